@@ -1,6 +1,7 @@
 #include "entity/mail_address.h"
 
 #include "entity/address_parser.h"
+#include "shared/quoted_text.h"
 
 namespace entity {
 
@@ -30,12 +31,7 @@ std::string MailAddress::Format() const {
   if (display.empty()) return address;
 
   if (display.find_first_of("()<>[]:;@\\,.\"") != display.npos || display.front() == ' ' || display.back() == ' ') {
-    std::string quoted = "\"";
-    for (const char c : display) {
-      if (c == '"' || c == '\\') quoted += '\\';
-      quoted += c;
-    }
-    display = quoted + '"';
+    display = shared::Quote(display);
   }
   return address.empty() ? display : display + " <" + address + ">";
 }

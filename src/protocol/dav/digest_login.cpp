@@ -1,5 +1,6 @@
 #include "protocol/dav/digest_login.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -8,6 +9,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/crypto/crypto.h"
 #include "platform/http/url.h"
+#include "shared/quoted_text.h"
 #include "shared/text.h"
 
 namespace webdav {
@@ -16,6 +18,7 @@ namespace {
 using platform::crypto::HashKind;
 using platform::http::Method;
 using platform::http::Url;
+using shared::Quote;
 using Parameters = std::map<std::string, std::string>;
 
 struct Challenge {
@@ -23,9 +26,15 @@ struct Challenge {
   int used = 0;  // requests with this nonce
 };
 
-struct Challenges {
+// What each server wants to hear; without a challenge the password.
+struct Logins {
   std::mutex mutex;
-  std::map<std::string, Challenge> by_server;
+  std::map<std::string, std::optional<Challenge>> by_server;
+};
+
+struct Offer {
+  std::string scheme;  // in small letters
+  Parameters parameters;
 };
 
 std::string GetServer(const Url& url) {
@@ -47,17 +56,26 @@ const char* GetName(Method method) {
   return kNames.at(method);
 }
 
-// Of the scheme "Digest" in a header that may name several; none: it does not.
-std::optional<Parameters> ReadDigest(std::string_view header) {
-  const size_t scheme = platform::ToLowerAscii(header).find("digest ");
-  if (scheme == header.npos) return std::nullopt;
-  header.remove_prefix(scheme + 7);
-  Parameters parameters;
-  while (!header.empty()) {
-    const size_t equals = header.find('=');
-    const std::string name = platform::ToLowerAscii(shared::TrimAscii(header.substr(0, equals)));
-    if (equals == header.npos || name.find(' ') != name.npos) break;  // the next scheme
-    header.remove_prefix(equals + 1);
+// A header may name several: scheme, parameters, the next scheme.
+void ReadOffers(std::string_view header, std::vector<Offer>* offers) {
+  constexpr std::string_view kBetween = " \t,";
+  const auto take = [&header](size_t size) {
+    size = std::min(size, header.size());
+    const std::string_view taken = header.substr(0, size);
+    header.remove_prefix(size);
+    return taken;
+  };
+  while (true) {
+    take(header.find_first_not_of(kBetween));
+    if (header.empty()) return;
+    std::string name = platform::ToLowerAscii(take(header.find_first_of(" \t,=")));
+    take(header.find_first_not_of(" \t"));
+    if (!header.starts_with('=')) {
+      offers->push_back({.scheme = std::move(name)});
+      continue;
+    }
+    take(1);
+    take(header.find_first_not_of(" \t"));
     std::string value;
     if (header.starts_with('"')) {
       size_t i = 1;
@@ -65,14 +83,12 @@ std::optional<Parameters> ReadDigest(std::string_view header) {
         if (header[i] == '\\' && i + 1 < header.size()) ++i;
         value += header[i];
       }
-      header.remove_prefix(std::min(header.size(), i + 1));
+      take(i + 1);
     } else {
-      value = shared::TrimAscii(header.substr(0, header.find(',')));
+      value = take(header.find_first_of(kBetween));
     }
-    parameters[name] = std::move(value);
-    header.remove_prefix(std::min(header.size(), std::min(header.find(','), header.size()) + 1));
+    if (!offers->empty()) offers->back().parameters[name] = std::move(value);
   }
-  return parameters.contains("nonce") ? std::optional(std::move(parameters)) : std::nullopt;
 }
 
 std::optional<HashKind> GetHashKind(const Parameters& parameters) {
@@ -80,15 +96,6 @@ std::optional<HashKind> GetHashKind(const Parameters& parameters) {
   const std::string name = found == parameters.end() ? "md5" : platform::ToLowerAscii(found->second);
   if (name == "sha-256") return HashKind::kSha256;
   return name == "md5" ? std::optional(HashKind::kMd5) : std::nullopt;
-}
-
-std::string Quote(std::string_view text) {
-  std::string quoted = "\"";
-  for (const char c : text) {
-    if (c == '"' || c == '\\') quoted += '\\';
-    quoted += c;
-  }
-  return quoted + '"';
 }
 
 std::string AnswerChallenge(const Challenge& challenge, const std::string& uri, const char* method,
@@ -112,33 +119,68 @@ std::string AnswerChallenge(const Challenge& challenge, const std::string& uri, 
          ", response=" + Quote(hash(secret + ":" + parameters["nonce"] + ":" + count + ":" + own + ":auth:" + what));
 }
 
+std::string MakeBasic(const std::string& user, const std::string& password) {
+  return "Basic " + platform::crypto::Base64Encode(user + ":" + password);
+}
+
+// Of several algorithms the best one that we know.
+std::optional<Challenge> ChooseDigest(const std::vector<Offer>& offers) {
+  const Offer* best = nullptr;
+  for (const Offer& offer : offers) {
+    if (offer.scheme != "digest" || !offer.parameters.contains("nonce") || !GetHashKind(offer.parameters)) continue;
+    if (!best || GetHashKind(offer.parameters) == HashKind::kSha256) best = &offer;
+  }
+  return best ? std::optional(Challenge{.parameters = best->parameters}) : std::nullopt;
+}
+
 }  // namespace
 
 std::string MakeAuthorization(const std::string& address, Method method, const std::string& user,
                               const std::string& password) {
   const std::optional<Url> url = Url::Parse(address);
-  Challenges* const challenges = platform::Lazy<Challenges>::Get();
-  const std::lock_guard lock(challenges->mutex);
-  const auto known = url ? challenges->by_server.find(GetServer(*url)) : challenges->by_server.end();
-  if (known == challenges->by_server.end()) return "Basic " + platform::crypto::Base64Encode(user + ":" + password);
-  ++known->second.used;
+  if (!url) return "";
+  Logins* const logins = platform::Lazy<Logins>::Get();
+  const std::lock_guard lock(logins->mutex);
+  const auto known = logins->by_server.find(GetServer(*url));
+  if (known == logins->by_server.end()) return "";
+  std::optional<Challenge>& digest = known->second;
+  if (!digest) return MakeBasic(user, password);
+  ++digest->used;
   const std::string uri = url->path() + (url->query().empty() ? "" : "?" + url->query());
-  return AnswerChallenge(known->second, uri, GetName(method), user, password);
+  return AnswerChallenge(*digest, uri, GetName(method), user, password);
 }
 
-bool TakeChallenges(const std::string& address, const std::vector<std::string>& headers) {
+bool TakeChallenges(const std::string& address, const std::string& said, const std::vector<std::string>& headers) {
   const std::optional<Url> url = Url::Parse(address);
   if (!url) return false;
-  std::optional<Parameters> best;
-  for (const std::string& header : headers) {
-    std::optional<Parameters> parameters = ReadDigest(header);
-    if (!parameters || !GetHashKind(*parameters)) continue;
-    if (!best || GetHashKind(*parameters) == HashKind::kSha256) best = std::move(parameters);
+  std::vector<Offer> offers;
+  for (const std::string& header : headers) ReadOffers(header, &offers);
+  const auto offers_scheme = [&](const char* scheme) { return std::ranges::count(offers, scheme, &Offer::scheme) > 0; };
+  const bool encrypted = url->scheme() == "https";
+  const bool takes_password = offers.empty() || offers_scheme("basic");
+  const bool wants_digest = offers_scheme("digest");
+  std::optional<Challenge> digest = ChooseDigest(offers);
+
+  Logins* const logins = platform::Lazy<Logins>::Get();
+  const std::lock_guard lock(logins->mutex);
+  const auto known = logins->by_server.find(GetServer(*url));
+  const bool knows_digest = known != logins->by_server.end() && known->second;
+  if (digest && !(encrypted && takes_password)) {
+    logins->by_server[GetServer(*url)] = std::move(digest);
+    return true;
   }
-  Challenges* const challenges = platform::Lazy<Challenges>::Get();
-  const std::lock_guard lock(challenges->mutex);
-  if (!best) return challenges->by_server.erase(GetServer(*url)) > 0;  // it takes the password now
-  challenges->by_server[GetServer(*url)] = {.parameters = std::move(*best)};
+  // Whoever stands between may have taken the better offer away.
+  if (!takes_password || (!encrypted && (wants_digest || knows_digest))) return false;
+  logins->by_server[GetServer(*url)] = std::nullopt;
+  return !said.starts_with("Basic ");
+}
+
+bool TakeSilence(const std::string& address) {
+  const std::optional<Url> url = Url::Parse(address);
+  if (!url || url->scheme() != "https") return false;
+  Logins* const logins = platform::Lazy<Logins>::Get();
+  const std::lock_guard lock(logins->mutex);
+  logins->by_server.try_emplace(GetServer(*url));
   return true;
 }
 

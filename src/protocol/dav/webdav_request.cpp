@@ -36,8 +36,7 @@ void AuthRequestSerializer::Serialize(Fetcher* fetcher) const {
   RequestSerializer::Serialize(fetcher);
   switch (auth_kind) {
     case AuthKind::kBasic:
-      fetcher->AddHeader("Authorization: " + MakeAuthorization(fetcher->url(), method, user, password));
-      break;
+      break;  // as the server wants it: MakeLogin
     case AuthKind::kBearer:
       fetcher->AddHeader("Authorization: Bearer " + access_token);
       break;
@@ -51,6 +50,10 @@ void AuthRequestSerializer::Serialize(Fetcher* fetcher) const {
       fetcher->AddHeader("X-MC-PRODUCT: " + product);
       break;
   }
+}
+
+std::string AuthRequestSerializer::MakeLogin(const std::string& url) const {
+  return HasPassword() ? MakeAuthorization(url, method, user, password) : "";
 }
 
 void DepthRequestSerializer::Serialize(Fetcher* fetcher) const {
@@ -132,19 +135,27 @@ void WebDavRequest::Fetch(const std::string& url) {
   fetch_->SetFetcherSetupCallback([this](Fetcher* fetcher) {
     fetcher->SetStayEncrypted(true);
     request_->Serialize(fetcher);
+    login_ = request_->MakeLogin(fetcher->url());
+    if (!login_.empty()) fetcher->AddHeader("Authorization: " + login_);
   });
   fetch_->SetCompletionCallback([this](Fetcher* fetcher) { OnFetchComplete(fetcher); });
   fetch_->Start();
 }
 
-void WebDavRequest::OnFetchComplete(Fetcher* fetcher) {
+bool WebDavRequest::WantsOtherLogin(const Fetcher& fetcher) const {
   constexpr int kUnauthorized = 401;
-  const std::string url = fetcher->url();  // it may have led elsewhere on this server
-  if (fetcher->code() == kUnauthorized && IsSameServer(url, MakeAddress(*request_)) &&
-      !std::exchange(challenged_, true) && request_->HasLogin() &&
-      TakeChallenges(url, fetcher->GetHeaders("WWW-Authenticate"))) {
-    return Fetch(url);
-  }
+  const std::string& url = fetcher.url();  // it may have led elsewhere on this server
+  const int code = fetcher.code();
+  if (!request_->HasPassword() || !IsSameServer(url, MakeAddress(*request_))) return false;
+  if (code == kUnauthorized) return TakeChallenges(url, login_, fetcher.GetHeaders("WWW-Authenticate"));
+  const bool reads = request_->method == Method::kPropfind || request_->method == Method::kReport ||
+                     request_->method == Method::kGet || request_->method == Method::kOptions;
+  const bool answered = code / 100 == 4 || (code / 100 == 2 && reads);  // what has been changed is not changed again
+  return login_.empty() && answered && TakeSilence(url);
+}
+
+void WebDavRequest::OnFetchComplete(Fetcher* fetcher) {
+  if (!again_ && (again_ = WantsOtherLogin(*fetcher))) return Fetch(std::string(fetcher->url()));
   const Answer answer = answer_;  // it may destroy this request
   answer(fetcher, response_->IsSuccess(*fetcher) ? nullptr : response_->MakeError(*fetcher));
 }

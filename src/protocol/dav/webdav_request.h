@@ -19,8 +19,9 @@ using http::Method;
 // What a request to a WebDAV server says.
 struct RequestSerializer {
   virtual ~RequestSerializer() = default;
-  virtual void Serialize(http::Fetcher* fetcher) const;  // headers and body
-  virtual bool HasLogin() const { return false; }        // with a password
+  virtual void Serialize(http::Fetcher* fetcher) const;                       // headers and body
+  virtual std::string MakeLogin(const std::string& url) const { return ""; }  // "Authorization" with a password
+  virtual bool HasPassword() const { return false; }
 
   Method method = Method::kGet;
   bool https = true;
@@ -33,7 +34,8 @@ enum class AuthKind { kBasic = 0, kBearer = 1, kCloud = 2 };
 
 struct AuthRequestSerializer : RequestSerializer {
   void Serialize(http::Fetcher* fetcher) const override;
-  bool HasLogin() const override { return auth_kind == AuthKind::kBasic; }
+  std::string MakeLogin(const std::string& url) const override;
+  bool HasPassword() const override { return auth_kind == AuthKind::kBasic; }
 
   AuthKind auth_kind = AuthKind::kBasic;
   std::string user, password;                                               // kBasic
@@ -137,12 +139,14 @@ class WebDavRequest {
   static shared::ErrorPtr MakeUnreadableError(const http::Fetcher& fetcher);
   void Fetch(const std::string& url);
   void OnFetchComplete(http::Fetcher* fetcher);
+  bool WantsOtherLogin(const http::Fetcher& fetcher) const;
 
   const std::shared_ptr<const RequestSerializer> request_;
   const std::shared_ptr<const ResponseSerializer> response_;
   const Answer answer_;
   std::unique_ptr<http::URLRequest> fetch_;
-  bool challenged_ = false;  // the server wants the login in another form
+  std::string login_;   // as this request said it
+  bool again_ = false;  // the server wants the login in another form
 };
 
 // What an "Allow" names, as bits. Other methods, and names in lower case, have none.

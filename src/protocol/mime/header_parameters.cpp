@@ -7,6 +7,7 @@
 #include "protocol/mime/transfer_encoding.h"
 #include "shared/charset.h"
 #include "shared/file_name.h"
+#include "shared/quoted_text.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
 
@@ -15,6 +16,7 @@ namespace mime {
 namespace {
 
 using platform::ToLowerAscii;
+using shared::Quote;
 
 // One line in UTF-8, because in other charsets a "\" or "|" may be half a character.
 std::string Unfold(std::string_view raw) {
@@ -137,15 +139,6 @@ std::string DecodeValue(std::string_view name, std::string_view value) {
   if (name == "boundary") return std::string(value);  // compared with the text as it is
   const std::string text = DecodeHeaderText(value);
   return IsFileName(name) ? CleanFileName(text) : text;
-}
-
-std::string Quote(std::string_view text) {
-  std::string quoted = "\"";
-  for (const char c : text) {
-    if (c == '"' || c == '\\') quoted += '\\';
-    quoted += c;
-  }
-  return quoted + '"';
 }
 
 bool IsPlain(std::string_view name) {

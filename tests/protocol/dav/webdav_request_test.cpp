@@ -95,6 +95,7 @@ TEST_F(WebDavRequestTest, SpeaksWithARealServer) {
 TEST_F(WebDavRequestTest, APasswordIsProvedToAServerThatDoesNotTakeIt) {
   std::vector<std::string> logins;
   int nonce = 1;
+  bool password_only = false;  // says somebody between
   test::HttpServer server([&](const test::HttpRequest& request) {
     const std::string login = logins.emplace_back(request.Header("authorization"));
     const auto get = [&](const std::string& name) {
@@ -102,6 +103,7 @@ TEST_F(WebDavRequestTest, APasswordIsProvedToAServerThatDoesNotTakeIt) {
       const std::string value = login.substr(begin, login.find(',', begin) - begin);
       return value.starts_with('"') ? value.substr(1, value.size() - 2) : value;
     };
+    EXPECT_FALSE(login.starts_with("Basic ")) << "it goes over the net in the clear";
     const auto hash = [](const std::string& text) {
       return platform::crypto::HashHex(platform::crypto::HashKind::kMd5, text);
     };
@@ -110,6 +112,7 @@ TEST_F(WebDavRequestTest, APasswordIsProvedToAServerThatDoesNotTakeIt) {
                                         ":" + get("cnonce") + ":auth:" + hash(request.method + ":" + request.target));
       if (get("response") == expected) return test::HttpAnswer{204};
     }
+    if (password_only) return test::HttpAnswer{.code = 401, .headers = {"WWW-Authenticate: Basic realm=\"x\""}};
     return test::HttpAnswer{
         .code = 401,
         .headers = {"WWW-Authenticate: Digest realm=\"Baikal, \\\"home\\\"\",qop=\"auth\",nonce=\"" +
@@ -128,6 +131,8 @@ TEST_F(WebDavRequestTest, APasswordIsProvedToAServerThatDoesNotTakeIt) {
   remove->password = "other";
   EXPECT_EQ(Ask<DeleteResponseSerializer>(remove), std::nullopt);
   EXPECT_EQ(error_->code, 401u);
+  password_only = true;
+  EXPECT_EQ(Ask<DeleteResponseSerializer>(remove), std::nullopt);
 }
 
 TEST_F(WebDavRequestTest, AnErrorPageIsNoAnswer) {
