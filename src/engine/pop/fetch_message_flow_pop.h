@@ -12,9 +12,11 @@ class FetchMessageFlowPop final : public FetchMessageFlow {
 
  private:
   void DoFetch() override;
+  void DidFetch(const shared::ErrorPtr& error, const std::shared_ptr<const std::string>& text);
 
   const entity::MailKey mail_;
   POPFetchMessageJob job_;
+  int64_t size_ = 0;  // of the message when it first came
 };
 
 }  // namespace qx

@@ -115,6 +115,8 @@ class IMAPSession final : public Session {
   ErrorCode SelectAgain();
   ErrorCode SearchOnce(const IMAPSearchExpression& key, shared::IndexSet* uids);
   ErrorCode FetchStructure(uint32_t uid, mime::Part* structure);
+  // A message that is shorter than its server said: some do not count exactly, others give a part of it.
+  ErrorCode ConfirmEnd(uint32_t uid, uint64_t size);
   // Texts never change, so they are asked for at once, without the round trip for news. When one does not come, this
   // connection may not have heard of its message, or have died at rest: then MayComeNow asks for the news.
   ErrorCode FetchTexts(const shared::IndexSet& uids, const std::string& items, const Untagged& read,

@@ -15,12 +15,16 @@ bool IsPartId(std::string_view id) {
   return std::ranges::all_of(id, [](char c) { return (c >= '0' && c <= '9') || c == '.'; });
 }
 
-uint32_t FindUid(const std::vector<IMAPValue>& fetch) {
+uint64_t FindNumber(const std::vector<IMAPValue>& fetch, const char* name) {
   if (fetch.size() < 4 || !fetch[2].Is("FETCH")) return 0;
   for (size_t i = 0; i + 1 < fetch[3].list.size(); i += 2) {
-    if (fetch[3].list[i].Is("UID")) return static_cast<uint32_t>(fetch[3].list[i + 1].Number());
+    if (fetch[3].list[i].Is(name)) return fetch[3].list[i + 1].Number();
   }
   return 0;
+}
+
+uint32_t FindUid(const std::vector<IMAPValue>& fetch) {
+  return static_cast<uint32_t>(FindNumber(fetch, "UID"));
 }
 
 const mime::Part* FindPart(const mime::Part& root, std::string_view id) {
@@ -37,17 +41,22 @@ ErrorCode IMAPSession::FetchPart(uint32_t uid, const std::string& part_id,
                                  const std::function<bool(std::string_view piece, uint64_t total)>& sink) {
   if (uid == 0 || !IsPartId(part_id)) return ErrorCode::Fetch;
   bool came = false, empty = false;
+  uint64_t size = 0, told_size = 0;
   reader_->body_sink = [&](std::string_view piece, uint64_t total) {
     came = true;
     empty = total == 0;
+    size += piece.size();
     return sink(piece, total);
   };
-  const IMAPCommand command("UID FETCH " + std::to_string(uid) + " (UID BODY.PEEK[" + part_id + "])");
-  const ErrorCode code = Run(command, ErrorCode::Fetch);
+  const char* const items = part_id.empty() ? " (UID RFC822.SIZE BODY.PEEK[" : " (UID BODY.PEEK[";
+  const IMAPCommand command("UID FETCH " + std::to_string(uid) + items + part_id + "])");
+  const ErrorCode code = Run(command, ErrorCode::Fetch, [&](const Response& response) {
+    if (FindUid(response) == uid) told_size = FindNumber(response, "RFC822.SIZE");
+  });
   if (reader_) reader_->body_sink = nullptr;
   if (code != ErrorCode::None) return code;
   if (!came) return is_current_ || AskForNews() != ErrorCode::None ? ErrorCode::Fetch : FetchPart(uid, part_id, sink);
-  if (!empty) return ErrorCode::None;
+  if (!empty) return size < told_size ? ConfirmEnd(uid, size) : ErrorCode::None;
   if (part_id.empty()) return ErrorCode::Fetch;  // every message has a header
   // Some servers give an empty text for a part that does not exist.
   mime::Part structure;
@@ -55,6 +64,18 @@ ErrorCode IMAPSession::FetchPart(uint32_t uid, const std::string& part_id,
   if (known != ErrorCode::None) return known;
   const mime::Part* const part = FindPart(structure, part_id);
   return part && part->size == 0 ? ErrorCode::None : ErrorCode::Fetch;
+}
+
+ErrorCode IMAPSession::ConfirmEnd(uint32_t uid, uint64_t size) {
+  bool more = false;
+  reader_->body_sink = [&](std::string_view, uint64_t total) {
+    more = more || total > 0;
+    return true;
+  };
+  const IMAPCommand command("UID FETCH " + std::to_string(uid) + " (UID BODY.PEEK[]<" + std::to_string(size) + ".1>)");
+  const ErrorCode code = Run(command, ErrorCode::Fetch);
+  if (reader_) reader_->body_sink = nullptr;
+  return code == ErrorCode::None && more ? ErrorCode::Fetch : code;
 }
 
 ErrorCode IMAPSession::FetchStructure(uint32_t uid, mime::Part* structure) {

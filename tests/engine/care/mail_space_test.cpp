@@ -64,6 +64,13 @@ class MailSpaceTest : public testing::Test {
         mode, [this](uint64_t freed, uint64_t total) { freed_ = freed == total; }, done);
     return std::get<0>(done.Wait());
   }
+  void SetPOPPort(uint16_t port) {
+    cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+      auto config = std::make_shared<entity::POPServerConfig>(*info->config.POPServerConfig);
+      config->port = port;
+      info->config.POPServerConfig = config;
+    });
+  }
   std::vector<std::string> ServerSubjects() const {
     std::vector<std::string> subjects;
     for (const std::string& mail : server_.ReadMails(kUser, "INBOX")) {
@@ -155,10 +162,12 @@ TEST_F(MailSpaceTest, AServerThatGivesHalfOfAMailKeepsIt) {
   account_ = client_->AddIMAPAccount(relay.port(), kUser, "secret");
   ASSERT_EQ(List("INBOX").size(), 4u);
   const auto manager = Manage("INBOX");
-  relay.Arm({.command = "BODY.PEEK[])", .runs_as = "BODY.PEEK[]<0.999>)", .answer = "OK done"});
-  EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kServerError);
-  EXPECT_EQ(ServerSubjects().size(), 2u);
-  EXPECT_EQ(ReadBackups("INBOX").size(), 2u);
+  for (const char* piece : {"<0.999>)", "<0.70200>)"}) {  // the second one has all of the attachment
+    relay.Arm({.command = "BODY.PEEK[])", .runs_as = std::string("BODY.PEEK[]") + piece, .answer = "OK done"});
+    EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kServerError);
+    EXPECT_EQ(ServerSubjects().size(), 2u) << piece;
+    EXPECT_EQ(ReadBackups("INBOX").size(), 2u);
+  }
   EXPECT_EQ(Execute(manager.get(), MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kDone);
   EXPECT_THAT(ReadBackups("INBOX"), UnorderedElementsAre("old1", "old2", "old3"));
 }
@@ -233,6 +242,18 @@ TEST_F(MailSpaceTest, APop3ServerKeepsWhatIsNotHereWhole) {
   EXPECT_THAT(ReadBackups("1"), UnorderedElementsAre("old1", "old3", "new"));
 }
 
+TEST_F(MailSpaceTest, APop3ServerThatGivesHalfOfAMailKeepsIt) {
+  account_ = client_->AddPOPAccount(server_, kUser, "secret");
+  ASSERT_EQ(List("1").size(), 4u);
+  test::IMAPRelay relay(server_.pop3_port());
+  SetPOPPort(relay.port());
+  relay.Arm({.command = "RETR 1", .runs_as = "TOP 1 9"});  // all but its last line
+  MailSpaceManager manager(cache::GetAccountMeta(account_)->key(), {cache::GetMailboxById(account_, "1")}, 0,
+                           platform::NowMs() + 1000);
+  EXPECT_EQ(Execute(&manager, MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kServerError);
+  EXPECT_THAT(ServerSubjects(), ElementsAre("old1"));
+}
+
 TEST_F(MailSpaceTest, APop3MailWhoseFreeingWasCutOffIsFreedByTheNextRun) {
   account_ = client_->AddPOPAccount(server_, kUser, "secret");
   std::vector<entity::MailSizeMetaPtr> mails;
@@ -240,11 +261,7 @@ TEST_F(MailSpaceTest, APop3MailWhoseFreeingWasCutOffIsFreedByTheNextRun) {
     mails.push_back(std::make_shared<entity::MailSizeMeta>(entity::MailSizeMeta{.LocalId = mail->LocalId}));
   }
   test::IMAPRelay relay(server_.pop3_port());
-  cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
-    auto config = std::make_shared<entity::POPServerConfig>(*info->config.POPServerConfig);
-    config->port = relay.port();
-    info->config.POPServerConfig = config;
-  });
+  SetPOPPort(relay.port());
   relay.Arm({.command = "QUIT", .runs_as = "NOOP", .late = true});  // the server does not get to it
   auto flow =
       MailServer::Of(cache::GetAccountMeta(account_)->type)->MakeFreeFlow(cache::GetAccountMeta(account_)->key()).flow;
