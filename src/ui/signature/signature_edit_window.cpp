@@ -6,6 +6,7 @@
 #include "model/cache/cloud_data_cache.h"
 #include "platform/base/log.h"
 #include "ui/base/clipboard_util.h"
+#include "ui/base/windows_manager.h"
 #include "ui/editor/popups/toolbar_buttons.h"
 #include "ui/framework/box.h"
 #include "ui/msgbox/msg_box.h"
@@ -82,16 +83,7 @@ void SignatureEditWindow::OnClick(const std::string& name) {
 
 bool SignatureEditWindow::OnCloseRequest() {
   if (!modified_) return false;
-  auto* const box = new MsgBox;
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubjectById("STRID_SIGNATURE_IS_MODIFIED");
-  box->SetButtonTexts("STRID_SAVE", "STRID_NO_SAVE", "STRID_CANCEL");
-  box->ShowModal(GetHandle(), ToWeakCallback([this](int answer) {
-                   if (answer == MsgBox::kYes) return AskForContent();
-                   if (answer != MsgBox::kNo) return view_->SetEditFocus();
-                   modified_ = false;
-                   Close();
-                 }));
+  AskToSave([this] { Close(); });
   return true;
 }
 
@@ -113,6 +105,31 @@ void SignatureEditWindow::InsertPictures(const std::vector<std::string>& paths) 
 
 // Saving.
 
+void SignatureEditWindow::SaveBeforeQuit(std::function<void()> go_on) {
+  if (!modified_) return go_on();
+  ActivateWindow();
+  after_saving_ = go_on;
+  AskToSave(std::move(go_on));
+}
+
+void SignatureEditWindow::AskToSave(std::function<void()> give_up) {
+  constexpr char kQuestionId[] = "SignatureQuestion";
+  if (MsgBox* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kQuestionId))
+    return open->ActivateWindow();
+  auto* const box = new MsgBox;
+  box->SetWindowId(kQuestionId);
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById("STRID_SIGNATURE_IS_MODIFIED");
+  box->SetButtonTexts("STRID_SAVE", "STRID_NO_SAVE", "STRID_CANCEL");
+  box->ShowModal(GetHandle(), ToWeakCallback([this, give_up = std::move(give_up)](int answer) {
+                   if (answer == MsgBox::kYes) return AskForContent();
+                   after_saving_ = nullptr;
+                   if (answer != MsgBox::kNo) return view_->SetEditFocus();
+                   modified_ = false;
+                   give_up();
+                 }));
+}
+
 void SignatureEditWindow::AskForContent() {
   constexpr int64_t kLongestWaitMs = 10'000;
   FindControl("btn_ok")->SetEnabled(false);
@@ -131,12 +148,15 @@ void SignatureEditWindow::DidSave(const std::string& id) {
   if (id.empty()) return DidNotSave("STRID_SIGNATURE_NOT_STORED");
   modified_ = false;
   const SavedCallback saved = saved_;
+  const std::function<void()> go_on = std::exchange(after_saving_, nullptr);
   Close();
   if (saved) saved(id);
+  if (go_on) go_on();
 }
 
 void SignatureEditWindow::DidNotSave(const char* why_id) {
   answer_.Stop();
+  after_saving_ = nullptr;
   FindControl("btn_ok")->SetEnabled(true);
   ShowTipsBox(why_id);
 }
@@ -148,6 +168,10 @@ void SignatureEditWindow::ShowTipsBox(const char* text_id) {
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_OK", "", "");
   box->ShowModal(GetHandle(), ToWeakCallback([this](int) { view_->SetEditFocus(); }));
+}
+
+SignatureEditWindow* GetSignatureEditWindow() {
+  return WindowsManager::GetInstance()->FindWindow<SignatureEditWindow>(SignatureEditWindow::kName);
 }
 
 bool ShowSignatureEditWindow(platform::WindowId owner, int64_t account, const std::string& id,

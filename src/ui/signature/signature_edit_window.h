@@ -22,6 +22,9 @@ class SignatureEditWindow final : public DialogWindow {
 
   SignatureEditWindow(int64_t account, std::string id, SavedCallback saved);
 
+  // go_on: the user wants to lose nothing that is written here, or nothing is. Not called when he changes his mind.
+  void SaveBeforeQuit(std::function<void()> go_on);
+
  private:
   void InitWindow() override;
   void CreateEditorView();
@@ -32,6 +35,7 @@ class SignatureEditWindow final : public DialogWindow {
   void InsertPictures(const std::vector<std::string>& paths);
 
   // Saving.
+  void AskToSave(std::function<void()> give_up);
   void AskForContent();
   void DidGetSignatureContent(const std::string& html);
   void DidSave(const std::string& id);
@@ -45,8 +49,11 @@ class SignatureEditWindow final : public DialogWindow {
   SignatureEditView* view_ = nullptr;
   platform::Timer answer_;  // runs while the page is asked for its content
   bool modified_ = false;
+  std::function<void()> after_saving_;
   notify::SpellCheckNotificationDelegate spell_check_;
 };
+
+SignatureEditWindow* GetSignatureEditWindow();  // null: none is open
 
 // Over `owner`, which waits for it. An empty id: a new signature. False: there is no window.
 bool ShowSignatureEditWindow(platform::WindowId owner, int64_t account, const std::string& id,

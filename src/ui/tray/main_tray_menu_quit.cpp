@@ -13,6 +13,7 @@
 #include "ui/base/windows_manager.h"
 #include "ui/mail_template/mail_template_window.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/signature/signature_edit_window.h"
 
 namespace ui {
 namespace {
@@ -104,10 +105,16 @@ void CheckMailTemplate() {
   templates ? templates->SaveBeforeQuitApp(CheckMailWriteWindows) : CheckMailWriteWindows();
 }
 
+void CheckSignature() {
+  const auto go_on = [] { shared::PostTaskToMain(CheckMailTemplate); };
+  SignatureEditWindow* const signature = GetSignatureEditWindow();
+  signature ? signature->SaveBeforeQuit(go_on) : CheckMailTemplate();
+}
+
 void CheckTimedMails() {
-  if (!HasTimedMails()) return CheckMailTemplate();
+  if (!HasTimedMails()) return CheckSignature();
   Ask({"STRID_MAIL_WRITE_HAS_TIMED_MAIL_IN_DRAFT", "STRID_OK", "STRID_CANCEL"}, [](int result) {
-    if (result == MsgBox::kYes) CheckMailTemplate();
+    if (result == MsgBox::kYes) CheckSignature();
   });
 }
 
@@ -124,7 +131,7 @@ void CheckMigration() {
 void MainTrayMenu::Quit() {
   qx::AppLocker* locker = qx::AppLocker::GetInstance();
   if (locker->IsLocked() && (qx::GetServices().import->IsRunning() || HasTimedMails() || GetMailTemplateWindow() ||
-                             !GetUnsavedMails().empty() || qx::IsSendingMails())) {
+                             GetSignatureEditWindow() || !GetUnsavedMails().empty() || qx::IsSendingMails())) {
     return locker->RunWhenUnlocked(Quit);
   }
   if (MsgBox* open = WindowsManager::GetInstance()->FindWindow<MsgBox>(kQuestionId)) return open->ActivateWindow();
