@@ -31,6 +31,8 @@ class Core {
 
   // Once, at the start, before any call. Until then every call fails.
   void SetContextProvider(std::shared_ptr<ContextProvider> provider) { contexts_ = std::move(provider); }
+  // Once, too: hears, on any thread, that tokens may have changed.
+  void SetTokenListener(std::function<void()> listener) { on_tokens_ = std::move(listener); }
 
   // Also the check of a new password. Pushes follow the new token.
   void Login(int64_t account, const std::string& user, const std::string& password, TokenCallback callback);
@@ -52,7 +54,10 @@ class Core {
                 [done](const std::shared_ptr<xqp::JsonResult>& result) mutable { done(nullptr, result.get()); });
   }
 
+  void TellTokens();
+
   std::shared_ptr<ContextProvider> contexts_;
+  std::function<void()> on_tokens_;
 };
 
 }  // namespace rorav

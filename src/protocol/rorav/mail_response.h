@@ -72,7 +72,7 @@ class MailResponseSerializer : public xqp::Response {
   void ReadMailHeaders(const xqp::PU& unit);  // they stand in the first piece of an answer alone
   void KeepRefusal(const xqp::PU& unit);
 
-  int32_t result_kind_ = 2;   // 0: `result_text_` tells the outcome
+  bool has_result_ = false;   // the server says that it tells the outcome
   std::string result_text_;   // JSON
   std::string failure_text_;  // the body of a refused unit
 };

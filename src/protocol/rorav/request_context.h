@@ -27,6 +27,9 @@ struct TokenInfo {
 using TokenInfoPtr = std::shared_ptr<const TokenInfo>;
 using TokenCallback = std::function<void(const TokenInfoPtr& token, const shared::ErrorPtr& error)>;  // one is null
 
+// What a refused session is told as: the account's token is then confirmed anew.
+shared::ErrorPtr MakeInvalidSessionError(std::string description);
+
 // Gives out the tokens of some accounts. Any thread with a runner, which hears the answer, in a task.
 class TokenProvider {
  public:

@@ -1,0 +1,103 @@
+#include "protocol/push/push_service.h"
+#include "protocol/rorav/core.h"
+#include "tests/protocol/services_test.h"
+
+namespace xqp {
+namespace {
+
+constexpr char kAnna[] = "anna@mail.example", kBen[] = "ben@mail.example";
+
+class PushTest : public test::ServicesTest {
+ protected:
+  PushTest() {
+    bool started = false;
+    shared::PostTaskAndReply(shared::QX_MAIL, [] { service().Startup("device"); }, [&] { started = true; });
+    EXPECT_TRUE(test::RunUntil([&] { return started; }));
+    service().RegisterClassifier(std::make_unique<PushMessageClassifierForEmail>(
+        [this](const std::vector<std::string>& uids) { told_.insert(told_.end(), uids.begin(), uids.end()); }));
+  }
+  ~PushTest() override {
+    shared::PostTaskToMail([] { service().Shutdown(); });
+  }
+
+  void Subscribe(int64_t account, const char* user, const char* password) {
+    bool logged_in = false;
+    rorav::Core::GetInstance()->Login(account, user, password, [&](const auto&, const auto&) { logged_in = true; });
+    EXPECT_TRUE(test::RunUntil([&] { return logged_in; }));
+    const int before = CountBinds();
+    service().Subscribe(SubscribeType::kEmail, account);
+    EXPECT_TRUE(WaitForBinds(before + 1));
+  }
+  int CountBinds() { return services_.Count(R"("kind":"answer","service":3,"status":200)"); }
+  bool WaitForBinds(int count) {
+    return test::RunUntil([&] { return CountBinds() >= count; });
+  }
+  void SendMail(const char* user) { services_.Order(R"({"do":"mail","user":")" + std::string(user) + "\"}"); }
+  bool HearsOfMail(const char* user) {
+    told_.clear();
+    SendMail(user);
+    return test::RunUntil([&] { return !told_.empty(); }) && told_ == std::vector<std::string>{user};
+  }
+  static PushServiceHolder& service() { return *PushServiceHolder::GetInstance(); }
+
+  std::vector<std::string> told_;
+};
+
+TEST_F(PushTest, NewMailIsToldAtOnceAndAgainAfterTheLineWasCut) {
+  Subscribe(1, kAnna, "anna");
+  Subscribe(2, kBen, "ben");
+  EXPECT_TRUE(HearsOfMail(kBen));
+  EXPECT_TRUE(HearsOfMail(kAnna));
+
+  // Half of a push has come when the line breaks: the next is whole again.
+  int binds = CountBinds();
+  services_.Order(R"({"do":"next","service":3,"name":"push","chunk":20,"cut":70})");
+  SendMail(kAnna);
+  EXPECT_TRUE(WaitForBinds(binds + 1));
+  EXPECT_TRUE(HearsOfMail(kAnna));
+
+  binds = CountBinds();
+  service().Unsubscribe(SubscribeType::kEmail, 1);
+  EXPECT_TRUE(WaitForBinds(binds + 2));
+  SendMail(kAnna);
+  EXPECT_TRUE(HearsOfMail(kBen));
+}
+
+TEST_F(PushTest, AServerThatForgotThisClientLearnsOfItAgain) {
+  Subscribe(1, kAnna, "anna");
+  services_.Order(R"({"do":"forget_push"})");
+  services_.Order(R"({"do":"close_lines"})");
+  EXPECT_TRUE(WaitForBinds(3));  // the first of these is refused
+  EXPECT_TRUE(HearsOfMail(kAnna));
+}
+
+TEST(PushBindRequestTest, SaysWhoWantsToHearWhat) {
+  PushBindParam param;
+  param.device_type = "Windows";
+  EXPECT_EQ(BuildDeviceTokenRequest(param), R"({"deviceType":"Windows"})");
+  param.device_token = "d";
+  param.token = "p";
+  param.bind = {{SubscribeType::kEmail, "u", "a", "t"}, {SubscribeType::kCloud, "", "", ""}};
+  param.unbind = {{SubscribeType::kEmail, "v", "b", ""}};
+  EXPECT_EQ(BuildDeviceTokenRequest(param),
+            R"({"bind":[{"auth":{"aid":"a","token":"t","uid":"u"},"authType":2,"subscribeType":"email","uid":"u"},)"
+            R"({"subscribeType":"quorvanecloud","uid":"9#tkv-guestmode"}],"deviceToken":"d","deviceType":"Windows",)"
+            R"("token":"p","unbind":[{"aid":"b","subscribeType":"email","uid":"v"}]})");
+}
+
+TEST(PushMessageTest, TakesWhatItKnows) {
+  const auto messages = ParsePushMessages(
+      R"([{"msg_type":"email","uid":"u"},{"msg_type":"news","uid":"u"},{"msg_type":"email"},7,)"
+      R"({"msg_type":"quorvanecloud","payload":{"body":"{\"action\":{\"delEmails\":{\"emails\":[\"a\",1,\"b\"]},)"
+      R"(\"setSettings\":{\"global\":[\"g\"],\"account\":[]},\"other\":{}}}"}},)"
+      R"({"msg_type":"quorvanecloud","payload":{"body":"{\"action\":{}}"}}])");
+  ASSERT_EQ(messages.size(), 2);
+  EXPECT_EQ(std::get<PushUidMessage>(messages[0]).uids, std::vector<std::string>{"u"});
+  const auto& actions = std::get<PushCloudMessage>(messages[1]).actions;
+  ASSERT_EQ(actions.size(), 2);
+  EXPECT_EQ(std::get<DeleteEmailsAction>(actions[0]).emails, (std::vector<std::string>{"a", "b"}));
+  EXPECT_EQ(std::get<SetSettingsAction>(actions[1]).global, std::vector<std::string>{"g"});
+}
+
+}  // namespace
+}  // namespace xqp
