@@ -2,6 +2,7 @@
 
 #include "engine/application/absent_services.h"
 #include "engine/calendar/calendar_service.h"
+#include "engine/webmail/push_channel.h"
 #include "ui/login_window/reverify_util.h"
 
 namespace library {
@@ -16,9 +17,9 @@ struct LoginService final : qx::AbsentLoginService {
 }  // namespace
 
 std::unique_ptr<qx::Services> MakeServices() {
-  return std::make_unique<qx::Services>(std::make_unique<qx::AbsentPushChannel>(),
-                                        std::make_unique<qx::AbsentCloudAccount>(), qx::MakeCalendarService(),
-                                        std::make_unique<LoginService>(), std::make_unique<qx::AbsentDataImport>(),
+  return std::make_unique<qx::Services>(qx::MakePushChannel(), std::make_unique<qx::AbsentCloudAccount>(),
+                                        qx::MakeCalendarService(), std::make_unique<LoginService>(),
+                                        std::make_unique<qx::AbsentDataImport>(),
                                         std::make_unique<qx::AbsentUpdater>());
 }
 

@@ -9,11 +9,6 @@
 // when the real one comes; library/services.cpp names those that are left.
 namespace qx {
 
-struct AbsentPushChannel : PushChannel {
-  void Start(const std::string&) override {}
-  void Stop() override {}
-};
-
 struct AbsentCloudAccount : CloudAccount {
   void SetPushHandlers(CloudPushHandlers) override {}
   void AfterLogin() override {}

@@ -13,7 +13,10 @@ enum Service : int32_t {
   kLoginService = 4,
   kLogService = 6,
   kMailService = 128,
+  kMerchantService = 129,
+  kPortraitService = 134,
   kHugeAttachmentService = 145,
+  kEnterpriseService = 152,
 };
 
 enum AcquireFlags : int32_t {

@@ -31,6 +31,7 @@ struct ExtHeader {
     kTimeout = 513,
     kMethod = 768,
     kRequestToken = 769,
+    kPortraitName = 770,
     kTimeToken = 776,
   };
   uint16_t type = 0;

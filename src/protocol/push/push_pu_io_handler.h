@@ -22,8 +22,8 @@ class PushPUIOHandler final : public PUIOHandler {
  private:
   void OnReceiveEnd();
 
-  const ResultCallback on_result_;  // for good ones
-  const std::function<void()> on_error_;  // something was lost: the channel, or what could not be read
+  const ResultCallback on_result_;          // for good ones
+  const std::function<void()> on_error_;    // something was lost: the channel, or what could not be read
   std::unique_ptr<PushResponse> response_;  // while only some pieces of it have come
 };
 

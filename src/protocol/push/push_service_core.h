@@ -28,7 +28,7 @@ struct PushSubscriberKey {
 struct PushSubscriber {
   bool HasCredentials() const { return !uid.empty() && !aid.empty() && !token.empty(); }
 
-  bool bound = false;            // the push server knows of it
+  bool bound = false;           // the push server knows of it
   std::string uid, aid, token;  // of the account's login; the cloud account has none
 };
 

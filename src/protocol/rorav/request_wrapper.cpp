@@ -27,8 +27,8 @@ void RequestWrapperBase::OnToken(const TokenInfoPtr& token, const shared::ErrorP
   if (error || !token) return DoError(error ? error : MakeInvalidSessionError("no token"));
   param_->SetToken(*token);
   if (!param_->HasSession(token->cookie_mode)) return DoError(MakeInvalidSessionError("the token lacks a value"));
-  // What a web login gives has no place in a request for mails. The server would refuse the session, and each call would
-  // end in a new login.
+  // What a web login gives has no place in a request for mails. The server would refuse the session, and each call
+  // would end in a new login.
   if (token->cookie_mode && param_->service == xqp::kMailService) {
     return DoError(shared::MakeLogicError(0, "Logical", "a web login has no mail session"));
   }
@@ -39,9 +39,10 @@ void RequestWrapperBase::Send() {
   if (param_->service == xqp::kHugeAttachmentService) param_->host.clear();
   const auto request = MakeRequest();
   request->SetResponse(response_);
-  request->Start([self = shared_from_this()](xqp::RequestStatus status, const std::shared_ptr<xqp::JsonResult>& result) {
-    self->DoComplete(status, result);
-  });
+  request->Start(
+      [self = shared_from_this()](xqp::RequestStatus status, const std::shared_ptr<xqp::JsonResult>& result) {
+        self->DoComplete(status, result);
+      });
 }
 
 void RequestWrapperBase::DoComplete(xqp::RequestStatus status, const std::shared_ptr<xqp::JsonResult>& result) {

@@ -175,9 +175,8 @@ void TokenManager::Verify(const std::string& user, const std::string& password, 
                               bool success, const LoginResponse& login) {
     if (!success) return callback(nullptr, MakeError(login, "token manager verify", login.error_message), nullptr);
     const TokenInfoPtr token = MakeToken(credentials.user, login);
-    callback(token, nullptr, [this, credentials, token](int64_t account) {
-      CommitVerified(account, credentials, token);
-    });
+    callback(token, nullptr,
+             [this, credentials, token](int64_t account) { CommitVerified(account, credentials, token); });
   });
 }
 

@@ -11,7 +11,8 @@ class PushTest : public test::ServicesTest {
  protected:
   PushTest() {
     bool started = false;
-    shared::PostTaskAndReply(shared::QX_MAIL, [] { service().Startup("device"); }, [&] { started = true; });
+    shared::PostTaskAndReply(
+        shared::QX_MAIL, [] { service().Startup("device"); }, [&] { started = true; });
     EXPECT_TRUE(test::RunUntil([&] { return started; }));
     service().RegisterClassifier(std::make_unique<PushMessageClassifierForEmail>(
         [this](const std::vector<std::string>& uids) { told_.insert(told_.end(), uids.begin(), uids.end()); }));

@@ -1,10 +1,10 @@
+#include "tests/protocol/services_test.h"
 #include "platform/base/time.h"
 #include "protocol/services/head_portrait.h"
 #include "protocol/services/mail_promotion.h"
 #include "protocol/services/merchant_service.h"
 #include "protocol/services/velmark_cookie.h"
 #include "shared/version.h"
-#include "tests/protocol/services_test.h"
 
 namespace xqp {
 namespace {
