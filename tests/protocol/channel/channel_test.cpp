@@ -1,14 +1,7 @@
-#include <gmock/gmock.h>
-
-#include "platform/base/run_loop.h"
 #include "platform/base/time.h"
-#include "platform/sockets/network_monitor.h"
 #include "protocol/channel/command_request.h"
-#include "protocol/channel/session_manager.h"
-#include "shared/service_settings.h"
-#include "shared/thread_manager.h"
-#include "tests/peers/channel_services.h"
 #include "tests/peers/proxy_server.h"
+#include "tests/protocol/services_test.h"
 
 namespace xqp {
 namespace {
@@ -35,19 +28,8 @@ struct Answer {
   std::string text;  // what came, or "domain code"
 };
 
-class ChannelTest : public testing::Test {
+class ChannelTest : public test::ServicesTest {
  protected:
-  ChannelTest() {
-    platform::SetLoopbackCounts(true);
-    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
-    shared::ThreadManager::GetInstance()->Start();
-    shared::PostTaskToMail([] { SessionManager::GetInstance()->Startup(); });
-  }
-  ~ChannelTest() override {
-    shared::PostTaskToMail([] { SessionManager::GetInstance()->Shutdown(); });
-    shared::ThreadManager::GetInstance()->Stop();
-  }
-
   std::shared_ptr<Request> Send(int32_t service, std::string body, std::shared_ptr<Answer> answer,
                                 const std::string& user = "anna@mail.example") {
     RequestParam param(service);
@@ -71,10 +53,6 @@ class ChannelTest : public testing::Test {
     EXPECT_TRUE(test::RunUntil([&] { return answer->count > 0; }));
     return answer->text;
   }
-
-  test::ChannelServices services_;
-  platform::ExitManager exit_manager_;
-  platform::PlainLoop loop_;
 };
 
 TEST_F(ChannelTest, RequestsOfAUserFollowEachOtherOnOneConnection) {
