@@ -2,6 +2,7 @@
 
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
+#include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/system/file_chooser.h"
 #include "platform/window/native_window.h"
@@ -50,16 +51,31 @@ class FileDialog final : public QFileDialog {
  private:
   void accept() override {
     const QStringList files = selectedFiles();
-    if (acceptMode() == AcceptOpen || files.size() != 1 || !QFileInfo(files[0]).isFile()) return QFileDialog::accept();
+    if (acceptMode() == AcceptOpen || files.size() != 1 || !QFileInfo(files[0]).isFile() || HasDesktopAsked(files[0])) {
+      return QFileDialog::accept();
+    }
+    const bool ours = testOption(DontUseNativeDialog);
     const QString text = QCoreApplication::translate("QFileDialog", "%1 already exists.\nDo you want to replace it?");
     auto* question = new QMessageBox(QMessageBox::Warning, windowTitle(), text.arg(QFileInfo(files[0]).fileName()),
-                                     QMessageBox::Yes | QMessageBox::No, this);
+                                     QMessageBox::Yes | QMessageBox::No, ours ? this : parentWidget());
     question->setAttribute(Qt::WA_DeleteOnClose);
     question->setDefaultButton(QMessageBox::No);
-    connect(question, &QDialog::finished, this, [this](int answer) {
-      if (answer == QMessageBox::Yes) QFileDialog::accept();
+    connect(question, &QDialog::finished, this, [this, ours](int answer) {
+      if (answer == QMessageBox::Yes) return QFileDialog::accept();
+      if (ours) return;
+      hide();  // the desktop's has closed
+      open();
     });
     question->open();
+  }
+  // It did about the name that was typed, but the extension comes later.
+  bool HasDesktopAsked(const QString& file) {
+    if (testOption(DontUseNativeDialog)) return false;
+    const QString extension = defaultSuffix();
+    setDefaultSuffix({});
+    const bool as_typed = selectedFiles().contains(file);
+    setDefaultSuffix(extension);
+    return as_typed;
   }
   void done(int result) override {
     if (result == Rejected && UsesPortal() && !testOption(DontUseNativeDialog)) ClosePortalDialogs();
@@ -83,18 +99,31 @@ QString GetFirstExtension(const QString& name_filter) {
   return pattern.match(name_filter).captured(1);
 }
 
-// Desktop ones would ask about replacing before the extension is added. The portal takes every question, and never
-// answers where it has nobody to ask.
+// The portal takes every question, and never answers where it has nobody to ask.
 bool MustBeOurOwn(FileDialogOptions::Kind kind) {
   constexpr uint32_t kFirst = 1, kWithFolders = 3;
-  return kind == FileDialogOptions::kSave ||
-         (UsesPortal() && GetFileChooserVersion() < (kind == FileDialogOptions::kFolder ? kWithFolders : kFirst));
+  if (!UsesPortal()) return kind == FileDialogOptions::kSave;  // others need not ask before they replace a file
+  return GetFileChooserVersion() < (kind == FileDialogOptions::kFolder ? kWithFolders : kFirst);
+}
+
+// Qt's own knows neither the places of the desktop nor its scale.
+void Furnish(QFileDialog* dialog) {
+  QList<QUrl> places = {QUrl(QStringLiteral("file:"))};
+  for (const KnownFolder folder : {KnownFolder::kHome, KnownFolder::kDesktop, KnownFolder::kDownloads}) {
+    const QUrl place = QUrl::fromLocalFile(QFile::decodeName(GetKnownFolder(folder).c_str()));
+    if (QFileInfo(place.toLocalFile()).isDir() && !places.contains(place)) places += place;
+  }
+  dialog->setSidebarUrls(places);
+  const QSize size = QSize(760, 480) * NativeWindow::GetDpi() / 96;
+  dialog->resize(size.boundedTo(dialog->screen()->availableSize() * 9 / 10));
 }
 
 void SetUp(QFileDialog* dialog, const FileDialogOptions& options) {
   constexpr QFileDialog::FileMode kModes[] = {QFileDialog::ExistingFile, QFileDialog::ExistingFiles,
                                               QFileDialog::AnyFile, QFileDialog::Directory};
-  dialog->setOption(QFileDialog::DontUseNativeDialog, MustBeOurOwn(options.kind));
+  const bool own = MustBeOurOwn(options.kind);
+  dialog->setOption(QFileDialog::DontUseNativeDialog, own);
+  if (own) Furnish(dialog);
   dialog->setFileMode(kModes[options.kind]);
   dialog->setOption(QFileDialog::ShowDirsOnly, options.kind == FileDialogOptions::kFolder);
   if (!options.title.empty()) dialog->setWindowTitle(QString::fromStdString(options.title));

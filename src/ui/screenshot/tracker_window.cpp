@@ -2,6 +2,7 @@
 
 #include "platform/base/task_runner.h"
 #include "platform/base/time.h"
+#include "platform/files/path.h"
 #include "platform/window/dialogs.h"
 #include "platform/window/offered_data.h"
 #include "platform/window/screen_capture.h"
@@ -11,6 +12,7 @@
 #include "ui/screenshot/canvas_container.h"
 #include "ui/screenshot/text_rich_edit.h"
 #include "ui/screenshot/tool_settings.h"
+#include "ui/utils/file_dialogs.h"
 #include "ui/utils/image_util.h"
 
 namespace ui {
@@ -213,11 +215,14 @@ void TrackerWindow::AskForFile() {
   const platform::FileDialogOptions options = {
       .kind = platform::FileDialogOptions::kSave,
       .title = "保存截图",
+      .folder = shared::win::GetSaveFolder(),
       .name = "未命名" + std::to_string(platform::NowSeconds()) + ".png",
       .filters = {{"PNG", "*.png"}, {"BMP", "*.bmp"}, {"JPEG", "*.jpg"}, {"GIF", "*.gif"}, {"TIFF", "*.tiff"}}};
   ShowWindow(false);
   platform::ShowFileDialog(GetHandle(), options, ToWeakCallback([this](const std::vector<std::string>& paths) {
-                             paths.empty() ? ShowWindow() : Finish(paths.front());
+                             if (paths.empty()) return ShowWindow();
+                             shared::win::RememberSaveFolder(platform::FolderOf(paths.front()));
+                             Finish(paths.front());
                            }));
 }
 

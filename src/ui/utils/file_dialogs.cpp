@@ -43,11 +43,17 @@ std::string GetRecentFolder() {
   return platform::IsFolder(folder) ? folder : "";
 }
 
-void RememberFolder(const std::string& folder) {
-  if (!folder.empty()) config::StoreAppText(kRecentFolder, folder);
+}  // namespace
+
+std::string GetSaveFolder() {
+  if (const std::string last = GetRecentFolder(); !last.empty()) return last;
+  const std::string downloads = platform::GetKnownFolder(platform::KnownFolder::kDownloads);
+  return platform::IsFolder(downloads) ? downloads : platform::GetKnownFolder(platform::KnownFolder::kHome);
 }
 
-}  // namespace
+void RememberSaveFolder(const std::string& folder) {
+  if (!folder.empty()) config::StoreAppText(kRecentFolder, folder);
+}
 
 std::vector<std::string> ShowOpenFileDialog(platform::WindowId owner, const std::string& title,
                                             const FileFilters& filters, bool several) {
@@ -59,10 +65,10 @@ std::string ShowSaveFileDialog(platform::WindowId owner, const std::string& titl
   const std::string folder = platform::FolderOf(suggested);
   const std::string chosen = AskForOne(owner, {.kind = Options::kSave,
                                                .title = title,
-                                               .folder = folder.empty() ? GetRecentFolder() : folder,
+                                               .folder = folder.empty() ? GetSaveFolder() : folder,
                                                .name = platform::NameOf(suggested),
                                                .filters = filters});
-  if (folder.empty()) RememberFolder(platform::FolderOf(chosen));
+  if (folder.empty()) RememberSaveFolder(platform::FolderOf(chosen));
   return chosen;
 }
 
@@ -72,7 +78,7 @@ std::string BrowseForFolder(const std::string& title, const std::optional<std::s
   std::string folder = remember ? GetRecentFolder() : *initial;
   if (folder.empty()) folder = platform::GetKnownFolder(platform::KnownFolder::kDesktop);
   const std::string chosen = AskForOne(owner, {.kind = Options::kFolder, .title = title, .folder = folder});
-  if (remember) RememberFolder(chosen);
+  if (remember) RememberSaveFolder(chosen);
   return chosen;
 }
 

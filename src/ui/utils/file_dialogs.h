@@ -19,6 +19,8 @@ std::vector<std::string> ShowOpenFileDialog(platform::WindowId owner, const std:
 // `suggested`: a whole path, or a name: then it begins where it ended last time, and remembers the choice.
 std::string ShowSaveFileDialog(platform::WindowId owner, const std::string& title, const FileFilters& filters,
                                const std::string& suggested = {});
+std::string GetSaveFolder();  // where the user chose one last, else among the downloads
+void RememberSaveFolder(const std::string& folder);
 // Without `initial` it begins where it ended last time, and remembers the choice; "": on the desktop.
 std::string BrowseForFolder(const std::string& title, const std::optional<std::string>& initial,
                             platform::WindowId owner);
