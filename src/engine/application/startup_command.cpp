@@ -10,6 +10,7 @@
 #include "platform/base/task_runner.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/channel_name.h"
+#include "shared/url_text.h"
 
 namespace qx {
 namespace {
@@ -25,6 +26,15 @@ std::string ToLogText(const platform::CommandLine& line) {
   std::string text = line.program();
   for (const std::string& word : line.words()) text += " " + (word.starts_with(proxy) ? proxy : word);
   return text;
+}
+
+// Some file managers name a file by its address.
+std::string ToPath(const std::string& argument) {
+  for (const std::string_view start : {"file:///", "file://localhost/"}) {
+    if (!platform::EqualsIgnoringCase(std::string_view(argument).substr(0, start.size()), start)) continue;
+    return shared::PercentDecode(std::string_view(argument).substr(start.size() - 1));
+  }
+  return argument;
 }
 
 }  // namespace
@@ -50,7 +60,7 @@ void StartupCommandExecuter::Execute(const platform::CommandLine& line) const {
 }
 
 bool StartupCommandExecuter::OpenWhatIsNamed(const platform::CommandLine& line) const {
-  const std::vector<std::string>& arguments = line.arguments();
+  std::vector<std::string> arguments = line.arguments();
   const auto mailto = std::ranges::find_if(arguments, [](const std::string& argument) {
     constexpr std::string_view kScheme = "mailto:";
     return platform::EqualsIgnoringCase(std::string_view(argument).substr(0, kScheme.size()), kScheme);
@@ -60,6 +70,7 @@ bool StartupCommandExecuter::OpenWhatIsNamed(const platform::CommandLine& line) 
     return Ask(windows_.write_mail_to, *mailto);
   }
   if (arguments.empty()) return false;
+  std::ranges::transform(arguments, arguments.begin(), ToPath);
   return line.Has("send-as-attachment") ? Ask(windows_.write_mail_with_attachments, arguments)
                                         : Ask(windows_.open_file, arguments.front());
 }

@@ -61,7 +61,6 @@ std::shared_ptr<entity::Mail> ParseMailTo(std::string_view url, uint8_t account_
     const size_t sign = std::min(field.find('='), field.size());
     const std::string name = platform::ToLowerAscii(shared::PercentDecode(field.substr(0, sign)));
     const std::string_view value = field.substr(std::min(sign + 1, field.size()));
-    // Nothing else: a link of a stranger must not attach files.
     if (name == "to") recipients.Add(value, &to);
     if (name == "cc") recipients.Add(value, &cc);
     if (name == "bcc") recipients.Add(value, &bcc);
@@ -77,6 +76,15 @@ std::shared_ptr<entity::Mail> ParseMailTo(std::string_view url, uint8_t account_
   mail->meta->Subject = subject.value_or("");
   if (body) mail->contents.push_back(MakeBody(*body, account_kind));
   return mail;
+}
+
+bool NamesFiles(std::string_view url) {
+  url = url.substr(std::min(url.find('?'), url.size()));
+  return std::ranges::any_of(shared::SplitAndTrim(url.substr(0, url.find('#')), '&'), [](std::string_view field) {
+    if (field.starts_with('?')) field.remove_prefix(1);
+    const std::string name = platform::ToLowerAscii(shared::PercentDecode(field.substr(0, field.find('='))));
+    return name == "attach" || name == "attachment";
+  });
 }
 
 std::shared_ptr<entity::Mail> ParseMailtoFromCommandLine(const std::vector<std::string>& arguments,

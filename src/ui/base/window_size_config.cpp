@@ -4,6 +4,8 @@
 #include <cstdio>
 
 #include "model/settings/config_service_manager.h"
+#include "platform/window/placement.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/dpi_awareness.h"
 #include "ui/framework/window.h"
 
@@ -95,12 +97,6 @@ Rect CenterIn(const Rect& area, Size size) {
                           area.top + (area.height() - height) / 2);
 }
 
-Rect MoveInto(const Rect& area, const Rect& rect) {
-  const int width = std::min(rect.width(), area.width()), height = std::min(rect.height(), area.height());
-  return platform::Offset({0, 0, width, height}, std::clamp(rect.left, area.left, area.right - width),
-                          std::clamp(rect.top, area.top, area.bottom - height));
-}
-
 }  // namespace
 
 config::WindowSizeConfigValue GetWindowSizeConfig() {
@@ -124,7 +120,7 @@ Rect GetRestoredPlace(const Rect& stored, Size first_size, int dpi, const std::v
   const Rect place = platform::Offset({0, 0, size.width, size.height}, stored.left, stored.top);
   if (monitors.empty()) return place;
   const platform::Monitor* monitor = stored.empty() ? nullptr : FindMonitor(place, monitors);
-  return monitor ? MoveInto(monitor->work_area, place) : CenterIn(monitors.front().work_area, size);
+  return monitor ? platform::MoveInto(monitor->work_area, place) : CenterIn(monitors.front().work_area, size);
 }
 
 Rect RestorePlace(Window* window, const Rect& stored, Size first_size) {
@@ -132,6 +128,29 @@ Rect RestorePlace(Window* window, const Rect& stored, Size first_size) {
   window->SetPos(place);
   if (window->GetPos() != place) window->CenterWindowOnMonitor(nullptr);
   return place;
+}
+
+void PlaceBesideOthers(Window* window) {
+  constexpr int kStep = 32, kMostSteps = 20;
+  const platform::WindowId active = platform::GetActiveWindow();
+  const Point cursor = platform::GetCursorPosition();
+  const Rect user = active ? platform::GetRect(active) : Rect{cursor.x, cursor.y, cursor.x + 1, cursor.y + 1};
+  const Rect here = platform::GetMonitorAt(user).work_area;
+  const Rect there = platform::GetMonitorAt(window->GetPos()).work_area;
+  Rect place = platform::Offset(window->GetPos(), here.left - there.left, here.top - there.top);
+  if (here != there) place = platform::MoveInto(here, place);
+  const auto is_taken = [&](const WindowEx* other) {
+    const Rect rect = other->GetPos();
+    return other != window && platform::IsVisible(other->GetHandle()) && rect.left == place.left &&
+           rect.top == place.top;
+  };
+  const int step = window->ScaleInt(kStep);
+  for (int i = 0; i < kMostSteps && std::ranges::any_of(WindowsManager::GetInstance()->GetWindows(), is_taken); ++i) {
+    place = platform::Offset(place, step, step);
+    if (place.right > here.right) place = platform::Offset(place, here.left - place.left, 0);
+    if (place.bottom > here.bottom) place = platform::Offset(place, 0, here.top - place.top);
+  }
+  if (place != window->GetPos()) window->SetPos(place);
 }
 
 }  // namespace ui

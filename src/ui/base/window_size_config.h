@@ -45,5 +45,8 @@ platform::Rect GetRestoredPlace(const platform::Rect& stored, platform::Size fir
                                 const std::vector<platform::Monitor>& monitors);
 // Puts it there; in the middle when its least size is more than the place has. The place.
 platform::Rect RestorePlace(Window* window, const platform::Rect& stored, platform::Size first_size);
+// For a new window of a kind that may have several: on the monitor where the user is, and not exactly on top of
+// another.
+void PlaceBesideOthers(Window* window);
 
 }  // namespace ui

@@ -18,6 +18,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/mail_write_window.h"
+#include "ui/msgbox/msg_box.h"
 #include "ui/toast/error_tips.h"
 #include "ui/utils/mail_window_util.h"
 
@@ -36,6 +37,7 @@ MailWriteWindow* CreateMailWriteWindow(int64_t account, const std::string& id = 
   if (!id.empty()) window->SetWindowId(id);
   if (!window->Create({.title = GetStringById("STRID_MAIL_WRITE_NEWMAIL")})) return nullptr;
   RestorePlace(window, GetWindowSizeConfig().MailWriteWindowPos, kFirstSize);
+  PlaceBesideOthers(window);
   return window;
 }
 
@@ -128,7 +130,18 @@ bool WriteMailTo(int64_t account, const std::vector<entity::MailAddress>& recipi
 bool WriteMailToLink(int64_t account, const std::string& mailto) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   const std::shared_ptr<entity::Mail> mail = meta ? qx::ParseMailTo(mailto, meta->key().kind) : nullptr;
-  return mail && BuildMailWriteWindowWithMail(account, *mail);
+  MailWriteWindow* const window = mail ? BuildMailWriteWindowWithMail(account, *mail) : nullptr;
+  if (window && qx::NamesFiles(mailto)) {
+    shared::PostTaskToMain(window->ToWeakCallback([window] {
+      auto* const box = new MsgBox;
+      box->SetTitleById("STRID_TIPS");
+      box->SetSubjectById("STRID_MAIL_WRITE_LINK_FILES");
+      box->SetButtonTexts("STRID_OK", "", "");
+      box->SetIconType(MsgBox::kIconWarning);
+      box->ShowModal(window->GetHandle());
+    }));
+  }
+  return window;
 }
 
 bool WriteMailToLink(const std::string& mailto) {

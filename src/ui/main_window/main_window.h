@@ -169,6 +169,7 @@ class MainWindow final : public MainWindowBase,
   std::vector<platform::Task> after_first_paint_;
   platform::Timer start_timer_;
 
+  int64_t last_closed_ = 0;              // ticks; something above this window, which brought it the input
   bool maximized_ = false;               // also while it is hidden or minimised
   bool maximize_when_restored_ = false;  // it was minimised before it had ever shown
   int last_width_ = 0;

@@ -1,6 +1,7 @@
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
 #include "model/lookup/mailbox_util.h"
+#include "platform/base/time.h"
 #include "shared/net_util.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/unsaved_mails.h"
@@ -80,11 +81,17 @@ bool MainWindow::OnShortcut(const platform::KeyEvent& event) {
   if (event.key == platform::kKeyDelete) return DeleteSelection();
   if (OnKeyShortcut(event)) return true;
   if (event.key != platform::kKeyEscape) return false;
-  // A key that is still held from the popup or dialog that it closed does not go on to close the window.
+  // Who closes a popup or dialog with this key may press it once more than it takes, or still hold it.
+  constexpr int64_t kTooSoonMs = 1000;
+  const bool too_soon = platform::TicksMs() - last_closed_ < kTooSoonMs;
   MailTabPage* const mails = GetActiveMailPage();
   ContactsTabPage* const contacts = IsCurrentTab(kTabContacts) ? GetContactsPage() : nullptr;
   const bool taken = (mails && mails->ClosePopups()) || (contacts && contacts->LeaveField());
-  if (!taken && !event.repeated && GetTrayIcon()->IsVisible()) Close(1);  // else nothing would lead back
+  if (taken || event.repeated) {
+    last_closed_ = platform::TicksMs();
+  } else if (!too_soon && GetTrayIcon()->IsVisible()) {  // else nothing would lead back
+    Close(1);
+  }
   return true;
 }
 

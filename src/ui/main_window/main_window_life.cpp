@@ -6,6 +6,7 @@
 #include "model/cache/photo_cache.h"
 #include "model/settings/config_service_manager.h"
 #include "model/settings/services.h"
+#include "platform/base/time.h"
 #include "platform/system/system_info.h"
 #include "ui/base/async_modal_runner.h"
 #include "ui/base/quit.h"
@@ -91,6 +92,7 @@ void MainWindow::OnShow(bool shown) {
 void MainWindow::OnActivate(bool active) {
   WindowEx::OnActivate(active);
   if (!active || !tabs_) return;
+  last_closed_ = platform::TicksMs();
   GetTrayIcon()->SetState(TrayIcon::kNormal);
   if (!IsCurrentTab(kTabContacts)) tabs_->FocusPage();
   if (IsCurrentTab(kTabSettings)) GetSettingsViewController()->PushDefaultClientEnabled();

@@ -2,6 +2,7 @@
 
 #include "entity/mail_meta.h"
 #include "ui/base/window_hooks.h"
+#include "ui/base/window_size_config.h"
 #include "ui/base/window_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/utils/mail_window_util.h"
@@ -21,6 +22,7 @@ WindowEx* ShowWindowOnce(const std::string& class_name, const std::string& id, b
   window->SetWindowId(id);
   if (!window->Create({.rect = CalcPopupAnchor(main ? main->GetHandle() : 0)})) return nullptr;
   window->CenterWindowOnMonitor(main);
+  PlaceBesideOthers(window);
   window->ShowWindow(true, maximized ? platform::Show::kMaximized : platform::Show::kNormal);
   return window;
 }
