@@ -84,6 +84,7 @@ void AfterFirstPaint(platform::Task start_engine) {
   platform::Task rest = [start_engine = std::move(start_engine)]() mutable {
     ui::InitTrayIcon();
     ui::SyncAutoRunConfig();
+    ui::OfferToDesktop();
     ui::ReportStart();
     start_engine();
   };

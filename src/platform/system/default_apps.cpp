@@ -35,40 +35,45 @@ std::vector<std::string> EntryFolders() {
   return folders;
 }
 
-// The lists of preferences, the one that counts most first.
-std::vector<KeyFile> LoadLists() {
-  std::vector<std::string> folders = SplitVariable("XDG_CONFIG_DIRS", "/etc/xdg");
-  folders.insert(folders.begin(), GetKnownFolder(KnownFolder::kConfig));
-  for (std::string& folder : EntryFolders()) folders.push_back(std::move(folder));
+// The desktop's own first, which few people have.
+std::vector<std::string> ListNames() {
   std::vector<std::string> names;
   for (std::string desktop : SplitVariable("XDG_CURRENT_DESKTOP", "")) {
     for (char& c : desktop) c = static_cast<char>(tolower(static_cast<unsigned char>(c)));
     names.push_back(desktop + "-" + kListName);
   }
   names.push_back(kListName);
+  return names;
+}
+
+// The lists of preferences, the one that counts most first.
+std::vector<KeyFile> LoadLists() {
+  std::vector<std::string> folders = SplitVariable("XDG_CONFIG_DIRS", "/etc/xdg");
+  folders.insert(folders.begin(), GetKnownFolder(KnownFolder::kConfig));
+  for (std::string& folder : EntryFolders()) folders.push_back(std::move(folder));
   std::vector<KeyFile> lists;
   for (const std::string& folder : folders) {
-    for (const std::string& name : names) {
+    for (const std::string& name : ListNames()) {
       if (KeyFile list; list.Load(JoinPath(folder, name))) lists.push_back(std::move(list));
     }
   }
   return lists;
 }
 
-std::string FindEntry(const std::string& name) {
+}  // namespace
+
+std::string FindDesktopEntry(const std::string& name) {
   for (const std::string& folder : EntryFolders()) {
     if (std::string path = JoinPath(folder, name); PathExists(path)) return path;
   }
   return {};
 }
 
-}  // namespace
-
 std::string GetDefaultApp(const std::string& mime_type) {
   const std::vector<KeyFile> lists = LoadLists();
   for (const KeyFile& list : lists) {
     for (const std::string& name : list.GetList(kDefaults, mime_type)) {
-      if (std::string path = FindEntry(name); !path.empty()) return path;
+      if (std::string path = FindDesktopEntry(name); !path.empty()) return path;
     }
   }
   // Nobody chose: the first that the user added, then the first that offers itself.
@@ -76,31 +81,34 @@ std::string GetDefaultApp(const std::string& mime_type) {
   for (const KeyFile& list : lists) {
     for (const std::string& name : list.GetList("Removed Associations", mime_type)) removed.insert(name);
     for (const std::string& name : list.GetList("Added Associations", mime_type)) {
-      if (std::string path = FindEntry(name); !path.empty() && !removed.contains(name)) return path;
+      if (std::string path = FindDesktopEntry(name); !path.empty() && !removed.contains(name)) return path;
     }
   }
   for (const std::string& folder : EntryFolders()) {
     KeyFile cache;
     cache.Load(JoinPath(folder, "mimeinfo.cache"));
     for (const std::string& name : cache.GetList("MIME Cache", mime_type)) {
-      if (std::string path = FindEntry(name); !path.empty() && !removed.contains(name)) return path;
+      if (std::string path = FindDesktopEntry(name); !path.empty() && !removed.contains(name)) return path;
     }
   }
   return {};
 }
 
 bool SetDefaultApp(const std::string& mime_type, const std::string& entry_name) {
-  const std::string entry = FindEntry(entry_name), folder = GetKnownFolder(KnownFolder::kConfig);
+  const std::string entry = FindDesktopEntry(entry_name), folder = GetKnownFolder(KnownFolder::kConfig);
   if (entry.empty()) {
     LOG(ERROR) << "There is no " << entry_name;
     return false;
   }
-  const std::string path = JoinPath(folder, kListName);
-  KeyFile list;
-  if (!list.Load(path) && PathExists(path)) return false;  // or the rest of it would be lost
-  list.SetList(kDefaults, mime_type, {entry_name});
-  if (!CreateFolder(folder) || !list.Save(path)) return false;
-  return GetDefaultApp(mime_type) == entry;  // a list of the desktop's own may count more
+  for (const std::string& name : ListNames()) {
+    const std::string path = JoinPath(folder, name);
+    KeyFile list;
+    if (!list.Load(path) && PathExists(path)) return false;  // or the rest of it would be lost
+    if (name != kListName && list.GetList(kDefaults, mime_type).empty()) continue;
+    list.SetList(kDefaults, mime_type, {entry_name});
+    if (!CreateFolder(folder) || !list.Save(path)) return false;
+  }
+  return GetDefaultApp(mime_type) == entry;
 }
 
 }  // namespace platform

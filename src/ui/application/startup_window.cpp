@@ -3,6 +3,7 @@
 #include "engine/application/startup_state.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/pages/default_mail_client.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -14,6 +15,8 @@
 #include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
+#include "ui/framework/image.h"
+#include "ui/framework/resource_package.h"
 #include "ui/login_window/entrance_window.h"
 #include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
@@ -114,6 +117,15 @@ qx::StartupCommandWindows GetStartupCommandWindows() {
           [](const std::string& file) { return GetMainWindow() && MainWindow::Get()->OpenExternalFile(file, false); },
       .write_mail_to = [](const std::string& mailto) { return GetMainWindow() && WriteMailToLink(mailto); },
   };
+}
+
+void OfferToDesktop() {
+  platform::WorkerPool::Post([path = ResolveResourcePath("program/101.svg")] {
+    qx::OfferMailClient([&] {
+      const ImageInfoPtr icon = LoadImage({.dpi = 192, .path = path});
+      return icon ? platform::EncodeImage(*icon->animation.frames.front(), platform::ImageType::kPng) : "";
+    });
+  });
 }
 
 void SyncAutoRunConfig() {

@@ -31,6 +31,7 @@ void ImportFromLoadWindow(const std::string& path);  // the folder that the user
 qx::StartupCommandWindows GetStartupCommandWindows();
 
 void SyncAutoRunConfig();  // the setting follows the desktop's autostart folder
+void OfferToDesktop();     // its menus and lists of programs
 void ShowNeedUpgradeMsgBox(platform::WindowId parent);
 
 }  // namespace ui

@@ -7,6 +7,7 @@
 #include "platform/system/default_apps.h"
 #include "platform/system/desktop_entry.h"
 #include "platform/system/disk_activity.h"
+#include "platform/system/mail_reader.h"
 #include "platform/system/shell.h"
 #include "platform/system/sound.h"
 #include "platform/system/system_info.h"
@@ -185,6 +186,30 @@ TEST_F(DesktopTest, DefaultAppsFollowTheListsInTheirOrder) {
   EXPECT_EQ(test::ReadText(list), kept +
                                       "[Default Applications]\nx-scheme-handler/mailto=quorvane.desktop;\n"
                                       "text/html=b.desktop;\n");
+}
+
+TEST_F(DesktopTest, AChoiceIsMadeWhereItsDesktopLooks) {
+  const char kMailto[] = "x-scheme-handler/mailto";
+  setenv("XDG_CURRENT_DESKTOP", "XFCE", 1);
+  for (const char* name : {"old", "quorvane"}) {
+    test::WriteText(home_ / "data/applications/" + name + ".desktop", "[Desktop Entry]\n");
+  }
+  test::WriteText(home_ / "config/xfce-mimeapps.list", "[Default Applications]\nx-scheme-handler/mailto=old.desktop\n");
+  EXPECT_TRUE(SetDefaultApp(kMailto, "quorvane.desktop"));
+  EXPECT_EQ(GetDefaultApp(kMailto), home_ / "data/applications/quorvane.desktop");
+
+  const std::string choices = home_ / "config/xfce4/helpers.rc";
+  const DesktopEntry program = {.name = "Quorvane", .command = {"/opt/my mail/quorvane", "%u"}};
+  for (const char* old : {"", "MailReader=old", "WebBrowser=a\nMailReader=old\nFileManager=b\n"}) {
+    std::filesystem::create_directories(home_ / "config/xfce4");
+    test::WriteText(choices, old);
+    EXPECT_FALSE(IsMailReader("quorvane"));
+    EXPECT_TRUE(SetMailReader("quorvane", program));
+    EXPECT_TRUE(IsMailReader("quorvane"));
+  }
+  EXPECT_EQ(test::ReadText(choices), "WebBrowser=a\nMailReader=quorvane\nFileManager=b\n");
+  setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
+  EXPECT_TRUE(IsMailReader("quorvane"));
 }
 
 TEST_F(DesktopTest, TheFirstPlayerPlays) {

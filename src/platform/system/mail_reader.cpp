@@ -1,0 +1,74 @@
+#include "platform/system/mail_reader.h"
+
+#include <stdlib.h>
+
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "platform/system/key_file.h"
+
+namespace platform {
+namespace {
+
+constexpr int64_t kMostBytes = 1 << 20;
+constexpr std::string_view kKey = "MailReader=";
+
+bool HasOwnChoice() {
+  const char* const desktop = getenv("XDG_CURRENT_DESKTOP");
+  return desktop && std::string_view(desktop).find("XFCE") != std::string_view::npos;
+}
+
+std::string GetChoiceFile() {
+  return JoinPath(GetKnownFolder(KnownFolder::kConfig), "xfce4/helpers.rc");
+}
+
+// Where the line with the choice begins and ends; both the end of the text: there is none.
+std::pair<size_t, size_t> FindChoice(const std::string& text) {
+  for (size_t start = 0; start < text.size();) {
+    const size_t end = std::min(text.find('\n', start), text.size());
+    if (std::string_view(text).substr(start).starts_with(kKey)) return {start, end};
+    start = end + 1;
+  }
+  return {text.size(), text.size()};
+}
+
+bool WriteChoice(const std::string& name) {
+  const std::string file = GetChoiceFile();
+  std::string text;
+  if (PathExists(file)) {
+    const auto old = ReadFile(file, kMostBytes);
+    if (!old) return false;  // or the other choices would be lost
+    text = *old;
+  }
+  const auto [start, end] = FindChoice(text);
+  const std::string_view before = start == text.size() && !text.empty() && !text.ends_with('\n') ? "\n" : "";
+  text.replace(start, end - start, std::string(before) + std::string(kKey) + name + (end == text.size() ? "\n" : ""));
+  return CreateFolder(FolderOf(file)) && WriteFile(file, text);
+}
+
+}  // namespace
+
+bool IsMailReader(const std::string& name) {
+  if (!HasOwnChoice()) return true;
+  const std::string text = ReadFile(GetChoiceFile(), kMostBytes).value_or("");
+  const auto [start, end] = FindChoice(text);
+  return text.substr(start, end - start) == std::string(kKey) + name;
+}
+
+bool SetMailReader(const std::string& name, const DesktopEntry& program) {
+  if (!HasOwnChoice()) return true;
+  constexpr std::string_view kGroup = "Desktop Entry";
+  const std::string file = JoinPath(GetKnownFolder(KnownFolder::kData), "xfce4/helpers/" + name + ".desktop");
+  KeyFile helper;
+  helper.Set(kGroup, "Version", "1.0");
+  helper.Set(kGroup, "Type", "X-XFCE-Helper");
+  helper.Set(kGroup, "Name", program.name);
+  if (!program.icon.empty()) helper.Set(kGroup, "Icon", program.icon);
+  helper.Set(kGroup, "X-XFCE-Category", "MailReader");
+  helper.SetList(kGroup, "X-XFCE-Binaries", {program.command.front()});
+  helper.SetList(kGroup, "X-XFCE-Commands", {"%B"});
+  helper.SetList(kGroup, "X-XFCE-CommandsWithParameter", {"\"%B\" \"mailto:%s\""});
+  return CreateFolder(FolderOf(file)) && helper.Save(file) && WriteChoice(name);
+}
+
+}  // namespace platform
