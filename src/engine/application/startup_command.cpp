@@ -1,6 +1,7 @@
 #include "engine/application/startup_command.h"
 
 #include "engine/lock/app_locker.h"
+#include "engine/pages/mailto.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -10,7 +11,6 @@
 #include "platform/base/task_runner.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/channel_name.h"
-#include "shared/url_text.h"
 
 namespace qx {
 namespace {
@@ -26,15 +26,6 @@ std::string ToLogText(const platform::CommandLine& line) {
   std::string text = line.program();
   for (const std::string& word : line.words()) text += " " + (word.starts_with(proxy) ? proxy : word);
   return text;
-}
-
-// Some file managers name a file by its address.
-std::string ToPath(const std::string& argument) {
-  for (const std::string_view start : {"file:///", "file://localhost/"}) {
-    if (!platform::EqualsIgnoringCase(std::string_view(argument).substr(0, start.size()), start)) continue;
-    return shared::PercentDecode(std::string_view(argument).substr(start.size() - 1));
-  }
-  return argument;
 }
 
 }  // namespace
@@ -70,7 +61,7 @@ bool StartupCommandExecuter::OpenWhatIsNamed(const platform::CommandLine& line) 
     return Ask(windows_.write_mail_to, *mailto);
   }
   if (arguments.empty()) return false;
-  std::ranges::transform(arguments, arguments.begin(), ToPath);
+  std::ranges::transform(arguments, arguments.begin(), GetPathOfAddress);
   return line.Has("send-as-attachment") ? Ask(windows_.write_mail_with_attachments, arguments)
                                         : Ask(windows_.open_file, arguments.front());
 }

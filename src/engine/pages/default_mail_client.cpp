@@ -6,6 +6,7 @@
 #include "platform/system/default_apps.h"
 #include "platform/system/desktop_entry.h"
 #include "platform/system/mail_reader.h"
+#include "platform/system/process.h"
 
 namespace qx {
 namespace {
@@ -22,26 +23,34 @@ std::string GetDataPath(const std::string& relative) {
   return platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kData), relative);
 }
 
+std::string GetIconFile() {
+  return GetDataPath("icons/hicolor/128x128/apps/quorvane.png");
+}
+
+bool WriteEntry() {
+  const std::string program = platform::GetProgramFile(), folder = GetDataPath("applications");
+  const bool written = !program.empty() && platform::CreateFolder(folder) &&
+                       platform::WriteDesktopEntry(platform::JoinPath(folder, kEntryName),
+                                                   {.name = "Quorvane",
+                                                    .icon = platform::PathExists(GetIconFile()) ? GetIconFile() : "",
+                                                    .command = {program, "%u"},
+                                                    .mime_types = {std::begin(kTypes), std::end(kTypes)}});
+  // Some desktops offer a program for a type only when it stands in the list that this makes.
+  constexpr char kLister[] = "update-desktop-database";
+  if (written && platform::HasProgram(kLister)) platform::StartProcess({kLister, folder});
+  return written;
+}
+
 }  // namespace
 
-bool OfferMailClient(const std::function<std::string()>& draw_icon) {
+void OfferMailClient(const std::function<std::string()>& draw_icon) {
   const auto known = platform::ReadDesktopEntry(platform::FindDesktopEntry(kEntryName));
-  if (known && !known->icon.empty() && !known->command.empty() &&
-      platform::IsSameFile(known->command.front(), platform::GetProgramFile())) {
-    return true;
-  }
-  const std::string program = platform::GetProgramFile(), file = GetDataPath("applications/" + std::string(kEntryName));
-  if (program.empty()) return false;
-  const std::string icon = GetDataPath("icons/hicolor/128x128/apps/quorvane.png");
-  const std::string picture = platform::PathExists(icon) ? "" : draw_icon();
-  const bool has_icon = picture.empty()
-                            ? platform::PathExists(icon)
-                            : platform::CreateFolder(platform::FolderOf(icon)) && platform::WriteFile(icon, picture);
-  return platform::CreateFolder(platform::FolderOf(file)) &&
-         platform::WriteDesktopEntry(file, {.name = "Quorvane",
-                                            .icon = has_icon ? icon : "",
-                                            .command = {program, "%u"},
-                                            .mime_types = {std::begin(kTypes), std::end(kTypes)}});
+  const bool works = known && !known->command.empty() && platform::HasProgram(known->command.front());
+  const bool ours = works && platform::IsSameFile(known->command.front(), platform::GetProgramFile());
+  if (works && (!ours || !known->icon.empty())) return;
+  const std::string file = GetIconFile(), picture = platform::PathExists(file) ? "" : draw_icon();
+  if (!picture.empty() && platform::CreateFolder(platform::FolderOf(file))) platform::WriteFile(file, picture);
+  WriteEntry();
 }
 
 bool IsDefaultMailClient() {
@@ -54,7 +63,7 @@ bool IsDefaultMailClient() {
 
 bool MakeDefaultMailClient() {
   if (platform::GetProgramFile().empty()) return false;
-  if (!StartsThisProgram(platform::FindDesktopEntry(kEntryName))) OfferMailClient([] { return std::string(); });
+  if (!StartsThisProgram(platform::FindDesktopEntry(kEntryName))) WriteEntry();
   for (const char* type : kTypes) platform::SetDefaultApp(type, kEntryName);
   if (const auto entry = platform::ReadDesktopEntry(platform::FindDesktopEntry(kEntryName))) {
     platform::SetMailReader(kName, *entry);

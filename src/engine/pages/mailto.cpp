@@ -36,6 +36,19 @@ class Recipients {
   size_t count_ = 0;
 };
 
+// What stands behind the question mark: names in small letters, values as they are.
+std::vector<std::pair<std::string, std::string_view>> GetFields(std::string_view url) {
+  url = url.substr(0, url.find('#'));
+  std::vector<std::pair<std::string, std::string_view>> fields;
+  const size_t mark = std::min(url.find('?'), url.size());
+  for (const std::string_view field : shared::SplitAndTrim(url.substr(std::min(mark + 1, url.size())), '&')) {
+    const size_t sign = std::min(field.find('='), field.size());
+    fields.emplace_back(platform::ToLowerAscii(shared::PercentDecode(field.substr(0, sign))),
+                        field.substr(std::min(sign + 1, field.size())));
+  }
+  return fields;
+}
+
 entity::MailContentPtr MakeBody(const std::string& text, uint8_t account_kind) {
   entity::MailContentPtr body = entity::CreateMailContentForAccountType(static_cast<entity::AccountKind>(account_kind));
   if (!body) body = std::make_shared<entity::IMFMailContent>();
@@ -51,16 +64,11 @@ std::shared_ptr<entity::Mail> ParseMailTo(std::string_view url, uint8_t account_
   url = shared::TrimAscii(url);
   if (url.size() > kLongest || !platform::EqualsIgnoringCase(url.substr(0, kScheme.size()), kScheme)) return nullptr;
   url.remove_prefix(kScheme.size());
-  url = url.substr(0, url.find('#'));
-  const size_t mark = std::min(url.find('?'), url.size());
   std::vector<entity::MailAddress> to, cc, bcc;
   std::optional<std::string> subject, body;
   Recipients recipients;
-  recipients.Add(url.substr(0, mark), &to);
-  for (const std::string_view field : shared::SplitAndTrim(url.substr(std::min(mark + 1, url.size())), '&')) {
-    const size_t sign = std::min(field.find('='), field.size());
-    const std::string name = platform::ToLowerAscii(shared::PercentDecode(field.substr(0, sign)));
-    const std::string_view value = field.substr(std::min(sign + 1, field.size()));
+  recipients.Add(url.substr(0, url.find_first_of("?#")), &to);
+  for (const auto& [name, value] : GetFields(url)) {
     if (name == "to") recipients.Add(value, &to);
     if (name == "cc") recipients.Add(value, &cc);
     if (name == "bcc") recipients.Add(value, &bcc);
@@ -78,13 +86,22 @@ std::shared_ptr<entity::Mail> ParseMailTo(std::string_view url, uint8_t account_
   return mail;
 }
 
-bool NamesFiles(std::string_view url) {
-  url = url.substr(std::min(url.find('?'), url.size()));
-  return std::ranges::any_of(shared::SplitAndTrim(url.substr(0, url.find('#')), '&'), [](std::string_view field) {
-    if (field.starts_with('?')) field.remove_prefix(1);
-    const std::string name = platform::ToLowerAscii(shared::PercentDecode(field.substr(0, field.find('='))));
-    return name == "attach" || name == "attachment";
-  });
+std::vector<std::string> GetLinkedFiles(std::string_view url) {
+  std::vector<std::string> files;
+  for (const auto& [name, value] : GetFields(url.substr(0, kLongest))) {
+    if (name != "attach" && name != "attachment") continue;
+    const std::string file = GetPathOfAddress(shared::PercentDecode(value));
+    if (file.starts_with('/') && !std::ranges::count(files, file)) files.push_back(file);
+  }
+  return files;
+}
+
+std::string GetPathOfAddress(const std::string& address) {
+  for (const std::string_view start : {"file:///", "file://localhost/"}) {
+    if (!platform::EqualsIgnoringCase(std::string_view(address).substr(0, start.size()), start)) continue;
+    return shared::PercentDecode(std::string_view(address).substr(start.size() - 1));
+  }
+  return address;
 }
 
 std::shared_ptr<entity::Mail> ParseMailtoFromCommandLine(const std::vector<std::string>& arguments,

@@ -12,8 +12,10 @@ namespace qx {
 
 // Null: not a mailto address. The account is set by whoever opens the window.
 std::shared_ptr<entity::Mail> ParseMailTo(std::string_view url, uint8_t account_kind);
-// The link names files to be attached. They are left out: a link of a stranger must not choose them.
-bool NamesFiles(std::string_view url);
+// Files that the link wants to attach. A stranger may have made it: only the user says which of them go along.
+std::vector<std::string> GetLinkedFiles(std::string_view url);
+// Some programs name a file by its address. What is none stays as it is.
+std::string GetPathOfAddress(const std::string& address);
 // From the first raw argument that is one.
 std::shared_ptr<entity::Mail> ParseMailtoFromCommandLine(const std::vector<std::string>& arguments,
                                                          uint8_t account_kind);

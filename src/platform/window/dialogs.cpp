@@ -47,6 +47,25 @@ void ClosePortalDialogs() {
 class FileDialog final : public QFileDialog {
  public:
   explicit FileDialog(QWidget* owner) : QFileDialog(owner) { setOption(DontConfirmOverwrite); }
+  ~FileDialog() override {
+    if (places_.isEmpty()) return;
+    QList<QUrl> rest = sidebarUrls();  // Qt stores it for all programs of the user
+    for (const QUrl& place : places_) rest.removeAll(place);
+    setSidebarUrls(rest);
+  }
+
+  // Qt's own knows neither the places of the desktop nor its scale.
+  void Furnish() {
+    const QList<QUrl> known = sidebarUrls();
+    for (const KnownFolder folder : {KnownFolder::kDesktop, KnownFolder::kDownloads}) {
+      const QString path = QFile::decodeName(GetKnownFolder(folder).c_str());
+      const QUrl place = QUrl::fromLocalFile(path);
+      if (QFileInfo(path).isDir() && !known.contains(place) && !places_.contains(place)) places_ += place;
+    }
+    setSidebarUrls(known + places_);
+    const QSize size = QSize(760, 480) * NativeWindow::GetDpi() / 96;
+    resize(size.boundedTo(screen()->availableSize() * 9 / 10));
+  }
 
  private:
   void accept() override {
@@ -81,6 +100,8 @@ class FileDialog final : public QFileDialog {
     if (result == Rejected && UsesPortal() && !testOption(DontUseNativeDialog)) ClosePortalDialogs();
     QFileDialog::done(result);
   }
+
+  QList<QUrl> places_;  // that we added
 };
 
 QStringList ToNameFilters(const FileDialogOptions& options) {
@@ -106,24 +127,12 @@ bool MustBeOurOwn(FileDialogOptions::Kind kind) {
   return GetFileChooserVersion() < (kind == FileDialogOptions::kFolder ? kWithFolders : kFirst);
 }
 
-// Qt's own knows neither the places of the desktop nor its scale.
-void Furnish(QFileDialog* dialog) {
-  QList<QUrl> places = {QUrl(QStringLiteral("file:"))};
-  for (const KnownFolder folder : {KnownFolder::kHome, KnownFolder::kDesktop, KnownFolder::kDownloads}) {
-    const QUrl place = QUrl::fromLocalFile(QFile::decodeName(GetKnownFolder(folder).c_str()));
-    if (QFileInfo(place.toLocalFile()).isDir() && !places.contains(place)) places += place;
-  }
-  dialog->setSidebarUrls(places);
-  const QSize size = QSize(760, 480) * NativeWindow::GetDpi() / 96;
-  dialog->resize(size.boundedTo(dialog->screen()->availableSize() * 9 / 10));
-}
-
-void SetUp(QFileDialog* dialog, const FileDialogOptions& options) {
+void SetUp(FileDialog* dialog, const FileDialogOptions& options) {
   constexpr QFileDialog::FileMode kModes[] = {QFileDialog::ExistingFile, QFileDialog::ExistingFiles,
                                               QFileDialog::AnyFile, QFileDialog::Directory};
   const bool own = MustBeOurOwn(options.kind);
   dialog->setOption(QFileDialog::DontUseNativeDialog, own);
-  if (own) Furnish(dialog);
+  if (own) dialog->Furnish();
   dialog->setFileMode(kModes[options.kind]);
   dialog->setOption(QFileDialog::ShowDirsOnly, options.kind == FileDialogOptions::kFolder);
   if (!options.title.empty()) dialog->setWindowTitle(QString::fromStdString(options.title));

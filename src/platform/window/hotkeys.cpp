@@ -150,4 +150,8 @@ void UnregisterHotkey(int id) {
   if (x11::GetConnection()) Lazy<Hotkeys>::Get()->Remove(id);
 }
 
+bool AreHotkeysLimited() {
+  return x11::IsWithinWayland();
+}
+
 }  // namespace platform

@@ -10,5 +10,6 @@ namespace platform {
 // the desktop allows none.
 bool RegisterHotkey(int id, int key, Modifiers modifiers, std::function<void()> pressed);
 void UnregisterHotkey(int id);
+bool AreHotkeysLimited();  // the desktop lets them through only while the client has the input
 
 }  // namespace platform

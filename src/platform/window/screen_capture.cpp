@@ -88,7 +88,7 @@ ImagePtr CaptureScreen(Rect* rect) {
   for (const QScreen* screen : screens) all |= screen->geometry();
   if (rect) *rect = {all.x(), all.y(), all.x() + all.width(), all.y() + all.height()};
   // Seen through Wayland all other windows are black.
-  if (screens[0]->name().startsWith(QLatin1String("XWAYLAND"))) return AskDesktop({all.width(), all.height()});
+  if (x11::IsWithinWayland()) return AskDesktop({all.width(), all.height()});
   QImage result(all.size(), QImage::Format_RGB32);
   result.fill(Qt::black);
   QPainter painter(&result);

@@ -14,6 +14,16 @@ uint32_t GetRoot() {
   return xcb_setup_roots_iterator(xcb_get_setup(GetConnection())).data->root;
 }
 
+bool IsWithinWayland() {
+  constexpr std::string_view kName = "XWAYLAND";  // of an extension, and in older versions of the screens
+  xcb_connection_t* connection = GetConnection();
+  if (!connection) return false;
+  const auto extension =
+      Own(xcb_query_extension_reply(connection, xcb_query_extension(connection, kName.size(), kName.data()), nullptr));
+  const QScreen* const screen = QGuiApplication::primaryScreen();
+  return (extension && extension->present) || (screen && screen->name().startsWith(QLatin1String(kName.data())));
+}
+
 uint32_t GetAtom(const char* name) {
   xcb_connection_t* connection = GetConnection();
   const auto reply =

@@ -23,6 +23,7 @@ std::unique_ptr<T, Free> Own(T* reply) {
 
 xcb_connection_t* GetConnection();  // null: the display is another one
 uint32_t GetRoot();
+bool IsWithinWayland();  // other windows' keys and pixels stay unknown
 uint32_t GetAtom(const char* name);
 std::vector<uint32_t> GetNumbers(uint32_t window, const char* property);
 bool IsOurs(uint32_t window);

@@ -11,7 +11,9 @@
 #include "platform/system/system_info.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
+#include "shared/utf8.h"
 #include "shared/version.h"
+#include "shared/visible_text.h"
 #include "shared/zlib.h"
 #include "ui/base/window_size_config.h"
 #include "ui/base/windows_manager.h"
@@ -56,6 +58,24 @@ std::vector<std::string> CompressLogs() {
     }
   }
   return files;
+}
+
+// Return leaves them out.
+void AskForLinkedFiles(MailWriteWindow* window, const std::vector<std::string>& files) {
+  constexpr size_t kMostShown = 5;
+  std::string text = GetStringById("STRID_MAIL_WRITE_LINK_FILES");
+  for (size_t i = 0; i < std::min(files.size(), kMostShown); ++i) {
+    text += "\n" + shared::KeepVisible(shared::ToValidUtf8(files[i]));
+  }
+  if (files.size() > kMostShown) text += "\n… " + std::to_string(files.size());
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(text);
+  box->SetButtonTexts("STRID_MAIL_WRITE_LINK_LEAVE", "STRID_MAIL_WRITE_LINK_ATTACH", "");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->ShowModal(window->GetHandle(), window->ToWeakCallback([=](int result) {
+    if (result == MsgBox::kNo) window->AddAttachments(files);
+  }));
 }
 
 entity::AccountKey KeyOf(int64_t account) {
@@ -131,15 +151,8 @@ bool WriteMailToLink(int64_t account, const std::string& mailto) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   const std::shared_ptr<entity::Mail> mail = meta ? qx::ParseMailTo(mailto, meta->key().kind) : nullptr;
   MailWriteWindow* const window = mail ? BuildMailWriteWindowWithMail(account, *mail) : nullptr;
-  if (window && qx::NamesFiles(mailto)) {
-    shared::PostTaskToMain(window->ToWeakCallback([window] {
-      auto* const box = new MsgBox;
-      box->SetTitleById("STRID_TIPS");
-      box->SetSubjectById("STRID_MAIL_WRITE_LINK_FILES");
-      box->SetButtonTexts("STRID_OK", "", "");
-      box->SetIconType(MsgBox::kIconWarning);
-      box->ShowModal(window->GetHandle());
-    }));
+  if (const std::vector<std::string> files = qx::GetLinkedFiles(mailto); window && !files.empty()) {
+    shared::PostTaskToMain(window->ToWeakCallback([=] { AskForLinkedFiles(window, files); }));
   }
   return window;
 }

@@ -84,7 +84,7 @@ void MainWindow::InitWindow() {
   guide_ = std::make_unique<ClientGuide>(this);
   bottom_tips_ = new MainBottomTips;
   FindControl<Box>("box_bottom_tips")->Add(bottom_tips_);
-  const auto on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnShortcut(event); });
+  const auto on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnPageKey(event); });
   tabs_ =
       std::make_unique<MainTabs>(this, PageViewParams{.on_key = on_key}, [this](MainTab left) { DidSwitchTab(left); });
   SwitchToTab(kTabMail);

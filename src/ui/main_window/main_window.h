@@ -142,7 +142,8 @@ class MainWindow final : public MainWindowBase,
   bool OnPointer(const platform::PointerEvent& event) override;
   bool OnWheel(const platform::WheelEvent& event) override;
   bool OnKey(const platform::KeyEvent& event) override;
-  bool OnShortcut(const platform::KeyEvent& event) override;  // also the keys of the pages' web views
+  bool OnShortcut(const platform::KeyEvent& event) override;
+  bool OnPageKey(const platform::KeyEvent& event);  // before the page of a web view sees it
   bool DeleteSelection();
   bool OnKeyShortcut(const platform::KeyEvent& event);
   bool RunMailShortcut(int shortcut);
@@ -169,7 +170,8 @@ class MainWindow final : public MainWindowBase,
   std::vector<platform::Task> after_first_paint_;
   platform::Timer start_timer_;
 
-  int64_t last_closed_ = 0;              // ticks; something above this window, which brought it the input
+  int64_t last_closed_ = 0;              // ticks; something above this window or in it
+  int64_t escape_in_page_ = 0;           // ticks; 0: the page had no use for it
   bool maximized_ = false;               // also while it is hidden or minimised
   bool maximize_when_restored_ = false;  // it was minimised before it had ever shown
   int last_width_ = 0;

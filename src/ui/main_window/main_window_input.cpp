@@ -75,6 +75,13 @@ bool MainWindow::OnKey(const platform::KeyEvent& event) {
   return (page && event.down && page->HandleKey(event)) || WindowEx::OnKey(event);
 }
 
+// With Escape a page may close something of its own. What it has no use for comes to the window as any key.
+bool MainWindow::OnPageKey(const platform::KeyEvent& event) {
+  if (event.key != platform::kKeyEscape) return OnShortcut(event);
+  if (event.down) last_closed_ = std::max(last_closed_, std::exchange(escape_in_page_, platform::TicksMs()));
+  return false;
+}
+
 bool MainWindow::OnShortcut(const platform::KeyEvent& event) {
   if (!event.down || qx::ShortcutManager::GetInstance()->IsEditing()) return false;
   if (guide_->IsShown() || qx::AppLocker::GetInstance()->IsLocked()) return true;
@@ -84,6 +91,7 @@ bool MainWindow::OnShortcut(const platform::KeyEvent& event) {
   // Who closes a popup or dialog with this key may press it once more than it takes, or still hold it.
   constexpr int64_t kTooSoonMs = 1000;
   const bool too_soon = platform::TicksMs() - last_closed_ < kTooSoonMs;
+  escape_in_page_ = 0;
   MailTabPage* const mails = GetActiveMailPage();
   ContactsTabPage* const contacts = IsCurrentTab(kTabContacts) ? GetContactsPage() : nullptr;
   const bool taken = (mails && mails->ClosePopups()) || (contacts && contacts->LeaveField());

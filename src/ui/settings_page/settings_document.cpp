@@ -17,6 +17,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
+#include "platform/window/hotkeys.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
@@ -123,6 +124,7 @@ Json BuildInitDocument() {
       {"calendarSetting", shared::JsonWrite(BuildCalendarSettings())},
       {"accountCalendars", shared::JsonWrite(BuildAccountCalendars())},
       {"shortcutSetting", shared::JsonWrite(BuildShortcutSettings())},
+      {"hotkeysLimited", platform::AreHotkeysLimited()},
       {"proxySetting", shared::JsonWrite(BuildProxySettings())},
       {"mailTemplates", BuildMailTemplates()},
   };

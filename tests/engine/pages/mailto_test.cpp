@@ -34,6 +34,16 @@ TEST(MailToTest, TakesOnlyWhatALinkMaySay) {
   EXPECT_EQ(Describe("mailto:" + std::string(70'000, 'a')), "none");
 }
 
+TEST(MailToTest, TellsWhichFilesALinkWantsToAttach) {
+  using Files = std::vector<std::string>;
+  const std::pair<const char*, Files> links[] = {
+      {"mailto:?attach=%2Fhome%2Fa%20b.odt&ATTACHMENT=/c%26d", {"/home/a b.odt", "/c&d"}},
+      {"mailto:a@x.org?subject=attach=/a&attach=file%3A%2F%2F%2Fa%2520b&attach=/a%20b", {"/a b"}},
+      {"mailto:attach=/a?attach=a&attach=#&attach=/b", {}},
+  };
+  for (const auto& [link, files] : links) EXPECT_EQ(GetLinkedFiles(link), files) << link;
+}
+
 TEST(MailToTest, ReachesAHundredPeopleAtMost) {
   std::string list;
   for (int i = 0; i < 90; ++i) list += "a" + std::to_string(i) + "@x.org,";

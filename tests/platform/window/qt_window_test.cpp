@@ -2,8 +2,10 @@
 
 #include <QtWidgets>
 
+#include "platform/window/dialogs.h"
 #include "platform/window/show_gate.h"
 #include "tests/platform/window/window_test_support.h"
+#include "tests/support/test_support.h"
 
 namespace test {
 namespace {
@@ -115,6 +117,28 @@ TEST_F(WindowTest, ViewInAWindowKeepsItsEvents) {
   EXPECT_TRUE(view);
   DeleteDestroyedWindows();
   EXPECT_FALSE(view);
+}
+
+// Qt keeps them for every program of the user.
+TEST_F(WindowTest, ASaveDialogLeavesTheUsersBookmarksAlone) {
+  TemporaryFolder home;
+  std::filesystem::create_directories(home / "Downloads");
+  std::filesystem::create_directories(home / "work");
+  const Environment environment({{"HOME", home.path()}, {"XDG_CONFIG_HOME", std::nullopt}});
+  QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, QString::fromStdString(home / "config"));
+  const auto get_bookmarks = [] {
+    return QSettings(QSettings::UserScope, "QtProject").value("FileDialog/shortcuts").toStringList();
+  };
+  const QStringList users = {QUrl::fromLocalFile(QString::fromStdString(home / "work")).toString()};
+  QSettings(QSettings::UserScope, "QtProject").setValue("FileDialog/shortcuts", users);
+  ShowFileDialog(0, {.kind = FileDialogOptions::kSave, .name = "a.eml"}, [](const auto&) {});
+  act::Settle();
+  const auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeWindow());
+  ASSERT_TRUE(dialog);
+  EXPECT_TRUE(dialog->sidebarUrls().contains(QUrl::fromLocalFile(QString::fromStdString(home / "Downloads"))));
+  CloseDialogs(0);
+  act::Settle();
+  EXPECT_EQ(get_bookmarks(), users);
 }
 
 }  // namespace

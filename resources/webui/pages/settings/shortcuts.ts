@@ -3,9 +3,9 @@ import { el } from "../../common/dom";
 import { button, card, request, row, words } from "./rows";
 import type { Settings, Shortcut } from "./types";
 
-const names: [string, string, string?][] = [
-  ["showMainWindow", "显示主窗口", "在任何程序里都有效"],
-  ["screenshot", "截屏", "在任何程序里都有效"],
+const names: [string, string][] = [
+  ["showMainWindow", "显示主窗口"],
+  ["screenshot", "截屏"],
   ["writeMail", "写邮件"],
   ["recvMail", "收取邮件"],
   ["reply", "回复"],
@@ -15,6 +15,7 @@ const names: [string, string, string?][] = [
   ["searchMail", "搜索邮件"],
   ["undo", "撤销"],
 ];
+const everywhere = ["showMainWindow", "screenshot"];
 const alwaysTyping = ["showMainWindow", "screenshot", "send"];
 const keyNames: Record<number, string> = {
   8: "Backspace",
@@ -61,7 +62,8 @@ export function shortcutSection(settings: Settings, draw: () => void): HTMLEleme
     if (answer.shortcutSetting) settings.shortcutSetting = JSON.parse(answer.shortcutSetting);
     draw();
   };
-  const rows = names.map(([name, text, note]) => {
+  const reach = settings.hotkeysLimited ? "这个桌面只允许在 Quorvane 的窗口里使用" : "在任何程序里都有效";
+  const rows = names.map(([name, text]) => {
     const current = settings.shortcutSetting[name];
     const trouble = troubles[current?.state ?? 0];
     const field = el(
@@ -104,7 +106,7 @@ export function shortcutSection(settings: Settings, draw: () => void): HTMLEleme
       }
       void set({ ctrl, alt, shift, keyCode });
     };
-    const line = el("div.row", null, words(text, trouble || note), el("span.end", null, field));
+    const line = el("div.row", null, words(text, trouble || (everywhere.includes(name) ? reach : undefined)), el("span.end", null, field));
     if (trouble) line.querySelector("small")!.className = "bad";
     return line;
   });
