@@ -129,7 +129,7 @@ ProxyNegotiation::Result ProxyNegotiation::TakeSocks4(std::string* received) con
   received->erase(0, 8);
   if (granted) return Result::kDone;
   LOG(WARNING) << "The SOCKS4 proxy refuses " << (IsIpv4(host_) ? "the address" : "the name");
-  return IsIpv4(host_) ? Result::kRefused : Result::kNeedsIp;
+  return Result::kRefused;
 }
 
 ProxyNegotiation::Result ProxyNegotiation::TakeSocks5Method(std::string* received, std::string* answer) {

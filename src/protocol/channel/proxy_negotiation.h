@@ -7,14 +7,15 @@
 
 namespace xqp {
 
-// What is said to a proxy so that it leads on to host:port. It knows no connection: bytes go in and out.
+// What is said to a proxy so that it leads on to host:port. It knows no connection: bytes go in and out. Names are the
+// proxy's to look up, so that nobody else hears of them; an older SOCKS4 proxy refuses them and leads to addresses
+// alone.
 class ProxyNegotiation {
  public:
   enum class Result {
     kWait,     // for more bytes
     kDone,     // what follows comes from the server
     kRefused,  // or it is no such proxy
-    kNeedsIp,  // it takes no names: connect to it anew, with the address of the host
   };
 
   ProxyNegotiation(const proxy::CustomProxy& proxy, std::string host, uint16_t port);

@@ -85,8 +85,7 @@ void Transport::DidConnect(const std::string& error) {
   stream_.StartReading([this](std::string_view data, const std::string& error) { DidRead(data, error); });
   if (!config_.proxy) return ExchangeKeys();
   state_ = State::kNegotiating;
-  proxy_answer_.clear();
-  negotiation_.emplace(*config_.proxy, server_ip_.empty() ? config_.host : server_ip_, config_.port);
+  negotiation_.emplace(*config_.proxy, config_.host, config_.port);
   std::string request = negotiation_->Begin();
   if (request.empty()) return Fail(kProxyRefused);
   Write(std::move(request), std::nullopt);
@@ -100,8 +99,6 @@ void Transport::Negotiate(std::string_view data) {
     switch (negotiation_->Take(&proxy_answer_, &request)) {
       case Result::kRefused:
         return Fail(kProxyRefused);
-      case Result::kNeedsIp:
-        return ConnectWithIp();
       case Result::kDone:
         return ExchangeKeys();  // nothing can have come from the server, which waits for us
       case Result::kWait:
@@ -109,23 +106,6 @@ void Transport::Negotiate(std::string_view data) {
         Write(std::move(request), std::nullopt);
     }
   }
-}
-
-void Transport::ConnectWithIp() {
-  stream_.Close();  // such proxies end the connection with a refusal
-  reading_.Stop();
-  writing_.Stop();
-  writes_ = 0;
-  state_ = State::kConnecting;
-  connecting_.Start(kStepMs, [this] { Fail(kDnsFailed); });
-  platform::ResolveHost(config_.host, weak_.Bind([this](const std::vector<platform::HostAddress>& addresses) {
-    if (IsClosed()) return;
-    for (const platform::HostAddress& address : addresses) {
-      if (!address.is_ipv6) server_ip_ = address.text;
-    }
-    if (server_ip_.empty()) return Fail(kDnsFailed);
-    FindAddress(config_.proxy->server);
-  }));
 }
 
 void Transport::ExchangeKeys() {

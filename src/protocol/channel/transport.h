@@ -85,7 +85,6 @@ class Transport {
   void Connect(const std::string& address);
   void DidConnect(const std::string& error);
   void Negotiate(std::string_view data);
-  void ConnectWithIp();  // through a proxy that takes no names
   void ExchangeKeys();
   void DidExchangeKeys(const PU& unit);
 
@@ -100,7 +99,6 @@ class Transport {
   const ChannelConfig config_;
   User* const user_;
   State state_ = State::kConnecting;
-  std::string server_ip_;  // for the proxy, in place of the host; mostly ""
   bool is_ipv6_ = false;
   std::optional<ProxyNegotiation> negotiation_;
   std::string proxy_answer_;
