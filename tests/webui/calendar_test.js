@@ -101,7 +101,16 @@ page("a single event that goes can be brought back", path, { answers: native }, 
   await until(() => shown("onerror"));
   webui("notify_removeEvent", { eventId: 5, start });
   dispatchEvent(new Event("pagehide"));
-  same(calls("deleteEvent").at(-1), { eventId: 5, originalStartTime: start, asked: true });
+  const gone = { eventId: 5, originalStartTime: start, asked: true };
+  same(calls("deleteEvent").at(-1), gone);
+  webui("notify_queryCalendarEvents", {});
+  await until(() => shown("onerror"));
+  webui("notify_removeEvent", { eventId: 5, start });
+  await find(".undo button");
+  webui("notify_removalEnded", {}); // another change came first
+  ok(!document.querySelector(".undo"), "what is gone cannot be taken back");
+  dispatchEvent(new Event("pagehide"));
+  same(calls("deleteEvent").length, 2);
 });
 
 page("news and choices ask for events anew", path, { answers: native }, async () => {

@@ -1,5 +1,6 @@
 #include "engine/calendar/calendar_downlink.h"
 
+#include "model/lookup/calendar_sync_error.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 
@@ -77,10 +78,13 @@ void CalendarDownlink::DidGetEventStates(const ChangedCalendar& calendar, std::s
   shared::PostTaskForResult(
       shared::QX_DB,
       [calendar, answer = std::move(answer)] {
+        ChangedCalendar compared = calendar;
         const auto etags = caldav::ReadEventTags(answer);
-        return etags ? CompareEvents(calendar, *etags) : std::nullopt;
+        auto hrefs = etags ? CompareEvents(*etags, &compared) : std::nullopt;
+        return std::pair(std::move(compared), std::move(hrefs));
       },
-      weak_.Bind([=, this](const std::optional<std::vector<std::string>>& hrefs) {
+      weak_.Bind([this](const std::pair<ChangedCalendar, std::optional<std::vector<std::string>>>& answer) {
+        const auto& [calendar, hrefs] = answer;
         if (!hrefs) return FailCalendar(MakeDatabase("compare events on db fail."));
         hrefs->empty() ? EndCalendar(calendar) : DoGetEvents(calendar, *hrefs);
       }));
@@ -110,6 +114,9 @@ void CalendarDownlink::DidGetEvents(const ChangedCalendar& calendar, std::string
 }
 
 void CalendarDownlink::EndCalendar(const ChangedCalendar& calendar) {
+  if (calendar.waits_for_user) {
+    return FailCalendar(shared::MakeLogicError(0, ui::kLostEvents, "The server has lost events once more."));
+  }
   shared::PostTaskToDb([calendar] {
     if (!StoreToken(calendar.id, calendar.token)) LOG(ERROR) << "Modify calendars on db failed.";
   });

@@ -40,9 +40,10 @@ void MeetingReplyFlow::Start() {
        address = account->meta.email] {
         Stored stored{.invitation = storage::LoadFullMail(account, mail)};
         if (!stored.invitation) return stored;
-        stored.applied = !stored.invitation->HasCalendarContent(true) ||
-                         shared::ApplyMeetingAnswerToCalendar(account, address, stored.invitation->GetCalendarContent(),
-                                                              type, kind, true);
+        stored.applied =
+            !stored.invitation->HasCalendarContent(true) ||
+            shared::ApplyMeetingAnswerToCalendar(account, address, stored.invitation->meta->Froms.mail,
+                                                 stored.invitation->GetCalendarContent(), type, kind, true);
         return stored;
       },
       weak_.Bind([this](const Stored& stored) { DidStoreReply(stored); }));

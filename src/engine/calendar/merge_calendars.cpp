@@ -16,8 +16,9 @@ constexpr char kNoToken[] = "^{@QXCalendar}.NoSyncID$";  // the server knows the
 
 // What a server got again.
 struct Restoration {
-  int64_t time = 0;     // seconds
-  bool listed = false;  // it has shown it since
+  int64_t time = 0;           // seconds
+  bool listed = false;        // it has shown it since
+  std::set<int64_t> waiting;  // events that it has lost again
 };
 using Restorations = std::map<int64_t, Restoration>;  // by calendar
 
@@ -67,13 +68,14 @@ bool ReadStates(int64_t calendar, StatesByHref* states) {
   return true;
 }
 
-bool IsLoss(int64_t calendar, size_t gone, size_t known) {
+bool IsLoss(size_t gone, size_t known) {
   constexpr size_t kFew = 3, kTimesAsMany = 4;
-  constexpr int64_t kMeantSeconds = 24 * 60 * 60;
-  const auto restored = GetRestorations().find(calendar);
-  const bool is_meant = restored != GetRestorations().end() && restored->second.listed &&
-                        platform::NowSeconds() - restored->second.time < kMeantSeconds;
-  return gone > kFew && gone >= kTimesAsMany * known && !is_meant;
+  return gone > kFew && gone >= kTimesAsMany * known;
+}
+
+bool IsLostAgain(const Restoration& restored) {
+  constexpr int64_t kSoonSeconds = 24 * 60 * 60;
+  return restored.listed && (!restored.waiting.empty() || platform::NowSeconds() - restored.time < kSoonSeconds);
 }
 
 bool PutUpAgain(int64_t calendar, const StatesByHref& events) {
@@ -126,7 +128,7 @@ class CalendarMerger {
     StatesByHref events;
     if (!knows_others && !calendar.Deleted && caldav::CanCreateEvents(calendar.Privileges)) {
       if (!ReadStates(calendar.Id, &events)) return false;
-      if (IsLoss(calendar.Id, events.size(), 0)) {
+      if (IsLoss(events.size(), 0)) {
         return provider_->SetCalendarSyncId(calendar.Id, "") && PutUpAgain(calendar.Id, events);
       }
     }
@@ -208,26 +210,54 @@ std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
   return changed;
 }
 
-std::optional<std::vector<std::string>> CompareEvents(const ChangedCalendar& calendar,
-                                                      const std::map<std::string, std::string>& etags) {
+std::optional<std::vector<std::string>> CompareEvents(const std::map<std::string, std::string>& etags,
+                                                      ChangedCalendar* calendar) {
   std::vector<std::string> wanted;
   const bool compared = RunInTransaction([&] {
     StatesByHref stored;
-    if (!ReadStates(calendar.id, &stored)) return false;
+    if (!ReadStates(calendar->id, &stored)) return false;
+    const auto found = GetRestorations().find(calendar->id);
+    Restoration* const restored = found == GetRestorations().end() ? nullptr : &found->second;
     size_t known = 0;
     for (const auto& [href, etag] : etags) {
       const auto node = stored.extract(webdav::DecodeHref(href));
       known += !node.empty();
       if (!node || (!node.mapped().dirty && (etag.empty() || node.mapped().etag != etag))) wanted.push_back(href);
     }
+    std::set<int64_t> gone;
+    for (const auto& [href, state] : stored) gone.insert(state.event_id);
     std::erase_if(stored, [](const auto& entry) { return entry.second.dirty; });
-    const auto restored = GetRestorations().find(calendar.id);
-    if (restored != GetRestorations().end() && known > stored.size()) restored->second.listed = true;
-    if (calendar.takes_events && IsLoss(calendar.id, stored.size(), known)) return PutUpAgain(calendar.id, stored);
+    if (restored) {
+      std::erase_if(restored->waiting, [&](int64_t event) { return !gone.contains(event); });
+      restored->listed |= known > stored.size();
+      std::erase_if(stored, [&](const auto& entry) { return restored->waiting.contains(entry.second.event_id); });
+      calendar->waits_for_user = !restored->waiting.empty();
+    }
+    if (calendar->takes_events && IsLoss(stored.size(), known)) {
+      if (!restored || !IsLostAgain(*restored)) return PutUpAgain(calendar->id, stored);
+      for (const auto& [href, state] : stored) restored->waiting.insert(state.event_id);
+      return calendar->waits_for_user = true;
+    }
     return std::ranges::all_of(
         stored, [](const auto& entry) { return storage::GetCalendarProvider()->DeleteEvent(entry.second.event_id); });
   });
   return compared ? std::optional(std::move(wanted)) : std::nullopt;
+}
+
+bool DecideLoss(int64_t account, bool restore) {
+  return RunInTransaction([&] {
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+    std::vector<ical::CalendarMetaPtr> calendars;
+    if (!provider->GetCalendars(account, storage::RowScope::kLive, &calendars)) return false;
+    return std::ranges::all_of(calendars, [&](const ical::CalendarMetaPtr& calendar) {
+      const auto restored = GetRestorations().find(calendar->Id);
+      if (restored == GetRestorations().end() || restored->second.waiting.empty()) return true;
+      const Restoration lost = std::exchange(restored->second, {.time = platform::NowSeconds()});
+      return std::ranges::all_of(lost.waiting, [&](int64_t event) {
+        return restore ? provider->ForgetUpload(event) : provider->DeleteEvent(event);
+      });
+    });
+  });
 }
 
 bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData>& events) {

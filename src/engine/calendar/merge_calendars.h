@@ -20,7 +20,8 @@ struct ServerCalendar {
 struct ChangedCalendar {
   int64_t id = 0;
   std::string collection, token;
-  bool takes_events = true;  // from this user
+  bool takes_events = true;     // from this user
+  bool waits_for_user = false;  // see CompareEvents
 };
 // Calendars that the server has no more go, new ones come. The answer: those whose events have to be compared.
 std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
@@ -28,10 +29,13 @@ std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
                                                            const std::set<int64_t>& stale);
 
 // Events that the server has no more go. But one that has lost nearly all of them, or all of the user's calendars, gets
-// them again: who empties it once more on the same day means it. The answer: those that have to be fetched, by the
-// hrefs of the server.
-std::optional<std::vector<std::string>> CompareEvents(const ChangedCalendar& calendar,
-                                                      const std::map<std::string, std::string>& etags);
+// them again. Misses it them once more on the same day, somebody may have emptied it on purpose: they stay here until
+// the user has decided.
+// The answer: those that have to be fetched, by the hrefs of the server.
+std::optional<std::vector<std::string>> CompareEvents(const std::map<std::string, std::string>& etags,
+                                                      ChangedCalendar* calendar);
+// They go up again with the next run, or from here.
+bool DecideLoss(int64_t account, bool restore);
 
 bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData>& events);
 bool StoreToken(int64_t calendar, const std::string& token);  // all of its events are here

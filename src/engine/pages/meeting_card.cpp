@@ -67,9 +67,9 @@ int GetUpdate(storage::CalendarReplyProvider* provider, ical::Event event) {
 }
 
 // What the organiser has changed since the user's answer: the values of before.
-Json MakeBefore(int64_t account, const ical::Event& event) {
+Json MakeBefore(int64_t account, const ical::Event& event, const std::string& sender) {
   Json json = Json::MakeObject();
-  const std::string text = shared::CalendarAppStorage(account).GetBefore(event);
+  const std::string text = shared::CalendarAppStorage(account).GetBefore(event, sender);
   if (text.empty()) return json;
   const std::vector<std::string_view> lines = shared::SplitAndTrim(text, '\n');
   std::pair<const char*, std::string> now[] = {
@@ -121,11 +121,14 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   const bool by_organizer =
       organizer.Email.empty() || platform::EqualsIgnoringCase(organizer.Email, mail->meta->Froms.mail);
   json.Set("byOrganizer", by_organizer);
+  if (!by_organizer && shared::CalendarAppStorage(account).HasFromAnother(event, mail->meta->Froms.mail)) {
+    json.Set("another", true);
+  }
   json.Set("attendees", std::move(attendees));
   json.Set("status", GetOwnStatus(replies, event, own_address));
   json.Set("replies", MakeReplies(replies));
   json.Set("update", GetUpdate(storage->calendar_reply_provider(), event));
-  json.Set("before", MakeBefore(account, event));
+  json.Set("before", MakeBefore(account, event, mail->meta->Froms.mail));
   json.Set("expired", !event.IsRecurring() && event.GetEndTime() < platform::NowSeconds());
   return shared::JsonWrite(json);
 }

@@ -32,6 +32,7 @@ std::string GetCalendarSyncErrorSource(int64_t account) {
   const auto found = GetErrors().find(account);
   if (found == GetErrors().end()) return "";
   const shared::Error& error = *found->second;
+  if (error.domain == kLostEvents) return "lost";
   if (error.category != shared::Error::kNet) return "program";
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   return config && error.code == kForbidden && shared::IsQQMailDomain(config->GetServerDomain()) ? "caldav" : "net";

@@ -8,8 +8,11 @@
 // Why the calendars of an account were last not synchronised: a flow says it, windows explain it. UI thread.
 namespace ui {
 
+inline constexpr char kLostEvents[] = "LostEvents";  // domain of the error: the user decides what becomes of them
+
 void SetCalendarSyncError(int64_t account, const shared::ErrorPtr& error);  // null: it worked
-// "": no failure, "program", "net", or "caldav": the provider wants the user to switch the service on.
+// "": no failure, "program", "net", "caldav": the provider wants the user to switch the service on, or "lost": see
+// kLostEvents.
 std::string GetCalendarSyncErrorSource(int64_t account);
 
 }  // namespace ui

@@ -23,6 +23,7 @@ constexpr int32_t kRequest = 1;
 constexpr uint32_t kMayCreateEvents = 0x0A;  // either of these privileges
 constexpr int32_t kNeedsAction = 1, kTentative = 1;
 constexpr char kOrganizerLine[] = "X-QX-ORGANIZER";
+constexpr char kSenderLine[] = "X-QX-SENDER";  // from whom it came, when that was not the organiser
 constexpr char kBeforeLine[] = "X-QX-BEFORE";  // what the user had answered when the organiser changed it
 
 std::function<void()>& CalendarChangedHook() {
@@ -56,6 +57,23 @@ void ClearPeople(Event* event) {
 std::string GetOrganizer(const Event& event) {
   const std::string email = event.GetOrganizerEmail();
   return email.empty() ? GetLine(event, kOrganizerLine) : email;
+}
+
+std::string GetSentBy(const Event& event) {
+  std::string address = ical::ContentLine(event.Organizer).GetParameter("SENT-BY");
+  if (platform::EqualsIgnoringCase(std::string_view(address).substr(0, 7), "mailto:")) address.erase(0, 7);
+  return address;
+}
+
+bool SpeaksFor(const Event& event, const std::string& organizer, const MeetingSender& sender) {
+  const std::string known = GetOrganizer(event);
+  if (!sender) return known.empty() || organizer.empty() || platform::EqualsIgnoringCase(known, organizer);
+  const std::string invited_by = GetLine(event, kSenderLine);
+  const auto is_sender = [&](const std::string& address) {
+    return !address.empty() && platform::EqualsIgnoringCase(address, *sender);
+  };
+  return platform::EqualsIgnoringCase(known.empty() ? invited_by : known, organizer.empty() ? *sender : organizer) &&
+         (is_sender(known) || is_sender(invited_by) || is_sender(GetSentBy(event)));
 }
 
 // What the user chose for events of his own.
@@ -137,16 +155,20 @@ std::vector<EventPtr> CalendarAppStorage::ReadMeeting(const std::string& text, b
   return events;
 }
 
-bool CalendarAppStorage::SaveEvent(const std::string& text, bool only_requests, bool clear_attendees, bool remind) {
+bool CalendarAppStorage::SaveEvent(const std::string& text, const MeetingSender& sender, bool only_requests,
+                                   bool clear_attendees, bool remind) {
   const std::vector<EventPtr> events = ReadMeeting(text, only_requests);
   if (!provider_ || events.empty()) return false;
   return RunInTransaction([&] {
     std::vector<EventPtr> stored;
     std::string uid = events.front()->Uid;
-    if (!FindMeetingOf(events.front()->GetOrganizerEmail(), &uid, &stored)) return false;
+    const std::string organizer = events.front()->GetOrganizerEmail();
+    if (!FindMeetingOf(organizer, sender, &uid, &stored)) return false;
+    const bool is_organizer = !sender || platform::EqualsIgnoringCase(*sender, organizer);
     for (const EventPtr& event : events) {
       event->Uid = uid;
       if (clear_attendees) ClearPeople(event.get());
+      if (!is_organizer) SetLine(kSenderLine, *sender, event.get());
       if (event->TimeStamp == 0) event->TimeStamp = platform::NowSeconds();  // the same mail is no change
       const EventPtr old = FindTarget(stored, event->RecurrenceID);
       if (old && old->sequence == event->sequence) {
@@ -219,14 +241,14 @@ bool CalendarAppStorage::ReplaceSeries(const std::vector<EventPtr>& events) {
   return true;
 }
 
-bool CalendarAppStorage::RemoveEvent(const std::string& text) {
+bool CalendarAppStorage::RemoveEvent(const std::string& text, const MeetingSender& sender) {
   ical::Calendar calendar;
   if (!provider_ || !calendar.Parse(text) || calendar.events.empty()) return false;
   const Event& event = *calendar.events.front();
   return RunInTransaction([&] {
     std::vector<EventPtr> stored;
     std::string uid = event.Uid;
-    return FindMeetingOf(event.GetOrganizerEmail(), &uid, &stored) && Remove(uid, event.RecurrenceID);
+    return FindMeetingOf(event.GetOrganizerEmail(), sender, &uid, &stored) && Remove(uid, event.RecurrenceID);
   });
 }
 
@@ -244,7 +266,7 @@ bool CalendarAppStorage::RemoveMeetings(const std::vector<MeetingChange>& change
   int count = 0;
   const auto apply = [&](MeetingChange change) {
     std::vector<EventPtr> stored;
-    if (!FindMeetingOf(change.organizer, &change.uid, &stored)) return false;
+    if (!FindMeetingOf(change.organizer, change.organizer, &change.uid, &stored)) return false;
     if (!FindChanged(change, stored)) return true;
     ++count;
     return change.invitation.empty() ? Remove(change.uid, change.recurrence_id) : ChangeMeeting(change, stored);
@@ -274,12 +296,18 @@ bool CalendarAppStorage::ChangeMeeting(const MeetingChange& change, const std::v
   return Store(events, stored);
 }
 
-std::string CalendarAppStorage::GetBefore(const Event& invitation) {
+std::string CalendarAppStorage::GetBefore(const Event& invitation, const std::string& sender) {
   std::vector<EventPtr> stored;
   std::string uid = invitation.Uid;
-  if (!provider_ || !FindMeetingOf(invitation.GetOrganizerEmail(), &uid, &stored)) return {};
+  if (!provider_ || !FindMeetingOf(invitation.GetOrganizerEmail(), sender, &uid, &stored)) return {};
   const EventPtr event = FindTarget(stored, invitation.RecurrenceID);
   return event && event->sequence == invitation.sequence ? GetLine(*event, kBeforeLine) : "";
+}
+
+bool CalendarAppStorage::HasFromAnother(const Event& invitation, const std::string& sender) {
+  std::vector<EventPtr> stored;
+  std::string uid = invitation.Uid;
+  return provider_ && FindMeetingOf(invitation.GetOrganizerEmail(), sender, &uid, &stored) && uid != invitation.Uid;
 }
 
 // Meetings of an account without a calendar of its own are in those that belong to no account.
@@ -293,14 +321,19 @@ bool CalendarAppStorage::FindMeeting(const std::string& uid, std::vector<EventPt
   return true;
 }
 
-// A stranger may know the Uid of somebody else's meeting: what the user answers him is about another one, with a Uid of
-// its own here.
-bool CalendarAppStorage::FindMeetingOf(const std::string& organizer, std::string* uid, Events* events) {
+// The meeting of a stranger gets a Uid of its own here.
+bool CalendarAppStorage::FindMeetingOf(const std::string& organizer, const MeetingSender& sender, std::string* uid,
+                                       Events* events) {
   if (!FindMeeting(*uid, events)) return false;
-  const std::string known = events->empty() ? "" : GetOrganizer(*events->front());
-  if (known.empty() || organizer.empty() || platform::EqualsIgnoringCase(known, organizer)) return true;
-  *uid += "-" + platform::ToLowerAscii(organizer);
-  return FindMeeting(*uid, events);
+  if (!events->empty() && SpeaksFor(*events->front(), organizer, sender)) return true;
+  std::string own = *uid + "-" + platform::ToLowerAscii(organizer);
+  if (sender && !platform::EqualsIgnoringCase(*sender, organizer)) own += "-" + platform::ToLowerAscii(*sender);
+  Events others;
+  if (!FindMeeting(own, &others)) return false;
+  if (events->empty() && others.empty()) return true;
+  *uid = std::move(own);
+  *events = std::move(others);
+  return true;
 }
 
 bool CalendarAppStorage::Remove(const std::string& uid, int64_t recurrence_id) {

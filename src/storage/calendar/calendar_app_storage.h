@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,11 @@ struct MeetingChange {
   std::string invitation;     // what it is now; "": cancelled
 };
 
+// The address from which a mail about a meeting came; none: the user himself speaks of his own meeting. Whoever knows
+// the Uid of a meeting can name its organiser, too: what he says is about another one, unless he is the organiser,
+// writes for him by what the calendar says, or has sent the invitation that the user accepted.
+using MeetingSender = std::optional<std::string>;
+
 // Brings the calendar of one account in line with what mails say of meetings. Each call is one transaction. QX_DB.
 class CalendarAppStorage {
  public:
@@ -30,14 +36,17 @@ class CalendarAppStorage {
   // The meeting of an iCalendar text, in place of what the calendar has of it. clear_attendees: for servers that would
   // write to the attendees. remind: as the user likes it, if the text does not say when. False also when there is no
   // meeting or no calendar to write to.
-  bool SaveEvent(const std::string& text, bool only_requests, bool clear_attendees, bool remind = false);
-  bool RemoveEvent(const std::string& text);
+  bool SaveEvent(const std::string& text, const MeetingSender& sender, bool only_requests, bool clear_attendees,
+                 bool remind = false);
+  bool RemoveEvent(const std::string& text, const MeetingSender& sender);
   // Takes out the meetings that were cancelled, and marks those that are changed as unanswered: only the organiser's
   // own that are older than the change. `removed`: how many of both.
   bool RemoveMeetings(const std::vector<MeetingChange>& changes, int* removed);
   // When, where and what the meeting was before the organiser changed it to what the invitation says, each in a line.
   // "": the user had not accepted it.
-  std::string GetBefore(const ical::Event& invitation);
+  std::string GetBefore(const ical::Event& invitation, const std::string& sender);
+  // Whether the meeting that the invitation names is there, and none for which its sender speaks.
+  bool HasFromAnother(const ical::Event& invitation, const std::string& sender);
 
   // Where new events of the account go; 0: nowhere.
   static int64_t GetDefaultCalendarId(int64_t account_id, storage::CalendarProvider* provider);
@@ -50,7 +59,7 @@ class CalendarAppStorage {
   bool ChangeMeeting(const MeetingChange& change, const Events& stored);
   void KeepAlarms(const ical::Event& stored, ical::Event* event);
   bool FindMeeting(const std::string& uid, Events* events);
-  bool FindMeetingOf(const std::string& organizer, std::string* uid, Events* events);
+  bool FindMeetingOf(const std::string& organizer, const MeetingSender& sender, std::string* uid, Events* events);
   bool Remove(const std::string& uid, int64_t recurrence_id);
   bool ReplaceSeries(const std::vector<ical::EventPtr>& events);
 

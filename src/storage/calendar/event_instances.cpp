@@ -28,12 +28,29 @@ bool ExcludeOccurrence(storage::CalendarProvider* provider, int64_t series_id, i
   return provider->AddExDate(series_id, date) && provider->MarkEventDirty(series_id, true);
 }
 
-// One behind a change that is for all of them.
-bool IsFollowing(const ical::Event& event, int64_t start) {
-  return event.and_following && start > event.DTStart;
-}
+// Of a change that is for all behind it, the first of which has the change's own start.
 int64_t GetReplaced(const ical::Event& change, int64_t start) {
   return start - change.DTStart + change.RecurrenceID;
+}
+
+// From now on the change begins with the next day of its series.
+bool LeaveFirstDay(storage::CalendarProvider* provider, ical::Event change) {
+  ical::Event series{.Id = change.OriginalID};
+  std::vector<int64_t> replaced;
+  if (!provider->GetEvent(&series) || !provider->GetRecurrenceIds(series.Id, &replaced)) return false;
+  const int64_t first = series.AllDay ? ical::GetDayStart(change.RecurrenceID) : change.RecurrenceID;
+  for (const int64_t days : {40, 400, 4000}) {
+    std::set<EventInstance> instances = GetInstances(series, {first, first + days * kDay}, replaced);
+    std::erase_if(instances, [&](const EventInstance& one) { return one.start <= first; });
+    if (instances.empty()) continue;
+    const int64_t length = change.GetDurationSeconds();
+    change.RecurrenceID = instances.begin()->start;
+    change.DTStart += change.RecurrenceID - first;
+    change.DTEnd = change.DTStart + length;
+    change.Duration.clear();
+    return provider->SaveEvent(&change, true);
+  }
+  return provider->DeleteEvent(change.Id);
 }
 
 ical::Event MakeException(const ical::Event& series, int64_t replaced_start) {
@@ -48,6 +65,17 @@ ical::Event MakeException(const ical::Event& series, int64_t replaced_start) {
 }
 
 }  // namespace
+
+bool TakeFromFollowing(int64_t start, ical::Event* event) {
+  storage::CalendarProvider* provider = storage::GetCalendarProvider();
+  const bool is_first = start <= event->DTStart;
+  if (!provider || (is_first && !LeaveFirstDay(provider, *event))) return false;
+  const int64_t series = event->OriginalID;
+  *event = MakeException(*event, is_first ? event->RecurrenceID : GetReplaced(*event, start));
+  event->OriginalID = series;
+  event->and_following = false;
+  return true;
+}
 
 std::vector<EventInstances> GetEventInstances(const TimeWindow& window) {
   std::vector<EventInstances> result;
@@ -81,23 +109,22 @@ bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, co
   if (event_id == 0 || same || new_instance.end < new_instance.start || !provider) return false;
   ical::Event event;
   if (!LoadEvent(provider, event_id, &event)) return true;
-  if (event.IsRecurring()) {
-    event = MakeException(event, old_instance.start);
-  } else if (IsFollowing(event, old_instance.start)) {
-    const int64_t replaced = GetReplaced(event, old_instance.start), series = event.OriginalID;
-    event = MakeException(event, replaced);
-    event.OriginalID = series;
-    event.and_following = false;
-  }
-  constexpr int kOwnTime = 2;
-  for (ical::Alarm& alarm : event.alarms) {
-    if (alarm.TriggerType == kOwnTime) alarm.Timestamp += new_instance.start - event.DTStart;
-  }
-  event.DTStart = new_instance.start;
-  event.DTEnd = new_instance.end;
-  event.Duration.clear();
-  event.AllDay = all_day.value_or(event.AllDay);
-  return provider->SaveEvent(&event, true);
+  return storage::CalendarStorage::GetInstance()->ExecuteInTransaction([&] {
+    if (event.IsRecurring()) {
+      event = MakeException(event, old_instance.start);
+    } else if (event.and_following && event.OriginalID != 0 && !TakeFromFollowing(old_instance.start, &event)) {
+      return false;
+    }
+    constexpr int kOwnTime = 2;
+    for (ical::Alarm& alarm : event.alarms) {
+      if (alarm.TriggerType == kOwnTime) alarm.Timestamp += new_instance.start - event.DTStart;
+    }
+    event.DTStart = new_instance.start;
+    event.DTEnd = new_instance.end;
+    event.Duration.clear();
+    event.AllDay = all_day.value_or(event.AllDay);
+    return provider->SaveEvent(&event, true);
+  });
 }
 
 bool DeleteEventInstance(int64_t event_id, int mode, int64_t start) {
@@ -109,8 +136,10 @@ bool DeleteEventInstance(int64_t event_id, int mode, int64_t start) {
   if (mode != 1) return false;
   return storage::CalendarStorage::GetInstance()->ExecuteInTransaction([&] {
     if (event.IsRecurring()) return ExcludeOccurrence(provider, event.Id, start);
-    if (IsFollowing(event, start)) return ExcludeOccurrence(provider, event.OriginalID, GetReplaced(event, start));
     if (event.OriginalID == 0) return provider->RemoveEvent(event.Id);
+    if (event.and_following) {
+      return TakeFromFollowing(start, &event) && ExcludeOccurrence(provider, event.OriginalID, event.RecurrenceID);
+    }
     return provider->DeleteEvent(event.Id) && ExcludeOccurrence(provider, event.OriginalID, event.RecurrenceID);
   });
 }

@@ -13,6 +13,10 @@ namespace shared {
 // not open.
 std::vector<EventInstances> GetEventInstances(const TimeWindow& window);
 
+// Where a change is for all days behind it, too: makes of `event`, which is that change, one for the occurrence that
+// began at `start` alone. It is not stored yet; the others stay as they are.
+bool TakeFromFollowing(int64_t start, ical::Event* event);
+
 // Moves one occurrence; of a series it becomes an event of its own. False also when nothing would change, or the new
 // end lies before the start. An event that is gone counts as done. all_day: the user may drag it between whole days and
 // hours; none: as it is.

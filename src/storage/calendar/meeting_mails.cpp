@@ -6,7 +6,6 @@
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
-#include "storage/calendar/calendar_app_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_text.h"
 
@@ -135,15 +134,15 @@ bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t accou
   return true;
 }
 
-bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address, const entity::MailContentPtr& part,
-                                  int type, int kind, bool only_requests) {
+bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address, const MeetingSender& sender,
+                                  const entity::MailContentPtr& part, int type, int kind, bool only_requests) {
   const std::string text = GetCalendarText(part);
   if (text.empty()) return false;
   CalendarAppStorage calendars(account_id);
   const bool takes_part = type == 1 || (type == 2 && (kind == 1 || kind == 3));
-  const bool applied = takes_part
-                           ? calendars.SaveEvent(text, only_requests, !ServerKeepsAttendees(address), type == kReply)
-                           : calendars.RemoveEvent(text);
+  const bool applied =
+      takes_part ? calendars.SaveEvent(text, sender, only_requests, !ServerKeepsAttendees(address), type == kReply)
+                 : calendars.RemoveEvent(text, sender);
   return applied && NoteAnswer(account_id, address, text, type, kind);
 }
 

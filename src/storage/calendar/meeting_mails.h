@@ -6,6 +6,7 @@
 
 #include "entity/ical.h"
 #include "entity/mail.h"
+#include "storage/calendar/calendar_app_storage.h"
 #include "storage/mail/calendar_reply_provider.h"
 
 // What mails say of meetings. QX_DB.
@@ -20,10 +21,10 @@ std::string GetUpdateKey(const ical::Event& event);
 // goes from the calendar; one that he has changed has its new time there, and waits for the user's answer.
 bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t account_id);
 
-// The user's answer to an invitation, whose iCalendar body is `part`; `address` is his own. type and kind as in
-// GetMeetingSubjectPrefix.
-bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address, const entity::MailContentPtr& part,
-                                  int type, int kind, bool only_requests);
+// The user's answer to an invitation of `sender`, whose iCalendar body is `part`; `address` is his own. type and kind
+// as in GetMeetingSubjectPrefix.
+bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address, const MeetingSender& sender,
+                                  const entity::MailContentPtr& part, int type, int kind, bool only_requests);
 
 // Of each person the first answer counts.
 void CountMeetingReplies(const std::vector<storage::CalendarReply>& replies, int* accepted, int* declined,

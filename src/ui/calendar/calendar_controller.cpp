@@ -36,7 +36,7 @@ CalendarController::CalendarController(CalendarView* view) : WebViewController(v
 }
 
 CalendarController::~CalendarController() {
-  EndWaitingRemoval();
+  DeleteWaiting();
 }
 
 // The page.
@@ -62,7 +62,7 @@ void CalendarController::OnRendererGone() {
   constexpr int64_t kPauseMs = 10'000;
   const int64_t now = platform::TicksMs(), delay = now - std::exchange(last_crash_, now) < kPauseMs ? kPauseMs : 0;
   LOG(WARNING) << "The calendar has lost its renderer";
-  EndWaitingRemoval();
+  DeleteWaiting();
   shared::PostDelayedTask(shared::QX_MAIN, ToWeakCallback([this] { LoadPage(); }), delay);
 }
 
@@ -153,9 +153,13 @@ void CalendarController::EditEvent(int64_t event, int64_t start, int64_t end, co
 void CalendarController::DeleteEvent(int64_t event, int64_t original_start, bool asked,
                                      const qx::JsQueryPtr& callback) {
   callback->Success("");
-  if (original_start <= 0 || asked) waiting_event_ = 0;
+  const bool waits = waiting_event_ == event && waiting_start_ == original_start;
+  if (original_start <= 0 || waits) waiting_event_ = 0;
   if (original_start <= 0) return DeleteWholeEvent(event);
-  if (asked) return DeleteOccurrence(event, original_start);
+  if (asked) {
+    if (waits) DeleteOccurrence(event, original_start);  // else it has gone already
+    return;
+  }
   ShowRecurrenceChoice(GetMainWindow()->GetHandle(), false, [event, original_start](int answer) {
     if (answer != kNoChoice) RemoveWithWayBack(event, original_start, answer == kWholeSeries);
   });
@@ -166,15 +170,21 @@ void CalendarController::SetWaitingRemoval(int64_t event, int64_t original_start
   waiting_start_ = original_start;
 }
 
-void CalendarController::EndWaitingRemoval() {
+bool CalendarController::DeleteWaiting() {
   const int64_t event = std::exchange(waiting_event_, 0);
   if (event != 0) waiting_start_ > 0 ? DeleteOccurrence(event, waiting_start_) : DeleteWholeEvent(event);
+  return event != 0;
+}
+
+void CalendarController::EndWaitingRemoval() {
+  if (DeleteWaiting()) Notify("notify_removalEnded");
 }
 
 // Whatever comes of it, the page reads anew: it has already moved the event.
 void CalendarController::OffsetEvent(int64_t event, int64_t start, int64_t end, int64_t original_start, bool all_day,
                                      const qx::JsQueryPtr& callback) {
   callback->Success("");
+  EndWaitingRemoval();
   const auto move = [=] {
     ical::Event stored{.Id = event};
     storage::CalendarProvider* const provider = storage::GetCalendarProvider();
@@ -306,6 +316,7 @@ void CalendarController::VerifyAccount(int64_t account, const std::string& actio
     loading.Set("accountId", shared::Json::Number(account));
     Notify("setAccountCalendarLoading", shared::JsonWrite(loading));
   });
+  if (action == "lost") return ShowLostEventsPrompt(account, retried);
   action == "caldav" ? ShowOpenCaldavWindow(account, retried) : ShowSyncCalErrorWindow(account, action, retried);
 }
 

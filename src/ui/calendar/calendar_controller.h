@@ -39,6 +39,7 @@ class CalendarController final : public WebViewController<CalendarView> {
   void DeleteEvent(int64_t event, int64_t original_start, bool asked, const qx::JsQueryPtr& callback);
   // What the page will delete unless the user takes it back; the event 0: nothing. It goes also when the page does.
   void SetWaitingRemoval(int64_t event, int64_t original_start);
+  void EndWaitingRemoval();  // at once: before anything else changes, or its day may be another one by then
   void OffsetEvent(int64_t event, int64_t start, int64_t end, int64_t original_start, bool all_day,
                    const qx::JsQueryPtr& callback);
 
@@ -61,7 +62,7 @@ class CalendarController final : public WebViewController<CalendarView> {
  private:
   void LoadPage();
   void OnRendererGone();
-  void EndWaitingRemoval();
+  bool DeleteWaiting();
   void Notify(const char* name, const std::string& argument = "{}");
   bool MayCreateEvent(const char* action, int64_t calendar, const qx::JsQueryPtr& callback) const;
   Rect GetPopupRects(const Rect& page_rect, Rect* host) const;

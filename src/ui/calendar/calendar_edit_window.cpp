@@ -148,7 +148,7 @@ void CalendarEditWindow::Save() {
   if (saving_) return;
   FinishTyping(this);
   if (event_.Id > 0 && !form_->IsModified()) return Close(1);
-  if (event_.Id <= 0 || !event_.IsRecurring()) return SaveAs(kNoChoice);
+  if (event_.Id <= 0 || (!event_.IsRecurring() && !event_.and_following)) return SaveAs(kNoChoice);
   ShowRecurrenceChoice(GetHandle(), true, ToWeakCallback([this](RecurrenceAnswer answer) {
                          if (answer != kNoChoice) SaveAs(answer);
                        }));

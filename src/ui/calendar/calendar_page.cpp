@@ -75,6 +75,10 @@ bool CalendarPage::RemoveEvent(int64_t event, int64_t occurrence_start, bool who
   return view_ && view_->GetController()->NotifyRemoveEvent(event, occurrence_start, whole_series);
 }
 
+void CalendarPage::EndWaitingRemoval() {
+  if (view_) view_->GetController()->EndWaitingRemoval();
+}
+
 void CalendarPage::RefreshTime() {
   if (view_) view_->GetController()->NotifyRefreshTime();
 }

@@ -35,8 +35,9 @@ class CalendarPage final : public TabPage {
   void NewEvent();
   void SyncCalendars();  // asks the servers, and turns the button until all have answered
   bool RemoveEvent(int64_t event, int64_t occurrence_start, bool whole_series);  // see CalendarUtil::RemoveInPage
-  void RefreshTime();                                                            // the day or the time is another
-  void Reload();                                                                 // the calendars are others
+  void EndWaitingRemoval();
+  void RefreshTime();  // the day or the time is another
+  void Reload();       // the calendars are others
   void ReloadEvents();
 
   void OnEnter() override { InitCalendarView(); }

@@ -1,5 +1,7 @@
 #include "ui/calendar/calendar_prompts.h"
 
+#include "engine/calendar/merge_calendars.h"
+#include "shared/thread_manager.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/fields/calendar_util.h"
@@ -55,6 +57,24 @@ void ShowCalendarDeletePrompt(platform::WindowId owner, const std::string& name,
 
 void ShowOpenCaldavWindow(int64_t account, std::function<void()> retried) {
   ShowSyncFailure(account, "STRID_CAL_CALDAV_OFF", HasWebPageSetting(kGuidePage), std::move(retried));
+}
+
+void ShowLostEventsPrompt(int64_t account, std::function<void()> retried) {
+  MsgBox* const box =
+      MakeBox(GetStringById("STRID_CAL_LOST_EVENTS"), "STRID_CAL_LOST_UPLOAD", "STRID_CAL_LOST_DELETE", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->CloseOnAccountEvent(account);
+  box->ShowModal(GetMainWindow()->GetHandle(), [account, retried = std::move(retried)](int result) {
+    if (result != MsgBox::kYes && result != MsgBox::kNo) return;
+    const bool restore = result == MsgBox::kYes;
+    shared::PostTaskForResult(
+        shared::QX_DB, [=] { return qx::DecideLoss(account, restore); },
+        [=](bool decided) {
+          if (!decided) return;
+          if (retried) retried();
+          CalendarUtil::SyncAccountCalendars(account, false);
+        });
+  });
 }
 
 void ShowSyncCalErrorWindow(int64_t account, const std::string& kind, std::function<void()> retried) {

@@ -19,6 +19,7 @@ void ShowCalendarDeletePrompt(platform::WindowId owner, const std::string& name,
 
 // Why the calendars of an account are not synchronised. `retried` runs before the next attempt begins.
 void ShowOpenCaldavWindow(int64_t account, std::function<void()> retried);  // its provider wants it switched on
+void ShowLostEventsPrompt(int64_t account, std::function<void()> retried);  // its server has lost them repeatedly
 void ShowSyncCalErrorWindow(int64_t account, const std::string& error_kind, std::function<void()> retried);
 
 }  // namespace ui

@@ -108,6 +108,10 @@ bool RemoveInPage(int64_t event, int64_t occurrence_start, bool whole_series) {
   return page && page->RemoveEvent(event, occurrence_start, whole_series);
 }
 
+void EndWaitingRemoval() {
+  if (CalendarPage* page = GetPage()) page->EndWaitingRemoval();
+}
+
 void RefreshCalendarList() {
   if (CalendarPage* page = GetPage()) page->Reload();
 }

@@ -29,6 +29,7 @@ void Store(std::function<bool(CalendarProvider* provider)> change, StoredCallbac
       return provider && change(provider);
     });
   };
+  CalendarUtil::EndWaitingRemoval();
   shared::PostTaskForResult(shared::QX_DB, run, std::move(done));
 }
 
@@ -147,6 +148,7 @@ bool MoveExceptions(CalendarProvider* provider, int64_t account, const ical::Eve
 bool SaveWhole(CalendarProvider* provider, int64_t account, ical::Event* event) {
   ical::Event before{.Id = event->Id};
   const bool was_series = event->Id != 0 && provider->GetEvent(&before) && before.IsRecurring();
+  if (was_series && event->IsRecurring()) event->ExDate = before.ExDate;  // some went while the dialog was open
   const bool moves = was_series && (event->DTStart != before.DTStart || event->RRule != before.RRule ||
                                     event->AllDay != before.AllDay);
   if (moves) MoveRuleAndDates(before, event);
@@ -186,6 +188,15 @@ void SaveOccurrence(const ical::Event& event, int64_t start, int64_t calendar, S
   if (EndsBeforeStart(event)) return done(false);
   const auto save = [=](CalendarProvider* provider) {
     ical::Event saved = event;
+    if (event.and_following && event.CalendarId == calendar) {
+      ical::Event stored{.Id = event.Id};
+      if (!provider->GetEvent(&stored) || !shared::TakeFromFollowing(start, &stored)) return false;
+      std::tie(saved.OriginalID, saved.RecurrenceID) = std::tie(stored.OriginalID, stored.RecurrenceID);
+      saved.Id = 0;
+      saved.and_following = false;
+      Detach(&saved);
+      return provider->SaveEvent(&saved, true);
+    }
     Detach(&saved);
     if (event.CalendarId != calendar) {
       MakeIndependent(&saved, calendar);

@@ -95,6 +95,7 @@ void RefreshCalendarEvents();
 void RefreshCalendarList();  // and the events
 // The page takes it away, and has it deleted unless the user brings it back. False: the page is not there.
 bool RemoveInPage(int64_t event, int64_t occurrence_start, bool whole_series);
+void EndWaitingRemoval();  // what the page has taken away goes now
 void NotifySettingsCalendars();
 void ReloadCalendars();  // from the database: other parts have changed them
 void SetCalendarVisible(int64_t calendar, bool visible);

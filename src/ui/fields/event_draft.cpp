@@ -214,7 +214,7 @@ void EventDraft::Write(bool whole_series, ical::Event* event) const {
   event->TimeZone = event_.TimeZone;
   if (!is_series) {
     // One that stands for those behind it, too, was perhaps shown as one of them.
-    const int64_t ahead = event_.and_following ? shown_start_ - event_.DTStart : 0;
+    const int64_t ahead = whole_series && event_.and_following ? shown_start_ - event_.DTStart : 0;
     event->DTStart = start - ahead;
     event->DTEnd = end - ahead;
   } else if (times_changed_) {

@@ -11,6 +11,8 @@ namespace {
 constexpr std::string_view kPrefixes[] = {"回复：", "回覆：", "回復：", "答复：", "答復：",
                                           "转发：", "轉發：", "re:",    "fw:",    "fwd:"};
 
+constexpr std::string_view kUpdatePrefixes[] = {"Meeting updated:", "会议更新："};
+
 std::string_view SkipBlanks(std::string_view text) {
   constexpr std::string_view kWideBlank = "\u3000";
   while (!text.empty()) {
@@ -38,6 +40,17 @@ std::string_view StripSubjectPrefixes(std::string_view subject) {
   }
 }
 
+std::string_view GetMeetingTitle(std::string_view subject) {
+  for (;;) {
+    subject = StripSubjectPrefixes(subject);
+    const auto prefix = std::ranges::find_if(kUpdatePrefixes, [&](std::string_view one) {
+      return platform::EqualsIgnoringCase(subject.substr(0, one.size()), one);
+    });
+    if (prefix == std::end(kUpdatePrefixes)) return subject;
+    subject.remove_prefix(prefix->size());
+  }
+}
+
 std::string MakeSubject(MailWriteType type, std::string_view source, bool english) {
   std::string subject(source);
   std::erase_if(subject, [](char c) { return c == '\r' || c == '\n'; });
@@ -56,7 +69,8 @@ std::string MakeSubject(MailWriteType type, std::string_view source, bool englis
     default:
       return subject;
   }
-  std::string_view rest = StripSubjectPrefixes(subject);
+  std::string_view rest =
+      type == MailWriteType::MeetingChange ? GetMeetingTitle(subject) : StripSubjectPrefixes(subject);
   if (rest.empty()) rest = english ? "(No subject)" : "（无主题）";
   return std::string(prefix).append(rest);
 }

@@ -42,10 +42,6 @@ void MailWriteWindow::InitWindow() {
   auto* const root = static_cast<Box*>(GetRoot());
   root->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args); });
   root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChange(args); });
-  FindControl<Box>("box_meeting")->AttachBubbledEvent(kEventButtonDown, [this](const EventArgs&) {
-    if (HasMeeting()) meeting_->ShowEditPage(true);
-    return true;
-  });
   for (const char* rows : {"box_contact_edits", "box_show_one_rcpt"}) {
     FindControl<Box>(rows)->AttachBubbledEvent(kEventSetFocus, [this](const EventArgs&) {
       FoldMeetingPanel();

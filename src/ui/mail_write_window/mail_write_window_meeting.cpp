@@ -1,5 +1,6 @@
 #include "model/cache/accounts.h"
 #include "ui/framework/global_resources.h"
+#include "ui/mail_write_window/mail_subject.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/mail_write_window/meeting_panel.h"
 #include "ui/tips/arrow_tip_window.h"
@@ -78,8 +79,10 @@ void MailWriteWindow::BuildMeetingContent(bool to_send) {
           {.Name = person.name, .Email = person.mail, .Status = kNeedsAction, .Role = kIsRequired, .rsvp = true});
     }
   }
-  model_->SetInvitation(meeting_->BuildInvitation(config ? config->GetSenderAddress() : "", subject_->GetText(),
-                                                  std::move(attendees), to_send));
+  std::string title = subject_->GetText();
+  if (model_->IsMeetingUpdate()) title = std::string(GetMeetingTitle(title));
+  model_->SetInvitation(
+      meeting_->BuildInvitation(config ? config->GetSenderAddress() : "", title, std::move(attendees), to_send));
 }
 
 }  // namespace ui

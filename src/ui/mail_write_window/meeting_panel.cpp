@@ -65,6 +65,10 @@ void MeetingPanel::DoInit() {
   find("combox_recycle", &recurrence_);
   find("combox_remind", &reminder_);
   find("rchedt_location", &location_);
+  FindSubControl("box_meeting_simple_page")->AttachEvent(kEventButtonDown, [this](const EventArgs&) {
+    ShowEditPage(true);
+    return true;
+  });
 
   for (DateBox* const box : {start_date_, end_date_, last_date_, remind_date_}) {
     box->SetDateFormatter([](const Time& date) {

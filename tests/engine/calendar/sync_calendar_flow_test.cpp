@@ -299,9 +299,25 @@ TEST_F(SyncCalendarFlowTest, AServerThatHasLostItsEventsGetsThemAgain) {
   ASSERT_EQ(Sync(), -1);
   EXPECT_EQ(Show().size(), 5u);
   EXPECT_EQ(server_.List(kWork).size(), 5u);
+  // Who has emptied it this time is not known: the user says it.
+  const auto decide = [&](bool restore) {
+    Change([&](storage::CalendarProvider*) { return DecideLoss(account_, restore); });
+  };
   empty();
+  server_.Put(kWork + "late.ics", MakeFile("late", "DTSTART:20300108T080000Z\r\nDTEND:20300108T090000Z\r\n"));
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(Sync(), 0);
+    EXPECT_EQ(Show().size(), 6u) << "nothing goes, and what is new comes";
+    EXPECT_EQ(server_.List(kWork).size(), 1u);
+  }
+  decide(true);
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(server_.List(kWork).size(), 6u);
+  empty();
+  ASSERT_EQ(Sync(), 0);
+  decide(false);
   ASSERT_EQ(Sync(), -1);
-  EXPECT_EQ(Show().size(), 0u) << "a second time it is meant";
+  EXPECT_EQ(Show().size(), 0u);
 }
 
 TEST_F(SyncCalendarFlowTest, AServerThatHasLostAllCalendarsGetsThemAgain) {

@@ -152,6 +152,14 @@ TEST_F(CalendarProviderTest, OneChangeMayBeForAllBehindIt) {
   ASSERT_TRUE(provider_->GetDueAlerts(Time("20250409"), &alerts, &next));
   ASSERT_EQ(alerts.size(), 1u);
   EXPECT_EQ(alerts[0].AlarmTime, Time("20250408T110000"));
+
+  // Its first day goes alone, wherever it goes.
+  ASSERT_TRUE(shared::ModifyEventInstance(change.Id, {Time("20250318T110000"), Time("20250318T113000")},
+                                          {Time("20250319T150000"), Time("20250319T160000")}));
+  EXPECT_EQ(list("20250315", "20250409"),
+            (std::set<std::string>{"20250319T140000Z 60", "20250401T090000Z 30", "20250408T090000Z 30"}));
+  ASSERT_TRUE(shared::DeleteEventInstance(change.Id, 1, Time("20250401T110000")));
+  EXPECT_EQ(list("20250320", "20250416"), (std::set<std::string>{"20250408T090000Z 30", "20250415T090000Z 30"}));
 }
 
 TEST_F(CalendarProviderTest, WholeDaysAreTheSameAcrossTheWorld) {

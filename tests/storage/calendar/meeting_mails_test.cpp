@@ -35,8 +35,9 @@ class MeetingMailsTest : public storage::CalendarFixture {
     mail->contents = {MakePart(text)};
     return SaveCalendarHelper({nullptr, mail}, account_->account().id);
   }
-  bool Answer(int kind, const std::string& text, const std::string& address = "li@example.com") {
-    return ApplyMeetingAnswerToCalendar(account_->account().id, address, MakePart(text), 2, kind, true);
+  bool Answer(int kind, const std::string& text, const std::string& address = "li@example.com",
+              const std::string& sender = "boss@example.com") {
+    return ApplyMeetingAnswerToCalendar(account_->account().id, address, sender, MakePart(text), 2, kind, true);
   }
   size_t CountInMarch() {
     size_t count = 0;
@@ -66,17 +67,41 @@ TEST_F(MeetingMailsTest, OnlyTheOrganiserCancels) {
   }
 }
 
-// Whatever the user answers to somebody who knows its Uid.
+// Whatever the user answers to somebody who knows its Uid, also when he names its organiser, or none.
 TEST_F(MeetingMailsTest, AStrangersInvitationIsAnotherMeeting) {
-  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_)));
-  std::string forged = MakeCalendar("REQUEST", "DTSTAMP:20250202T000000Z\nDTSTART:20250304T030000Z\nSEQUENCE:3");
-  forged.replace(forged.find("boss@"), 5, "evil@");
-  ASSERT_TRUE(Answer(2, forged));
-  EXPECT_EQ(CountInMarch(), 4u);
-  ASSERT_TRUE(Answer(1, forged));
-  EXPECT_EQ(CountInMarch(), 5u);
-  ASSERT_TRUE(Answer(2, forged));
-  EXPECT_EQ(CountInMarch(), 4u);
+  const std::string li = "li@example.com", evil = "evil@example.com";
+  const std::string genuine = MakeCalendar("REQUEST", series_), line = "ORGANIZER:mailto:boss@example.com\n";
+  for (const std::string& organizer :
+       {std::string("ORGANIZER:mailto:evil@example.com\n"), line,
+        "ORGANIZER;SENT-BY=\"mailto:evil@example.com\"" + line.substr(9), std::string()}) {
+    SCOPED_TRACE(organizer);
+    std::string forged = MakeCalendar("REQUEST", "DTSTAMP:20250202T000000Z\nDTSTART:20250304T030000Z\nSEQUENCE:3");
+    forged.replace(forged.find(line), line.size(), organizer);
+    ASSERT_TRUE(Answer(1, genuine));
+    for (const auto& [answer, count] : {std::pair(2, 4u), {1, 5u}, {1, 5u}, {2, 4u}}) {
+      ASSERT_TRUE(Answer(answer, forged, li, evil));
+      EXPECT_EQ(CountInMarch(), count);
+    }
+    // He came first; the organiser's own meeting takes the place that he claimed, and no other.
+    ASSERT_TRUE(Answer(2, genuine));
+    ASSERT_TRUE(Answer(1, forged, li, evil));
+    ASSERT_TRUE(Answer(1, genuine));
+    ASSERT_TRUE(Answer(2, forged, li, evil));
+    EXPECT_EQ(CountInMarch(), 4u);
+    ASSERT_TRUE(Answer(2, genuine));
+    EXPECT_EQ(CountInMarch(), 0u);
+  }
+}
+
+// Many organisers write by way of a service.
+TEST_F(MeetingMailsTest, WhoeverSentTheAcceptedInvitationMayChangeIt) {
+  const std::string li = "li@example.com", service = "calendar@service.example";
+  const std::string changed = MakeCalendar("REQUEST", "DTSTART:20250304T030000Z\nSEQUENCE:3");
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_), li, service));
+  ASSERT_TRUE(Answer(1, changed, li, service));
+  EXPECT_EQ(CountInMarch(), 1u);
+  ASSERT_TRUE(Answer(2, changed, li, service));
+  EXPECT_EQ(CountInMarch(), 0u);
 }
 
 TEST_F(MeetingMailsTest, ChangesOfOneOccurrence) {
@@ -159,12 +184,12 @@ TEST_F(MeetingMailsTest, AChangedMeetingStaysAndWaitsForAnAnswer) {
   EXPECT_TRUE(open.Dirty);
   ASSERT_EQ(open.alarms.size(), 1u);
   EXPECT_EQ(open.alarms[0].Timestamp, -1200);
-  const std::string before = CalendarAppStorage(account).GetBefore(open);
+  const std::string before = CalendarAppStorage(account).GetBefore(open, "boss@example.com");
   EXPECT_EQ(before, "2025-3-3 周一 10:00～11:00\nRoom 7\n");
 
   ASSERT_TRUE(Answer(1, changed));
   EXPECT_EQ(read().SelfAttendeeStatus, 0);
-  EXPECT_EQ(CalendarAppStorage(account).GetBefore(open), before) << "the card still says it";
+  EXPECT_EQ(CalendarAppStorage(account).GetBefore(open, "boss@example.com"), before) << "the card still says it";
   ASSERT_TRUE(Receive("boss@example.com", changed));
   EXPECT_EQ(read().SelfAttendeeStatus, 0) << "the same mail once more is no change";
 }

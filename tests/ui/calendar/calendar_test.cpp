@@ -7,6 +7,7 @@
 #include "ui/calendar/calendar_controller.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/calendar_look_window.h"
+#include "ui/calendar/calendar_page.h"
 #include "ui/calendar/event_changes.h"
 #include "ui/calendar/reminder_window.h"
 #include "ui/fields/calendar_util.h"
@@ -272,7 +273,7 @@ TEST_F(CalendarTest, TheLengthStaysWhenTheBeginIsMoved) {
   following.and_following = true;
   draft.Load(following, At(5, 21, 9), At(5, 21, 12));
   draft.ChangeTime(true, false, 10, 0);
-  draft.Write(false, &following);
+  draft.Write(true, &following);
   EXPECT_EQ(std::pair(following.DTStart, following.DTEnd), std::pair(At(5, 14, 10), At(5, 14, 13)));
 
   ui::CalendarEditWindow* const window = Edit(event.Id, 0, 0);
@@ -310,6 +311,21 @@ TEST_F(CalendarTest, AWholeSeriesMovesToAnotherDayOfTheWeek) {
   EXPECT_EQ(GetEvent(series).RRule, "FREQ=WEEKLY;BYDAY=WE;COUNT=4");
   save([](ui::EventDraft* draft) { draft->ChooseRepeat(kNoRepeat); });
   EXPECT_EQ(Describe(), "游泳 6 20:00-21:00\n") << "nothing is left of the others";
+}
+
+// A deleted day waits some seconds for a change of mind: not until it is another one.
+TEST_F(CalendarTest, ADeletedDayIsGoneBeforeItsSeriesMoves) {
+  const int64_t series = AddEvent("晨会", At(5, 4, 9), At(5, 4, 10), "FREQ=DAILY;COUNT=3");
+  ui::GetOrCreateMainWindow()->ShowWindow();
+  ui::GetMainWindow()->SwitchToTab(ui::kTabCalendar);
+  auto* const page = dynamic_cast<ui::CalendarPage*>(ui::GetMainWindow()->GetPage(ui::kTabCalendar));
+  ASSERT_TRUE(page && page->GetView());
+  page->GetView()->GetController()->SetWaitingRemoval(series, At(5, 5, 9));
+  ical::Event event = GetEvent(series);
+  event.DTStart = At(5, 4, 11);
+  event.DTEnd = At(5, 4, 12);
+  ui::SaveEvent(event, calendar_, [](bool) {});
+  EXPECT_TRUE(RunUntil([&] { return Describe() == "晨会 4 11:00-12:00\n晨会 6 11:00-12:00\n"; })) << Describe();
 }
 
 // Its clock is changed on other days than ours.

@@ -110,6 +110,8 @@ TEST_F(MeetingPanelTest, AnotherCalendarUnderstandsTheInvitation) {
   test::SavePicture(window_->GetHandle(), "meeting_panel");
   panel_->ShowEditPage(false);
   EXPECT_TRUE(test::TextOf(window_, "lab_meeting_simple").contains("Room 12, second floor"));
+  test::Click(window_, "lab_meeting_simple");
+  EXPECT_TRUE(window_->FindControl("box_meeting_edit_page")->IsVisible());
 }
 
 TEST_F(MeetingPanelTest, StartAndEndAgree) {

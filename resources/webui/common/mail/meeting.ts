@@ -18,6 +18,7 @@ export interface Meeting {
   organizer?: Person;
   isOrganizer: boolean;
   byOrganizer?: boolean; // false: somebody else has sent the mail
+  another?: boolean; // and the organiser's own meeting is in the calendar
   attendees?: Person[];
   status: number; // 0 not invited, 1 open, 2 accepted, 3 declined, 4 tentative
   replies?: { accepted: number; declined: number; tentative: number };
@@ -55,9 +56,11 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
         ? "会议已更改，以较新的邀请为准"
         : meeting.expired
           ? "会议已结束"
-          : Object.keys(before).length && !meeting.isOrganizer
-            ? "发起人更改了这次会议"
-            : "";
+          : meeting.another
+            ? "不是发起人发来的邀请，答复后日历里原来的会议不变"
+            : Object.keys(before).length && !meeting.isOrganizer
+              ? "发起人更改了这次会议"
+              : "";
   const card = el(
     "section",
     { className: "meeting", "aria-label": "会议" },

@@ -414,8 +414,16 @@ expose({
       const one = grid.getEvents().find(shown => idOf(shown) === Number(eventId));
       const series: number | undefined = whole ? one?.extendedProps.seriesId : undefined;
       const what: Removal = { eventId: series ?? Number(eventId), start: whole ? undefined : start, whole };
-      if (one) removeWithWayBack(what, one.title);
-      else void deleteEvent(what);
+      if (one) return removeWithWayBack(what, one.title);
+      endRemoval(true);
+      void tellWaiting(what.eventId, what.start);
+      void deleteEvent(what);
+    },
+    notify_removalEnded: () => {
+      if (!removed) return;
+      clearTimeout(removed.timer);
+      removed.bar.remove();
+      removed = null;
     },
     setAccountCalendarLoading: ({ accountId }) => {
       busy.add(String(accountId));

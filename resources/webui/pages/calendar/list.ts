@@ -7,6 +7,7 @@ const palette = ["#$accent", "#2463B8", "#43772F", "#8F6000", "#B5571F", "#A9483
 const troubles: Record<string, string> = {
   auth: "需要重新登录",
   caldav: "还没有开启日历服务",
+  lost: "服务器上少了日程",
   net: "没有全部同步",
   program: "没有同步成功",
 };
