@@ -142,7 +142,7 @@ void IMAPListedMailReader::Convert(const entity::Mailbox& mailbox, const std::st
       converted->unexplained.AddIndex(message->uid);
       continue;
     }
-    if (extent != kTexts) continue;
+    if (extent != kTexts && extent != kLittleTexts) continue;
     const auto [texts, size] = FindMissingTexts(*message, *mail);
     if (size > kLargestText || converted->text_size + size > kMostText) continue;
     converted->text_size += size;
@@ -151,6 +151,8 @@ void IMAPListedMailReader::Convert(const entity::Mailbox& mailbox, const std::st
 }
 
 void IMAPListedMailReader::DidFetchAllInfos() {
+  constexpr uint64_t kLittle = 256 << 10;
+  if (extent_ == kLittleTexts && converted_->text_size > kLittle) converted_->texts.clear();
   mails_ = std::move(converted_->mails);
   whole_.AddIndexSet(converted_->unexplained);
   if (extent_ == kWhole) {

@@ -21,9 +21,10 @@ namespace qx {
 class IMAPListedMailReader {
  public:
   enum Extent {
-    kHeaders,  // rows, and which parts there are
-    kTexts,    // and the bodies, as long as they are small
-    kWhole     // everything, with attachments as files
+    kHeaders,      // rows, and which parts there are
+    kLittleTexts,  // and the bodies, when all together are so small that the rows hardly wait for them
+    kTexts,        // and the bodies, as long as they are small
+    kWhole         // everything, with attachments as files
   };
   using Mails = std::vector<std::shared_ptr<entity::Mail>>;
   using Callback = std::function<void(const shared::ErrorPtr& error, const Mails& mails)>;  // those that came

@@ -30,14 +30,16 @@ ListMailFlowIMAP::ListMailFlowIMAP(const entity::Mailbox& mailbox, int priority)
   constexpr int kBackgroundPriority = 1;
   if (KeepsBackup(mailbox.account_id)) {
     extent_ = IMAPListedMailReader::kWhole;
-  } else if (priority <= kBackgroundPriority && mailbox.Type != entity::kInbox) {
-    extent_ = IMAPListedMailReader::kTexts;  // all at once is much faster, and nobody waits for the first row
+  } else if (priority <= kBackgroundPriority) {
+    // All at once is much faster: each commit waits for the disk. Only in the inbox somebody may wait for the first
+    // row.
+    extent_ = mailbox.Type == entity::kInbox ? IMAPListedMailReader::kLittleTexts : IMAPListedMailReader::kTexts;
   }
 }
 
 void ListMailFlowIMAP::SetGetter(std::shared_ptr<IMAPUnloadRemoteIDGetterForPreload> getter) {
   getter_ = std::move(getter);
-  if (extent_ == IMAPListedMailReader::kHeaders) extent_ = IMAPListedMailReader::kTexts;
+  if (extent_ != IMAPListedMailReader::kWhole) extent_ = IMAPListedMailReader::kTexts;
 }
 
 void ListMailFlowIMAP::SetUids(uint32_t uid_validity, const shared::IndexSet& uids) {
@@ -99,7 +101,7 @@ void ListMailFlowIMAP::SaveMails(Mails mails) {
   std::erase_if(mails, [&](const auto& mail) { return left.contains(mail->meta->RemoteId); });
   // The list shows new mails with the others of their conversations, which are at hand here. What is stored by and by
   // would be out of date when all is told.
-  const bool with_conversations = list_new() && extent_ == IMAPListedMailReader::kHeaders && listed_.empty() &&
+  const bool with_conversations = list_new() && extent_ <= IMAPListedMailReader::kLittleTexts && listed_.empty() &&
                                   config::GetSysSetting().ApplySession;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,

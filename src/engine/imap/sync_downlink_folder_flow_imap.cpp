@@ -206,7 +206,13 @@ SyncDownlinkFolderFlowIMAP::Outcome SyncDownlinkFolderFlowIMAP::TakeChanges(cons
     if (!LeaveOutImported(mails, &entries)) return outcome;
     outcome.missing = std::move(entries);
   }
-  outcome.stored = mails->UpdateMailStatus(outcome.changed);
+  // In one commit, as a rule: each waits for the disk several times.
+  const bool agrees = outcome.settled && !outcome.has_newer && outcome.missing.empty();
+  outcome.stored = storage->ExecuteInTransaction([&] {
+    return mails->UpdateMailStatus(outcome.changed) &&
+           (!agrees || storage->mailbox_provider()->SetAgreedStatus(mailbox.Id, {server.status, outcome.complete}));
+  });
+  outcome.has_agreed = agrees && outcome.stored;
   return outcome;
 }
 
@@ -251,8 +257,10 @@ void SyncDownlinkFolderFlowIMAP::DidRemoveMissing(const shared::ErrorPtr& error)
   // They came behind the listing, and the status from which nothing seems to differ later has them already.
   if (outcome_.has_newer) ListNewMails(mailbox_, {}, kAllMails, operations_.priority(), {});
   if (!error && outcome_.settled && !outcome_.has_newer) {
-    shared::PostTaskToDb([mailbox = mailbox_, agreed = storage::AgreedStatus{server_.status, outcome_.complete},
-                          removed = std::move(outcome_.missing)] { StoreAgreed(mailbox, agreed, removed); });
+    if (!outcome_.has_agreed) {
+      shared::PostTaskToDb([mailbox = mailbox_, agreed = storage::AgreedStatus{server_.status, outcome_.complete},
+                            removed = std::move(outcome_.missing)] { StoreAgreed(mailbox, agreed, removed); });
+    }
     FlowManager::GetInstance()->Get<AgreedMailboxes>()->DidCompare(mailbox_);
     FlowManager::GetInstance()->Get<IMAPUidRegistry>()->DidAgree(mailbox_);
   }

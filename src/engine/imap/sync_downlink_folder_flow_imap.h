@@ -29,9 +29,10 @@ class SyncDownlinkFolderFlowIMAP final : public SyncDownlinkStepImap {
   };
   struct Outcome {
     bool stored = false;
-    bool settled = true;     // no change of the user's stood in the way
-    bool complete = false;   // there is nothing to be listed
-    bool has_newer = false;  // than the newest that is here
+    bool settled = true;      // no change of the user's stood in the way
+    bool complete = false;    // there is nothing to be listed
+    bool has_newer = false;   // than the newest that is here
+    bool has_agreed = false;  // which is stored already
     entity::MailMetas changed;
     std::vector<storage::UidEntry> missing;  // on the server
   };

@@ -112,9 +112,12 @@ ErrorCode IMAPSession::ReadChanges(const FolderStatus& since, const std::optiona
     return code == ErrorCode::None ? FetchMarks(since, result) : code;
   }
   if (const ErrorCode code = FetchMarks(since, result); code != ErrorCode::None) return code;
+  // Who has seen a message that came after that status would not learn that it went again.
+  const bool has_come =
+      result->status.uid_next != since.uid_next ||
+      std::ranges::any_of(result->marked, [&](const auto& message) { return message->uid >= since.uid_next; });
+  if (!has_come && exists_ == since.messages) return ErrorCode::None;
   // A new message has changed, too. So it is known of each that is there; when their number is right, none has gone.
-  const auto is_new = [&](const auto& message) { return message->uid >= since.uid_next; };
-  if (exists_ == since.messages && std::ranges::none_of(result->marked, is_new)) return ErrorCode::None;
   if (seen) {
     result->uids = seen;
     for (const auto& message : result->marked) result->uids->AddIndex(message->uid);

@@ -118,6 +118,25 @@ TEST_F(InStepTest, AMailThatComesBehindTheListingIsNotForgotten) {
   EXPECT_TRUE(test::RunUntil([&] { return Stored("Work") == "w. x y"; })) << Stored("Work");
 }
 
+TEST_F(InStepTest, AMailThatComesDuringAPollAndGoesAgainIsNotLeftBehind) {
+  relay_.emplace(server_.imap_port());
+  Start("a", relay_->port());
+  Poll();
+  Restart();  // no connection has the folder open
+  server_.Deliver(kUser, "Work", MakeMessage("x"));
+  relay_->Arm({.command = R"(LIST "" "*" RETURN (STATUS)", .late = true});
+  auto* const scheduler = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
+  scheduler->StartFetch(account_, false);
+  ASSERT_TRUE(test::RunUntil([&] { return relay_->has_struck(); }));
+  server_.Deliver(kUser, "Work", MakeMessage("y"));
+  relay_->Repair();
+  EXPECT_TRUE(test::RunUntil([&] { return !scheduler->IsRunning(account_); }, 60000));
+  ASSERT_EQ(Stored("Work"), "w. x y");
+  RunElsewhere({"SELECT Work", "UID STORE 3 +FLAGS (\\Deleted)", "EXPUNGE"});
+  Poll();
+  EXPECT_EQ(Stored("Work"), "w. x");
+}
+
 TEST_F(InStepTest, AServerThatDoesNotTellOfAllFoldersAtOnceIsAskedForEach) {
   test::IMAPRelay relay(server_.imap_port());
   Start("a", relay.port());
