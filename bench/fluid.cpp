@@ -111,7 +111,8 @@ class FluidBench : public bench::ListPage {
     Measure("select all", [] { test::act::Press('A', {.ctrl = true}); });
     Measure("new mail while all are selected", [&] { Arrive(mails_ + 11); });
     Measure("star all", [&] {
-      Expect(ui::MailMenuHandler::MarkRows(list->GetSelectedRows(), ui::MailMenuHandler::kToolbarMenu, "flag", ""),
+      Expect(ui::MailMenuHandler::MarkRows(list->GetSelectedRows(), ui::MailMenuHandler::kToolbarMenu,
+                                           ui::MailMenuHandler::kFlag),
              "starring");
     });
     test::act::Press('A', {.ctrl = true});

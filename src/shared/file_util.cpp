@@ -47,10 +47,6 @@ bool HasExecuteBit(const std::string& path) {
 
 }  // namespace
 
-bool DeleteFileSafely(const std::string& path, bool recursive) {
-  return platform::DeletePath(path, recursive);
-}
-
 std::string MakeUniqueFilePath(const std::string& path) {
   if (!platform::PathExists(path)) return path;
   const std::string name = platform::NameOf(path), extension = ShortExtensionOf(path);
@@ -87,14 +83,6 @@ bool IsDangerousFile(const std::string& path) {
 bool HasDangerousName(const std::string& path) {
   const std::string extension = LowerExtension(path);
   return std::ranges::count(kScripts, extension) > 0 || std::ranges::count(kExecutable, extension) > 0;
-}
-
-bool IsReadOnlyFile(const std::string& path) {
-  return platform::IsReadOnly(path);
-}
-
-void SetReadOnly(const std::string& path, bool on) {
-  platform::SetReadOnly(path, on);
 }
 
 ByteOrderMark DetectByteOrderMark(platform::File& file) {

@@ -9,8 +9,6 @@ class File;
 
 namespace shared {
 
-// A file, or a folder with what it holds; read-only ones too. True when nothing is there afterwards.
-bool DeleteFileSafely(const std::string& path, bool recursive);
 // The path itself when nothing is there, else the first free one: "a (1).txt", "a (2).txt" …
 std::string MakeUniqueFilePath(const std::string& path);
 // One component that is safe in every folder: never empty, "." or "..", at most 255 bytes.
@@ -21,9 +19,6 @@ std::string SanitizeFileName(std::string_view name);
 bool IsExecutableFile(const std::string& path);
 bool IsDangerousFile(const std::string& path);
 bool HasDangerousName(const std::string& path);  // the same by name alone
-
-bool IsReadOnlyFile(const std::string& path);
-void SetReadOnly(const std::string& path, bool on);
 
 enum class ByteOrderMark { kNone, kUtf8, kUtf16BigEndian, kUtf16LittleEndian };
 ByteOrderMark DetectByteOrderMark(platform::File& file);

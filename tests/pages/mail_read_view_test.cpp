@@ -367,7 +367,7 @@ TEST_F(MailReadViewTest, PrintsWhenThePicturesHaveCome) {
              torn = Store("Torn", "<p>Look <img width=300 height=200 src='" + site.Url("/gone") + "'>");
   PrintGate gate;
   Show({mail});
-  view_->GetController()->RunPageCommand(mail, "print", "");
+  view_->GetController()->RunPageCommand(mail, ui::MailMenuHandler::kPrint);
   EXPECT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); })) << "the user is told why nothing happens";
   test::SavePicture(test::FindOpen<MsgBox>()->GetHandle(), "read_view_print_waits");
   EXPECT_EQ(gate.prints, 0);
@@ -378,7 +378,7 @@ TEST_F(MailReadViewTest, PrintsWhenThePicturesHaveCome) {
   platform::CloseDialogs(0);
 
   Show({torn});
-  view_->GetController()->RunPageCommand(torn, "print", "");
+  view_->GetController()->RunPageCommand(torn, ui::MailMenuHandler::kPrint);
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
   EXPECT_EQ(gate.prints, 1);
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
@@ -387,7 +387,7 @@ TEST_F(MailReadViewTest, PrintsWhenThePicturesHaveCome) {
 
   const auto empty = Store("Scan", "");  // nothing but files
   Show({empty});
-  view_->GetController()->RunPageCommand(empty, "print", "");
+  view_->GetController()->RunPageCommand(empty, ui::MailMenuHandler::kPrint);
   EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 3; }, 20000));
   platform::CloseDialogs(0);
 }
@@ -414,12 +414,12 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   PrintGate gate;
   relay.Arm({.command = "BODY", .late = true});
   Show({mails[0]});
-  view_->GetController()->RunPageCommand(mails[0], "print", "");
+  view_->GetController()->RunPageCommand(mails[0], ui::MailMenuHandler::kPrint);
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
   test::FindOpen<MsgBox>()->OnKey({.key = platform::kKeyReturn});  // its only button cancels
   Pause(300);
   EXPECT_EQ(gate.prints, 0);
-  view_->GetController()->RunPageCommand(mails[0], "print", "");
+  view_->GetController()->RunPageCommand(mails[0], ui::MailMenuHandler::kPrint);
   auto* const preview = static_cast<PrintPreviewWindow*>(ShowPrintPreview(mails[0]));
   test::Click(preview, "btn_print");
   EXPECT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
@@ -436,7 +436,7 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   // Pictures within may take longer than the user wants to wait.
   relay.Arm({.command = "[2]", .late = true});
   Show({mails[1]});
-  view_->GetController()->RunPageCommand(mails[1], "print", "");
+  view_->GetController()->RunPageCommand(mails[1], ui::MailMenuHandler::kPrint);
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
   ASSERT_TRUE(test::RunUntil([] { return test::TextOf(test::FindOpen<MsgBox>(), "btn_yes") == "仍然打印"; }, 20000));
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
@@ -449,7 +449,7 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   lost->contents[0]->OrigBody = nullptr;
   ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(lost); }));
   Show({lost->meta});
-  view_->GetController()->RunPageCommand(lost->meta, "print", "");
+  view_->GetController()->RunPageCommand(lost->meta, ui::MailMenuHandler::kPrint);
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
   EXPECT_TRUE(test::RunUntil([] { return test::TextOf(test::FindOpen<MsgBox>(), "btn_yes") == "重试"; }, 20000));
   test::Click(test::FindOpen<MsgBox>(), "btn_cancel");

@@ -40,7 +40,7 @@ void MoveTempFilesToBlackhole() {
   if (platform::PathExists(view) && platform::CreateFolder(blackhole)) {
     platform::MovePath(view, shared::MakeUniqueFilePath(platform::JoinPath(blackhole, platform::NameOf(view))));
   }
-  platform::WorkerPool::Post([blackhole] { shared::DeleteFileSafely(blackhole, true); });
+  platform::WorkerPool::Post([blackhole] { platform::DeletePath(blackhole, true); });
 }
 
 void LoadWebPages() {

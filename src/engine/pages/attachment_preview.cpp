@@ -45,7 +45,7 @@ bool MakeCopy(const std::string& source, const std::string& copy, bool read_only
     LOG(ERROR) << "A file that is to be shown cannot be copied to " << copy;
     return false;
   }
-  if (read_only) shared::SetReadOnly(copy, true);
+  if (read_only) platform::SetReadOnly(copy, true);
   return true;
 }
 

@@ -1,7 +1,7 @@
 #include "engine/uplink/delete_local_mail_flow.h"
 
 #include "platform/base/log.h"
-#include "shared/file_util.h"
+#include "platform/files/files.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -36,7 +36,7 @@ void DeleteLocalMailFlow::RemoveAttachments(const Trash& trash) {
   const bool posted = shared::PostTaskForResult(
       shared::QX_FILE,
       [files = trash.files] {
-        for (const std::string& file : files) shared::DeleteFileSafely(file, false);
+        for (const std::string& file : files) platform::DeletePath(file, false);
         return true;
       },
       weak_.Bind([this](bool) { RemoveTables(); }));

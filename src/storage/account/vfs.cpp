@@ -87,11 +87,11 @@ bool Vfs::Flush() {
 }
 
 bool Vfs::Delete(int64_t key) {
-  return shared::DeleteFileSafely(PathOf(key), false);
+  return platform::DeletePath(PathOf(key), false);
 }
 
 bool Vfs::DeleteMessage(int64_t mail) {
-  return shared::DeleteFileSafely(MessagePathOf(mail), false);
+  return platform::DeletePath(MessagePathOf(mail), false);
 }
 
 void Vfs::CopyAsync(const std::vector<Item>& items, const std::string& folder, std::function<void(bool)> callback,

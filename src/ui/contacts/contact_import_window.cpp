@@ -9,7 +9,7 @@
 #include "model/lookup/contact_order.h"
 #include "model/notify/notification_center.h"
 #include "platform/files/path.h"
-#include "ui/base/async_modal_runner.h"
+#include "platform/window/dialogs.h"
 #include "ui/contacts/contact_import_map_window.h"
 #include "ui/contacts/group_window.h"
 #include "ui/folders/folder_choice.h"
@@ -71,9 +71,9 @@ void ContactImportWindow::ChooseFile() {
   options.kind = csv ? platform::FileDialogOptions::kOpen : platform::FileDialogOptions::kOpenSeveral;
   options.title = GetStringById("STRID_MAILWRITE_CHOOSE_FILE");
   options.filters = {csv ? std::pair("CSV文件", "*.csv") : std::pair("VCF文件", "*.vcf")};
-  RunModalAsync(GetHandle(), options, ToWeakCallback([this](std::vector<std::string> paths) {
-                  if (!paths.empty()) SetFiles(std::move(paths));
-                }));
+  platform::ShowFileDialog(GetHandle(), options, ToWeakCallback([this](std::vector<std::string> paths) {
+                             if (!paths.empty()) SetFiles(std::move(paths));
+                           }));
 }
 
 void ContactImportWindow::SetFiles(std::vector<std::string> paths) {

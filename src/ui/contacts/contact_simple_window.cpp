@@ -124,10 +124,11 @@ void ContactSimpleWindow::ShowManageMenu() {
     return;
   }
   menu->SetShowCallback(MailMenuHandler::DecorateSenderItems);
-  menu->SetCallback(ToWeakCallback([this, mail](const std::string& command, const std::string& id) {
-    Close(1);
-    MailMenuHandler::OnMenuSingleCallback(parent_, mail, MailMenuHandler::kReadWindowMenu, command, id);
-  }));
+  menu->SetCallback(
+      MailMenuHandler::ToMenuCallback(ToWeakCallback([this, mail](const MailMenuHandler::Command& command) {
+        Close(1);
+        MailMenuHandler::OnMenuSingleCallback(parent_, mail, MailMenuHandler::kReadWindowMenu, command);
+      })));
   menu->AttachWindowClose(ToWeakCallback([this](const EventArgs&) {
     menu_open_ = false;
     if (platform::GetFocusedWindow() != GetHandle()) Close(1);

@@ -52,18 +52,20 @@ void CountCommand(Handler::StatFrom from, bool several, const std::string& comma
   Count((from == Handler::kMailListMenu ? list : "op_readmail_") + command);
 }
 
-// The folder that was chosen from the menu. It may have any name, also that of a command.
-bool IsMove(const std::string& command, const std::string& menu_id) {
-  return menu_id == "move_to" && command != "move_to";
-}
-
 // "unread" and "flag" are for the newest mail of each row. "": it is none of these four; else the name of its event.
-std::string RunMark(const std::string& command, const entity::MailMetas& mails, const entity::MailMetas& newest) {
-  if (command == "read") return qx::SyncMail::MarkRead(mails), "mark_read";
-  if (command == "unread") return qx::SyncMail::MarkUnread(newest), "mark_unread";
-  if (command == "flag") return qx::SyncMail::MarkFlagged(newest), "mark_flag";
-  if (command == "unflag") return qx::SyncMail::MarkUnflagged(mails), "mark_unflag";
-  return "";
+std::string RunMark(Handler::ItemKind command, const entity::MailMetas& mails, const entity::MailMetas& newest) {
+  switch (command) {
+    case Handler::kRead:
+      return qx::SyncMail::MarkRead(mails), "mark_read";
+    case Handler::kUnread:
+      return qx::SyncMail::MarkUnread(newest), "mark_unread";
+    case Handler::kFlag:
+      return qx::SyncMail::MarkFlagged(newest), "mark_flag";
+    case Handler::kUnflag:
+      return qx::SyncMail::MarkUnflagged(mails), "mark_unflag";
+    default:
+      return "";
+  }
 }
 
 entity::MailMetas GetNewest(const entity::MailMetas& mails) {
@@ -71,31 +73,20 @@ entity::MailMetas GetNewest(const entity::MailMetas& mails) {
   return newest ? entity::MailMetas{newest} : entity::MailMetas{};
 }
 
-// 1 reply, 2 reply to all, 3 forward; 0: it is none of them.
-int GetWriteType(const std::string& command) {
-  return command == "reply" ? 1 : command == "reply_all" ? 2 : command == "forward" ? 3 : 0;
-}
-
-bool Answer(const entity::MailMetaPtr& mail, const std::string& command) {
-  const int type = GetWriteType(command);
-  if (type != 0) AnswerMail(mail->key(), static_cast<MailWriteType>(type));
-  return type != 0;
+MailWriteType GetWriteType(Handler::ItemKind command) {
+  return command == Handler::kReply      ? MailWriteType::Reply
+         : command == Handler::kReplyAll ? MailWriteType::ReplyAll
+                                         : MailWriteType::Forward;
 }
 
 bool Export(platform::WindowId owner, const entity::MailMetas& mails, Handler::StatFrom from,
-            const std::string& command) {
+            Handler::ItemKind command) {
   constexpr const char* kEvents[] = {"", "op_mail_list_menu_export_count", "op_toolbar_menu_export_count",
                                      "op_mail_viewer_menu_export_count"};
-  if (command == "export_mail_as_attch") return ExportMailsAsAttachment(mails.front()->account_id, mails), true;
-  if (command != "export_mail") return false;
+  if (command == Handler::kExportAsAttachment) return ExportMailsAsAttachment(mails.front()->account_id, mails), true;
+  if (command != Handler::kExportMail) return false;
   Count(kEvents[from]);
   shared::PostTaskToMain([mails, owner] { SaveMailsAs(mails, owner); });  // the menu is gone by then
-  return true;
-}
-
-bool TogglePhoto(const std::string& command) {
-  if (command != "show_mail_photo" && command != "hide_mail_photo") return false;
-  Handler::ToggleMailPhoto();
   return true;
 }
 
@@ -107,35 +98,32 @@ void MoveAllOfSender(platform::WindowId owner, const entity::MailMeta& mail, Han
 
 }  // namespace
 
-RowPart MailMenuHandler::GetMeantPart(const std::string& command, const std::string& menu_id) {
-  constexpr std::string_view kOfFolder[] = {"delete", "delete_ex", "set_as_spam_mail", "not_spam_mail",
-                                            "set_promotion"};
-  const bool is_here = IsMove(command, menu_id) || std::ranges::count(kOfFolder, command) > 0;
-  return is_here ? RowPart::kHere : RowPart::kAll;
+RowPart MailMenuHandler::GetMeantPart(ItemKind command) {
+  constexpr ItemKind kOfFolder[] = {kMoveTo, kDelete, kDeleteEx, kSetAsSpam, kNotSpam, kSetPromotion};
+  return std::ranges::count(kOfFolder, command) > 0 ? RowPart::kHere : RowPart::kAll;
 }
 
 MailMenuHandler::RowMails::RowMails(const MailModel& model, const MailInfo& row)
     : all(model.GetMetas(row.GetMailIds())), here(model.GetMetas(row.GetMailIds(RowPart::kHere))) {}
 
-const entity::MailMetas& MailMenuHandler::RowMails::GetMeant(const std::string& command,
-                                                             const std::string& menu_id) const {
-  return GetMeantPart(command, menu_id) == RowPart::kHere ? here : all;
+const entity::MailMetas& MailMenuHandler::RowMails::GetMeant(ItemKind command) const {
+  return GetMeantPart(command) == RowPart::kHere ? here : all;
 }
 
-bool MailMenuHandler::MarkRows(const MailInfos& rows, StatFrom from, const std::string& command,
-                               const std::string& menu_id, const std::shared_ptr<const WholeList>& whole) {
+bool MailMenuHandler::MarkRows(const MailInfos& rows, StatFrom from, ItemKind command,
+                               const std::shared_ptr<const WholeList>& whole) {
   struct Mark {
-    std::string_view command;
+    ItemKind command;
     const char* event;
     entity::SyncType type;
     bool newest_only;
   };
-  constexpr Mark kMarks[] = {{"read", "mark_read", entity::kReadMail, false},
-                             {"unread", "mark_unread", entity::kUnreadMail, true},
-                             {"flag", "mark_flag", entity::kStarMail, true},
-                             {"unflag", "mark_unflag", entity::kUnstarMail, false}};
-  const auto* const mark = std::ranges::find(kMarks, std::string_view(command), &Mark::command);
-  if (mark == std::end(kMarks) || IsMove(command, menu_id)) return false;
+  constexpr Mark kMarks[] = {{kRead, "mark_read", entity::kReadMail, false},
+                             {kUnread, "mark_unread", entity::kUnreadMail, true},
+                             {kFlag, "mark_flag", entity::kStarMail, true},
+                             {kUnflag, "mark_unflag", entity::kUnstarMail, false}};
+  const auto* const mark = std::ranges::find(kMarks, command, &Mark::command);
+  if (mark == std::end(kMarks)) return false;
   CountCommand(from, rows.size() > 1, mark->event);
   if (whole) {
     const auto select = [whole, newest_only = mark->newest_only] {
@@ -162,53 +150,76 @@ bool MailMenuHandler::MarkRows(const MailInfos& rows, StatFrom from, const std::
 }
 
 bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entity::MailMetaPtr& mail, StatFrom from,
-                                           const std::string& command, const std::string& menu_id) {
+                                           const Command& command) {
   const int64_t account = mail->account_id;
-  if (IsMove(command, menu_id)) {
-    MoveMails(command, {mail}, from);
-  } else if (Answer(mail, command)) {
-    CountCommand(from, false, command);
-  } else if (Export(owner, {mail}, from, command)) {
-    return true;
-  } else if (const std::string mark = RunMark(command, {mail}, {mail}); !mark.empty()) {
-    CountCommand(from, false, mark);
-  } else if (command == "edit") {
-    EditMail(mail->key());
-  } else if (command == "delete") {
-    DeleteMails(from, {mail});
-  } else if (command == "delete_ex") {
-    CountCommand(from, false, command);
-    ConfirmDeleteForever(owner, {mail});
-  } else if (command == "set_as_spam_mail" || command == "not_spam_mail") {
-    return MarkSpam({mail}, entity::TraitsOf(mail->account_kind).learns_spam, command == "set_as_spam_mail");
-  } else if (command == "set_promotion" || command == "remove_promotion") {
-    AskAboutPromotion(owner, *mail, command == "set_promotion");
-  } else if (command == "reedit") {
-    ReEditMail(mail->key());
-  } else if (command == "translate") {
-    ShowMailTranslationWindow(mail, false);
-  } else if (command == "look_x_correspondence") {
-    const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-    GetWindowHooks().show_correspondences(FormatAddressDisplayName(meta ? meta->email : "", true, mail->Froms),
-                                          {mail->Froms.mail});
-  } else if (command == "move_all") {
-    MoveAllOfSender(owner, *mail, from, false);
-  } else if (command == "move_k_mail") {
-    ShowMoveSubjectWindow(owner, account, mail->Subject, from);
-  } else if (command == "aggregation_x_mail") {
-    AggregateMailsOfContact(owner, account, mail->Froms.mail, GetMailCorrespondentText(*mail), from);
-  } else if (command == "aggregation_k_mail") {
-    ShowAggregationSubjectWindow(owner, account, mail->Subject, from);
-  } else {
-    if (command == "hide_mail_photo") Count("op_portrait_mail_list_hide_photo");
-    return TogglePhoto(command);
+  switch (command.kind) {
+    case kMoveTo:
+      MoveMails(command.value, {mail}, from);
+      break;
+    case kReply:
+    case kReplyAll:
+    case kForward:
+      AnswerMail(mail->key(), GetWriteType(command.kind));
+      CountCommand(from, false, GetName(command.kind));
+      break;
+    case kEdit:
+      EditMail(mail->key());
+      break;
+    case kReedit:
+      ReEditMail(mail->key());
+      break;
+    case kDelete:
+      DeleteMails(from, {mail});
+      break;
+    case kDeleteEx:
+      CountCommand(from, false, GetName(kDeleteEx));
+      ConfirmDeleteForever(owner, {mail});
+      break;
+    case kSetAsSpam:
+    case kNotSpam:
+      return MarkSpam({mail}, entity::TraitsOf(mail->account_kind).learns_spam, command.kind == kSetAsSpam);
+    case kSetPromotion:
+    case kRemovePromotion:
+      AskAboutPromotion(owner, *mail, command.kind == kSetPromotion);
+      break;
+    case kTranslate:
+      ShowMailTranslationWindow(mail, false);
+      break;
+    case kLookCorrespondence: {
+      const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+      GetWindowHooks().show_correspondences(FormatAddressDisplayName(meta ? meta->email : "", true, mail->Froms),
+                                            {mail->Froms.mail});
+      break;
+    }
+    case kMoveAllOfSender:
+      MoveAllOfSender(owner, *mail, from, false);
+      break;
+    case kMoveSubject:
+      ShowMoveSubjectWindow(owner, account, mail->Subject, from);
+      break;
+    case kAggregateSender:
+      AggregateMailsOfContact(owner, account, mail->Froms.mail, GetMailCorrespondentText(*mail), from);
+      break;
+    case kAggregateSubject:
+      ShowAggregationSubjectWindow(owner, account, mail->Subject, from);
+      break;
+    case kHideMailPhoto:
+      Count("op_portrait_mail_list_hide_photo");
+      [[fallthrough]];
+    case kShowMailPhoto:
+      ToggleMailPhoto();
+      break;
+    default: {
+      const std::string mark = RunMark(command.kind, {mail}, {mail});
+      if (!mark.empty()) CountCommand(from, false, mark);
+      return !mark.empty() || Export(owner, {mail}, from, command.kind);
+    }
   }
   return true;
 }
 
 bool MailMenuHandler::OnMenuMultiCallback(platform::WindowId owner, const SelectionItems& items,
-                                          const entity::Mailbox& shown, StatFrom from, const std::string& command,
-                                          const std::string& menu_id) {
+                                          const entity::Mailbox& shown, StatFrom from, const Command& command) {
   entity::MailMetas mails, newest;
   std::set<std::string> senders;
   for (const SelectionItem& item : items) {
@@ -219,81 +230,112 @@ bool MailMenuHandler::OnMenuMultiCallback(platform::WindowId owner, const Select
   }
   if (mails.empty()) return true;
   const bool several = mails.size() > 1;
-  if (IsMove(command, menu_id)) {
-    MoveMails(command, mails, from);
-  } else if (command == "delete") {
-    DeleteMails(from, mails);
-  } else if (command == "delete_ex") {
-    CountCommand(from, false, command);
-    ConfirmDeleteForever(owner, mails);
-  } else if (const std::string mark = RunMark(command, mails, newest); !mark.empty()) {
-    CountCommand(from, several, mark);
-  } else if (command == "set_as_spam_mail" || command == "not_spam_mail") {
-    return MarkSpam(mails, entity::TraitsOf(shown.account_kind).learns_spam, command == "set_as_spam_mail");
-  } else if (command == "move_all") {
-    MoveAllOfSender(owner, *mails.front(), from, several);
-  } else if (command == "set_promotion") {
-    qx::MarkPromotion(mails.front()->account_id, senders);
-  } else {
-    return Export(owner, mails, from, command);
+  switch (command.kind) {
+    case kMoveTo:
+      MoveMails(command.value, mails, from);
+      break;
+    case kDelete:
+      DeleteMails(from, mails);
+      break;
+    case kDeleteEx:
+      CountCommand(from, false, GetName(kDeleteEx));
+      ConfirmDeleteForever(owner, mails);
+      break;
+    case kSetAsSpam:
+    case kNotSpam:
+      return MarkSpam(mails, entity::TraitsOf(shown.account_kind).learns_spam, command.kind == kSetAsSpam);
+    case kMoveAllOfSender:
+      MoveAllOfSender(owner, *mails.front(), from, several);
+      break;
+    case kSetPromotion:
+      qx::MarkPromotion(mails.front()->account_id, senders);
+      break;
+    default: {
+      const std::string mark = RunMark(command.kind, mails, newest);
+      if (!mark.empty()) CountCommand(from, several, mark);
+      return !mark.empty() || Export(owner, mails, from, command.kind);
+    }
   }
   return true;
 }
 
 bool MailMenuHandler::OnXMenuCallback(platform::WindowId owner, CollectionKind kind, const std::string& rule_key,
-                                      const entity::MailMetas& mails, StatFrom from, const std::string& command,
-                                      const std::string& menu_id) {
+                                      const entity::MailMetas& mails, StatFrom from, const Command& command) {
   if (mails.empty()) return false;
   const int64_t account = mails.front()->account_id;
-  const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
-  if (IsMove(command, menu_id)) {
-    Count("op_session_menu_move");
-    MoveMails(command, mails, from);
-  } else if (command == "delete") {
-    DeleteMails(from, mails);
-  } else if (command == "delete_all") {
-    if (trash.empty()) return true;
-    if (rule_key.empty()) Count("op_session_menu_delete_all");
-    ConfirmDeleteAll(owner, mails, trash, rule_key.empty() ? kDeleteConversation : kDeleteAggregation);
-  } else if (command == "delete_ex") {
-    Count("op_maillist_menu_delete_ex");
-    ConfirmDeleteForever(owner, mails);
-  } else if (Answer(mails.front(), command)) {
-    Count("op_session_menu_" + command);
-  } else if (command == "move_all") {
-    ShowMoveSenderWindow(owner, account, mails.front()->Froms.mail);
-  } else if (command == "move_k_mail") {
-    const qx::MailManageRule rule = qx::GetMailManageRule(account, rule_key);
-    const bool by_subject = rule.Type == qx::MailManageRule::kSubject;
-    ShowMoveSubjectWindow(owner, account, by_subject ? rule.Value : mails.front()->Subject, from);
-  } else if (command == "aggregation_k_mail") {
-    ShowAggregationSubjectWindow(owner, account, mails.front()->Subject, from);
-  } else if (command == "un_aggregation") {
-    if (kind != kConversation) {
-      Count(kind == kContactRule ? "op_unaggregation_contact" : "op_unaggregation_subject");
+  switch (command.kind) {
+    case kMoveTo:
+      Count("op_session_menu_move");
+      MoveMails(command.value, mails, from);
+      break;
+    case kDelete:
+      DeleteMails(from, mails);
+      break;
+    case kDeleteAll: {
+      const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
+      if (trash.empty()) break;
+      if (rule_key.empty()) Count("op_session_menu_delete_all");
+      ConfirmDeleteAll(owner, mails, trash, rule_key.empty() ? kDeleteConversation : kDeleteAggregation);
+      break;
     }
-    qx::RemoveAggregationRule(account, rule_key);
-  } else {
-    return Export(owner, mails, from, command) || !RunMark(command, mails, GetNewest(mails)).empty() ||
-           TogglePhoto(command);
+    case kDeleteEx:
+      Count("op_maillist_menu_delete_ex");
+      ConfirmDeleteForever(owner, mails);
+      break;
+    case kReply:
+    case kReplyAll:
+    case kForward:
+      AnswerMail(mails.front()->key(), GetWriteType(command.kind));
+      Count("op_session_menu_" + GetName(command.kind));
+      break;
+    case kMoveAllOfSender:
+      ShowMoveSenderWindow(owner, account, mails.front()->Froms.mail);
+      break;
+    case kMoveSubject: {
+      const qx::MailManageRule rule = qx::GetMailManageRule(account, rule_key);
+      const bool by_subject = rule.Type == qx::MailManageRule::kSubject;
+      ShowMoveSubjectWindow(owner, account, by_subject ? rule.Value : mails.front()->Subject, from);
+      break;
+    }
+    case kAggregateSubject:
+      ShowAggregationSubjectWindow(owner, account, mails.front()->Subject, from);
+      break;
+    case kUnaggregate:
+      if (kind != kConversation) {
+        Count(kind == kContactRule ? "op_unaggregation_contact" : "op_unaggregation_subject");
+      }
+      qx::RemoveAggregationRule(account, rule_key);
+      break;
+    case kShowMailPhoto:
+    case kHideMailPhoto:
+      ToggleMailPhoto();
+      break;
+    default:
+      return Export(owner, mails, from, command.kind) || !RunMark(command.kind, mails, GetNewest(mails)).empty();
   }
   return true;
 }
 
 bool MailMenuHandler::OnPromotionMenuCallback(platform::WindowId owner, const entity::MailMetas& mails,
-                                              const std::string& command, const std::string& menu_id) {
+                                              const Command& command) {
   if (mails.empty()) return false;
-  if (IsMove(command, menu_id)) {
-    MoveMails(command, mails, kMailListMenu);
-  } else if (command == "delete_all") {
-    Count("op_promotion_menu_delete_all");
-    const std::string trash = cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
-    if (!trash.empty()) ConfirmDeleteAll(owner, mails, trash, kDeletePromotion);
-  } else if (command == "delete_ex") {
-    Count("op_maillist_menu_delete_ex");
-    ConfirmDeleteForever(owner, mails);
-  } else {
-    return Export(owner, mails, kMailListMenu, command) || !RunMark(command, mails, GetNewest(mails)).empty();
+  switch (command.kind) {
+    case kMoveTo:
+      MoveMails(command.value, mails, kMailListMenu);
+      break;
+    case kDeleteAll: {
+      Count("op_promotion_menu_delete_all");
+      const std::string trash = cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
+      if (!trash.empty()) ConfirmDeleteAll(owner, mails, trash, kDeletePromotion);
+      break;
+    }
+    case kDeleteEx:
+      Count("op_maillist_menu_delete_ex");
+      ConfirmDeleteForever(owner, mails);
+      break;
+    default:
+      return Export(owner, mails, kMailListMenu, command.kind) ||
+             !RunMark(command.kind, mails, GetNewest(mails)).empty();
   }
   return true;
 }

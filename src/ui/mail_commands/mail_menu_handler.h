@@ -19,9 +19,8 @@ namespace ui {
 class Control;
 class MenuEx;
 
-// The menus of mails, and their commands. Each menu offers exactly what is possible for its mails. A command is the
-// name of the chosen item; with the id "move_to" it is the id of a folder. An owner is the window that questions lie
-// over. UI thread.
+// The menus of mails, and their commands. Each menu offers exactly what is possible for its mails. An owner is the
+// window that questions lie over. UI thread.
 //
 //   mail_menu_items.cpp           one item, and those with a sender's name
 //   mail_menus.cpp                whole menus
@@ -37,73 +36,8 @@ class MailMenuHandler {
     entity::MailMetas mails;
   };
   using SelectionItems = std::vector<SelectionItem>;
-  // What a command for rows means of their mails: whoever asks for records of a selection asks this first.
-  static RowPart GetMeantPart(const std::string& command, const std::string& menu_id);
-  // Of one row, while its menu is open.
-  struct RowMails {
-    RowMails(const MailModel& model, const MailInfo& row);
-    const entity::MailMetas& GetMeant(const std::string& command, const std::string& menu_id) const;
-    entity::MailMetas all, here;
-  };
 
-  enum CollectionKind : int { kConversation = 0, kContactRule, kSubjectRule };
-
-  // Menus. Nothing is shown when there is nothing to offer.
-  static void ShowMailListMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
-                               bool with_promotion, StatFrom from, bool with_rules);
-  // The callback gets every choice.
-  using MenuCallback = std::function<void(const std::string& command, const std::string& menu_id)>;
-  static void ShowMultiMenu(Point screen, const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown,
-                            MenuCallback callback);
-  static void ShowPromotionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown);
-  static void ShowCollectionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown,
-                                 StatFrom from, CollectionKind kind, const std::string& rule_key);
-  // The items of the first two.
-  static MenuItems BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules);
-  static MenuItems BuildMultiMenu(const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown);
-  static bool CanMoveAllOfSender(const MailFacts& mails);  // found ones
-  // Of the mail that is read. The callback gets every choice, and hands on what it does not do itself.
-  enum PromotionState : int { kNoPromotion = 0, kCanSetPromotion, kCanRemovePromotion };
-  static void ShowSingleMailMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
-                                 PromotionState promotion, MenuCallback callback);
-  static PromotionState GetPromotionState(const entity::MailMetaPtr& mail);  // in an inbox that gathers advertising
-  static bool GathersPromotions(const entity::Mailbox& mailbox);
-
-  // Commands, for the mails that they mean. False: it is none of these, and the caller's own.
-  static bool OnMenuSingleCallback(platform::WindowId owner, const entity::MailMetaPtr& mail, StatFrom from,
-                                   const std::string& command, const std::string& menu_id);
-  static bool OnMenuMultiCallback(platform::WindowId owner, const SelectionItems& items, const entity::Mailbox& shown,
-                                  StatFrom from, const std::string& command, const std::string& menu_id);
-  static bool OnXMenuCallback(platform::WindowId owner, CollectionKind kind, const std::string& rule_key,
-                              const entity::MailMetas& mails, StatFrom from, const std::string& command,
-                              const std::string& menu_id);
-  static bool OnPromotionMenuCallback(platform::WindowId owner, const entity::MailMetas& mails,
-                                      const std::string& command, const std::string& menu_id);
-
-  // "read", "unread", "flag" and "unflag" for any number of rows. whole: what besides them is selected. False: it is
-  // none of these.
-  static bool MarkRows(const MailInfos& rows, StatFrom from, const std::string& command, const std::string& menu_id,
-                       const std::shared_ptr<const WholeList>& whole = nullptr);
-
-  // What commands do. All but the question of the two Confirm… can be undone.
-  static void DeleteMails(StatFrom from, const entity::MailMetas& mails);  // from the trash and from spam for ever
-  static bool IsDeletedForEver(const entity::Mailbox& mailbox);            // what is deleted there
-  // All rows of a long list, without a look at each mail.
-  struct ChosenList {
-    entity::Mailbox mailbox;
-    std::shared_ptr<const MailModel::Rows> rows;
-    std::shared_ptr<const WholeList> whole;  // with what was not listed yet; null: the rows are all
-  };
-  static void MoveList(StatFrom from, ChosenList list, const std::string& target, bool is_delete);
-  static void MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from);
-  static void ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails);
-  enum DeleteAllKind : int { kDeleteConversation = 1, kDeleteAggregation, kDeletePromotion };
-  static void ConfirmDeleteAll(platform::WindowId owner, const entity::MailMetas& mails, const std::string& trash,
-                               DeleteAllKind kind);
-  static bool MarkSpam(const entity::MailMetas& mails, bool webmail, bool spam);  // false: no mails
-  static void ToggleMailPhoto();
-
-  // Items, for other menus.
+  // The items of the menus.
   enum ItemKind : int {
     kReply = 0,
     kReplyAll,
@@ -135,16 +69,94 @@ class MailMenuHandler {
     kMoveSubject,
     kSeparator,
     kExportMail,
-    kExportAsAttachment
+    kExportAsAttachment,
+    kMoveTo,
+    // Those that name the sender.
+    kMoveAllOfSender,
+    kAggregateSender,
+    kLookCorrespondence
   };
+  struct Command {
+    Command(ItemKind chosen, std::string from_sub_menu = "") : kind(chosen), value(std::move(from_sub_menu)) {}
+
+    ItemKind kind;
+    std::string value;  // kMoveTo: the folder's id; kSelectEncoding: the name of the charset's item
+  };
+  using CommandCallback = std::function<void(const Command& command)>;
+
+  // What a command for rows means of their mails: whoever asks for records of a selection asks this first.
+  static RowPart GetMeantPart(ItemKind command);
+  // Of one row, while its menu is open.
+  struct RowMails {
+    RowMails(const MailModel& model, const MailInfo& row);
+    const entity::MailMetas& GetMeant(ItemKind command) const;
+    entity::MailMetas all, here;
+  };
+
+  enum CollectionKind : int { kConversation = 0, kContactRule, kSubjectRule };
+
+  // Menus. Nothing is shown when there is nothing to offer.
+  static void ShowMailListMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
+                               bool with_promotion, StatFrom from, bool with_rules);
+  // The callback gets every choice.
+  static void ShowMultiMenu(Point screen, const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown,
+                            CommandCallback callback);
+  static void ShowPromotionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown);
+  static void ShowCollectionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown,
+                                 StatFrom from, CollectionKind kind, const std::string& rule_key);
+  // The items of the first two.
+  static MenuItems BuildMailListMenu(const entity::MailMetaPtr& mail, bool with_promotion, bool with_rules);
+  static MenuItems BuildMultiMenu(const MailFacts& mails, bool several_mailboxes, const entity::Mailbox& shown);
+  static bool CanMoveAllOfSender(const MailFacts& mails);  // found ones
+  // Of the mail that is read. The callback gets every choice, and hands on what it does not do itself.
+  enum PromotionState : int { kNoPromotion = 0, kCanSetPromotion, kCanRemovePromotion };
+  static void ShowSingleMailMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
+                                 PromotionState promotion, CommandCallback callback);
+  static PromotionState GetPromotionState(const entity::MailMetaPtr& mail);  // in an inbox that gathers advertising
+  static bool GathersPromotions(const entity::Mailbox& mailbox);
+
+  // Commands, for the mails that they mean. False: it is none of these, and the caller's own.
+  static bool OnMenuSingleCallback(platform::WindowId owner, const entity::MailMetaPtr& mail, StatFrom from,
+                                   const Command& command);
+  static bool OnMenuMultiCallback(platform::WindowId owner, const SelectionItems& items, const entity::Mailbox& shown,
+                                  StatFrom from, const Command& command);
+  static bool OnXMenuCallback(platform::WindowId owner, CollectionKind kind, const std::string& rule_key,
+                              const entity::MailMetas& mails, StatFrom from, const Command& command);
+  static bool OnPromotionMenuCallback(platform::WindowId owner, const entity::MailMetas& mails, const Command& command);
+
+  // kRead, kUnread, kFlag and kUnflag for any number of rows. whole: what besides them is selected. False: it is none
+  // of these.
+  static bool MarkRows(const MailInfos& rows, StatFrom from, ItemKind command,
+                       const std::shared_ptr<const WholeList>& whole = nullptr);
+
+  // What commands do. All but the question of the two Confirm… can be undone.
+  static void DeleteMails(StatFrom from, const entity::MailMetas& mails);  // from the trash and from spam for ever
+  static bool IsDeletedForEver(const entity::Mailbox& mailbox);            // what is deleted there
+  // All rows of a long list, without a look at each mail.
+  struct ChosenList {
+    entity::Mailbox mailbox;
+    std::shared_ptr<const MailModel::Rows> rows;
+    std::shared_ptr<const WholeList> whole;  // with what was not listed yet; null: the rows are all
+  };
+  static void MoveList(StatFrom from, ChosenList list, const std::string& target, bool is_delete);
+  static void MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from);
+  static void ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails);
+  enum DeleteAllKind : int { kDeleteConversation = 1, kDeleteAggregation, kDeletePromotion };
+  static void ConfirmDeleteAll(platform::WindowId owner, const entity::MailMetas& mails, const std::string& trash,
+                               DeleteAllKind kind);
+  static bool MarkSpam(const entity::MailMetas& mails, bool webmail, bool spam);  // false: no mails
+  static void ToggleMailPhoto();
+
+  // Items, for other menus.
   static MenuItemAttribute BuildMenuItem(ItemKind kind);
+  static std::string GetName(ItemKind kind);  // of its control, and of the events that count it
+  // For the callback of a menu with them.
+  static std::function<void(const std::string& name, const std::string& id)> ToMenuCallback(CommandCallback callback);
   static void AddItem(MenuItems* items, ItemKind kind);  // a separator never begins a menu, nor follows another
-  static void AddDeleteItems(MenuItems* items, bool offer_delete, bool delete_is_elsewhere);
   // What a tool bar has no buttons for, of the one mail that is read.
   static void AddToolItems(MenuItems* items, const entity::MailMetaPtr& mail, bool delete_has_button);
-  enum SenderItem : int { kMoveAllOfSender = 1, kAggregateSender, kLookCorrespondence };
-  static bool AddSenderItem(MenuItems* items, const entity::MailMetaPtr& mail, SenderItem item);
-  static bool AddMoveAllItem(MenuItems* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail);
+  static void AddSenderItem(MenuItems* items, const entity::MailMetaPtr& mail, ItemKind kind);
+  static void AddMoveAllItem(MenuItems* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail);
   // For SetShowCallback of a menu with such items: a long name is shortened, not the sentence around it.
   static void DecorateSenderItems(MenuEx* menu);
 };

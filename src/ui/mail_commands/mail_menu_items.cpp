@@ -5,6 +5,7 @@
 #include "model/cache/accounts.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
+#include "ui/folders/move_to_menu.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/mail_commands/mail_display_text.h"
@@ -50,6 +51,9 @@ constexpr Item kItems[] = {
     {MailMenuHandler::kMoveSubject, "move_k_mail", "STRID_MENU_MOVE_K_MAIL"},
     {MailMenuHandler::kExportMail, "export_mail", "STRID_MENU_EXPORT_MAIL"},
     {MailMenuHandler::kExportAsAttachment, "export_mail_as_attch", "STRID_MENU_EXPORT_MAIL_AS_ATTACH"},
+    {MailMenuHandler::kMoveAllOfSender, "move_all", "STRID_MENU_MOVE_ALL_MAIL"},
+    {MailMenuHandler::kAggregateSender, "aggregation_x_mail", "STRID_MENU_AGGREGATION_ALL_MAIL"},
+    {MailMenuHandler::kLookCorrespondence, "look_x_correspondence", "STRID_MENU_LOOK_X_CORRESPONDENCE"},
 };
 
 // Whether there is a window for it.
@@ -65,15 +69,6 @@ bool IsAvailable(MailMenuHandler::ItemKind kind) {
       return true;
   }
 }
-
-struct SenderItemText {
-  const char *name, *text_id;
-};
-constexpr SenderItemText kSenderItems[] = {
-    {"move_all", "STRID_MENU_MOVE_ALL_MAIL"},
-    {"aggregation_x_mail", "STRID_MENU_AGGREGATION_ALL_MAIL"},
-    {"look_x_correspondence", "STRID_MENU_LOOK_X_CORRESPONDENCE"},
-};
 
 Label* AddLabel(Box* box, std::string_view text, bool stretches) {
   auto* const label = new Label;
@@ -100,6 +95,21 @@ MenuItemAttribute MailMenuHandler::BuildMenuItem(ItemKind kind) {
           .hotkey_text = hotkey};
 }
 
+std::string MailMenuHandler::GetName(ItemKind kind) {
+  const auto* const item = std::ranges::find(kItems, kind, &Item::kind);
+  return item == std::end(kItems) ? "" : item->name;
+}
+
+MenuEx::ClickCallback MailMenuHandler::ToMenuCallback(CommandCallback callback) {
+  return MakeNewFolderFirst([callback = std::move(callback)](const std::string& name, const std::string& id) {
+    // Folders and charsets may have any name.
+    if (id == "move_to") return callback({kMoveTo, name});
+    if (id == "select_encoding") return callback({kSelectEncoding, name});
+    const auto* const item = std::ranges::find(kItems, std::string_view(name), &Item::name);
+    if (item != std::end(kItems)) callback(item->kind);
+  });
+}
+
 void MailMenuHandler::AddItem(MenuItems* items, ItemKind kind) {
   if (kind != kSeparator) {
     if (IsAvailable(kind)) items->push_back(BuildMenuItem(kind));
@@ -108,36 +118,28 @@ void MailMenuHandler::AddItem(MenuItems* items, ItemKind kind) {
   }
 }
 
-void MailMenuHandler::AddDeleteItems(MenuItems* items, bool offer_delete, bool delete_is_elsewhere) {
-  if (offer_delete && !delete_is_elsewhere) AddItem(items, kDelete);
-  if (offer_delete || !delete_is_elsewhere) AddItem(items, kDeleteEx);
-}
-
 // Those that speak of the sender.
 
-bool MailMenuHandler::AddSenderItem(MenuItems* items, const entity::MailMetaPtr& mail, SenderItem item) {
-  if (!items || !mail || item < kMoveAllOfSender || item > kLookCorrespondence) return false;
-  const SenderItemText& text = kSenderItems[item - kMoveAllOfSender];
+void MailMenuHandler::AddSenderItem(MenuItems* items, const entity::MailMetaPtr& mail, ItemKind kind) {
   const cache::AccountMetaPtr account = cache::GetAccountMeta(mail->account_id);
   const std::string name = FormatAddressDisplayName(account ? account->email : "", true, mail->Froms);
-  items->push_back({.menu_name = text.name,
-                    .menu_id = text.name,
-                    .text = FormatString(GetStringById(text.text_id), name),
-                    .tooltip_text = mail->Froms.mail,
-                    .data_id = name});
-  return true;
+  MenuItemAttribute item = BuildMenuItem(kind);
+  item.text = FormatString(GetStringById(std::exchange(item.text_id, "")), name);
+  item.tooltip_text = mail->Froms.mail;
+  item.data_id = name;
+  items->push_back(std::move(item));
 }
 
-bool MailMenuHandler::AddMoveAllItem(MenuItems* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail) {
+void MailMenuHandler::AddMoveAllItem(MenuItems* items, const entity::Mailbox& shown, const entity::MailMetaPtr& mail) {
   const bool possible =
       !shown.Id.empty() && !entity::TraitsOf(shown.account_kind).has_own_rules && shown.Type != entity::kSent;
-  return possible && AddSenderItem(items, mail, kMoveAllOfSender);
+  if (possible) AddSenderItem(items, mail, kMoveAllOfSender);
 }
 
 // Only where the whole text has no room.
 void MailMenuHandler::DecorateSenderItems(MenuEx* menu) {
-  for (const SenderItemText& item : kSenderItems) {
-    const auto* const row = menu->FindControl<Box>(item.name);
+  for (const ItemKind kind : {kMoveAllOfSender, kAggregateSender, kLookCorrespondence}) {
+    const auto* const row = menu->FindControl<Box>(GetName(kind));
     auto* const box = row ? dynamic_cast<Box*>(row->FindSubControl("menu_item_box")) : nullptr;
     const auto* const label = box ? dynamic_cast<Label*>(box->FindSubControl("menu_item_text")) : nullptr;
     if (!label || label->GetFixedWidth() == PlaceHolder::kAuto) continue;

@@ -84,12 +84,12 @@ MenuItems WithoutLastSeparator(MenuItems items) {
   return items;
 }
 
-void ShowMenu(const MenuItems& items, Point screen, MenuEx::ClickCallback callback) {
+void ShowMenu(const MenuItems& items, Point screen, Handler::CommandCallback callback) {
   const MenuItems rows = WithoutLastSeparator(items);
   if (rows.empty()) return;
   auto* const menu = new MenuEx;
   if (!menu->Show(rows, screen)) return;
-  menu->SetCallback(MakeNewFolderFirst(std::move(callback)));
+  menu->SetCallback(Handler::ToMenuCallback(std::move(callback)));
   menu->SetShowCallback(Handler::DecorateSenderItems);
   menu->AdjustPosition();
 }
@@ -148,9 +148,7 @@ MenuItems MailMenuHandler::BuildMailListMenu(const entity::MailMetaPtr& mail, bo
 void MailMenuHandler::ShowMailListMenu(platform::WindowId owner, Point screen, const entity::MailMetaPtr& mail,
                                        bool with_promotion, StatFrom from, bool with_rules) {
   ShowMenu(BuildMailListMenu(mail, with_promotion, with_rules), screen,
-           [=](const std::string& command, const std::string& menu_id) {
-             OnMenuSingleCallback(owner, mail, from, command, menu_id);
-           });
+           [=](const Command& command) { OnMenuSingleCallback(owner, mail, from, command); });
 }
 
 // Several rows.
@@ -207,7 +205,7 @@ MenuItems MailMenuHandler::BuildMultiMenu(const MailFacts& mails, bool several_m
 }
 
 void MailMenuHandler::ShowMultiMenu(Point screen, const MailFacts& mails, bool several_mailboxes,
-                                    const entity::Mailbox& shown, MenuCallback callback) {
+                                    const entity::Mailbox& shown, CommandCallback callback) {
   ShowMenu(BuildMultiMenu(mails, several_mailboxes, shown), screen, std::move(callback));
 }
 
@@ -219,9 +217,8 @@ void MailMenuHandler::ShowPromotionMenu(platform::WindowId owner, const RowMails
   AddMoveTo(shown.account_id, shown.Id, &items);
   AddStateItems(mails.all, &items);
   for (const ItemKind kind : {kDeleteAll, kDeleteEx, kExportMail}) AddItem(&items, kind);
-  ShowMenu(items, platform::GetCursorPosition(), [=](const std::string& command, const std::string& menu_id) {
-    OnPromotionMenuCallback(owner, mails.GetMeant(command, menu_id), command, menu_id);
-  });
+  ShowMenu(items, platform::GetCursorPosition(),
+           [=](const Command& command) { OnPromotionMenuCallback(owner, mails.GetMeant(command.kind), command); });
 }
 
 void MailMenuHandler::ShowCollectionMenu(platform::WindowId owner, const RowMails& mails, const entity::Mailbox& shown,
@@ -242,15 +239,15 @@ void MailMenuHandler::ShowCollectionMenu(platform::WindowId owner, const RowMail
   AddStateItems(mails.all, &items);
   AddPhotoItem(&items);
   for (const ItemKind item : {kDeleteAll, kDeleteEx, kExportMail}) AddItem(&items, item);
-  ShowMenu(items, platform::GetCursorPosition(), [=](const std::string& command, const std::string& menu_id) {
-    OnXMenuCallback(owner, kind, rule_key, mails.GetMeant(command, menu_id), from, command, menu_id);
+  ShowMenu(items, platform::GetCursorPosition(), [=](const Command& command) {
+    OnXMenuCallback(owner, kind, rule_key, mails.GetMeant(command.kind), from, command);
   });
 }
 
 // The mail that is read.
 
 void MailMenuHandler::ShowSingleMailMenu(platform::WindowId, Point screen, const entity::MailMetaPtr& mail,
-                                         PromotionState promotion, MenuCallback callback) {
+                                         PromotionState promotion, CommandCallback callback) {
   const entity::Mailbox mailbox = cache::GetMailboxById(mail->account_id, mail->Mailbox);
   if (mailbox.Id.empty()) return;
   MenuItems items;

@@ -61,8 +61,8 @@ TargetFolder FindTargetFolder(int64_t account, const std::string& asked_source, 
   const bool is_being_deleted =
       qx::FlowManager::GetInstance()->Get<qx::FolderOperationFlowScheduler>()->IsDeleting(account, target);
   if (is_being_deleted || cache::GetMailboxById(account, target).Id.empty()) return TargetFolder::kGone;
-  const bool source_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, source).value_or(true);
-  const bool target_is_here = MailboxCacheUtil::IsSpecialSyncStateMailbox(account, target).value_or(false);
+  const bool source_is_here = IsSpecialSyncStateMailbox(account, source).value_or(true);
+  const bool target_is_here = IsSpecialSyncStateMailbox(account, target).value_or(false);
   return source_is_here || !target_is_here ? TargetFolder::kThere : TargetFolder::kToBeMade;
 }
 

@@ -132,9 +132,8 @@ void MailController::ShowListMenu() {
   const MailListKey& key = GetListKey();
   const bool in_mailbox = key.mode == MailListKey::kMailbox;
   if (rows.size() > 1) {
-    const auto run = weak_.Bind([this, owner](const std::string& command, const std::string& menu_id) {
-      RunOnSelection(owner, kFrom, command, menu_id);
-    });
+    const auto run =
+        weak_.Bind([this, owner](const MailMenuHandler::Command& command) { RunOnSelection(owner, kFrom, command); });
     return menu_facts_.Read(model_, rows, GetWholeSelection(),
                             [=, mailbox = key.mailbox, at = platform::GetCursorPosition()](const MailFacts& facts) {
                               MailMenuHandler::ShowMultiMenu(at, facts, !in_mailbox, mailbox, run);
@@ -159,21 +158,20 @@ void MailController::ShowListMenu() {
 }
 
 void MailController::RunOnSelection(platform::WindowId owner, MailMenuHandler::StatFrom from,
-                                    const std::string& command, const std::string& menu_id) {
+                                    const MailMenuHandler::Command& command) {
   if (range_load_.HasUsed()) {
-    when_range_listed_ = [=, this] { RunOnSelection(owner, from, command, menu_id); };
+    when_range_listed_ = [=, this] { RunOnSelection(owner, from, command); };
     return;
   }
-  const bool moves = menu_id == "move_to" && command != "move_to";
-  if (moves ? MoveAllRows(command) : command == "delete" && DeleteAllRows()) return;
+  if (command.kind == MailMenuHandler::kMoveTo && MoveAllRows(command.value)) return;
+  if (command.kind == MailMenuHandler::kDelete && DeleteAllRows()) return;
   const bool has_all_rows = GetWholeSelection() || !SelectsRest();
-  if (has_all_rows &&
-      MailMenuHandler::MarkRows(view_->GetSelectedRows(), from, command, menu_id, GetWholeSelection())) {
+  if (has_all_rows && MailMenuHandler::MarkRows(view_->GetSelectedRows(), from, command.kind, GetWholeSelection())) {
     return;
   }
-  CollectSelection(MailMenuHandler::GetMeantPart(command, menu_id),
+  CollectSelection(MailMenuHandler::GetMeantPart(command.kind),
                    [=, shown = GetListKey().mailbox](const MailMenuHandler::SelectionItems& items) {
-                     MailMenuHandler::OnMenuMultiCallback(owner, items, shown, from, command, menu_id);
+                     MailMenuHandler::OnMenuMultiCallback(owner, items, shown, from, command);
                    });
 }
 

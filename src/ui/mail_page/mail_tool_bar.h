@@ -91,7 +91,7 @@ class MailToolBar final {
   void AddOverflowItems(const MailFacts& facts, MenuItems* items) const;
   void AddMoveItems(const MailFacts& facts, MenuItems* items) const;
   void ShowToolMenu(MenuItems items, ToolButton button);
-  void OnMenuChoice(const std::string& command, const std::string& menu_id);
+  void OnMenuChoice(const MailMenuHandler::Command& command);
   MailMenuHandler::CollectionKind GetCollectionKind() const;
 
   Box* const bar_;

@@ -124,7 +124,7 @@ void MailToolBar::DeleteRows() {
     return;
   }
   Count(selection_.IsConversation() ? "op_session_toolbar_delete_all" : "op_readmail_delete");
-  controller_->RunOnSelection(owner, MailMenuHandler::kMailListMenu, "delete", "delete");
+  controller_->RunOnSelection(owner, MailMenuHandler::kMailListMenu, MailMenuHandler::kDelete);
 }
 
 }  // namespace ui

@@ -149,32 +149,31 @@ void MailToolBar::ShowToolMenu(MenuItems items, ToolButton button) {
   if (!menu->Show(items, platform::ToScreen(bar_->GetWindow()->GetHandle(), {place.left, place.bottom + 2}))) {
     return;
   }
-  menu->SetCallback(MakeNewFolderFirst(
-      weak_.Bind([this](const std::string& command, const std::string& menu_id) { OnMenuChoice(command, menu_id); })));
+  menu->SetCallback(
+      Handler::ToMenuCallback(weak_.Bind([this](const Handler::Command& command) { OnMenuChoice(command); })));
   menu->SetShowCallback(Handler::DecorateSenderItems);
   menu->AdjustPosition();
 }
 
-void MailToolBar::OnMenuChoice(const std::string& command, const std::string& menu_id) {
+void MailToolBar::OnMenuChoice(const Handler::Command& command) {
   const WindowId owner = bar_->GetWindow()->GetHandle();
   if (selection_.type == kSeveralRows && !selection_.single) {
-    return controller_->RunOnSelection(owner, Handler::kToolbarMenu, command, menu_id);
+    return controller_->RunOnSelection(owner, Handler::kToolbarMenu, command);
   }
-  const entity::MailMetas mails = selection_.GetMeant(Handler::GetMeantPart(command, menu_id));
+  const entity::MailMetas mails = selection_.GetMeant(Handler::GetMeantPart(command.kind));
   if (mails.empty()) return;
-  if (menu_id != "move_to" && command == "resend") {
+  if (command.kind == Handler::kResend) {
     ResendMail(mails.front()->key());
-  } else if (menu_id != "move_to" && command == "rewrite") {
+  } else if (command.kind == Handler::kRewrite) {
     ReWriteMail(*mails.front());
   } else if (selection_.single || selection_.count == 1) {
     const entity::MailMetaPtr& mail = mails.front();
-    const bool done = Handler::OnMenuSingleCallback(owner, mail, Handler::kToolbarMenu, command, menu_id);
-    if (!done && read_view_) read_view_->GetController()->RunPageCommand(mail, command, menu_id);
+    const bool done = Handler::OnMenuSingleCallback(owner, mail, Handler::kToolbarMenu, command);
+    if (!done && read_view_) read_view_->GetController()->RunPageCommand(mail, command);
   } else if (selection_.type == kPromotionCollection) {
-    Handler::OnPromotionMenuCallback(owner, mails, command, menu_id);
+    Handler::OnPromotionMenuCallback(owner, mails, command);
   } else {
-    Handler::OnXMenuCallback(owner, GetCollectionKind(), selection_.key, mails, Handler::kToolbarMenu, command,
-                             menu_id);
+    Handler::OnXMenuCallback(owner, GetCollectionKind(), selection_.key, mails, Handler::kToolbarMenu, command);
   }
 }
 

@@ -192,9 +192,8 @@ void MailReadViewController::ReconfirmOpenFakeMailAttach(const Json&, const Quer
 
 void MailReadViewController::ShowMailMenu(const entity::MailMetaPtr& mail, Point screen) {
   const platform::WindowId owner = view()->GetWindow()->GetHandle();
-  const auto run = ToWeakCallback([this, mail](const std::string& command, const std::string& menu_id) {
-    OnMoreMenuCommand(mail, command, menu_id);
-  });
+  const auto run =
+      ToWeakCallback([this, mail](const MailMenuHandler::Command& command) { OnMoreMenuCommand(mail, command); });
   if (!traits_.external) {
     return MailMenuHandler::ShowSingleMailMenu(owner, screen, mail, MailMenuHandler::GetPromotionState(mail), run);
   }
@@ -205,39 +204,51 @@ void MailReadViewController::ShowMailMenu(const entity::MailMetaPtr& mail, Point
   items.back().sub_menu = BuildEncodingMenu(*mail);
   auto* const menu = new MenuEx;
   if (!menu->Show(items, screen)) return;
-  menu->SetCallback(run);
+  menu->SetCallback(MailMenuHandler::ToMenuCallback(run));
   menu->AdjustPosition();
 }
 
-void MailReadViewController::OnMoreMenuCommand(const entity::MailMetaPtr& mail, const std::string& command,
-                                               const std::string& menu_id) {
+void MailReadViewController::OnMoreMenuCommand(const entity::MailMetaPtr& mail,
+                                               const MailMenuHandler::Command& command) {
   const bool several = model_->mails().size() > 1;
-  const bool answers = command == "reply" || command == "reply_all" || command == "forward";
-  if (command == "delete" && model_->session_type() == kPromotionSession) {
-    qx::Statistics::IncreaseCount("op_promotion_readview_more_delete");
-  } else if (command == "delete" || answers) {
-    Count(model_->session_type(), several, "more_" + command);
-  } else if (command == "aggregation_k_mail" || command == "aggregation_x_mail") {
-    qx::Statistics::IncreaseCount(command == "aggregation_k_mail" ? "op_move_key_readview_menu"
-                                                                  : "op_aggregation_contact_readview_menu");
-  } else if (menu_id == "move_to") {
-    Count(model_->session_type(), several, "more_move");
+  switch (command.kind) {
+    case MailMenuHandler::kDelete:
+      if (model_->session_type() == kPromotionSession) {
+        qx::Statistics::IncreaseCount("op_promotion_readview_more_delete");
+        break;
+      }
+      [[fallthrough]];
+    case MailMenuHandler::kReply:
+    case MailMenuHandler::kReplyAll:
+    case MailMenuHandler::kForward:
+      Count(model_->session_type(), several, "more_" + MailMenuHandler::GetName(command.kind));
+      break;
+    case MailMenuHandler::kAggregateSubject:
+      qx::Statistics::IncreaseCount("op_move_key_readview_menu");
+      break;
+    case MailMenuHandler::kAggregateSender:
+      qx::Statistics::IncreaseCount("op_aggregation_contact_readview_menu");
+      break;
+    case MailMenuHandler::kMoveTo:
+      Count(model_->session_type(), several, "more_move");
+      break;
+    default:
+      break;
   }
   const platform::WindowId owner = view()->GetWindow()->GetHandle();
-  if (MailMenuHandler::OnMenuSingleCallback(owner, mail, MailMenuHandler::kReadWindowMenu, command, menu_id)) return;
-  RunPageCommand(mail, command, menu_id);
+  if (MailMenuHandler::OnMenuSingleCallback(owner, mail, MailMenuHandler::kReadWindowMenu, command)) return;
+  RunPageCommand(mail, command);
 }
 
-void MailReadViewController::RunPageCommand(const entity::MailMetaPtr& mail, const std::string& command,
-                                            const std::string& menu_id) {
-  if (menu_id == "select_encoding") {
+void MailReadViewController::RunPageCommand(const entity::MailMetaPtr& mail, const MailMenuHandler::Command& command) {
+  if (command.kind == MailMenuHandler::kSelectEncoding) {
     qx::Statistics::IncreaseCount("op_readmail_encoding");
-    ProcessEncodingMenuClick(command, mail, ToWeakCallback([this](const entity::MailMetaPtr& changed) {
+    ProcessEncodingMenuClick(command.value, mail, ToWeakCallback([this](const entity::MailMetaPtr& changed) {
                                ReloadMailContent(changed->key(), changed->has_calendar);
                              }));
-  } else if (command == "print_preview") {
+  } else if (command.kind == MailMenuHandler::kPrintPreview) {
     ShowPrintPreview(mail);
-  } else if (command == "print") {
+  } else if (command.kind == MailMenuHandler::kPrint) {
     qx::Statistics::IncreaseCount("op_readmail_print");
     const bool is_shown = loaded_page_ == kReadPage && model_->FindMail(mail->key());
     is_shown ? Print(mail->key()) : static_cast<void>(ShowPrintPreview(mail));

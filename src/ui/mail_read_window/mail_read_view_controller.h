@@ -27,6 +27,7 @@
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
+#include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/mail_read_window/mail_printer.h"
 #include "ui/mail_read_window/mail_read_types.h"
 #include "ui/mail_read_window/mail_read_view.h"
@@ -85,7 +86,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void RemoveShownMails(const std::map<int64_t, std::set<int64_t>>& ids);  // by account
   void ShowMailMenu(const entity::MailMetaPtr& mail, Point screen);
   // What menus offer of the text itself: printing, and another charset.
-  void RunPageCommand(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
+  void RunPageCommand(const entity::MailMetaPtr& mail, const MailMenuHandler::Command& command);
   void Print(const entity::MailKey& mail) { printer_.Print(mail); }  // and what is shown with it
   // What has come of all that is printed: for each of both "coming", "missing" or "there".
   void GetPaper(std::function<void(const std::string& text, const std::string& pictures)> done);
@@ -165,7 +166,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void LayOut(const shared::Json& request, const Query& query);
   void DidOpenFound(const shared::Json& request, const Query& query);
   void DoOpenFound(const std::vector<entity::MailKey>& found);
-  void OnMoreMenuCommand(const entity::MailMetaPtr& mail, const std::string& command, const std::string& menu_id);
+  void OnMoreMenuCommand(const entity::MailMetaPtr& mail, const MailMenuHandler::Command& command);
 
   // A read receipt, in the order of its steps.
   void SendReadReceipt(const entity::MailKey& mail);

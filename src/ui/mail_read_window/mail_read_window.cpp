@@ -234,20 +234,19 @@ void MailReadWindow::DeleteMails() {
 void MailReadWindow::ShowMenu(const MenuItems& items, const char* button) {
   auto* const menu = new MenuEx;
   if (!menu->Show(items, GetMenuPlace(button))) return;
-  const auto run = [this, mail = GetMail()](const std::string& command, const std::string& menu_id) {
+  const auto run = [this, mail = GetMail()](const MailMenuHandler::Command& command) {
     if (IsForAll()) {
       // Those that lie elsewhere, such as the user's own answers, stay there.
       entity::MailMetas mails = view_->GetController()->model().mails();
       std::erase_if(mails, [&](const entity::MailMetaPtr& other) { return other->Mailbox != mail->Mailbox; });
       MailMenuHandler::OnMenuMultiCallback(GetHandle(), {{kMailRow, mails}},
                                            cache::GetMailboxById(mail->account_id, mail->Mailbox),
-                                           MailMenuHandler::kReadWindowMenu, command, menu_id);
-    } else if (!MailMenuHandler::OnMenuSingleCallback(GetHandle(), mail, MailMenuHandler::kReadWindowMenu, command,
-                                                      menu_id)) {
-      view_->GetController()->RunPageCommand(mail, command, menu_id);
+                                           MailMenuHandler::kReadWindowMenu, command);
+    } else if (!MailMenuHandler::OnMenuSingleCallback(GetHandle(), mail, MailMenuHandler::kReadWindowMenu, command)) {
+      view_->GetController()->RunPageCommand(mail, command);
     }
   };
-  menu->SetCallback(MakeNewFolderFirst(ToWeakCallback(run)));
+  menu->SetCallback(MailMenuHandler::ToMenuCallback(ToWeakCallback(run)));
   menu->SetShowCallback(MailMenuHandler::DecorateSenderItems);
   menu->AdjustPosition();
 }

@@ -8,7 +8,7 @@
 #include "model/settings/services.h"
 #include "platform/base/time.h"
 #include "platform/system/system_info.h"
-#include "ui/base/async_modal_runner.h"
+#include "platform/window/dialogs.h"
 #include "ui/base/quit.h"
 #include "ui/base/unsaved_mails.h"
 #include "ui/base/window_size_config.h"
@@ -228,7 +228,7 @@ void MainWindow::PrepareQuit() {
   qx::ShortcutManager::GetInstance()->Save();
   cache::GetPhotoCache()->Save();
   qx::Statistics::SaveStat();
-  QuitAllModalRunners();
+  platform::CloseDialogs(0);
 }
 
 void MainWindow::Quit() {

@@ -7,30 +7,10 @@
 #include "model/cache/mailbox_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_types.h"
-#include "model/notify/notification_center.h"
 
 namespace ui {
 
-entity::Mailboxes MailboxCacheUtil::GetMailboxes(int64_t account) {
-  return cache::GetMailboxes(account);
-}
-
-entity::Mailbox MailboxCacheUtil::GetMailbox(int64_t account, const std::string& mailbox) {
-  return cache::GetMailboxById(account, mailbox);
-}
-
-entity::Mailbox MailboxCacheUtil::GetMailboxByType(int64_t account, int type) {
-  return cache::GetMailboxByType(account, type);
-}
-
-void MailboxCacheUtil::RemoveMailbox(int64_t account, const entity::Mailbox& mailbox) {
-  const std::vector<std::string> added, removed = {mailbox.Id};
-  if (cache::MailboxCache* mailboxes = cache::GetMailboxCache(account)) mailboxes->RemoveMailbox(removed[0]);
-  notify::FolderNotification::GetList()->Notify(&notify::FolderNotification::Observer::OnMailboxesChanged, account,
-                                                added, removed);
-}
-
-std::optional<bool> MailboxCacheUtil::IsSpecialSyncStateMailbox(int64_t account, const std::string& mailbox) {
+std::optional<bool> IsSpecialSyncStateMailbox(int64_t account, const std::string& mailbox) {
   constexpr int kOnlyHere = 4, kWaitsForId = 5;
   const cache::MailboxCache* const mailboxes = cache::GetMailboxCache(account);
   const entity::Mailbox found = mailboxes ? mailboxes->GetMailbox(mailbox) : entity::Mailbox();
@@ -88,23 +68,6 @@ void CalendarCacheUtil::RemoveCalendar(int64_t id) {
 
 void CalendarCacheUtil::UpdateCalendar(const CalendarPtr& calendar) {
   cache::GetCalendarCache()->UpdateCalendar(calendar);
-}
-
-void CorrespondenceMailCacheUtil::AddMails(const cache::SearchResults& results) {
-  cache::GetSearchMailCache2()->AddResults(results);
-}
-
-cache::SearchResultPtr CorrespondenceMailCacheUtil::FindMail(const entity::MailKey& mail) {
-  return cache::GetSearchMailCache2()->FindResult(mail);
-}
-
-std::vector<entity::MailKey> CorrespondenceMailCacheUtil::CollectMailsInMailboxes(
-    const std::set<std::string>& mailboxes) {
-  return cache::GetSearchMailCache2()->GetResultIdsInMailboxes(mailboxes);
-}
-
-void CorrespondenceMailCacheUtil::ClearMails() {
-  cache::GetSearchMailCache2()->Clear();
 }
 
 }  // namespace ui

@@ -5,7 +5,6 @@
 #include "platform/base/timer.h"
 #include "platform/window/dialogs.h"
 #include "tests/ui/support/window_test.h"
-#include "ui/base/async_modal_runner.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/menu/menu_ex.h"
@@ -205,7 +204,7 @@ TEST_F(WindowExTest, NothingThatIsOpenedDuringTheLockShows) {
   auto* const box = new ui::MsgBox;
   box->ShowModal(host->GetHandle());
   bool cancelled = false;
-  ui::RunModalAsync(0, {}, [&](const std::vector<std::string>& paths) { cancelled = paths.empty(); });
+  platform::ShowFileDialog(0, {}, [&](const std::vector<std::string>& paths) { cancelled = paths.empty(); });
   act::Settle();
   EXPECT_EQ(GetVisibleWindows(), Windows{unlock_window->GetHandle()});
   EXPECT_TRUE(cancelled);
@@ -224,10 +223,10 @@ TEST_F(WindowExTest, NothingThatIsOpenedDuringTheLockShows) {
 
 TEST_F(WindowExTest, FileDialogsEndOneByOneOrWithTheLock) {
   int first = 0, second = 0;
-  const ui::ModalRunner runner = ui::RunModalAsync(0, {}, [&](const std::vector<std::string>&) { ++first; });
-  ui::RunModalAsync(0, {}, [&](const std::vector<std::string>&) { ++second; });
-  ui::QuitModalRunner(runner);
-  ui::QuitModalRunner(runner);
+  const platform::DialogId runner = platform::ShowFileDialog(0, {}, [&](const std::vector<std::string>&) { ++first; });
+  platform::ShowFileDialog(0, {}, [&](const std::vector<std::string>&) { ++second; });
+  platform::CloseDialog(runner);
+  platform::CloseDialog(runner);
   act::Settle();
   EXPECT_EQ(std::pair(first, second), std::pair(1, 0));
   Lock();

@@ -136,17 +136,17 @@ TEST_F(MailMenuTest, WhatCanBeTakenBackWaits) {
   };
   scheduler->AddObserver(this, {.pending = tell("hide "), .undone = tell("show "), .committed = tell("done ")});
   const entity::MailMetaPtr mail = Mail("INBOX");
-  const auto run = [&](const std::string& command, const std::string& id) {
-    MailMenuHandler::OnMenuSingleCallback(host_->GetHandle(), mail, MailMenuHandler::kMailListMenu, command, id);
+  const auto run = [&](const MailMenuHandler::Command& command) {
+    MailMenuHandler::OnMenuSingleCallback(host_->GetHandle(), mail, MailMenuHandler::kMailListMenu, command);
   };
-  run("delete", "delete");
+  run(MailMenuHandler::kDelete);
   EXPECT_EQ(scheduler->GetPendingCount(), 1);
   EXPECT_TRUE(scheduler->FilterPendingMails(entity::MailMetas{mail}).empty());
   scheduler->Undo();
-  run("delete", "move_to");
+  run({MailMenuHandler::kMoveTo, "delete"});
   scheduler->Undo();
-  run(mail->Mailbox, "move_to");  // it is there
-  run("reply", "reply");
+  run({MailMenuHandler::kMoveTo, mail->Mailbox});  // it is there
+  run(MailMenuHandler::kReply);
   EXPECT_EQ(test::TakeWrittenMail(), "1");
   EXPECT_EQ(told, (std::vector<std::string>{"hide 1 1 Trash", "show 1 1 Trash", "hide 0 1 delete", "show 0 1 delete"}));
   scheduler->RemoveObserver(this);

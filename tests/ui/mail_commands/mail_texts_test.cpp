@@ -147,21 +147,15 @@ TEST_F(MailTextsTest, ASelectionKnowsWhatItSpans) {
   EXPECT_EQ(GetLatestReceivedMail({sent, first, second}), first);
 }
 
-TEST_F(MailTextsTest, FoldersComeInTheOrderOfTheTreeAndGoWithAWord) {
+TEST_F(MailTextsTest, FoldersComeInTheOrderOfTheTree) {
   std::vector<int> types;
   for (const entity::Mailbox& mailbox : GetSortedMailboxes(account_)) {
     if (std::set<std::string>{"a", "in", "out"}.contains(mailbox.Id)) types.push_back(mailbox.Type);
   }
   EXPECT_EQ(types, std::vector({1, 3, 20}));
-  EXPECT_EQ(MailboxCacheUtil::IsSpecialSyncStateMailbox(account_, "in"), false);
-  EXPECT_EQ(MailboxCacheUtil::IsSpecialSyncStateMailbox(account_, "a"), true);
-
-  std::vector<std::string> told;
-  notify::FolderNotificationDelegate folders;
-  folders.OnMailboxesChanged = [&](int64_t, const auto&, const std::vector<std::string>& removed) { told = removed; };
-  MailboxCacheUtil::RemoveMailbox(account_, MailboxCacheUtil::GetMailbox(account_, "a"));
-  EXPECT_EQ(told, std::vector<std::string>{"a"});
-  EXPECT_EQ(MailboxCacheUtil::IsSpecialSyncStateMailbox(account_, "a"), std::nullopt);
+  EXPECT_EQ(IsSpecialSyncStateMailbox(account_, "in"), false);
+  EXPECT_EQ(IsSpecialSyncStateMailbox(account_, "a"), true);
+  EXPECT_EQ(IsSpecialSyncStateMailbox(account_, "gone"), std::nullopt);
 }
 
 TEST_F(MailTextsTest, CalendarsAreOpaqueAndTheirFailuresHaveASource) {

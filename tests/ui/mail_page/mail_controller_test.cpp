@@ -176,7 +176,7 @@ TEST_F(MailControllerTest, EveryStoredMailHasItsPlaceAndIsListedWhenItIsSeen) {
   EXPECT_EQ(InView().front(), "inbox 1500");
   // From the oldest one to that in the middle.
   controller_->ListBetween(list_->GetSelectedRows()[0]->id, model.GetRowAt(1500)->id);
-  controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, "delete", "delete");
+  controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, ui::MailMenuHandler::kDelete);
   EXPECT_TRUE(test::RunUntil([&] { return model.GetPlaceCount() == 1500; })) << "also what was not listed yet";
   ui::MailOperationScheduler::GetInstance()->Undo();
   EXPECT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails - 1500; }))
@@ -364,15 +364,15 @@ class WholeFolderTest : public MailControllerTest {
     controller_->SelectRest();
     EXPECT_LT(Count(), 100);
   }
-  void Run(const std::string& command, const std::string& menu = "") {
-    controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, command, menu);
+  void Run(const ui::MailMenuHandler::Command& command) {
+    controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, command);
   }
   size_t CountIn(entity::MailboxType folder) { return client_.ReadStoredMails(account_, Folder(folder).Id).size(); }
 };
 
 TEST_F(WholeFolderTest, IsDeletedAtOnceAndWithoutWhatComesLater) {
   SelectAll();
-  Run("delete");
+  Run(ui::MailMenuHandler::kDelete);
   EXPECT_EQ(Count(), 0);
   ui::MailOperationScheduler::GetInstance()->Undo();
   ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails; })) << "selected as before";
@@ -380,7 +380,7 @@ TEST_F(WholeFolderTest, IsDeletedAtOnceAndWithoutWhatComesLater) {
 
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
   SelectAll();
-  Run("delete");
+  Run(ui::MailMenuHandler::kDelete);
   controller_->OnNewMails(account_, Store(entity::kInbox, "late", 1, kHour));
   ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0")) << "another list carries it out";
@@ -398,8 +398,8 @@ TEST_F(WholeFolderTest, IsStillMeantWhenAMailGoesMeanwhile) {
 
 TEST_F(WholeFolderTest, IsMarkedMovedAndDraggedAlsoWhenAnotherListComesAtOnce) {
   SelectAll();
-  Run("flag");
-  Run(Folder(entity::kSpam).Id, "move_to");
+  Run(ui::MailMenuHandler::kFlag);
+  Run({ui::MailMenuHandler::kMoveTo, Folder(entity::kSpam).Id});
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
   ASSERT_TRUE(Show(entity::kSpam, "inbox 0"));
   EXPECT_EQ(
@@ -434,8 +434,8 @@ TEST_F(WholeFolderTest, GoesOnLeavingAfterTheClientWasKilled) {
 TEST_F(WholeFolderTest, EndsAsTheUserHasDecidedWhenTheClientIsClosedOnTheWay) {
   const entity::MailMetas mails = client_.ReadStoredMails(account_, Folder(entity::kInbox).Id);
   SelectAll();
-  Run("flag");
-  Run("unread");
+  Run(ui::MailMenuHandler::kFlag);
+  Run(ui::MailMenuHandler::kUnread);
   qx::SyncMail::MarkUnflagged({mails.front()});
   qx::ChangesInParts::GetInstance()->Finish();
   qx::LongChange::GoOn(account_);
@@ -448,7 +448,7 @@ TEST_F(WholeFolderTest, EndsAsTheUserHasDecidedWhenTheClientIsClosedOnTheWay) {
 
 TEST_F(WholeFolderTest, IsNotEmptiedOfWhatIsStillLeavingWhenTheClientIsClosed) {
   SelectAll();
-  Run(Folder(entity::kSpam).Id, "move_to");
+  Run({ui::MailMenuHandler::kMoveTo, Folder(entity::kSpam).Id});
   ASSERT_TRUE(Show(entity::kSpam, "inbox 0"));
   list_->SetSelectedRows(controller_->GetModel()->GetRows());
   controller_->SelectRest();
@@ -480,7 +480,7 @@ TEST_F(WholeFolderTest, LosesOnlyWhatLiesThereAndPassesTheFilter) {
     list_->SetSelectedRows(controller_->GetModel()->GetRows());
     if (c.whole) controller_->SelectRest();
     ASSERT_EQ(controller_->GetWholeSelection() != nullptr, c.whole);
-    Run("delete");
+    Run(ui::MailMenuHandler::kDelete);
     ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
     const auto get_left = [&] {
       std::set<std::string> left;
@@ -498,7 +498,7 @@ TEST_F(WholeFolderTest, LosesOnlyWhatLiesThereAndPassesTheFilter) {
 // Also those of which the store has only the list yet.
 TEST_F(WholeFolderTest, IsDeletedAlsoWhenTheClientIsKilledAMomentLater) {
   SelectAll();
-  Run("delete");
+  Run(ui::MailMenuHandler::kDelete);
   EXPECT_TRUE(test::RunUntil([&] { return qx::ChangesInParts::GetInstance()->is_idle(); }));
   client_.OnDb([] { return true; });
   qx::LongChange::GoOn(account_);  // the next start
@@ -511,7 +511,7 @@ TEST_F(WholeFolderTest, HasAlsoWhatShowsAlthoughTheFilterAcceptsItNoLonger) {
   controller_->SetStarred({controller_->GetModel()->GetKey(0)}, false);
   list_->SetSelectedRows(controller_->GetModel()->GetRows());
   controller_->SelectRest();
-  Run("delete");
+  Run(ui::MailMenuHandler::kDelete);
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
   EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kDeletedItems) == kMails; }));
 }
@@ -522,7 +522,8 @@ TEST_F(MailControllerTest, ThousandsAreStarredAlsoWhenAnotherListComesAtOnce) {
   const entity::MailMetas mails = Store(entity::kInbox, "inbox", kMails);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   ShowWhole(mails);
-  ASSERT_TRUE(ui::MailMenuHandler::MarkRows(list_->GetSelectedRows(), ui::MailMenuHandler::kToolbarMenu, "flag", ""));
+  ASSERT_TRUE(ui::MailMenuHandler::MarkRows(list_->GetSelectedRows(), ui::MailMenuHandler::kToolbarMenu,
+                                            ui::MailMenuHandler::kFlag));
   controller_->ShowList({.mode = MailListKey::kSearch});  // forgets their records
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   const entity::MailMetas stored = client_.ReadStoredMails(account_, Folder(entity::kInbox).Id);
@@ -535,8 +536,8 @@ TEST_F(MailControllerTest, TheLastOfTwoChangesHoldsAlsoWhenAnotherListComesAtOnc
   const entity::MailMetas mails = Store(entity::kInbox, "inbox", kMails);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   ShowWhole(mails);
-  for (const char* command : {"flag", "unflag"}) {
-    ui::MailMenuHandler::MarkRows(list_->GetSelectedRows(), ui::MailMenuHandler::kToolbarMenu, command, "");
+  for (const auto command : {ui::MailMenuHandler::kFlag, ui::MailMenuHandler::kUnflag}) {
+    ui::MailMenuHandler::MarkRows(list_->GetSelectedRows(), ui::MailMenuHandler::kToolbarMenu, command);
   }
   controller_->ShowList({.mode = MailListKey::kSearch});
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
@@ -599,7 +600,7 @@ TEST_F(FoundMailsTest, AreMarkedAtOnceButNotThoseThatTheListDoesNotTake) {
   const auto accepts = [](const entity::MailMeta& mail) { return mail.LocalId % 2 == 0; };
   ASSERT_NO_FATAL_FAILURE(SelectFound(accepts));
   EXPECT_LT(Count(), 100);
-  controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, "flag", "");
+  controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, ui::MailMenuHandler::kFlag);
   const auto count = [&] {
     return std::ranges::count_if(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id),
                                  &entity::MailMeta::Starred);
