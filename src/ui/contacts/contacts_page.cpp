@@ -308,12 +308,30 @@ void ContactsPage::InitColumns() {
     if (args.sender == this) Relayout();
     return true;
   });
+  right_->AttachResize([this](const EventArgs& args) {
+    if (args.sender == right_) FitCommands();
+    return true;
+  });
   for (const auto& [name, column] : {std::pair("split_left_middle", left_), {"split_middle_right", middle_}}) {
     auto* const splitter = Find<Splitter>(name);
     splitter->SetMoveCallback([this, column](int way) { MoveColumn(column, way); });
     splitter->SetDragCallback([this](bool dragged) {
       if (!dragged) StoreColumns();
     });
+  }
+}
+
+// Without room for words beside the window's buttons the commands are icons with tips.
+void ContactsPage::FitCommands() {
+  constexpr int kIcon = 30;
+  const bool narrow = right_->GetWidth() < GetWindow()->ScaleInt(kLeastRight);
+  for (const char* name : {"bb_add_to", "bb_history_mail", "bb_del_contact"}) {
+    auto* const button = Find<Button>(name);
+    const std::string text = button->GetText(), tip = button->GetToolTipText();
+    if (text.empty() == narrow) continue;
+    button->SetText(narrow ? "" : tip);
+    button->SetToolTipText(narrow ? text : "");
+    button->SetFixedWidth(narrow ? kIcon : kAuto);
   }
 }
 

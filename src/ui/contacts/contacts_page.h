@@ -72,6 +72,7 @@ class ContactsPage final : public ContactsTabPage {
 
   // Columns.
   void InitColumns();
+  void FitCommands();
   void MoveColumn(Box* column, int way);
   void StoreColumns();
 
