@@ -142,20 +142,27 @@ void WebDavRequest::Fetch(const std::string& url) {
   fetch_->Start();
 }
 
-bool WebDavRequest::WantsOtherLogin(const Fetcher& fetcher) const {
+// Where to ask once more, with the login that this answer calls for; "": nowhere.
+std::string WebDavRequest::FindOtherLogin(const Fetcher& fetcher) const {
   constexpr int kUnauthorized = 401;
-  const std::string& url = fetcher.url();  // it may have led elsewhere on this server
+  const std::string address = MakeAddress(*request_);
+  const bool is_here = IsSameServer(fetcher.url(), address);
+  const std::string url = is_here ? fetcher.url() : address;  // elsewhere may be a page for people to log in
   const int code = fetcher.code();
-  if (!request_->HasPassword() || !IsSameServer(url, MakeAddress(*request_))) return false;
-  if (code == kUnauthorized) return TakeChallenges(url, login_, fetcher.GetHeaders("WWW-Authenticate"));
+  if (!request_->HasPassword()) return "";
+  if (code == kUnauthorized && is_here) {
+    return TakeChallenges(url, login_, fetcher.GetHeaders("WWW-Authenticate")) ? url : "";
+  }
   const bool reads = request_->method == Method::kPropfind || request_->method == Method::kReport ||
                      request_->method == Method::kGet || request_->method == Method::kOptions;
   const bool answered = code / 100 == 4 || (code / 100 == 2 && reads);  // what has been changed is not changed again
-  return login_.empty() && answered && TakeSilence(url);
+  return login_.empty() && answered && TakeSilence(url) ? url : "";
 }
 
 void WebDavRequest::OnFetchComplete(Fetcher* fetcher) {
-  if (!again_ && (again_ = WantsOtherLogin(*fetcher))) return Fetch(std::string(fetcher->url()));
+  if (!std::exchange(again_, true)) {
+    if (const std::string url = FindOtherLogin(*fetcher); !url.empty()) return Fetch(url);
+  }
   const Answer answer = answer_;  // it may destroy this request
   answer(fetcher, response_->IsSuccess(*fetcher) ? nullptr : response_->MakeError(*fetcher));
 }

@@ -139,14 +139,14 @@ class WebDavRequest {
   static shared::ErrorPtr MakeUnreadableError(const http::Fetcher& fetcher);
   void Fetch(const std::string& url);
   void OnFetchComplete(http::Fetcher* fetcher);
-  bool WantsOtherLogin(const http::Fetcher& fetcher) const;
+  std::string FindOtherLogin(const http::Fetcher& fetcher) const;
 
   const std::shared_ptr<const RequestSerializer> request_;
   const std::shared_ptr<const ResponseSerializer> response_;
   const Answer answer_;
   std::unique_ptr<http::URLRequest> fetch_;
   std::string login_;   // as this request said it
-  bool again_ = false;  // the server wants the login in another form
+  bool again_ = false;  // it is not asked a third time
 };
 
 // What an "Allow" names, as bits. Other methods, and names in lower case, have none.
