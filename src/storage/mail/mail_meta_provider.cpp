@@ -265,11 +265,15 @@ bool MailMetaProvider::VisitPage(const std::string& mailbox, int64_t before, int
     entity::MailMeta mail;
     ReadColumns(*statement, 0, &mail.LocalId, &mail.ReceivedDate, &mail.Topicid, &mail.MessageId, &mail.Subject,
                 &mail.IsPromotion);
-    if (end.IsReached(visited, mail.ReceivedDate)) return true;
+    if (end.IsReached(visited, mail.ReceivedDate)) break;
     ReadMember(*statement, 6, &mail.Froms);
     visitor(mail);
   }
-  return statement->ok();
+  const bool read = statement->ok();
+  statement->Reset();
+  // Who goes through a whole mailbox comes by each of its pages once, and would leave the cache full of them.
+  connection_->Execute("PRAGMA shrink_memory");
+  return read;
 }
 
 int64_t MailMetaProvider::VisitMails(const std::string& mailbox, int64_t after, int limit,

@@ -42,7 +42,7 @@ bool UnlistedRows::Drop(const std::unordered_set<int64_t>& mails) {
 }
 
 bool RowReader::ReadPart(storage::MailMetaProvider* provider) {
-  constexpr int kPart = 5000;
+  constexpr int kPart = 2000;
   int64_t oldest = 0;
   const bool read = provider->VisitPage(mailbox_, before_, kPart, filter_, [&](const entity::MailMeta& mail) {
     oldest = mail.ReceivedDate;
