@@ -162,6 +162,59 @@ TEST_F(ComposeWindowTest, APageThatIsLostTwiceComesBackOnceWithAll) {
   EXPECT_EQ(saved->attachments.size(), 1u);
 }
 
+// A layout that stops its page does so each time.
+TEST_F(ComposeWindowTest, AMailThatLosesEveryPageGoesOnAsTextAndLeavesItsLayoutAmongTheDrafts) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  TypeInto("rch_edt_rcvr", "bert@example.com");
+  test::WriteText(profile_ / "plan.txt", "the plan");
+  GetWindow()->AddAttachments({profile_ / "plan.txt"});
+  Eval("document.querySelector('#text').focus(); document.execCommand('insertHTML', false, '<b>Dear</b> Bert'); ''");
+  ASSERT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts().empty(); }, 10000));
+  const auto is_back = [&] {
+    return Eval("window.isOld ? '' : document.querySelector('#text')?.innerText.trim() ?? ''") == "Dear Bert";
+  };
+  const std::string has_layout = "String(!!document.querySelector('#text b'))";
+  for (const bool is_last : {false, false, true}) {
+    EXPECT_EQ(Eval(has_layout), "true");
+    Eval("window.isOld = true, ''");
+    ASSERT_GT(test::KillRenderers(), 0);
+    ASSERT_TRUE(test::RunUntil(is_back, 30000));
+    ASSERT_EQ(test::FindOpen<MsgBox>() != nullptr, is_last);
+  }
+  EXPECT_EQ(Eval(has_layout), "false");
+  test::Click(test::FindOpen<MsgBox>(), "btn_yes");
+  TypeText("Now: ");
+  const auto read = [&] {
+    std::vector<std::string> texts;
+    for (const entity::MailMetaPtr& draft : ReadLocalDrafts()) {
+      const auto mail = client_.OnDb([&] { return storage::LoadFullMail(account_, draft->LocalId); });
+      const bool has_file =
+          mail->attachments.size() == 1 && test::ReadText(mail->attachments[0]->LocalPath) == "the plan";
+      EXPECT_TRUE(has_file && !mail->meta->Tos.empty()) << ReadBody(draft->LocalId);
+      texts.push_back(ReadBody(draft->LocalId));
+    }
+    std::ranges::sort(texts, {}, [](const std::string& text) { return text.contains("Now: "); });
+    return texts;
+  };
+  ASSERT_TRUE(test::RunUntil([&] { return read().size() == 2 && read()[1].contains("Now: "); }, 10000));
+  EXPECT_TRUE(read()[0].contains("<b>Dear</b>")) << read()[0];
+
+  // Whoever opens it again cannot overwrite it with its text either.
+  entity::MailKey layout;
+  for (const entity::MailMetaPtr& draft : ReadLocalDrafts()) {
+    if (ReadBody(draft->LocalId).contains("<b>Dear</b>")) layout = draft->key();
+  }
+  GetWindow()->Destroy();
+  ASSERT_TRUE(EditMail(layout));
+  ASSERT_TRUE(test::RunUntil([&] { return test::FindOpen<MsgBox>() && is_back(); }, 30000));
+  test::Click(test::FindOpen<MsgBox>(), "btn_yes");
+  TypeText("Later: ");
+  ASSERT_TRUE(test::RunUntil([&] { return read().size() == 3; }, 10000));
+  EXPECT_EQ(std::ranges::count_if(read(), [](const std::string& text) { return text.contains("<b>Dear</b>"); }), 1);
+}
+
 // It would show a mail without its text, which the next saving takes for the whole.
 TEST_F(ComposeWindowTest, APageThatIsLostBeforeItsMailIsReadWaitsForIt) {
   account_ = AddAccount(kUser);

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <set>
 
+#include "engine/pages/harmful_mails.h"
 #include "engine/pages/mail_virtual_part_mapper.h"
 #include "engine/sending/mail_send_service.h"
 #include "entity/account_traits.h"
@@ -509,6 +510,29 @@ entity::MailPtr MailWriteController::GoBackToLastRead() {
   auto copy = std::make_shared<entity::Mail>();
   copy->CopyFrom(*mail_);
   return copy;
+}
+
+void MailWriteController::LeaveLayout(std::function<void(bool own)> left) {
+  if (!was_read_ && type_ != MailWriteType::Edit) return left(false);  // it is that of another mail
+  SaveDraft(false, ToWeakCallback([this, left = std::move(left)](bool saved) {
+              // What cannot be stored now was saved by itself before, and the next start opens that.
+              if (saved) qx::HarmfulMails::GetInstance()->Add(association_.draft);
+              files_.BecomeStored(account().id);
+              BecomeNewMail();
+              left(true);
+            }));
+}
+
+bool MailWriteController::HasHarmfulLayout() const {
+  return source_ && type_ == MailWriteType::Edit && qx::HarmfulMails::GetInstance()->Contains(source_->meta->key());
+}
+
+void MailWriteController::BecomeNewMail() {
+  association_.draft = association_.auto_draft = {};
+  source_mailbox_ = entity::kLocalDrafts;  // it is saved by itself, and by nobody else yet
+  if (type_ == MailWriteType::Edit) source_ = nullptr;
+  TakeAccount(account());
+  mail_->meta->MessageId.clear();
 }
 
 std::vector<entity::MailAttachmentPtr> MailWriteController::GetFilesOnTheirWay() const {

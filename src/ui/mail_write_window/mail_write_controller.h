@@ -71,6 +71,10 @@ class MailWriteController final : public SupportWeakCallback {
   // The page was lost, and is to be made of this: what it held when it was read last, stored or not. Null: it never
   // was.
   entity::MailPtr GoBackToLastRead();
+  // No page can show the mail as it is: that stays as a draft of its own, and what is written from now on replaces
+  // nothing.
+  void LeaveLayout(std::function<void(bool own)> left);
+  bool HasHarmfulLayout() const;                                      // which was left so before
   std::vector<entity::MailAttachmentPtr> GetFilesOnTheirWay() const;  // listed ones that the page may not have got
   void Send(Callback handed_over);  // to the outbox, or to the drafts until its time has come
   void CleanLocalDraft();           // the user does not want it
@@ -81,6 +85,7 @@ class MailWriteController final : public SupportWeakCallback {
 
  private:
   void TakeAccount(entity::AccountKey account);
+  void BecomeNewMail();
   void MakeFrom(const std::shared_ptr<entity::Mail>& source);
   void ExamineInvitation();
   void CopyContent(const entity::Mail& source);

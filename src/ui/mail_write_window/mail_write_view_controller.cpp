@@ -8,10 +8,12 @@
 #include "entity/mail_json.h"
 #include "entity/page_html.h"
 #include "entity/part_kinds.h"
+#include "entity/visible_text.h"
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
 #include "shared/json.h"
 #include "shared/scheme_url.h"
+#include "shared/text_to_html.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/server_ids.h"
@@ -43,6 +45,17 @@ const char* GetPageType(MailWriteType type) {
       return "modifyMeeting";
   }
   return "normal";
+}
+
+entity::MailPtr MakeTextOf(const entity::Mail& mail) {
+  auto copy = std::make_shared<entity::Mail>();
+  copy->CopyFrom(mail);
+  const entity::MailContentPtr text = entity::CreateMailContentForAccountType(copy->meta->account_kind);
+  text->ContentType = 1;
+  text->OrigBody = std::make_shared<std::string>(
+      shared::ConvertTextToHtml(entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset)));
+  copy->contents = {text};
+  return copy;
 }
 
 bool IsReply(MailWriteType type) {
@@ -150,16 +163,17 @@ void MailWriteViewController::Fail(const char* why) {
   if (loaded_) loaded_(false);
 }
 
-void MailWriteViewController::Reload(const entity::MailPtr& draft, int caret) {
+void MailWriteViewController::Reload(const entity::MailPtr& draft, int caret, bool as_text) {
   if (!std::exchange(editor_loaded_, false)) return;  // one is on its way, which has all of it
   ResetWebReady();
   if (draft) {
     model_.type = MailWriteType::Edit;
     model_.mail = draft;
     model_.caret = caret;
-  } else if (view()->HasHung() && model_.mail && model_.mail->meta) {
+  } else if ((view()->HasHung() || as_text) && model_.mail && model_.type != MailWriteType::Edit) {
     qx::HarmfulMails::GetInstance()->Add(model_.mail->meta->key());  // quoted as text
   }
+  if (as_text && model_.mail) model_.mail = MakeTextOf(*model_.mail);
   DoBuildPage();
 }
 

@@ -38,7 +38,7 @@ class MailWriteViewController final : public WebViewController<MailWriteView> {
   // True: the page can take calls. False: the mail cannot be had, or there is no browser.
   void SetLoadedCallback(std::function<void(bool ready)> callback) { loaded_ = std::move(callback); }
   void InitController(bool has_browser);  // by the view, once its browser is there
-  void Reload(const entity::MailPtr& draft, int caret);
+  void Reload(const entity::MailPtr& draft, int caret, bool as_text);
 
   void OnWebReady(const std::string& params) override;
 

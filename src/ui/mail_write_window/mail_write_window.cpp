@@ -19,6 +19,12 @@
 
 namespace ui {
 
+namespace {
+
+constexpr int64_t kForgottenMs = 120'000;  // a page that was lost by chance; on a busy machine one hangs for long
+
+}  // namespace
+
 MailWriteWindow::MailWriteWindow()
     : model_(std::make_shared<MailWriteController>()),
       steps_([this](WriteSteps::Step step) { RunStep(step); }),
@@ -180,6 +186,11 @@ void MailWriteWindow::SetEditReady(bool ready) {
     box->Show(ToWeakCallback([this](int) { CloseWindow(); }));
     return;
   }
+  if (model_->HasHarmfulLayout()) {  // so the page has its text, which must not take its place
+    edit_ready_ = false;
+    page_lost_ = true;
+    return BringPageBack();
+  }
   view_->EnableSpellingChk(GetSysSettingConfig().EnableSpellCheck);
   if (const auto files = model_->GetFilesOnTheirWay(); !files.empty()) view_->InsertExtendAttachment(files);
   for (const auto& [kind, paths] : std::exchange(waiting_files_, {})) AddFiles(paths, kind);
@@ -194,6 +205,9 @@ void MailWriteWindow::OnRendererGone() {
   edit_ready_ = false;
   UpdateSendButton();
   page_lost_ = true;
+  const int64_t now = platform::TicksMs();
+  if (now - std::exchange(lost_ms_, now) > kForgottenMs) losses_ = 0;
+  ++losses_;
   if (steps_.current() == WriteSteps::kNone) BringPageBack();
 }
 
@@ -210,10 +224,24 @@ void MailWriteWindow::BringPageBack() {
                      }));
 }
 
+// A layout that stops each page must not come back for ever.
 void MailWriteWindow::RestorePage() {
+  constexpr int kMostReturns = 2;
+  if (losses_ <= kMostReturns && !model_->HasHarmfulLayout()) return DoRestorePage(false);
+  losses_ = 0;
+  RefreshMail();
+  model_->LeaveLayout(ToWeakCallback([this](bool own) {
+    DoRestorePage(true);
+    if (!own) return;
+    SetModified();
+    ShowTipsBox(GetStringById("STRID_MAIL_WRITE_AS_TEXT"));
+  }));
+}
+
+void MailWriteWindow::DoRestorePage(bool as_text) {
   page_lost_ = page_returns_ = false;
   expected_reports_ = 0;
-  view_->GetController()->Reload(model_->GoBackToLastRead(), caret_);
+  view_->GetController()->Reload(model_->GoBackToLastRead(), caret_, as_text);
 }
 
 // What was written goes on with another account, whatever it was to be; if need be with one that is added later.

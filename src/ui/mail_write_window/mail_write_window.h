@@ -116,6 +116,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void OnRendererGone() override;
   void BringPageBack();
   void RestorePage();
+  void DoRestorePage(bool as_text);
   void OnAccountDeleted(int64_t account);
   void LeaveAccount();
 
@@ -236,6 +237,8 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
 
   WriteSteps steps_;
   bool edit_ready_ = false;
+  int losses_ = 0;  // of the page, one soon after the other
+  int64_t lost_ms_ = 0;
   bool page_lost_ = false, page_returns_ = false;  // the second: what it has left is being stored
   bool modified_ = false;                          // by the user, or it was opened with content of its own
   bool discard_ = false;                           // closes without a question
