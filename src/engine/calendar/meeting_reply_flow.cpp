@@ -40,6 +40,7 @@ void MeetingReplyFlow::Start() {
        address = account->meta.email] {
         Stored stored{.invitation = storage::LoadFullMail(account, mail)};
         if (!stored.invitation) return stored;
+        stored.is_of_stranger = shared::IsOfStranger(account, *stored.invitation);
         stored.applied =
             !stored.invitation->HasCalendarContent(true) ||
             shared::ApplyMeetingAnswerToCalendar(account, address, stored.invitation->meta->Froms.mail,
@@ -59,7 +60,8 @@ void MeetingReplyFlow::DidStoreReply(const Stored& stored) {
   shared::RunCalendarChangedHook();
   FlowManager::GetInstance()->Get<ReminderFlow>()->Start();
   GetServices().calendars->SyncLater(account_);
-  const std::shared_ptr<entity::Mail> mail = MakeMeetingReplyMail(*account, *stored.invitation, reply_);
+  const std::shared_ptr<entity::Mail> mail =
+      MakeMeetingReplyMail(*account, *stored.invitation, reply_, stored.is_of_stranger);
   if (!mail) {
     LOG(INFO) << "Meeting.No replyers. Maybe caused by no bccs.";
     return Finish(true);

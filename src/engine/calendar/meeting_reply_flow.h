@@ -21,7 +21,7 @@ class MeetingReplyFlow final : public MissionComplete {
  private:
   struct Stored {
     std::shared_ptr<entity::Mail> invitation;  // null: it is gone
-    bool applied = false;
+    bool applied = false, is_of_stranger = false;
   };
   void DidStoreReply(const Stored& stored);
   void DidSaveMailToOutbox(const entity::MailPtr& mail);

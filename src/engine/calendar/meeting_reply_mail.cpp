@@ -124,7 +124,7 @@ std::string MakeMeetingReplyText(std::string_view invitation, std::string_view a
 }
 
 std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& account, const entity::Mail& invitation,
-                                                   MeetingReply reply) {
+                                                   MeetingReply reply, bool to_sender) {
   const MailMeta& from = *invitation.meta;
   const bool cancels = reply == MeetingReply::kCancel;
   if (cancels ? from.Tos.empty() && from.Ccs.empty() && from.Bccs.empty() : from.Froms.mail.empty()) return nullptr;
@@ -159,7 +159,7 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
       meta.RoravReferenceInfo = std::move(reference);
     }
   } else {
-    meta.Tos = std::vector<entity::MailAddress>{GetOrganizer(text, from.Froms)};
+    meta.Tos = std::vector<entity::MailAddress>{to_sender ? from.Froms : GetOrganizer(text, from.Froms)};
     mail->contents.push_back(
         MakeContent(meta.account_kind, entity::kPlainBody, MakeAnswerText(GetOwnName(account), reply, english)));
   }

@@ -17,9 +17,10 @@ enum class MeetingReply : uint8_t {
   kCancel = 4,  // by the organiser, to all whom he has invited
 };
 
-// The mail that tells the others, ready for the outbox. Null: there is nobody to tell.
+// The mail that tells the others, ready for the outbox. Null: there is nobody to tell. to_sender: not the organiser,
+// who knows nothing of this invitation.
 std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& account, const entity::Mail& invitation,
-                                                   MeetingReply reply);
+                                                   MeetingReply reply, bool to_sender = false);
 
 // The iCalendar text of an answer to `invitation`, which is another one. `address`: of the user. "": it is none.
 std::string MakeMeetingReplyText(std::string_view invitation, std::string_view address, MeetingReply reply);

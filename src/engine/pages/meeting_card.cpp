@@ -121,7 +121,10 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   const bool by_organizer =
       organizer.Email.empty() || platform::EqualsIgnoringCase(organizer.Email, mail->meta->Froms.mail);
   json.Set("byOrganizer", by_organizer);
-  if (!by_organizer && shared::CalendarAppStorage(account).HasFromAnother(event, mail->meta->Froms.mail)) {
+  constexpr int32_t kRequest = 1;
+  const bool is_own = platform::EqualsIgnoringCase(mail->meta->Froms.mail, own_address);
+  if (calendar.method == kRequest && !by_organizer && !is_own &&
+      shared::CalendarAppStorage(account).HasFromAnother(event, mail->meta->Froms.mail)) {
     json.Set("another", true);
   }
   json.Set("attendees", std::move(attendees));

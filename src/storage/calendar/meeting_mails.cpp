@@ -146,6 +146,13 @@ bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address
   return applied && NoteAnswer(account_id, address, text, type, kind);
 }
 
+bool IsOfStranger(int64_t account_id, const entity::Mail& invitation) {
+  ical::Calendar calendar;
+  return invitation.meta && calendar.Parse(GetCalendarText(invitation.GetCalendarContent())) &&
+         !calendar.events.empty() &&
+         CalendarAppStorage(account_id).HasFromAnother(*calendar.events.front(), invitation.meta->Froms.mail);
+}
+
 void CountMeetingReplies(const std::vector<storage::CalendarReply>& replies, int* accepted, int* declined,
                          int* tentative) {
   *accepted = *declined = *tentative = 0;

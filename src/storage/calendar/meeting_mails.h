@@ -26,6 +26,9 @@ bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t accou
 bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address, const MeetingSender& sender,
                                   const entity::MailContentPtr& part, int type, int kind, bool only_requests);
 
+// It names a meeting that the calendar has from somebody else, for whom its sender does not speak.
+bool IsOfStranger(int64_t account_id, const entity::Mail& invitation);
+
 // Of each person the first answer counts.
 void CountMeetingReplies(const std::vector<storage::CalendarReply>& replies, int* accepted, int* declined,
                          int* tentative);

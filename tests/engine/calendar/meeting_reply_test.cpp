@@ -114,6 +114,7 @@ TEST_F(MeetingReplyFlowTest, TheCalendarAndTheOrganiserHearIt) {
   EXPECT_EQ(CountEvents(), 1u);
   EXPECT_EQ(shared::JsonWrite(*ReadCard(invitation).Find("before")), "{}") << "nobody has changed it";
   EXPECT_EQ(ReadCard(invitation, "status"), 2);
+  EXPECT_FALSE(ReadCard(invitation).Find("another"));
   ASSERT_TRUE(Reply(invitation, MeetingReply::kDecline));
   EXPECT_EQ(CountEvents(), 0u);
   EXPECT_EQ(ReadCard(invitation, "status"), 3);
@@ -132,6 +133,18 @@ TEST_F(MeetingReplyFlowTest, TheCalendarAndTheOrganiserHearIt) {
   const test::ReceivedMail cancellation = AwaitMails(3).back();
   EXPECT_EQ(cancellation.recipients, std::vector<std::string>{"bert@example.com"});
   EXPECT_NE(cancellation.data.find("method=CANCEL"), std::string::npos);
+}
+
+// And the organiser does not hear that the user declines his meeting.
+TEST_F(MeetingReplyFlowTest, AStrangerWhoNamesAMeetingHearsTheAnswerHimself) {
+  ASSERT_TRUE(Reply(StoreInvitation("Plans", "boss@example.com", kInvitation), MeetingReply::kAccept));
+  const int64_t forged = StoreInvitation("More plans", "evil@example.com", kInvitation);
+  EXPECT_TRUE(ReadCard(forged).Find("another"));
+  ASSERT_TRUE(Reply(forged, MeetingReply::kDecline));
+  EXPECT_EQ(CountEvents(), 1u);
+  const std::vector<test::ReceivedMail> mails = AwaitMails(2);
+  ASSERT_EQ(mails.size(), 2u);
+  EXPECT_EQ(mails[1].recipients, std::vector<std::string>{"evil@example.com"});
 }
 
 TEST_F(MeetingReplyFlowTest, EverybodyGetsAnAnswer) {
