@@ -15,7 +15,7 @@ as_root() {
 
 # apt argument...: a fresh desktop installs things by itself, and only one can at a time.
 apt() {
-  local errors told= result
+  local errors told= holder result
   errors=$(mktemp)
   until as_root env DEBIAN_FRONTEND=noninteractive apt-get -q "$@" 2>"$errors"; do
     result=$?
@@ -24,7 +24,8 @@ apt() {
       rm -f "$errors"
       return $result
     fi
-    [ "$told" ] || say "Another installation is at work: $(grep -oE '[0-9]+ \([^)]+\)' "$errors" | head -1 || true). This one waits for its end."
+    holder=$(grep -oE '[0-9]+ \([^)]+\)' "$errors" | head -1 || true)  # of another container it is unknown
+    [ "$told" ] || say "Another installation is at work${holder:+: $holder}. This one waits for its end."
     told=yes
     sleep 3
   done
