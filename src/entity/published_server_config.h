@@ -23,4 +23,8 @@ struct ServerConfig {
   // Contacts and calendars: a host or an address, "" without one. The second contacts are those of the company.
   std::string carddav_server, carddav_c_server, caldav_server;
   bool carddav_https = false, carddav_c_https = false, caldav_https = false;
+  // Of a domain that the maker serves.
+  int32_t caldav_tag = 0;
+  bool corp = false, ext_corp = false, cus_corp = false;
+  std::string setting_server, velmark_login;
 };

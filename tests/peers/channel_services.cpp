@@ -9,19 +9,18 @@
 namespace test {
 namespace {
 
-// tests/peers/, whichever folder of tests this program belongs to.
-std::string FindProgram() {
+// In tests/peers/, whichever folder of tests this program belongs to.
+std::string MakeCommand(const std::string& program) {
   std::filesystem::path folder = DataFile("");
-  while (!std::filesystem::exists(folder / "peers/channel_peer.py") && folder.has_relative_path()) {
+  while (!std::filesystem::exists(folder / "peers" / program) && folder.has_relative_path())
     folder = folder.parent_path();
-  }
-  return folder / "peers/channel_peer.py";
+  return "exec env PYTHONDONTWRITEBYTECODE=1 python3 '" + (folder / "peers" / program).string() + "' ";
 }
 
 }  // namespace
 
 ChannelServices::ChannelServices(const std::string& options) : port_(FindFreePort()), control_port_(FindFreePort()) {
-  const std::string program = "exec env PYTHONDONTWRITEBYTECODE=1 python3 '" + FindProgram() + "' ";
+  const std::string program = MakeCommand("channel_peer.py");
   const std::string make = program + "--make-settings '" + file_ + "' --port " + std::to_string(port_) +
                            " --control-port " + std::to_string(control_port_);
   EXPECT_EQ(std::system(("(" + make + ") >/dev/null").c_str()), 0);
@@ -34,6 +33,16 @@ ChannelServices::~ChannelServices() {
   if (!process_ || expects_faults_) return;
   EXPECT_THAT(Ask(R"({"do":"faults"})"), testing::HasSubstr(R"("faults": [])"));
   EXPECT_EQ(ReadText(file_ + ".log"), "");
+}
+
+void ChannelServices::StartWeb() {
+  const uint16_t port = FindFreePort();
+  const Certificate certificate = CertificateAuthority::Get().Issue("DNS:localhost");
+  web_.emplace(std::vector<std::string>{"sh", "-c",
+                                        MakeCommand("web_peer.py") + "--settings '" + file_ + "' --port " +
+                                            std::to_string(port) + " --certificate '" + certificate.file + "' --key '" +
+                                            certificate.key_file + "' >/dev/null"});
+  EXPECT_TRUE(web_->WaitForPort(port));
 }
 
 std::string ChannelServices::Ask(const std::string& order) {

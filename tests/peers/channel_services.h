@@ -18,7 +18,9 @@ class ChannelServices {
   ~ChannelServices();
   ChannelServices(const ChannelServices&) = delete;
 
+  void StartWeb();  // also what they answer over HTTPS: web_peer.py, whose address the settings have from then on
   std::string settings() const { return ReadText(file_); }  // JSON, for shared::SetServiceSettings
+  const std::string& settings_file() const { return file_; }
   uint16_t port() const { return port_; }
   // {"do":"mail","user":"anna@mail.example"}; its answer. One that is refused fails the test.
   std::string Order(const std::string& order);
@@ -34,7 +36,7 @@ class ChannelServices {
   const std::string file_ = folder_ / "settings.json";
   const uint16_t port_, control_port_;
   bool expects_faults_ = false;
-  std::optional<ServerProcess> process_;
+  std::optional<ServerProcess> process_, web_;
 };
 
 }  // namespace test

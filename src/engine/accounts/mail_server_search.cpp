@@ -21,6 +21,14 @@ std::vector<std::string> GetDomainsAbove(const std::string& host) {
   return domains;
 }
 
+// It has all that an account needs, and no password goes there in the clear.
+bool IsEncrypted(const ServerConfig& servers) {
+  constexpr auto kClear = entity::ConnectionSecurity::Clear;
+  const bool receives = (!servers.imap_server.empty() && servers.imap_security != kClear) ||
+                        (!servers.pop3_server.empty() && servers.pop3_security != kClear);
+  return receives && !servers.smtp_server.empty() && servers.smtp_security != kClear;
+}
+
 }  // namespace
 
 MailServerSearch::MailServerSearch(std::string domain) : domain_(platform::ToLowerAscii(domain)) {}
@@ -33,6 +41,8 @@ void MailServerSearch::Next(Callback callback) {
     case 1:
       return AskExchangers();
     case 2:
+      return AskMaker();
+    case 3:
       return TryUsualNames();
     default:
       platform::Lazy<FoundServers>::Get()->erase(domain_);  // they did not do
@@ -68,6 +78,12 @@ void MailServerSearch::DidQueryExchangers(const std::vector<std::string>& hosts)
     LOG(INFO) << "The mails of the domain are with a known service";
     Answer(servers);
   }));
+}
+
+void MailServerSearch::AskMaker() {
+  settings_.Start(domain_, [this](const ServerConfig* servers) {
+    servers&& IsEncrypted(*servers) ? Answer(servers) : Next(std::move(callback_));
+  });
 }
 
 void MailServerSearch::TryUsualNames() {

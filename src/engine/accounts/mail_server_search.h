@@ -6,13 +6,14 @@
 
 #include "entity/published_server_config.h"
 #include "platform/base/weak.h"
+#include "protocol/dav/seed_token_request.h"
 
 namespace qx {
 
 // Where the mails of a domain may be: first as the table of large services says, then at the service that takes its
-// mails, then under the names that servers usually have. What was found there is remembered, for the next password that
-// the user tries. Every server is reached encrypted. Lives on the UI thread with its owner; who drops it hears nothing
-// more.
+// mails, then as the maker says, then under the names that servers usually have. What was found there is remembered,
+// for the next password that the user tries. Every server is reached encrypted. Lives on the UI thread with its owner;
+// who drops it hears nothing more.
 class MailServerSearch {
  public:
   using Callback = std::function<void(const ServerConfig* servers)>;
@@ -25,6 +26,7 @@ class MailServerSearch {
   void AskTable();
   void AskExchangers();
   void DidQueryExchangers(const std::vector<std::string>& hosts);
+  void AskMaker();
   void TryUsualNames();
   void DidTryUsualNames(const ServerConfig* servers);
   void Answer(const ServerConfig* servers);
@@ -33,6 +35,7 @@ class MailServerSearch {
   std::vector<std::string> exchangers_;
   int next_source_ = 0;
   Callback callback_;
+  webdav::SeedTokenRequest settings_;
   platform::WeakBinder weak_;
 };
 

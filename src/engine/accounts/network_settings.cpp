@@ -54,6 +54,8 @@ void ApplyNetworkSettings() {
   protocol::SetServiceEndpoint(Service::kAppTrack, shared::GetServiceText("web_services.app_track"));
   protocol::SetServiceEndpoint(Service::kAppConfig, shared::GetServiceText("web_services.app_config"));
   protocol::SetServiceEndpoint(Service::kClientApi, shared::GetServiceText("web_services.client_api"));
+  protocol::SetServiceEndpoint(Service::kMailServerSettings,
+                               shared::GetServiceText("web_services.mail_server_settings"));
   platform::Lazy<ProxyChangeRelay>::Get();
 }
 

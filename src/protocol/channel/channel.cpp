@@ -6,7 +6,11 @@
 namespace xqp {
 
 Channel::Channel(int id, ChannelKey key, ChannelConfig config, KeyStore* keys, Events events)
-    : id_(id), key_(std::move(key)), events_(std::move(events)), transport_(keys, std::move(config), this) {}
+    : id_(id),
+      key_(std::move(key)),
+      server_(config.host + ":" + std::to_string(config.port)),
+      events_(std::move(events)),
+      transport_(keys, std::move(config), this) {}
 
 void Channel::Open(std::function<void(int32_t code)> done) {
   opened_ = std::move(done);
@@ -38,7 +42,9 @@ void Channel::Close() {
 }
 
 void Channel::OnError(int32_t code) {
-  if (code != kTimedOut) LOG(WARNING) << "XQP error. Channel " << id_ << ", type " << key_.service << ", code " << code;
+  if (code != kTimedOut) {
+    LOG(WARNING) << "XQP error. Channel " << id_ << ", type " << key_.service << ", " << server_ << ", code " << code;
+  }
   End(code);
 }
 

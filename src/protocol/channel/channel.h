@@ -43,6 +43,7 @@ class Channel final : public PUIODispatcher, public std::enable_shared_from_this
 
   const int id_;
   const ChannelKey key_;
+  const std::string server_;  // for the log
   const Events events_;
   Transport transport_;
   std::function<void(int32_t code)> opened_;

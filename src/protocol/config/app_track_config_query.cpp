@@ -40,16 +40,17 @@ void ParseServerConf(const Json& conf, AppTrackConfig* config) {
 }
 
 std::unique_ptr<AppTrackConfig> ParseResponse(const protocol::ServiceAnswer& answer) {
-  if (!answer.root.IsObject()) {
+  const Json root = answer.ReadRoot();
+  if (!root.IsObject()) {
     LOG(ERROR) << "Apptrack config query parse root error.";
     return nullptr;
   }
-  if (const int32_t code = answer.root.Get("code", 0); code != 200) {
+  if (const int32_t code = root.Get("code", 0); code != 200) {
     LOG(ERROR) << "Apptrack config query parse error, code " << code << " error "
-               << answer.root.Get("error", std::string());
+               << root.Get("error", std::string());
     return nullptr;
   }
-  const Json* const conf = answer.root.Find("conf");
+  const Json* const conf = root.Find("conf");
   if (!conf || !conf->IsObject()) {
     LOG(ERROR) << "Apptrack config query parse conf error.";
     return nullptr;

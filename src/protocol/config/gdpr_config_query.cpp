@@ -33,5 +33,5 @@ void GDPRConfigQuery::OnComplete(const protocol::ServiceAnswer& answer) {
   const Callback callback = std::exchange(callback_, nullptr);
   if (!callback) return;
   if (answer.failed()) LOG(WARNING) << "GDPR config query response code=" << answer.code;
-  callback(answer.came() ? ParseResponse(answer.root) : std::nullopt);
+  callback(answer.came() ? ParseResponse(answer.ReadRoot()) : std::nullopt);
 }

@@ -1,5 +1,7 @@
 #include "protocol/config/server_config_reader.h"
 
+#include "platform/http/url.h"
+
 namespace {
 
 using shared::Json;
@@ -52,6 +54,27 @@ void ParseDavServer(const Json& object, std::string_view name, std::string* serv
   *https = entry->Get("flag", 1) == kEncrypted;
 }
 
+// An address, "" for anything else.
+std::string ParseAddress(const Json& object, std::string_view name, bool* https) {
+  const auto url = platform::http::Url::Parse(object.Get(name, std::string()));
+  if (url) *https = url->scheme() == "https";
+  return url ? url->text() : "";
+}
+
+void ParseDomain(const Json& object, ServerConfig* config) {
+  config->carddav_server = ParseAddress(object, "carddav_p", &config->carddav_https);
+  config->carddav_c_server = ParseAddress(object, "carddav_c", &config->carddav_c_https);
+  config->caldav_https = true;
+  config->caldav_server = ParseAddress(object, "caldav", &config->caldav_https);
+  if (config->caldav_server.empty()) object.Get("caldav", &config->caldav_server);  // the name of a host
+  object.Get("caldav_tag", &config->caldav_tag);
+  object.Get("corp", &config->corp);
+  object.Get("extCorp", &config->ext_corp);
+  object.Get("cusCorp", &config->cus_corp);
+  if (const Json* const server = object.FindPath("setting.server")) server->Read(&config->setting_server);
+  object.Get("velmarkLogin", &config->velmark_login);
+}
+
 }  // namespace
 
 bool ParseServerConfig(ServerConfigFormat format, const Json& object, ServerConfig* config) {
@@ -68,6 +91,7 @@ bool ParseServerConfig(ServerConfigFormat format, const Json& object, ServerConf
     ParseDavServer(object, "carddav", &c.carddav_server, &c.carddav_https);
     ParseDavServer(object, "caldav", &c.caldav_server, &c.caldav_https);
   }
+  if (format == ServerConfigFormat::kDomainQuery) ParseDomain(object, config);
   const bool receives = !c.imap_server.empty() || !c.pop3_server.empty();
   return (receives && !c.smtp_server.empty()) || !c.exchange_server.empty();
 }

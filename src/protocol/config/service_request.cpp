@@ -58,8 +58,7 @@ void ServiceRequest::Start(Service service, const std::string& path, Callback ca
   });
   request_->SetCompletionCallback([this, endpoint](http::Fetcher* fetcher) {
     if (fetcher->status() != http::Fetcher::kSuccess) return Finish({.status = ServiceAnswer::kFailed});
-    Finish({ServiceAnswer::kCame, IsAuthentic(endpoint, fetcher->url()), fetcher->code(),
-            shared::JsonRead(fetcher->body())});
+    Finish({ServiceAnswer::kCame, IsAuthentic(endpoint, fetcher->url()), fetcher->code(), fetcher->body()});
   });
   request_->Start();
 }

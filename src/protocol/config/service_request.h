@@ -11,8 +11,8 @@
 
 namespace protocol {
 
-// The maker's services that decide switches for the client.
-enum class Service { kAppTrack, kAppConfig, kClientApi };
+// The maker's services that are asked over HTTP.
+enum class Service { kAppTrack, kAppConfig, kClientApi, kMailServerSettings };
 
 // "scheme://host[:port]"; without a scheme it is https. "": there is none, as at first. Any thread.
 void SetServiceEndpoint(Service service, std::string endpoint);
@@ -26,7 +26,8 @@ struct ServiceAnswer {
   Status status = kNotAsked;
   bool authentic = false;  // over HTTPS, from the host that was asked
   int code = -1;           // HTTP's
-  shared::Json root;       // null: the body is no JSON
+  std::string body;
+  shared::Json ReadRoot() const { return shared::JsonRead(body); }  // null: it is no JSON
 };
 
 // A GET to one of those services. Lives on the thread that starts it; who drops it hears nothing more.

@@ -32,7 +32,7 @@ void SwitchQuery::Finish(const ServiceAnswer& answer) {
   }
   LOG(INFO) << kind_.name << " net query finish.";
   if (answer.failed()) LOG(WARNING) << kind_.name << " net query rseponse code " << answer.code;
-  const Json value = answer.came() ? Parse(answer.root) : Json();
+  const Json value = answer.came() ? Parse(answer.ReadRoot()) : Json();
   if (value.IsNull()) return FallBack();
   LOG(INFO) << kind_.name << " query finish.";
   shared::PostTaskToDb([key = kind_.key, text = shared::JsonWrite(value)] {

@@ -26,7 +26,7 @@ ServerPlace ParseServerPlace(const std::string& server) {
 }
 
 ServerSearch::ServerSearch(std::string service, const std::string& domain, const std::string& servers)
-    : service_(std::move(service)) {
+    : service_(std::move(service)), servers_(servers.empty() ? domain : servers) {
   for (const std::string& host : {domain, service_ + "." + domain, "dav." + domain, servers}) {
     const bool is_name = !host.empty() && !host.ends_with('.') && !platform::IsIpAddress(host);
     if (is_name && std::ranges::find(hosts_, host) == hosts_.end()) hosts_.push_back(host);
@@ -35,7 +35,12 @@ ServerSearch::ServerSearch(std::string service, const std::string& domain, const
 
 void ServerSearch::Start(Callback callback) {
   callback_ = std::move(callback);
-  TryHost();
+  settings_.Start(servers_, [this](const ServerConfig* known) {
+    if (!known) return TryHost();
+    const std::string& server = service_ == "caldav" ? known->caldav_server : known->carddav_server;
+    const Callback callback = callback_;  // it may drop this object
+    callback(server.empty() ? std::nullopt : std::optional(ParseServerPlace(server)));
+  });
 }
 
 void ServerSearch::TryHost() {

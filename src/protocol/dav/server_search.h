@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "protocol/dav/seed_token_request.h"
 #include "protocol/dav/webdav_request.h"
 
 namespace webdav {
@@ -17,8 +18,9 @@ struct ServerPlace {
 };
 ServerPlace ParseServerPlace(const std::string& server);  // a host, or the address of a page
 
-// Finds the calendars or contacts of a mail domain. Its hosts are asked one after the other, and without a login: that
-// goes only to whom the user's own domain has named. Answers once; who drops it hears nothing more.
+// Finds the calendars or contacts of a mail domain. Where the maker does not know them, its hosts are asked one after
+// the other, and without a login: that goes only to whom the user's own domain has named. Answers once; who drops it
+// hears nothing more.
 class ServerSearch {
  public:
   using Callback = std::function<void(const std::optional<ServerPlace>& place)>;
@@ -30,7 +32,8 @@ class ServerSearch {
  private:
   void TryHost();
 
-  const std::string service_;
+  const std::string service_, servers_;
+  SeedTokenRequest settings_;
   std::deque<std::string> hosts_;
   Callback callback_;
   std::unique_ptr<WebDavRequest> request_;

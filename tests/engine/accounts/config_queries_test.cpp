@@ -4,7 +4,9 @@
 #include "protocol/config/app_track_oversea_query.h"
 #include "protocol/config/gdpr_config_query.h"
 #include "protocol/config/server_config_reader.h"
+#include "protocol/dav/server_search.h"
 #include "tests/engine/accounts/network_fixture.h"
+#include "tests/peers/channel_services.h"
 
 namespace test {
 namespace {
@@ -66,6 +68,20 @@ TEST_F(ConfigQueriesTest, WithoutServicesNothingIsAskedAndEverybodyIsAnswered) {
   AppTrackOverSeaQuery oversea;
   EXPECT_FALSE(Ask<std::unique_ptr<OverSeaConfig>>(&oversea)->from_network);
   EXPECT_EQ(watching.connections(), 0);
+}
+
+TEST_F(ConfigQueriesTest, TheMakerKnowsTheServersOfHisDomains) {
+  ChannelServices maker;
+  maker.StartWeb();
+  platform::SetExtraCaFile(CertificateAuthority::Get().file());
+  shared::SetServiceSettings(shared::JsonRead(maker.settings()));
+  Restart();
+  for (const auto& [service, expected] :
+       {std::pair("caldav", "caldav.mail.example"), {"carddav", "carddav.mail.example"}}) {
+    webdav::ServerSearch search(service, "mail.example", "");
+    const auto place = Ask<std::optional<webdav::ServerPlace>>(&search);
+    EXPECT_EQ(place ? place->host : "", expected);
+  }
 }
 
 TEST_F(ConfigQueriesTest, EachProviderHasItsSwitchAndAFailureChangesNothing) {
