@@ -336,6 +336,18 @@ page(
   },
 );
 
+page("copied text keeps every blank and takes no marks along", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  for (const kind of ["copy", "cut"]) {
+    text().innerHTML = "<div><b>ab</b> <i>\u200Bcd</i>&nbsp; e</div><div>f</div>";
+    getSelection().selectAllChildren(text());
+    const clipboardData = new DataTransfer();
+    text().dispatchEvent(new ClipboardEvent(kind, { clipboardData, bubbles: true, cancelable: true }));
+    same(clipboardData.getData("text/plain"), "ab cd  e\nf", kind);
+    same(clipboardData.getData("text/html").includes("\u200B"), false);
+  }
+});
+
 page("the Tab key indents, and leads out backwards", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   const line = () => text().firstElementChild;

@@ -1,5 +1,7 @@
 #include "engine/pages/default_mail_client.h"
 
+#include <map>
+
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -50,7 +52,13 @@ void OfferMailClient(const std::function<std::string()>& draw_icon) {
   if (works && (!ours || !known->icon.empty())) return;
   const std::string file = GetIconFile(), picture = platform::PathExists(file) ? "" : draw_icon();
   if (!picture.empty() && platform::CreateFolder(platform::FolderOf(file))) platform::WriteFile(file, picture);
-  WriteEntry();
+  // Where nobody has chosen, the programs of the user come before those of the computer.
+  std::map<std::string, std::string> defaults;
+  for (const char* type : kTypes) defaults[type] = platform::NameOf(platform::GetDefaultApp(type));
+  if (!WriteEntry()) return;
+  for (const auto& [type, entry] : defaults) {
+    if (!entry.empty() && entry != kEntryName) platform::SetDefaultApp(type, entry);
+  }
 }
 
 bool IsDefaultMailClient() {

@@ -43,6 +43,12 @@ void ClosePortalDialogs() {
   });
 }
 
+// Of "Picture (*.png *.jpg)": "png". Empty when the filter names none.
+QString GetFirstExtension(const QString& name_filter) {
+  static const QRegularExpression pattern(QStringLiteral(R"(\(\*\.(\w+)[^(]*$)"));
+  return pattern.match(name_filter).captured(1);
+}
+
 // Qt's own question waits in a loop of its own.
 class FileDialog final : public QFileDialog {
  public:
@@ -67,9 +73,18 @@ class FileDialog final : public QFileDialog {
     resize(size.boundedTo(screen()->availableSize() * 9 / 10));
   }
 
+  // The desktop's keeps the extension also when the user chooses another type.
+  QStringList GetFiles() const {
+    QStringList files = selectedFiles();
+    if (acceptMode() == AcceptOpen || testOption(DontUseNativeDialog) || files.size() != 1) return files;
+    const QString extension = QLatin1Char('.') + defaultSuffix(), chosen = GetFirstExtension(selectedNameFilter());
+    if (extension.size() == 1 || chosen.isEmpty() || !files[0].endsWith(extension)) return files;
+    return {files[0].chopped(extension.size() - 1) + chosen};
+  }
+
  private:
   void accept() override {
-    const QStringList files = selectedFiles();
+    const QStringList files = GetFiles();
     if (acceptMode() == AcceptOpen || files.size() != 1 || !QFileInfo(files[0]).isFile() || HasDesktopAsked(files[0])) {
       return QFileDialog::accept();
     }
@@ -112,12 +127,6 @@ QStringList ToNameFilters(const FileDialogOptions& options) {
     result += QStringLiteral("%1 (%2)").arg(QString::fromStdString(description), names.join(QLatin1Char(' ')));
   }
   return result;
-}
-
-// Of "Picture (*.png *.jpg)": "png". Empty when the filter names none.
-QString GetFirstExtension(const QString& name_filter) {
-  static const QRegularExpression pattern(QStringLiteral(R"(\(\*\.(\w+)[^(]*$)"));
-  return pattern.match(name_filter).captured(1);
 }
 
 // The portal takes every question, and never answers where it has nobody to ask.
@@ -176,7 +185,7 @@ DialogId ShowFileDialog(WindowId owner, const FileDialogOptions& options,
     if (!dialogs.erase(id)) return;
     std::vector<std::string> paths;
     if (result == QDialog::Accepted) {
-      for (const QString& path : dialog->selectedFiles()) paths.push_back(QFile::encodeName(path).toStdString());
+      for (const QString& path : dialog->GetFiles()) paths.push_back(QFile::encodeName(path).toStdString());
     }
     dialog->deleteLater();
     Answer(done, paths);

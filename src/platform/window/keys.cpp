@@ -144,4 +144,10 @@ uint32_t GetKeySymbol(int key) {
   return qt >= 'A' && qt <= 'Z' ? qt - 'A' + 'a' : qt;
 }
 
+bool IsTextFieldFocused() {
+  QInputMethodQueryEvent query(Qt::ImEnabled);
+  QObject* const focused = QGuiApplication::focusObject();
+  return focused && QCoreApplication::sendEvent(focused, &query) && query.value(Qt::ImEnabled).toBool();
+}
+
 }  // namespace platform

@@ -16,5 +16,6 @@ int ToQtKey(int key);            // 0: none
 uint32_t GetScanCode(int key);   // X11's, of the place that the key has on a US keyboard; 0: unknown
 uint32_t GetKeySymbol(int key);  // X11's; 0: none
 Modifiers ToModifiers(int qt_flags);
+bool IsTextFieldFocused();  // of a window or a page
 
 }  // namespace platform

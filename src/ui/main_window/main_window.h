@@ -171,7 +171,6 @@ class MainWindow final : public MainWindowBase,
   platform::Timer start_timer_;
 
   int64_t last_closed_ = 0;              // ticks; something above this window or in it
-  int64_t escape_in_page_ = 0;           // ticks; 0: the page had no use for it
   bool maximized_ = false;               // also while it is hidden or minimised
   bool maximize_when_restored_ = false;  // it was minimised before it had ever shown
   int last_width_ = 0;

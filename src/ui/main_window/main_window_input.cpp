@@ -2,6 +2,7 @@
 #include "engine/usage/statistics.h"
 #include "model/lookup/mailbox_util.h"
 #include "platform/base/time.h"
+#include "platform/window/keys.h"
 #include "shared/net_util.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/unsaved_mails.h"
@@ -75,10 +76,10 @@ bool MainWindow::OnKey(const platform::KeyEvent& event) {
   return (page && event.down && page->HandleKey(event)) || WindowEx::OnKey(event);
 }
 
-// With Escape a page may close something of its own. What it has no use for comes to the window as any key.
+// Escape leads out of what the user is writing in the page, and not out of the window.
 bool MainWindow::OnPageKey(const platform::KeyEvent& event) {
-  if (event.key != platform::kKeyEscape) return OnShortcut(event);
-  if (event.down) last_closed_ = std::max(last_closed_, std::exchange(escape_in_page_, platform::TicksMs()));
+  if (event.key != platform::kKeyEscape || !platform::IsTextFieldFocused()) return OnShortcut(event);
+  if (event.down) last_closed_ = platform::TicksMs();
   return false;
 }
 
@@ -91,7 +92,6 @@ bool MainWindow::OnShortcut(const platform::KeyEvent& event) {
   // Who closes a popup or dialog with this key may press it once more than it takes, or still hold it.
   constexpr int64_t kTooSoonMs = 1000;
   const bool too_soon = platform::TicksMs() - last_closed_ < kTooSoonMs;
-  escape_in_page_ = 0;
   MailTabPage* const mails = GetActiveMailPage();
   ContactsTabPage* const contacts = IsCurrentTab(kTabContacts) ? GetContactsPage() : nullptr;
   const bool taken = (mails && mails->ClosePopups()) || (contacts && contacts->LeaveField());

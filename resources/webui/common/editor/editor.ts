@@ -2,6 +2,7 @@
 import Squire from "squire-rte";
 import { el } from "../dom";
 import { makeCommands, type Commands } from "./commands";
+import { handleCopies } from "./copy";
 import { FormatBrush } from "./painter";
 import { preparePasted, readPasted } from "./paste";
 import { handleTabs } from "./tabs";
@@ -44,6 +45,7 @@ export class Editor {
     this.takesPictures = options.takesPictures ?? false;
     handleTableKeys(this); // before Squire listens
     handleTabs(this);
+    handleCopies(root);
     this.squire = new Squire(root, {
       sanitizeToDOMFragment: html => readPasted(html),
       tagAttributes: { a: { target: "_blank" } },

@@ -91,10 +91,8 @@ function openCard(
     if (back) anchor.focus();
   };
   form.onkeydown = press => {
-    if (press.key === "Escape") {
-      press.preventDefault(); // the window would close with it
-      close();
-    } else if (press.key === "Enter" && press.target !== form.querySelector(".link")) {
+    if (press.key === "Escape") close();
+    else if (press.key === "Enter" && press.target !== form.querySelector(".link")) {
       press.preventDefault();
       done();
     }
