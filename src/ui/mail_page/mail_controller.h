@@ -210,7 +210,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   entity::MailMetas GetFreeMails(const std::vector<cache::MailId>& mails) const;
 
   // Older mails, and a refresh.
-  int GetPageSize() const;
+  int GetPageSize(bool goes_on = false) const;
   void GoOnSelecting();
   void SelectPage(const entity::MailMetas& mails);
   void EndSelectingRest();

@@ -93,17 +93,19 @@ void MailController::EndSelectingRest() {
   whole_.reset();
 }
 
-int MailController::GetPageSize() const {
+int MailController::GetPageSize(bool goes_on) const {
   constexpr int kPage = 50, kLongPage = 1000;
   // The mails of a pending operation are hidden, so a page has to be that much longer.
   const int hidden = std::min(MailOperationScheduler::GetInstance()->GetPendingCount(), kLongPage);
-  return (SelectsRest() ? kLongPage : kPage) + hidden;
+  // Whoever pressed End in a list that has no place for each of its rows waits for the last one.
+  const bool is_long = SelectsRest() || (goes_on && view_->IsSentToEnd() && model_->GetCount() > 0);
+  return (is_long ? kLongPage : kPage) + hidden;
 }
 
 void MailController::LoadLocalMoreMails() {
   paged_from_ = {GetOldestTime(), older_time_};
   ListStoredMails(
-      GetOldestTime(), GetPageSize(), &more_load_,
+      GetOldestTime(), GetPageSize(true), &more_load_,
       [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
         if (!error) model_->UpdateOldestTime(result.oldest_received);
         OnLoadLocalMoreMails(error, mails, {paged_from_.first, result.oldest_received});

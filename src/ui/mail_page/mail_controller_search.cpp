@@ -257,7 +257,7 @@ void MailController::LoadMoreSearchResults() {
 }
 
 void MailController::LoadSearchMails() {
-  const size_t count = std::min<size_t>(waiting_.size(), GetPageSize());
+  const size_t count = std::min<size_t>(waiting_.size(), GetPageSize(true));
   const SearchMailIds page(waiting_.end() - count, waiting_.end());
   waiting_.erase(waiting_.end() - count, waiting_.end());
   loading_ = page;
@@ -290,7 +290,7 @@ void MailController::OnSearchMails(const SearchMailIds& page, const cache::Searc
   const bool asks_servers = IsCorrespondence() && !server_searched_ && CanSearchServer();
   if (waiting_.empty() && !asks_servers && (!server_searched_ || server_search_.HasUsed())) return NoMoreResults();
   const bool is_short = model_->GetCount() < kServerPage;  // some were gone, or not accepted
-  if (is_short || (selects && !waiting_.empty())) LoadMoreSearchResults();
+  if (is_short || ((selects || view_->IsSentToEnd()) && !waiting_.empty())) LoadMoreSearchResults();
 }
 
 // The index may still know a mail that is no more.
@@ -330,10 +330,14 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
   }
   model_->found()->AddResults(taken);
   const MailList::Anchor anchor = view_->GetScrollAnchor();
-  const bool at_top = view_->GetScrollPos().height == 0;
+  const bool at_top = view_->GetScrollPos().height == 0, at_end = view_->IsSentToEnd();
   if (model_->AddSearchResults(taken, true)) {
     view_->Refresh();  // found mails only join: the selected rows are the same
-    if (!at_top) view_->RestoreScrollAnchor(anchor);
+    if (at_end) {
+      view_->GoToEnd();
+    } else if (!at_top) {
+      view_->RestoreScrollAnchor(anchor);
+    }
     UpdateListTips();
     QueryFailMails(metas);
     CheckInline(metas);

@@ -137,6 +137,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   bool moved_by_keys_ = false, drop_accepted_ = false, sent_to_end_ = false;
   bool is_read_later_ = false;     // what is selected: its menu is open
   std::optional<int> next_place_;  // where the arrow keys go on after others have scrolled
+  int put_off_ = -1;               // the place of a mail that was marked as unread: they go on beside it
   bool show_photo_ = true, resizing_ = false;
   std::map<std::string, std::string> portraits_;  // files by address; "": there is none
   platform::Timer portrait_timer_;

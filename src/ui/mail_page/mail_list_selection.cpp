@@ -23,6 +23,7 @@ void MailList::Deselect(const MailInfoPtr& row) {
 
 void MailList::SetSelectedRows(MailInfos rows) {
   selection_ = ++last_mark_;
+  put_off_ = -1;
   std::erase_if(
       rows, [this](const MailInfoPtr& row) { return !row || std::exchange(row->selection, selection_) == selection_; });
   selected_ = std::move(rows);
@@ -50,6 +51,8 @@ entity::MailMetas MailList::GetSelectedMetas(RowPart part) const {
 }
 
 void MailList::ClearSelection() {
+  next_place_.reset();  // another list may follow
+  sent_to_end_ = false;
   if (selected_.empty()) return;
   SetSelectedRows({});
   UpdateItemStates();
@@ -57,6 +60,8 @@ void MailList::ClearSelection() {
 }
 
 void MailList::ClearSelectionAndReset() {
+  next_place_.reset();
+  sent_to_end_ = false;
   SetSelectedRows({});
   Reset();
   Refresh();
@@ -141,8 +146,9 @@ void MailList::OnMenu(const MailInfoPtr& row) {
     if (was_unread || !is_unread()) return FireSelection(kSelectionReplaced);
     // He puts it off: to show it would mark it as read again.
     const MailModel& model = *controller_->GetModel();
-    next_place_ = model.GetPlaceOf(model.GetFirstIndex(selected_));
+    const int place = model.GetPlaceOf(model.GetFirstIndex(selected_));
     ClearSelection();
+    put_off_ = place;
   }));
 }
 
@@ -229,7 +235,7 @@ void MailList::SelectAlso(const entity::MailMetas& mails) {
 
 void MailList::OnArrowKeyDown(int key) {
   const MailModel& model = *controller_->GetModel();
-  const int last = selected_.empty() ? -1 : model.GetPlaceOf(model.IndexOf(selected_.back()->id));
+  const int last = selected_.empty() ? put_off_ : model.GetPlaceOf(model.IndexOf(selected_.back()->id));
   const int place = next_place_.value_or(key == platform::kKeyUp ? last - 1 : last + 1);
   EnsureVisible(place, false);
   const MailInfoPtr next = model.GetRowAt(place);
@@ -268,16 +274,25 @@ void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
   const std::shared_ptr<MailModel> model = controller_->GetModel();
   const int first = model->GetFirstIndex(selected_);
   const MailInfos old = selected_;
-  const Anchor anchor = GetScrollPos().height > 0 ? GetScrollAnchor() : Anchor();
+  Anchor anchor = GetScrollPos().height > 0 ? GetScrollAnchor() : Anchor();
+  const bool was_scrolled = !anchor.rows.empty();
   const bool selects_rest = controller_->SelectsRest();
   if (!model->RemoveMails(mails)) return;
   Refresh();
   if (selects_rest) controller_->GoOnWithRest();
   // What went from above must not move the rows in view; a gap between them closes.
-  if (!anchor.rows.empty() && model->FindRow(anchor.rows.front().row->id)) RestoreScrollAnchor(anchor);
+  const auto first_left = std::ranges::find_if(
+      anchor.rows, [&](const Anchor::Row& seen) { return model->FindRow(seen.row->id) != nullptr; });
+  anchor.rows.erase(anchor.rows.begin(), first_left);
+  const int closed = anchor.rows.empty() ? 0 : anchor.rows.front().below;
+  for (Anchor::Row& seen : anchor.rows) seen.below -= closed;
+  RestoreScrollAnchor(anchor);
   if (!old.empty() && selected_.empty() && model->GetCount() > 0) {
-    Select(model->GetRow(std::clamp(first, 0, model->GetCount() - 1)));
+    const int next = std::clamp(first, 0, model->GetCount() - 1), place = model->GetPlaceOf(next);
+    Select(model->GetRow(next));
     UpdateItemStates();
+    const bool is_in_view = std::ranges::count(GetVisibleItems(), place) > 0;
+    if (was_scrolled && (is_in_view || anchor.rows.empty())) EnsureVisible(place, false);
   }
   if (!std::ranges::equal(old, selected_) || model->GetCount() == 0) {
     FireSelection(kSelectionReplaced);

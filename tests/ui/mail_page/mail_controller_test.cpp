@@ -182,11 +182,19 @@ TEST_F(MailControllerTest, EveryStoredMailHasItsPlaceAndIsListedWhenItIsSeen) {
   EXPECT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails - 1500; }))
       << list_->GetSelectedRows().size();
   EXPECT_EQ(model.GetPlaceCount(), kMails);
+
+  Store(entity::kUserFolder, "work", 3);
+  ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
+  list_->SetFocus();
+  test::act::Press(platform::kKeyEnd);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ASSERT_TRUE(test::RunUntil([&] { return model.GetPlaceCount() == kMails; }));
+  EXPECT_EQ(InView().front(), "inbox 0") << "the end was that of another list";
 }
 
 TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
   UseAccount(AddAccount("lin@a.example"));
-  Store(entity::kInbox, "inbox", 300);
+  const entity::MailMetas stored = Store(entity::kInbox, "inbox", 300);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   EXPECT_EQ(Count(), 50) << "one page";
   ASSERT_TRUE(test::RunUntil([&] { return controller_->GetModel()->GetPlaceCount() == 300; }));
@@ -213,6 +221,13 @@ TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
   const entity::MailMetas conversations;
   controller_->OnNewMails(account_, Store(entity::kInbox, "whole", 1, 6 * kHour), &conversations);
   EXPECT_EQ(SubjectOf(0), "whole 0") << "all that its row shows was told with it";
+
+  std::vector<int64_t> range;  // from above into the view
+  for (int i = 10; i < 63; ++i) {
+    if (i != 60) range.push_back(stored[i]->LocalId);
+  }
+  qx::RemoveMailsCompletely(account_, range);
+  EXPECT_TRUE(test::RunUntil([&] { return InView().front() == "inbox 63"; })) << InView().front();
 }
 
 TEST_F(MailControllerTest, AConversationThatComesInIsWholeAlsoWithWhatIsOlderThanTheShownPage) {
