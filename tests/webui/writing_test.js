@@ -348,6 +348,15 @@ page("copied text keeps every blank and takes no marks along", path, { data: com
   }
 });
 
+page("a click below the text ends the selection", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  text().innerHTML = "<div>ab</div>";
+  getSelection().selectAllChildren(text());
+  document.getElementById("page").dispatchEvent(new MouseEvent("mousedown", { bubbles: true, cancelable: true }));
+  type("c");
+  same(text().textContent, "abc");
+});
+
 page("the Tab key indents, and leads out backwards", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   const line = () => text().firstElementChild;

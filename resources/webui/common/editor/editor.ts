@@ -72,6 +72,12 @@ export class Editor {
       if (!moves) preparePasted((event as CustomEvent).detail.fragment, this);
       setTimeout(() => this.showCaret());
     });
+    // With all of the text the engine takes its line away, and what is written next would stand in none.
+    root.addEventListener("compositionend", () => {
+      if (root.childNodes.length > 1 || root.firstElementChild?.matches(":not(br)") || root.textContent) return;
+      this.undoTo("");
+      this.squire.moveCursorToStart();
+    });
     this.squire.addEventListener("input", () => this.onChange());
     root.addEventListener("click", event => {
       if ((event.target as Element).closest("a")) event.preventDefault();

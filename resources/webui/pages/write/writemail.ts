@@ -212,6 +212,7 @@ byId("page").addEventListener("mousedown", event => {
   if (event.target !== byId("page")) return;
   event.preventDefault();
   editor.squire.focus();
+  getSelection()!.collapseToEnd(); // or the next key would take the place of what was selected
 });
 
 expose({
