@@ -46,8 +46,7 @@ std::unique_ptr<AppTrackConfig> ParseResponse(const protocol::ServiceAnswer& ans
     return nullptr;
   }
   if (const int32_t code = root.Get("code", 0); code != 200) {
-    LOG(ERROR) << "Apptrack config query parse error, code " << code << " error "
-               << root.Get("error", std::string());
+    LOG(ERROR) << "Apptrack config query parse error, code " << code << " error " << root.Get("error", std::string());
     return nullptr;
   }
   const Json* const conf = root.Find("conf");
