@@ -10,6 +10,7 @@
 #include "engine/people/photo_stores.h"
 #include "engine/pop/pop_server.h"
 #include "engine/sending/missing_folders.h"
+#include "engine/webmail/webmail_server.h"
 #include "model/cache/cache_manager.h"
 
 namespace qx {
@@ -18,6 +19,7 @@ void ConnectRooms() {
   // Each protocol; what its accounts are like says entity/account_traits.cpp.
   MailServer::Serve(entity::kImap, std::make_unique<ImapServer>());
   MailServer::Serve(entity::kPop, std::make_unique<PopServer>());
+  MailServer::Serve(entity::kWebmail, std::make_unique<WebmailServer>());
 
   HearLogins();
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());

@@ -1,6 +1,9 @@
 #include "engine/fetching/fetch_mail_flow_common.h"
 
+#include "engine/fetching/mail_fetch_service.h"
+#include "engine/frame/flow_scheduler.h"
 #include "engine/usage/perf_stat.h"
+#include "entity/part_kinds.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
@@ -10,6 +13,7 @@
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/save_mail.h"
 
@@ -22,6 +26,13 @@ bool IsSearchedMailbox(int64_t account, const std::string& mailbox) {
   const cache::MailboxCache* const cache = cache::GetMailboxCache(account);
   const int type = cache ? cache->GetMailbox(mailbox).Type : 0;
   return type > 0 && type != kDeletedMailbox;
+}
+
+// Only what the server knows by a name of its own can be downloaded.
+bool IsMissingPicture(const entity::MailAttachment& attachment) {
+  if (attachment.AttachmentType != entity::kInlineFile || IsAttachmentDownloaded(attachment)) return false;
+  const auto* const part = dynamic_cast<const entity::IMFMailAttachment*>(&attachment);
+  return !part || !part->RemoteId.empty();
 }
 
 }  // namespace
@@ -87,6 +98,41 @@ void FetchMailFlowCommon::NotifyContentFetched(const shared::ErrorPtr& error) {
 void FetchMailFlowCommon::NotifyInlineAttachment(const entity::AttachmentPtr& attachment,
                                                  const shared::ErrorPtr& error) {
   Tell(&FetchMailCallbacks::inline_attachment_fetched, account_id_, attachment, error);
+}
+
+void FetchMailFlowCommon::FinishWithPictures(const shared::ErrorPtr& error) {
+  std::vector<int64_t> missing;
+  for (const entity::MailAttachmentPtr& attachment : mail_->attachments) {
+    if (IsMissingPicture(*attachment)) missing.push_back(attachment->LocalId);
+  }
+  error_ = error;
+  pictures_ = missing.size();
+  if (missing.empty()) return Finish(error_);
+  for (const int64_t attachment : missing) {
+    FetchAttachment(
+        account_id_, mail_id_, attachment, priority_,
+        weak_.Bind([this, attachment](const shared::ErrorPtr& fault) { DidFetchPicture(attachment, fault); }));
+  }
+}
+
+void FetchMailFlowCommon::DidFetchPicture(int64_t attachment, const shared::ErrorPtr& error) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_id_, attachment] { return storage::GetMailAttachments(account, attachment); },
+      weak_.Bind([this, error](const entity::MailAttachmentPtr& stored) { DidReadPicture(stored, error); }));
+  if (!posted) DidReadPicture(nullptr, MakeNoAccountError("qx::FetchMailFlowCommon"));
+}
+
+void FetchMailFlowCommon::DidReadPicture(const entity::MailAttachmentPtr& attachment, const shared::ErrorPtr& error) {
+  if (attachment && !error) {
+    const auto changed = std::make_shared<entity::Mail>(*mail_);
+    for (entity::MailAttachmentPtr& each : changed->attachments) {
+      if (each->LocalId == attachment->LocalId) each = attachment;
+    }
+    mail_ = changed;
+  }
+  if (error && !error_) error_ = error;
+  NotifyInlineAttachment(attachment, error);
+  if (--pictures_ == 0) Finish(error_);
 }
 
 void FetchMailFlowCommon::Finish(const shared::ErrorPtr& error) {

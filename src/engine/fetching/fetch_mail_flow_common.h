@@ -28,7 +28,8 @@ class FetchMailFlowCommon : public MissionComplete, public PriorFlow {
   void NotifyMailLoaded(entity::MailPtr mail);  // again, when the stored mail has got another structure
   void NotifyContentFetched(const shared::ErrorPtr& error);
   void NotifyInlineAttachment(const entity::AttachmentPtr& attachment, const shared::ErrorPtr& error);
-  void Finish(const shared::ErrorPtr& error = {});  // completes the flow
+  void FinishWithPictures(const shared::ErrorPtr& error = {});  // downloads the missing ones of its text before
+  void Finish(const shared::ErrorPtr& error = {});              // completes the flow
 
   int64_t account_id() const { return account_id_; }
   int64_t mail_id() const { return mail_id_; }
@@ -50,6 +51,8 @@ class FetchMailFlowCommon : public MissionComplete, public PriorFlow {
   // The steps, in the order in which they run.
   void GetLocalMail();
   void DidGetLocalMail(LoadedMail loaded);
+  void DidFetchPicture(int64_t attachment, const shared::ErrorPtr& error);
+  void DidReadPicture(const entity::MailAttachmentPtr& attachment, const shared::ErrorPtr& error);
   void TellAttachmentChanges();
 
   // Calls one callback of everybody who waits. Some may ask for further mails, or for this one, meanwhile.
@@ -66,6 +69,8 @@ class FetchMailFlowCommon : public MissionComplete, public PriorFlow {
   int64_t mail_id_ = 0;
   bool content_only_ = false, skip_search_index_ = false;
   bool loaded_ = false, had_attachments_ = false, had_calendar_ = false;
+  size_t pictures_ = 0;     // on their way
+  shared::ErrorPtr error_;  // the first one
   std::vector<FetchMailCallbacks> pending_;
 };
 

@@ -1,11 +1,9 @@
 #include "engine/imap/fetch_mail_flow_imap.h"
 
-#include "engine/fetching/mail_fetch_service.h"
 #include "engine/frame/flow_scheduler.h"
 #include "engine/imap/seek_remote_id.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/perf_stat.h"
-#include "entity/part_kinds.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
@@ -16,7 +14,6 @@
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
 #include "storage/mail/account_storage.h"
-#include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -27,11 +24,6 @@ namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::FetchMailFlowIMAP";
-
-bool IsPicture(const entity::MailAttachment& attachment) {
-  const auto* const part = dynamic_cast<const entity::IMFMailAttachment*>(&attachment);
-  return attachment.AttachmentType == entity::kInlineFile && part && !part->RemoteId.empty();
-}
 
 // A mail with a summary is not fetched in the background any more. An empty one may only mean that its body did not
 // come.
@@ -167,41 +159,7 @@ void FetchMailFlowIMAP::ContentsDone() {
   }
   NotifyContentFetched(error_);
   if (content_only()) return Finish(error_);
-  FetchPictures();
-}
-
-void FetchMailFlowIMAP::FetchPictures() {
-  std::vector<int64_t> missing;
-  for (const entity::MailAttachmentPtr& attachment : mail_->attachments) {
-    if (IsPicture(*attachment) && !IsAttachmentDownloaded(*attachment)) missing.push_back(attachment->LocalId);
-  }
-  pictures_ = missing.size();
-  if (missing.empty()) return Finish(error_);
-  for (const int64_t attachment : missing) {
-    FetchAttachment(
-        account_id(), mail_id(), attachment, operations_.priority(),
-        weak_.Bind([this, attachment](const shared::ErrorPtr& error) { DidFetchPicture(attachment, error); }));
-  }
-}
-
-void FetchMailFlowIMAP::DidFetchPicture(int64_t attachment, const shared::ErrorPtr& error) {
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_id(), attachment] { return storage::GetMailAttachments(account, attachment); },
-      weak_.Bind([this, error](const entity::MailAttachmentPtr& stored) { DidReadPicture(stored, error); }));
-  if (!posted) DidReadPicture(nullptr, MakeNoAccountError(kName));
-}
-
-void FetchMailFlowIMAP::DidReadPicture(const entity::MailAttachmentPtr& attachment, const shared::ErrorPtr& error) {
-  if (attachment && !error) {
-    const auto changed = std::make_shared<entity::Mail>(*mail_);
-    for (entity::MailAttachmentPtr& each : changed->attachments) {
-      if (each->LocalId == attachment->LocalId) each = attachment;
-    }
-    mail_ = changed;
-  }
-  if (error && !error_) error_ = error;
-  NotifyInlineAttachment(attachment, error);
-  if (--pictures_ == 0) Finish(error_);
+  FinishWithPictures(error_);
 }
 
 }  // namespace qx

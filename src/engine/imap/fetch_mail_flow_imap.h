@@ -34,16 +34,12 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   void DidFetchContents();
   void DidSaveContents(const std::shared_ptr<entity::Mail>& mail);
   void ContentsDone();
-  void FetchPictures();
-  void DidFetchPicture(int64_t attachment, const shared::ErrorPtr& error);
-  void DidReadPicture(const entity::MailAttachmentPtr& attachment, const shared::ErrorPtr& error);
 
   mail::RunOperationProxy operations_;
   int64_t remote_start_ = 0;  // ticks
   storage::ServerPlace place_;
   std::deque<size_t> missing_;             // of the contents
   std::shared_ptr<entity::Mail> fetched_;  // a copy with the bodies that came; null: none did
-  size_t pictures_ = 0;                    // on their way
   bool sought_ = false;
   shared::ErrorPtr error_;  // the first one
 };

@@ -1,0 +1,91 @@
+#include "engine/webmail/sync_folders_flow_rorav.h"
+
+#include <algorithm>
+
+#include "engine/frame/flow_scheduler.h"
+#include "engine/server_ids/mail_changes.h"
+#include "protocol/rorav/core.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SyncFoldersFlowRorav";
+
+entity::Mailbox MakeMailbox(const entity::AccountKey& account, const rorav::FolderEntry& folder) {
+  entity::Mailbox mailbox;
+  mailbox.account_id = account.id;
+  mailbox.account_kind = account.kind;
+  mailbox.Id = folder.id;
+  mailbox.DisplayName = folder.name;
+  mailbox.Type = static_cast<entity::MailboxType>(storage::MailboxTypeOfWebmailFolder(folder.id));
+  mailbox.SyncState = folder.locked ? entity::kHidden : entity::kOnServer;
+  return mailbox;
+}
+
+// Fixed folders have names of our own.
+bool StoreFolder(storage::MailboxProvider* provider, const entity::Mailboxes& known, const entity::Mailbox& folder) {
+  const auto found = std::ranges::find(known, folder.Id, &entity::Mailbox::Id);
+  if (found == known.end()) return provider->InsertMailbox(folder);
+  const bool is_renamed = found->DisplayName != folder.DisplayName && folder.Type == entity::kUserFolder;
+  return (!is_renamed || provider->UpdateDisplayName(folder.Id, folder.DisplayName)) &&
+         (found->SyncState == folder.SyncState || provider->UpdateSyncState(folder.Id, folder.SyncState));
+}
+
+}  // namespace
+
+void SyncFoldersFlowRorav::SyncInternal() {
+  rorav::Core::GetInstance()->ListAllFolders(
+      account_id_, weak_.Bind([this](const shared::ErrorPtr& error, const std::vector<rorav::FolderEntry>& folders) {
+        DidListFolders(error, folders);
+      }));
+}
+
+void SyncFoldersFlowRorav::DidListFolders(const shared::ErrorPtr& error,
+                                          const std::vector<rorav::FolderEntry>& folders) {
+  if (error) return Finish({}, error);
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_id_, folders] { return Store(account, folders); },
+      weak_.Bind([this](const Stored& stored) { DidStore(stored); }));
+  if (!posted) Finish({}, MakeNoAccountError(kName));
+}
+
+SyncFoldersFlowRorav::Stored SyncFoldersFlowRorav::Store(int64_t account,
+                                                         const std::vector<rorav::FolderEntry>& folders) {
+  Stored stored;
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::Mailboxes known;
+  if (!storage || !storage->mailbox_provider()->ReadMailboxes(&known)) return stored;
+  const auto is_gone = [&](const entity::Mailbox& mailbox) {
+    return mailbox.Type == entity::kUserFolder && mailbox.SyncState != entity::kAwaitsServerId &&
+           std::ranges::find(folders, mailbox.Id, &rorav::FolderEntry::id) == folders.end();
+  };
+  stored.saved = storage->ExecuteInTransaction([&] {
+    for (const rorav::FolderEntry& folder : folders) {
+      if (!StoreFolder(storage->mailbox_provider(), known, MakeMailbox(storage->account(), folder))) return false;
+    }
+    for (const entity::Mailbox& mailbox : known) {
+      if (!is_gone(mailbox)) continue;
+      std::vector<int64_t> mails;
+      if (!storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox.Id, &mails) || !storage->RemoveMailbox(mailbox)) {
+        return false;
+      }
+      stored.removed_mails.insert(stored.removed_mails.end(), mails.begin(), mails.end());
+    }
+    return storage->mailbox_provider()->ReadMailboxes(&stored.mailboxes);
+  });
+  return stored;
+}
+
+void SyncFoldersFlowRorav::DidStore(const Stored& stored) {
+  if (!stored.saved) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be stored."));
+  if (!stored.removed_mails.empty()) PublishMailChanges(account_id_, {.removed = stored.removed_mails});
+  Finish(stored.mailboxes, nullptr);
+}
+
+}  // namespace qx

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/folders/sync_folders_flow.h"
+#include "protocol/rorav/folder_calls.h"
+
+namespace qx {
+
+// The folders of a webmail account are those that its server has; what it has no more goes here, too.
+class SyncFoldersFlowRorav final : public SyncFoldersFlow {
+ public:
+  using SyncFoldersFlow::SyncFoldersFlow;
+
+ private:
+  struct Stored {
+    entity::Mailboxes mailboxes;
+    std::vector<int64_t> removed_mails;
+    bool saved = false;
+  };
+  static Stored Store(int64_t account, const std::vector<rorav::FolderEntry>& folders);  // QX_DB
+
+  void SyncInternal() override;
+  void DidListFolders(const shared::ErrorPtr& error, const std::vector<rorav::FolderEntry>& folders);
+  void DidStore(const Stored& stored);
+};
+
+}  // namespace qx

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "engine/frame/mail_server.h"
+
+namespace qx {
+
+// The maker's own mail. Its server keeps ids for ever, knows what its messages hold, and is asked over the channel.
+class WebmailServer final : public MailServer {
+ public:
+  void CheckLogin(const entity::AccountConfig& config, int priority, DoneCallback done) override;
+  FlowOrRefusal<ListMailFlow> MakeListNewFlow(const entity::Mailbox& mailbox, int priority) override;
+  FlowOrRefusal<ListMailFlow> MakeListOldFlow(const entity::Mailbox& mailbox, int priority) override;
+  FlowOrRefusal<FetchMailFlowCommon> MakeFetchMailFlow(int64_t account, int priority) override;
+  FlowOrRefusal<FetchPartFlow> MakeFetchPartFlow(const AttachmentKey& attachment, int priority) override;
+  FlowOrRefusal<FetchMessageFlow> MakeFetchMessageFlow(const entity::MailKey& mail, int priority) override;
+  FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority) override;
+};
+
+}  // namespace qx
