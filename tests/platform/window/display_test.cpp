@@ -224,9 +224,11 @@ TEST_F(DisplayTest, HotkeysWorkEverywhereAndBelongToOneProgram) {
 }
 
 TEST_F(DisplayTest, AHotkeyFollowsItsLetterToAnotherLayout) {
-  int pressed = 0;
+  int pressed = 0, first = 0, second = 0;
   ASSERT_TRUE(RegisterHotkey(1, 'K', {.ctrl = true}, [&] { ++pressed; }));
-  constexpr int kCodeBefore = kCodeK - 1;
+  ASSERT_TRUE(RegisterHotkey(2, 'L', {.ctrl = true}, [&] { ++first; }));
+  ASSERT_TRUE(RegisterHotkey(3, 'H', {.ctrl = true}, [&] { ++second; }));
+  constexpr int kCodeBefore = kCodeK - 1, kCodeL = kCodeK + 1, kCodeH = kCodeK - 2;
   const xcb_keysym_t swapped[] = {'k', 'K', 'j', 'J'};
   xcb_change_keyboard_mapping(display_.connection(), 2, kCodeBefore, 2, swapped);
   xcb_flush(display_.connection());
@@ -236,14 +238,17 @@ TEST_F(DisplayTest, AHotkeyFollowsItsLetterToAnotherLayout) {
       display_.Key(down ? code : kCodeControl, down);
     }
   };
-  EXPECT_TRUE(RunUntil([&] {
-    press(kCodeBefore);
-    return pressed > 0;
-  }));
-  act::Settle();
+  const auto press_until = [&](int code, const int& heard) {
+    return RunUntil([&] {
+      press(code);
+      return heard > 0;
+    });
+  };
+  EXPECT_TRUE(press_until(kCodeBefore, pressed));
+  ASSERT_TRUE(press_until(kCodeL, first));  // keys come in order: no earlier one is still on its way
   const int before = pressed;
   press(kCodeK);
-  act::Settle();
+  ASSERT_TRUE(press_until(kCodeH, second));
   EXPECT_EQ(pressed, before);
 }
 
