@@ -124,7 +124,8 @@ void Request::OnReceive(const PU& unit) {
   if (!response_->OnPU(unit)) return DidComplete(RequestStatus::kFailed, response_->GetResult());
   if (!response_->IsFinished()) return;
   auto result = response_->GetResult();
-  DidComplete(result->success ? RequestStatus::kSuccess : RequestStatus::kFailed, std::move(result));
+  const RequestStatus status = result->success ? RequestStatus::kSuccess : RequestStatus::kFailed;
+  DidComplete(status, std::move(result));
 }
 
 void Request::Fail(const std::string& domain, int32_t code) {
