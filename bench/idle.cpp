@@ -1,5 +1,6 @@
 // Processor time that the client without windows takes in a minute in which nothing happens: two IMAP accounts whose
-// servers would tell of new mail, and one POP3 account.
+// servers would tell of new mail, and one POP3 account. With the word "bound" it is also connected to the maker's
+// services, and measured for six minutes, since they talk every five.
 // Links: engine_harness
 #include <sys/resource.h>
 
@@ -7,12 +8,14 @@
 
 #include "platform/base/run_loop.h"
 #include "platform/base/timer.h"
+#include "protocol/push/push_service.h"
+#include "shared/service_settings.h"
 #include "tests/engine_harness/client.h"
+#include "tests/peers/channel_services.h"
 
 namespace {
 
 constexpr int kMails = 200;
-constexpr int64_t kMeasured = 30'000;  // ms
 
 void RunFor(int64_t ms) {
   platform::RunLoop loop;
@@ -41,7 +44,14 @@ void AwaitQuiet() {
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+  const bool bound = argc > 1 && std::string_view(argv[1]) == "bound";
+  const int64_t measured = bound ? 360'000 : 30'000;  // ms
+  std::optional<test::ChannelServices> services;
+  if (bound) {
+    setenv("TEST_DATA", "tests/demo", 0);  // their program is found from there
+    shared::SetServiceSettings(shared::JsonRead(services.emplace().settings()));
+  }
   const test::TemporaryFolder profile;
   test::Dovecot server;
   for (const char* const user : {"anna@example.org", "bert@example.org", "carl@example.org"}) {
@@ -60,9 +70,18 @@ int main() {
   }
   test::Client client(profile.path());
   client.StartBackgroundWorks();
+  auto* const push = xqp::PushServiceHolder::GetInstance();
+  if (bound) {
+    shared::PostTaskToMail([push] {
+      push->Startup("0123456789ABCDEF0123456789ABCDEF");
+      push->Subscribe(xqp::SubscribeType::kCloud, -1);
+    });
+  }
   AwaitQuiet();
+  if (bound) printf("%d pushes are bound\n", services->Count(R"("kind":"answer","service":3)"));
   const double before = GetProcessorTime();
-  RunFor(kMeasured);
-  const double in_a_minute = (GetProcessorTime() - before) * 60'000 / kMeasured;
+  RunFor(measured);
+  const double in_a_minute = (GetProcessorTime() - before) * 60'000 / static_cast<double>(measured);
   printf("idle: %.3f s of processor time in a minute (goal below 0.2)\n", in_a_minute);
+  shared::PostTaskToMail([push] { push->Shutdown(); });
 }

@@ -21,6 +21,7 @@
 #include "storage/calendar/calendar_provider.h"
 #include "tests/demo/contacts.h"
 #include "tests/engine_harness/client.h"
+#include "tests/peers/channel_services.h"
 #include "tests/peers/radicale.h"
 
 namespace {
@@ -198,6 +199,12 @@ int main(int argc, char** argv) {
   if (options.has_account) {
     MakeAccount(home.path(), server, sending, dav ? &*dav : nullptr);
   }
+  setenv("TEST_DATA", "tests/demo", 0);  // their program is found from there
+  test::ChannelServices services("--with-mails");
+  services.ExpectFaults();  // nobody would hear of them here
+  const std::string profile = home / "data/Brellin/Quorvane/profile.ini";
+  fs::create_directories(fs::path(profile).parent_path());
+  test::WriteText(profile, "Services=" + services.settings_file() + "\n");
   setenv("XDG_DATA_HOME", (home / "data").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (home / "config").c_str(), 1);
 
@@ -205,6 +212,7 @@ int main(int argc, char** argv) {
             << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP " << sending.smtp_port()
             << "; with TLS: IMAP " << server.imaps_port() << "; CalDAV and CardDAV "
             << (dav ? std::to_string(dav->port()) : "none (without Radicale)")
+            << "\nThe maker's services, with anna@mail.example, password \"anna\": " << services.port()
             << "\nThe client's files: " << home.path() << std::endl;
   const pid_t client = StartClient(options.client);
   int status = 0;
