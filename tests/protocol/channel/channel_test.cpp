@@ -164,6 +164,15 @@ TEST_F(ChannelTest, AConnectionFromBeforeASleepIsNotUsed) {
   EXPECT_EQ(services_.Count(R"("kind":"open")"), 3);
 }
 
+TEST_F(ChannelTest, ANewNetworkGetsNewConnections) {
+  EXPECT_EQ(Ask(), "");
+  platform::NetworkObservers().Notify(
+      [](auto& observer) { observer.OnNetworkChanged(platform::ConnectionType::kWifi); });
+  EXPECT_EQ(Ask(), "");
+  EXPECT_EQ(services_.Count(R"("kind":"open")"), 4);  // also to ask where the service is now
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"close")") == 2; }));
+}
+
 struct PushHandler final : PUIOHandler {
   void OnReceive(const PU& unit) override {
     text = unit.body;
