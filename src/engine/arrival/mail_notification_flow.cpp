@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/downlink/downlink_service.h"
+#include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/mail_server.h"
 #include "engine/uplink/sync_uplink_loop_scheduler.h"
@@ -49,7 +50,9 @@ void MailNotificationFlow::StartFetch(bool push, entity::Mailboxes mailboxes) {
 void MailNotificationFlow::Next() {
   if (queue_.empty()) {
     const Look look = std::exchange(look_, kNone);
-    return look == kNone ? Finish() : LookForChanges(look == kEverywhere);
+    if (look != kNone) return LookForChanges(look == kEverywhere);
+    if (looked_everywhere_) SyncFolders(account_, 1, {});
+    return Finish();
   }
   const entity::Mailbox mailbox = std::move(queue_.front());
   queue_.pop_front();
@@ -75,15 +78,17 @@ void MailNotificationFlow::LookForChanges(bool everywhere) {
   looking_ = true;
   MailServer::Of(account->type)
       ->FindChangedFolders(mailboxes, everywhere, 1,
-                           weak_.Bind([this](const shared::ErrorPtr& error, const entity::Mailboxes& changed) {
-                             DidLookForChanges(error, changed);
+                           weak_.Bind([=, this](const shared::ErrorPtr& error, const entity::Mailboxes& changed) {
+                             DidLookForChanges(everywhere, error, changed);
                            }));
 }
 
-void MailNotificationFlow::DidLookForChanges(const shared::ErrorPtr& error, const entity::Mailboxes& changed) {
+void MailNotificationFlow::DidLookForChanges(bool everywhere, const shared::ErrorPtr& error,
+                                             const entity::Mailboxes& changed) {
   looking_ = false;
   DidHear(error);
   if (error) return Finish();
+  looked_everywhere_ |= everywhere;
   push_ = false;
   for (const entity::Mailbox& mailbox : changed) {
     const bool waits = std::ranges::find(queue_, mailbox.Id, &entity::Mailbox::Id) != queue_.end();

@@ -11,7 +11,8 @@
 namespace qx {
 
 // Brings the mailboxes of an account into step with the server, one after the other: those that it is told of, then
-// those in which the server has something else than it had when they last agreed. NewMailNotifier tells of new mails.
+// those in which the server has something else than it had when they last agreed. At last folders come and go as there.
+// NewMailNotifier tells of new mails.
 class MailNotificationFlow final : public MissionComplete {
  public:
   explicit MailNotificationFlow(int64_t account) : account_(account) {}
@@ -22,7 +23,7 @@ class MailNotificationFlow final : public MissionComplete {
   enum Look { kNone, kWhereItCostsNothing, kEverywhere };  // more and more
   void Next();
   void LookForChanges(bool everywhere);
-  void DidLookForChanges(const shared::ErrorPtr& error, const entity::Mailboxes& changed);
+  void DidLookForChanges(bool everywhere, const shared::ErrorPtr& error, const entity::Mailboxes& changed);
   void DidHear(const shared::ErrorPtr& error) const;  // of the server
   void Finish();
 
@@ -30,6 +31,7 @@ class MailNotificationFlow final : public MissionComplete {
   bool push_ = false;
   Look look_ = kNone;  // for changes in other mailboxes, when the queue is empty
   bool looking_ = false, stepping_ = false;
+  bool looked_everywhere_ = false;
   std::deque<entity::Mailbox> queue_;
 };
 

@@ -83,6 +83,17 @@ TEST_F(WithoutCountedChangesTest, APollSeesAllThatOthersDid) {
   ExpectPollsToAgree();
 }
 
+TEST_F(InStepTest, FoldersComeAndGoWithAPoll) {
+  Start("a");
+  Poll();
+  RunElsewhere({"CREATE Letters", "SELECT Work", "UID MOVE 1 Letters", "UNSELECT", "DELETE Work"});
+  Poll();
+  const auto has_followed = [this] {
+    return cache::GetMailboxById(account_, "Letters").Selectable && Stored("Work").empty();
+  };
+  EXPECT_TRUE(test::RunUntil(has_followed, 10000));
+}
+
 TEST_F(InStepTest, AllNewMailsComeWithTheirTexts) {
   Start("a");
   Poll();
