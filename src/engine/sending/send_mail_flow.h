@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "entity/mail.h"
@@ -20,6 +21,7 @@ class SendMailFlow {
   SendMailFlow(const SendMailFlow&) = delete;
   virtual void Run() = 0;
 
+  std::string verify_code;  // that a webmail server has asked for
   std::function<void(int64_t percent)> progress_callback;
   // On QX_DB, as soon as the server has taken the mail: there it can be written down even while the client ends.
   std::function<void()> taken_callback;

@@ -163,6 +163,7 @@ void SendMailFlowScheduler::DidBeginSending(const TaskPtr& task, Begun begun) {
     return OnFlowFinished(task, made.refusal);
   }
   task->flow = std::move(made.flow);
+  task->flow->verify_code = task->verify_code;
   task->flow->progress_callback = [this, task = task.get()](int64_t percent) { OnFlowProgress(task, percent); };
   task->flow->taken_callback = [key] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);

@@ -1,9 +1,13 @@
 #include "engine/webmail/webmail_server.h"
 
+#include <charconv>
+
 #include "engine/webmail/fetch_data_flows.h"
 #include "engine/webmail/fetch_mail_flow_rorav.h"
 #include "engine/webmail/list_mail_flow_rorav.h"
 #include "engine/webmail/sync_folders_flow_rorav.h"
+#include "engine/webmail/sync_uplink_loop_rorav.h"
+#include "engine/webmail/write_flows_rorav.h"
 #include "protocol/rorav/core.h"
 
 namespace qx {
@@ -33,6 +37,20 @@ FlowOrRefusal<FetchPartFlow> WebmailServer::MakeFetchPartFlow(const AttachmentKe
 
 FlowOrRefusal<FetchMessageFlow> WebmailServer::MakeFetchMessageFlow(const entity::MailKey& mail, int) {
   return {std::make_shared<FetchMessageFlowRorav>(mail)};
+}
+
+FlowOrRefusal<SyncUplinkLoop> WebmailServer::MakeUplinkLoop(const entity::AccountKey& account, int priority) {
+  return {std::make_shared<SyncUplinkLoopRorav>(account, priority)};
+}
+
+void WebmailServer::MarkAllRead(const entity::Mailbox& mailbox, int) {
+  int32_t folder = 0;
+  std::from_chars(mailbox.Id.data(), mailbox.Id.data() + mailbox.Id.size(), folder);
+  if (folder > 0) rorav::Core::GetInstance()->MarkAllRead(mailbox.account_id, folder, [](const shared::ErrorPtr&) {});
+}
+
+FlowOrRefusal<SendMailFlow> WebmailServer::MakeSendMailFlow(const entity::MailPtr& mail) {
+  return {std::make_shared<SendMailFlowRorav>(mail)};
 }
 
 FlowOrRefusal<SyncFoldersFlow> WebmailServer::MakeSyncFoldersFlow(int64_t account, int) {

@@ -13,6 +13,9 @@ class WebmailServer final : public MailServer {
   FlowOrRefusal<FetchMailFlowCommon> MakeFetchMailFlow(int64_t account, int priority) override;
   FlowOrRefusal<FetchPartFlow> MakeFetchPartFlow(const AttachmentKey& attachment, int priority) override;
   FlowOrRefusal<FetchMessageFlow> MakeFetchMessageFlow(const entity::MailKey& mail, int priority) override;
+  FlowOrRefusal<SyncUplinkLoop> MakeUplinkLoop(const entity::AccountKey& account, int priority) override;
+  void MarkAllRead(const entity::Mailbox& mailbox, int priority) override;
+  FlowOrRefusal<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail) override;
   FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority) override;
 };
 

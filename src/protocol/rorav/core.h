@@ -73,7 +73,9 @@ class Core {
   void Compose(int64_t account, const ComposeData& data, Callback<std::shared_ptr<ComposeData>> callback);
   void GetCompose(int64_t account, ComposeMode mode, const std::string& mid,
                   Callback<std::shared_ptr<ComposeData>> callback);
-  void ComposeWithMIME(int64_t account, ComposeWithMIMEData data, TransferProgress progress, ErrorCallback callback);
+  // The answer is the id of the stored mail, where the server tells it.
+  void ComposeWithMIME(int64_t account, ComposeWithMIMEData data, TransferProgress progress,
+                       Callback<std::string> callback);
   void UploadPrepare(int64_t account, const UploadInfo& info, Callback<UploadInfo> callback);
   void UploadAttach(int64_t account, const std::string& compose_id, int32_t attachment_id, const std::string& path,
                     int64_t size, Callback<UploadInfo> callback);

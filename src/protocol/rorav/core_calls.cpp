@@ -27,6 +27,11 @@ bool ReadIds(const std::string& json, std::vector<std::string>* ids) {
   return shared::JsonRead(json).Read(ids);
 }
 
+bool ReadStoredMail(const std::string& json, std::string* id) {
+  if (!json.empty()) shared::JsonRead(json).Get("mid", id);
+  return true;
+}
+
 bool ReadPicture(const std::string& body, std::string* picture) {
   *picture = body;
   return !body.empty();
@@ -169,14 +174,16 @@ void Core::GetCompose(int64_t account, ComposeMode mode, const std::string& mid,
 }
 
 void Core::ComposeWithMIME(int64_t account, ComposeWithMIMEData data, TransferProgress progress,
-                           ErrorCallback callback) {
+                           Callback<std::string> callback) {
   VLOG(1) << "ComposeWithMIME";
   auto param = std::make_shared<ComposeWithMIMEParam>();
   param->data = std::move(data);
   param->progress = PostToCaller(std::move(progress));
   Call<ComposeMIMERequest>(
-      account, std::move(param), std::make_shared<MailResponseSerializer>(),
-      [callback = std::move(callback)](const shared::ErrorPtr& error, xqp::JsonResult*) { callback(error); });
+      account, std::move(param), std::make_shared<ValueResponse<std::string>>(Into(ReadStoredMail)),
+      [callback = std::move(callback)](const shared::ErrorPtr& error, xqp::JsonResult* result) {
+        callback(error, result ? static_cast<ValueResult<std::string>*>(result)->value : std::string());
+      });
 }
 
 void Core::UploadPrepare(int64_t account, const UploadInfo& info, Callback<UploadInfo> callback) {

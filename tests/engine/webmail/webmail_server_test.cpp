@@ -3,6 +3,8 @@
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/sending/mail_send_service.h"
+#include "engine/uplink/uplink_service.h"
 #include "engine/webmail/request_context_getter.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/sockets/network_monitor.h"
@@ -100,6 +102,62 @@ TEST_F(WebmailServerTest, AMailIsReadWithItsPicturesAndFiles) {
   const auto part = client_.Expect<DoneCallback>();
   FetchAttachment(account_, id, mail->GetAttachmentsOfType2()[0]->LocalId, 2, part);
   EXPECT_FALSE(std::get<0>(part.Wait()));
+}
+
+TEST_F(WebmailServerTest, WhatTheUserDoesReachesTheServer) {
+  Deliver("one");
+  List("1");
+  const entity::MailMetaPtr mail = client_.ReadStoredMails(account_, "1")[0];
+  const entity::SyncInfo read{.account_id = account_,
+                              .account_kind = entity::kWebmail,
+                              .MailId = mail->LocalId,
+                              .RemoteId = mail->RemoteId,
+                              .Mailbox = "1",
+                              .Type = entity::kReadMail};
+  SyncUplinkService().QueueRead(account_, 2, {read});
+  const auto is_read = [&] {
+    return services_.Order(R"({"do":"mails","user":"anna@mail.example"})").find(R"("read": true)") != std::string::npos;
+  };
+  EXPECT_TRUE(test::RunUntil(is_read));
+}
+
+TEST_F(WebmailServerTest, AMailIsSentOnceAndADraftReplacesItsLastVersion) {
+  const auto write = [&](const std::string& subject) {
+    auto written = std::make_shared<entity::Mail>();
+    written->meta = std::make_shared<entity::MailMeta>();
+    written->meta->account_id = account_;
+    written->meta->account_kind = entity::kWebmail;
+    written->meta->Subject = subject;
+    written->meta->Froms = {"Anna", kAnna};
+    written->meta->Tos = entity::ParseMailAddressList("Ben <ben@mail.example>");
+    written->contents = {entity::CreateMailContentForAccountType(entity::kWebmail)};
+    written->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hi</p>");
+    return written;
+  };
+  const auto count = [&](const std::string& user, const std::string& subject) {
+    const std::string mails = services_.Order(R"({"do":"mails","user":")" + user + "\"}");
+    int found = 0;
+    for (size_t at = 0; (at = mails.find("\"subject\": \"" + subject, at)) != mails.npos; ++at) ++found;
+    return found;
+  };
+  const auto outgoing = client_.Expect<WriteMailCallback>();
+  SaveMailToOutbox(write("Letter"), {}, outgoing);
+  const auto reported = client_.Expect<SendReportCallback>();
+  SendMail(std::get<0>(outgoing.Wait()), {}, {}, reported);
+  const auto results = std::get<0>(reported.Wait());
+  ASSERT_EQ(results.size(), 1);
+  EXPECT_FALSE(results[0].error) << shared::ToText(results[0].error);
+  EXPECT_EQ(count("ben@mail.example", "Letter"), 1);
+  EXPECT_EQ(count(kAnna, "Letter"), 1);  // the copy
+
+  int64_t draft = 0;
+  for (const char* const subject : {"Draft 1", "Draft 2"}) {
+    const auto saved = client_.Expect<WriteMailCallback>();
+    SaveDraft(false, write(subject), {.draft = {account_, draft}}, saved);
+    draft = std::get<0>(saved.Wait())->meta->LocalId;
+    EXPECT_TRUE(test::RunUntil([&] { return count(kAnna, subject) == 1; }));
+  }
+  EXPECT_TRUE(test::RunUntil([&] { return count(kAnna, "Draft") == 1; }));
 }
 
 TEST_F(WebmailServerTest, FoldersAreThoseOfTheServer) {

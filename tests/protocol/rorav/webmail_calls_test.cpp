@@ -186,13 +186,16 @@ TEST_F(WebmailCallsTest, AWholeMailGoesWithItsOwnHeaders) {
   data.message =
       "From: anna@mail.example\r\nTo: ben@mail.example\r\nSubject: Whole\r\n\r\n" + std::string(400'000, 'x');
   std::vector<int64_t> steps;
-  EXPECT_EQ(Do(&Core::ComposeWithMIME, data, [&](int64_t done, int64_t) { steps.push_back(done); }), 0);
+  EXPECT_NE(Ask<std::string>(&Core::ComposeWithMIME, kOfAnna, data,
+                             TransferProgress([&](int64_t done, int64_t) { steps.push_back(done); })),
+            "");
   EXPECT_EQ(steps, (std::vector<int64_t>{0, 256 * 1024}));
   EXPECT_EQ(ListInbox(kOfBen).size(), 1);
 
   data.message = "From: anna@mail.example\r\nSubject: Whole\r\n\r\n";
   data.to = {"nobody@mail.example"};
-  EXPECT_EQ(Do(&Core::ComposeWithMIME, data, TransferProgress()), kRecipientRefused);
+  EXPECT_EQ(Ask<std::string>(&Core::ComposeWithMIME, kOfAnna, data, TransferProgress()), "");
+  EXPECT_EQ(error_->code, kRecipientRefused);
   EXPECT_EQ(error_->user_info, R"(["nobody@mail.example"])");
 }
 

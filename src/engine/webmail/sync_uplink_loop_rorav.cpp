@@ -1,0 +1,77 @@
+#include "engine/webmail/sync_uplink_loop_rorav.h"
+
+#include <charconv>
+
+#include "engine/webmail/write_flows_rorav.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_meaning.h"
+#include "protocol/rorav/core.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+
+SyncUplinkLoop::Verdict SyncUplinkLoopRorav::Judge(const shared::ErrorPtr& error) const {
+  if (error->category != shared::Error::kNet) return Verdict::kRefused;
+  if (error->domain != rorav::kMailErrorDomain) return Verdict::kUnreachable;
+  switch (error->code) {
+    case rorav::kMailNotFound:
+    case rorav::kPartNotFound:
+      return batch().size() > 1 ? Verdict::kFailed : Verdict::kRefused;  // the others may be there
+    case rorav::kSecondLoginNeeded:
+    case rorav::kFolderNotFound:
+    case rorav::kForbidden:
+      return Verdict::kRefused;
+    case rorav::kInvalidSession:
+    case rorav::kServiceNotLocated:
+      return Verdict::kUnreachable;
+    default:
+      return Verdict::kFailed;
+  }
+}
+
+std::vector<std::string> SyncUplinkLoopRorav::GetIds() const {
+  std::vector<std::string> ids;
+  for (const entity::SyncInfo& change : batch()) {
+    if (storage::IsValidRemoteId(change.RemoteId)) ids.push_back(change.RemoteId);
+  }
+  return ids;
+}
+
+void SyncUplinkLoopRorav::DoMarkRead(bool unread, DoneCallback done) {
+  const auto ids = GetIds();
+  if (ids.empty()) return done(nullptr);
+  rorav::Core::GetInstance()->UpdateMessageInfos(account().id, ids, {.read = !unread}, weak_.Bind(std::move(done)));
+}
+
+void SyncUplinkLoopRorav::DoMarkStar(bool star, DoneCallback done) {
+  const auto ids = GetIds();
+  if (ids.empty()) return done(nullptr);
+  rorav::Core::GetInstance()->UpdateMessageInfos(account().id, ids, {.starred = star}, weak_.Bind(std::move(done)));
+}
+
+void SyncUplinkLoopRorav::DoMoveMails(const std::string& target, DoneCallback done) {
+  int32_t folder = 0;
+  const char* const end = target.data() + target.size();
+  if (std::from_chars(target.data(), end, folder).ptr != end || folder <= 0) {
+    LOG(ERROR) << "DoMoveMails: Error mailbox: " << target;
+    return done(shared::MakeLogicError(0, rorav::kMailErrorDomain, "Error mailbox " + target));
+  }
+  const auto ids = GetIds();
+  if (ids.empty()) return done(nullptr);
+  LOG(INFO) << "Move mails count " << ids.size();
+  rorav::Core::GetInstance()->UpdateMessageInfos(account().id, ids, {.folder = folder}, weak_.Bind(std::move(done)));
+}
+
+void SyncUplinkLoopRorav::DoDeleteMails(DoneCallback done) {
+  const auto ids = GetIds();
+  if (ids.empty()) return done(nullptr);
+  rorav::Core::GetInstance()->DeleteMails(account().id, ids, weak_.Bind(std::move(done)));
+}
+
+void SyncUplinkLoopRorav::DoSaveDrafts(DoneCallback done) {
+  const auto flow = std::make_shared<SaveDraftFlowRorav>(account().id, batch().front().MailId, priority());
+  flow->SetCallback(weak_.Bind(std::move(done)));
+  flow->Run();
+}
+
+}  // namespace qx
