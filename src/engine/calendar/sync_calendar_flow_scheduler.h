@@ -11,9 +11,9 @@
 // A reminder is a row of alerts, made for some weeks ahead, and for a new event by SaveEvent. ReminderFlow tells
 // notify::CalendarNotification of those that ring; after a change of events call its Start. Public holidays come as a
 // whole file (festival_calendar_flow.h). MeetingReplyFlowScheduler gives the user's answer to an invitation, or cancels
-// a meeting: first in the calendar, then by mail. Updates are noted for one occurrence and one organiser (GetUpdateKey
-// in storage/calendar/meeting_mails.h). A meeting that its organiser has changed has its new time in the calendar at
-// once, marked as unanswered.
+// a meeting: first in the calendar, then by mail. Updates and answers are noted for one occurrence and whoever has sent
+// it (GetMeetingKey in storage/calendar/meeting_mails.h). A meeting that its organiser has changed has its new time in
+// the calendar at once, marked as unanswered.
 
 #include <cstdint>
 #include <map>

@@ -36,11 +36,11 @@ Json MakePerson(const ical::Attendee& person) {
   return json;
 }
 
-// What the user has answered since; before that, what the invitation says of him.
-int GetOwnStatus(const std::vector<storage::CalendarReply>& replies, const ical::Event& event,
-                 const std::string& address) {
+// What the user has answered since; before that, what the invitation says of him. keys: of answers to this meeting.
+int GetOwnStatus(const std::vector<storage::CalendarReply>& replies, const std::set<std::string>& keys,
+                 const ical::Event& event, const std::string& address) {
   const auto answer = std::ranges::find_if(replies, [&](const storage::CalendarReply& reply) {
-    return platform::EqualsIgnoringCase(reply.Replyer, address);
+    return platform::EqualsIgnoringCase(reply.Replyer, address) && keys.contains(reply.Uid);
   });
   return GetStatus(answer != replies.end() ? answer->Status : event.GetAttendeeStatus(address));
 }
@@ -55,12 +55,13 @@ Json MakeReplies(const std::vector<storage::CalendarReply>& replies) {
   return json;
 }
 
-// 0 none, 1 cancelled, 2 changed since. One occurrence also goes with its series.
-int GetUpdate(storage::CalendarReplyProvider* provider, ical::Event event) {
+// 0 none, 1 cancelled, 2 changed since, by the organiser or whoever has sent this. One occurrence also goes with its
+// series.
+int GetUpdate(storage::CalendarReplyProvider* provider, ical::Event event, const std::string& sender) {
   for (;; event.RecurrenceID = 0) {
-    storage::MeetingStat update;
-    if (provider->GetUpdate(shared::GetUpdateKey(event), &update) && update.CorrespondSequence > event.sequence) {
-      return update.MeetingStatus;
+    for (const std::string& key : {shared::GetMeetingKey(event), shared::GetMeetingKey(event, sender)}) {
+      storage::MeetingStat update;
+      if (provider->GetUpdate(key, &update) && update.CorrespondSequence > event.sequence) return update.MeetingStatus;
     }
     if (event.RecurrenceID == 0) return 0;
   }
@@ -103,7 +104,9 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
     attendees.Add(std::move(person));
   }
   std::vector<storage::CalendarReply> replies;
-  storage->calendar_reply_provider()->GetReplies(shared::GetReplyKey(event), event.sequence, &replies);
+  const std::string& sender = mail->meta->Froms.mail;
+  storage::CalendarReplyProvider* const provider = storage->calendar_reply_provider();
+  provider->GetReplies(shared::GetReplyKey(event), event.sequence, &replies);
   Json json = Json::MakeObject();
   json.Set("method", GetMethodName(calendar.method));
   json.Set("uid", event.Uid);
@@ -118,20 +121,23 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   json.Set("description", event.Description);
   json.Set("organizer", MakePerson(organizer));
   json.Set("isOrganizer", !own_address.empty() && platform::EqualsIgnoringCase(organizer.Email, own_address));
-  const bool by_organizer =
-      organizer.Email.empty() || platform::EqualsIgnoringCase(organizer.Email, mail->meta->Froms.mail);
-  json.Set("byOrganizer", by_organizer);
-  constexpr int32_t kRequest = 1;
-  const bool is_own = platform::EqualsIgnoringCase(mail->meta->Froms.mail, own_address);
-  if (calendar.method == kRequest && !by_organizer && !is_own &&
-      shared::CalendarAppStorage(account).HasFromAnother(event, mail->meta->Froms.mail)) {
-    json.Set("another", true);
-  }
+  const bool by_organizer = organizer.Email.empty() || platform::EqualsIgnoringCase(organizer.Email, sender);
+  constexpr int32_t kRequest = 1, kCancelled = 1;
+  storage::MeetingStat cancelled;
+  const bool is_cancelled = provider->GetUpdate(shared::GetMeetingKey(event), &cancelled) &&
+                            cancelled.MeetingStatus == kCancelled && cancelled.CorrespondSequence >= event.sequence;
+  json.Set("byOrganizer", by_organizer || (calendar.method != kRequest && is_cancelled));  // or for him
+  const bool is_own = platform::EqualsIgnoringCase(sender, own_address);
+  const bool is_another = calendar.method == kRequest && !by_organizer && !is_own &&
+                          shared::CalendarAppStorage(account).HasFromAnother(event, sender);
+  if (is_another) json.Set("another", true);
+  std::set<std::string> keys = {shared::GetReplyKey(event), shared::GetMeetingKey(event, sender)};
+  if (!is_another) keys.insert(shared::GetMeetingKey(event));  // by which other programs answer
   json.Set("attendees", std::move(attendees));
-  json.Set("status", GetOwnStatus(replies, event, own_address));
+  json.Set("status", GetOwnStatus(replies, keys, event, own_address));
   json.Set("replies", MakeReplies(replies));
-  json.Set("update", GetUpdate(storage->calendar_reply_provider(), event));
-  json.Set("before", MakeBefore(account, event, mail->meta->Froms.mail));
+  json.Set("update", GetUpdate(provider, event, sender));
+  json.Set("before", MakeBefore(account, event, sender));
   json.Set("expired", !event.IsRecurring() && event.GetEndTime() < platform::NowSeconds());
   return shared::JsonWrite(json);
 }

@@ -266,7 +266,7 @@ bool CalendarAppStorage::RemoveMeetings(const std::vector<MeetingChange>& change
   int count = 0;
   const auto apply = [&](MeetingChange change) {
     std::vector<EventPtr> stored;
-    if (!FindMeetingOf(change.organizer, change.organizer, &change.uid, &stored)) return false;
+    if (!FindMeetingOf(change.organizer, change.sender, &change.uid, &stored)) return false;
     if (!FindChanged(change, stored)) return true;
     ++count;
     return change.invitation.empty() ? Remove(change.uid, change.recurrence_id) : ChangeMeeting(change, stored);
@@ -286,6 +286,7 @@ bool CalendarAppStorage::ChangeMeeting(const MeetingChange& change, const std::v
     if (!old) continue;
     const bool has_people = !old->Organizer.empty();
     if (!has_people) ClearPeople(event.get());
+    SetLine(kSenderLine, GetLine(*old, kSenderLine), event.get());
     const std::string unread = old->SelfAttendeeStatus == kNeedsAction ? GetLine(*old, kBeforeLine) : "";
     SetLine(kBeforeLine, unread.empty() ? Describe(*old, event->RecurrenceID) : unread, event.get());
     event->SelfAttendeeStatus = kNeedsAction;
@@ -302,6 +303,13 @@ std::string CalendarAppStorage::GetBefore(const Event& invitation, const std::st
   if (!provider_ || !FindMeetingOf(invitation.GetOrganizerEmail(), sender, &uid, &stored)) return {};
   const EventPtr event = FindTarget(stored, invitation.RecurrenceID);
   return event && event->sequence == invitation.sequence ? GetLine(*event, kBeforeLine) : "";
+}
+
+bool CalendarAppStorage::HasFrom(const Event& invitation, const std::string& sender) {
+  std::vector<EventPtr> stored;
+  std::string uid = invitation.Uid;
+  return provider_ && FindMeetingOf(invitation.GetOrganizerEmail(), sender, &uid, &stored) && !stored.empty() &&
+         uid == invitation.Uid;
 }
 
 bool CalendarAppStorage::HasFromAnother(const Event& invitation, const std::string& sender) {

@@ -14,9 +14,9 @@ class CalendarProvider;
 
 namespace shared {
 
-// That the organiser has changed or cancelled a meeting.
+// That a meeting was changed or cancelled.
 struct MeetingChange {
-  std::string uid, organizer;  // the organiser's address, from which the mail came
+  std::string uid, organizer, sender;  // addresses: whom the mail names, and from whom it came
   int32_t sequence = 0;
   int64_t time = 0;           // of the message, seconds
   int64_t recurrence_id = 0;  // the occurrence it is about; 0: the whole series
@@ -39,13 +39,14 @@ class CalendarAppStorage {
   bool SaveEvent(const std::string& text, const MeetingSender& sender, bool only_requests, bool clear_attendees,
                  bool remind = false);
   bool RemoveEvent(const std::string& text, const MeetingSender& sender);
-  // Takes out the meetings that were cancelled, and marks those that are changed as unanswered: only the organiser's
-  // own that are older than the change. `removed`: how many of both.
+  // Takes out the meetings that were cancelled, and marks those that are changed as unanswered: only those for which
+  // the sender speaks, and that are older than the change. `removed`: how many of both.
   bool RemoveMeetings(const std::vector<MeetingChange>& changes, int* removed);
   // When, where and what the meeting was before the organiser changed it to what the invitation says, each in a line.
   // "": the user had not accepted it.
   std::string GetBefore(const ical::Event& invitation, const std::string& sender);
-  // Whether the meeting that the invitation names is there, and none for which its sender speaks.
+  // Whether the meeting that the invitation names is there, and its sender speaks for it; or only one from others is.
+  bool HasFrom(const ical::Event& invitation, const std::string& sender);
   bool HasFromAnother(const ical::Event& invitation, const std::string& sender);
 
   // Where new events of the account go; 0: nowhere.

@@ -25,29 +25,39 @@ std::string GetCalendarText(const entity::MailContentPtr& part) {
 struct MeetingNews {
   std::vector<storage::MeetingStat> updates;
   std::vector<storage::CalendarReply> replies;
-  std::vector<MeetingChange> changes;  // the updates that come from the organisers themselves
+  std::vector<MeetingChange> changes;
 };
 
-// Only the organiser's own words count, and only for his meeting: a stranger may know its Uid.
+// What a service says for the organiser counts as his own words once the user has accepted its invitation. Words of
+// others are only about what they have sent themselves.
 void AddUpdate(const entity::MailMeta& mail, const ical::Event& event, int32_t method, const std::string& text,
-               MeetingNews* news) {
-  const std::string organizer = event.GetOrganizerEmail();
-  if (organizer.empty() || !platform::EqualsIgnoringCase(organizer, mail.Froms.mail)) return;
+               CalendarAppStorage* calendars, MeetingNews* news) {
+  const std::string organizer = event.GetOrganizerEmail(), &sender = mail.Froms.mail;
+  if (organizer.empty() || sender.empty()) return;
   const int64_t mail_time = mail.OrigDate != 0 ? mail.OrigDate / 1000 : platform::NowSeconds();
-  news->updates.push_back({.CalUid = GetUpdateKey(event),
+  news->updates.push_back({.CalUid = GetMeetingKey(event, calendars->HasFrom(event, sender) ? "" : sender),
                            .MailTime = event.last_modified != 0 ? event.last_modified : mail_time,
                            .MeetingStatus = method == kCancel ? 1 : 2,
                            .CorrespondSequence = event.sequence,
                            .EndTime = event.IsRecurring() ? 0 : event.GetEndTime()});
   news->changes.push_back({.uid = event.Uid,
                            .organizer = organizer,
+                           .sender = sender,
                            .sequence = event.sequence,
                            .time = event.TimeStamp != 0 ? event.TimeStamp : mail_time,
                            .recurrence_id = event.RecurrenceID,
                            .invitation = method == kCancel ? "" : text});
 }
 
-void AddNews(const entity::Mail& mail, MeetingNews* news) {
+// Who hears the answer is the one who has asked.
+std::string GetAsker(const ical::Event& event, const entity::MailMeta& reply) {
+  const auto is_organizer = [organizer = event.GetOrganizerEmail()](const entity::MailAddress& hearer) {
+    return platform::EqualsIgnoringCase(hearer.mail, organizer);
+  };
+  return reply.Tos.empty() || std::ranges::any_of(reply.Tos, is_organizer) ? "" : reply.Tos.begin()->mail;
+}
+
+void AddNews(const entity::Mail& mail, CalendarAppStorage* calendars, MeetingNews* news) {
   ical::Calendar calendar;
   const std::string text = GetCalendarText(mail.GetCalendarContent());
   if (text.empty() || !mail.meta || !calendar.Parse(text) || calendar.events.empty()) return;
@@ -58,11 +68,11 @@ void AddNews(const entity::Mail& mail, MeetingNews* news) {
     news->replies.push_back(
         {.ReplyTime = mail.meta->OrigDate != 0 ? mail.meta->OrigDate / 1000 : platform::NowSeconds(),
          .Status = event.GetAttendeeStatus(replier),
-         .Uid = GetReplyKey(event),
+         .Uid = GetMeetingKey(event, GetAsker(event, *mail.meta)),
          .Sequence = event.sequence,
          .Replyer = replier});
   } else if ((calendar.method == kRequest || calendar.method == kCancel) && event.sequence > 0) {
-    AddUpdate(*mail.meta, event, calendar.method, text, news);
+    AddUpdate(*mail.meta, event, calendar.method, text, calendars, news);
   }
 }
 
@@ -74,7 +84,8 @@ bool ServerKeepsAttendees(const std::string& address) {
 
 // The invitation's card asks for it: the mail itself never changes. What a mail of the user says later, sent here or
 // elsewhere, is noted in the same way.
-bool NoteAnswer(int64_t account_id, const std::string& address, const std::string& text, int type, int kind) {
+bool NoteAnswer(int64_t account_id, const std::string& address, const MeetingSender& sender, const std::string& text,
+                int type, int kind) {
   constexpr int32_t kStatus[] = {kAccepted, kDeclined, kTentative};
   storage::AccountStorage* const storage = storage::GetAccountStorage(account_id);
   ical::Calendar calendar;
@@ -89,12 +100,12 @@ bool NoteAnswer(int64_t account_id, const std::string& address, const std::strin
     // He may change his mind within the same second.
     return provider->AddReplyIfAbsent({.ReplyTime = last == replies.end() ? now : std::max(now, last->ReplyTime + 1),
                                        .Status = kStatus[kind - 1],
-                                       .Uid = GetReplyKey(event),
+                                       .Uid = GetMeetingKey(event, sender.value_or("")),
                                        .Sequence = event.sequence,
                                        .Replyer = address});
   }
   bool stored = false;
-  return type != kCancel || provider->SaveUpdateIfNewer({.CalUid = GetUpdateKey(event),
+  return type != kCancel || provider->SaveUpdateIfNewer({.CalUid = GetMeetingKey(event),
                                                          .MailTime = now,
                                                          .MeetingStatus = 1,
                                                          .CorrespondSequence = event.sequence + 1,
@@ -108,17 +119,20 @@ std::string GetReplyKey(const ical::Event& event) {
   return event.RecurrenceID == 0 ? event.Uid : event.Uid + "\t" + ical::FormatUtc(event.RecurrenceID);
 }
 
-std::string GetUpdateKey(const ical::Event& event) {
-  return GetReplyKey(event) + "\n" + platform::ToLowerAscii(event.GetOrganizerEmail());
+std::string GetMeetingKey(const ical::Event& event, const std::string& sender) {
+  const std::string organizer = platform::ToLowerAscii(event.GetOrganizerEmail());
+  const std::string speaker = platform::ToLowerAscii(sender), key = GetReplyKey(event) + "\n" + organizer;
+  return speaker.empty() || speaker == organizer ? key : key + "\n" + speaker;
 }
 
 bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t account_id) {
   storage::AccountStorage* storage = storage::GetAccountStorage(account_id);
   storage::CalendarReplyProvider* provider = storage ? storage->calendar_reply_provider() : nullptr;
   if (!provider) return false;
+  CalendarAppStorage calendars(account_id);
   MeetingNews news;
   for (const entity::MailPtr& mail : mails) {
-    if (mail) AddNews(*mail, &news);
+    if (mail) AddNews(*mail, &calendars, &news);
   }
   if (news.updates.empty() && news.replies.empty()) return true;
   const bool saved = storage->ExecuteInTransaction([&] {
@@ -129,7 +143,7 @@ bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t accou
   });
   if (!saved || news.changes.empty()) return saved;
   int removed = 0;
-  if (!CalendarAppStorage(account_id).RemoveMeetings(news.changes, &removed)) return false;
+  if (!calendars.RemoveMeetings(news.changes, &removed)) return false;
   if (removed > 0) PostTaskToMain(RunCalendarChangedHook);
   return true;
 }
@@ -143,7 +157,7 @@ bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address
   const bool applied =
       takes_part ? calendars.SaveEvent(text, sender, only_requests, !ServerKeepsAttendees(address), type == kReply)
                  : calendars.RemoveEvent(text, sender);
-  return applied && NoteAnswer(account_id, address, text, type, kind);
+  return applied && NoteAnswer(account_id, address, sender, text, type, kind);
 }
 
 bool IsOfStranger(int64_t account_id, const entity::Mail& invitation) {

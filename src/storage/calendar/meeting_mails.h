@@ -12,10 +12,11 @@
 // What mails say of meetings. QX_DB.
 namespace shared {
 
-// Under which answers and updates are noted: those of one occurrence say nothing of the others, and an update only of
-// the meeting of the organiser from whom it came.
+// The user's meeting, or one occurrence of it. GetReplies finds all answers to it.
 std::string GetReplyKey(const ical::Event& event);
-std::string GetUpdateKey(const ical::Event& event);
+// Under which answers and updates are noted: whoever knows a meeting can send one of that name, or name its organiser,
+// too. sender: who speaks of it, "" for the organiser.
+std::string GetMeetingKey(const ical::Event& event, const std::string& sender = "");
 
 // Notes updates, cancellations and answers of mails that were just stored. A meeting that its organiser has cancelled
 // goes from the calendar; one that he has changed has its new time there, and waits for the user's answer.

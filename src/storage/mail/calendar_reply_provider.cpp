@@ -43,9 +43,10 @@ bool CalendarReplyProvider::GetUpdate(const std::string& uid, MeetingStat* updat
 
 bool CalendarReplyProvider::GetReplies(const std::string& uid, int32_t sequence, std::vector<CalendarReply>* replies) {
   replies->clear();
-  const StatementPtr statement = replies_->PrepareSelectRecords("WHERE Uid=? AND Sequence=? ORDER BY ReplyTime DESC");
+  const StatementPtr statement =
+      replies_->PrepareSelectRecords("WHERE (Uid=? OR (Uid>? AND Uid<?)) AND Sequence=? ORDER BY ReplyTime DESC");
   const bool read =
-      statement && BindValues(statement.get(), 0, uid, sequence) &&
+      statement && BindValues(statement.get(), 0, uid, uid + '\n', uid + '\v', sequence) &&
       ReadRows(statement.get(), [&](const Statement& row) { replies_->ReadRecord(row, &replies->emplace_back()); });
   if (!read) replies->clear();
   return read;
@@ -55,13 +56,14 @@ bool CalendarReplyProvider::PurgeExpired() {
   const int64_t now = platform::NowSeconds();
   return connection_->RunInSavepoint([&] {
     return RunWith(
-               // Of an update the organiser is noted, too, behind a line's end.
+               // Older answers are noted without the organiser.
                replies_
                    ->PrepareDelete(
-                       "WHERE Uid IN (SELECT SUBSTR(CalUid,1,INSTR(CalUid||char(10),char(10))-1) FROM MeetingStat "
+                       "WHERE Uid IN (SELECT CalUid FROM MeetingStat WHERE EndTime<=? AND EndTime>0 UNION ALL "
+                       "SELECT SUBSTR(CalUid,1,INSTR(CalUid||char(10),char(10))-1) FROM MeetingStat "
                        "WHERE EndTime<=? AND EndTime>0)")
                    .get(),
-               now) &&
+               now, now) &&
            RunWith(stats_->PrepareUpdate({"EndTime"}, "WHERE EndTime<=? AND EndTime>0").get(), 0, now);
   });
 }

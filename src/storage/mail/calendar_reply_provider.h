@@ -36,7 +36,7 @@ class CalendarReplyProvider {
   bool SaveUpdateIfNewer(const MeetingStat& update, bool* stored);
   bool AddReplyIfAbsent(const CalendarReply& reply);
   bool GetUpdate(const std::string& uid, MeetingStat* update);  // false: none
-  // The latest first: it is what the person has decided.
+  // Of all whose Uid is this, or begins with it and a line's end. The latest first: it is what the person has decided.
   bool GetReplies(const std::string& uid, int32_t sequence, std::vector<CalendarReply>* replies);
   bool PurgeExpired();
 

@@ -1,8 +1,11 @@
 #include "engine/calendar/meeting_reply_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/pages/meeting_card.h"
+#include "platform/base/time.h"
 #include "shared/json.h"
 #include "storage/calendar/calendar_provider.h"
+#include "storage/calendar/meeting_mails.h"
+#include "storage/mail/load_mail.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/peers/server.h"
@@ -135,9 +138,10 @@ TEST_F(MeetingReplyFlowTest, TheCalendarAndTheOrganiserHearIt) {
   EXPECT_NE(cancellation.data.find("method=CANCEL"), std::string::npos);
 }
 
-// And the organiser does not hear that the user declines his meeting.
+// And the organiser does not hear that the user declines his meeting, nor does its card say so.
 TEST_F(MeetingReplyFlowTest, AStrangerWhoNamesAMeetingHearsTheAnswerHimself) {
-  ASSERT_TRUE(Reply(StoreInvitation("Plans", "boss@example.com", kInvitation), MeetingReply::kAccept));
+  const int64_t genuine = StoreInvitation("Plans", "boss@example.com", kInvitation);
+  ASSERT_TRUE(Reply(genuine, MeetingReply::kAccept));
   const int64_t forged = StoreInvitation("More plans", "evil@example.com", kInvitation);
   EXPECT_TRUE(ReadCard(forged).Find("another"));
   ASSERT_TRUE(Reply(forged, MeetingReply::kDecline));
@@ -145,6 +149,40 @@ TEST_F(MeetingReplyFlowTest, AStrangerWhoNamesAMeetingHearsTheAnswerHimself) {
   const std::vector<test::ReceivedMail> mails = AwaitMails(2);
   ASSERT_EQ(mails.size(), 2u);
   EXPECT_EQ(mails[1].recipients, std::vector<std::string>{"evil@example.com"});
+  EXPECT_EQ(ReadCard(forged, "status"), 3);
+
+  std::string own = kInvitation;
+  own.replace(own.find("boss@"), 5, "evil@");
+  ASSERT_TRUE(Reply(StoreInvitation("His plans", "evil@example.com", own), MeetingReply::kDecline));
+  for (const std::string& invitation : {kInvitation, own}) {  // his answers come back in the folder of sent mails
+    const std::shared_ptr<entity::Mail> sent = test::MakeIMAPMail(account_, "Declined");
+    sent->meta->Froms.mail = kUser;
+    sent->meta->Tos = std::vector<entity::MailAddress>{{"", "evil@example.com"}};
+    sent->meta->OrigDate = platform::NowMs() + 60'000;
+    sent->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
+    sent->contents[0]->ContentType = 2;
+    sent->contents[0]->OrigBody =
+        std::make_shared<std::string>(MakeMeetingReplyText(invitation, kUser, MeetingReply::kDecline));
+    ASSERT_TRUE(client_->OnDb([&] { return shared::SaveCalendarHelper({sent}, account_); }));
+  }
+  EXPECT_EQ(ReadCard(genuine, "status"), 2);
+}
+
+// As a calendar service does for its users.
+TEST_F(MeetingReplyFlowTest, WhoeverHasSentTheAcceptedInvitationCancelsIt) {
+  std::string cancellation = kInvitation;
+  cancellation.replace(cancellation.find("REQUEST"), 7, "CANCEL");
+  cancellation.replace(cancellation.find("SEQUENCE:3"), 10, "SEQUENCE:4");
+  const int64_t invitation = StoreInvitation("Plans", "service@example.com", kInvitation);
+  ASSERT_TRUE(Reply(invitation, MeetingReply::kAccept));
+  for (const auto& [sender, cancels] : {std::pair("evil@example.com", false), {"service@example.com", true}}) {
+    const int64_t mail = StoreInvitation("Cancelled", sender, cancellation);
+    const auto load = [&] { return shared::SaveCalendarHelper({storage::LoadFullMail(account_, mail)}, account_); };
+    ASSERT_TRUE(client_->OnDb(load));
+    EXPECT_EQ(CountEvents(), cancels ? 0u : 1u);
+    EXPECT_EQ(ReadCard(mail).Get("byOrganizer", !cancels), cancels);
+    EXPECT_EQ(ReadCard(invitation, "update"), cancels ? 1 : 0);
+  }
 }
 
 TEST_F(MeetingReplyFlowTest, EverybodyGetsAnAnswer) {

@@ -102,6 +102,15 @@ TEST_F(MeetingMailsTest, WhoeverSentTheAcceptedInvitationMayChangeIt) {
   EXPECT_EQ(CountInMarch(), 1u);
   ASSERT_TRUE(Answer(2, changed, li, service));
   EXPECT_EQ(CountInMarch(), 0u);
+
+  const std::string when = "DTSTAMP:20250203T000000Z\nDTSTART:20250304T030000Z\nSEQUENCE:";
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_), li, service));
+  ASSERT_TRUE(Receive(service, MakeCalendar("REQUEST", when + "4")));
+  EXPECT_EQ(CountInMarch(), 1u);
+  ASSERT_TRUE(Receive("other@service.example", MakeCalendar("CANCEL", when + "5")));
+  EXPECT_EQ(CountInMarch(), 1u);
+  ASSERT_TRUE(Receive(service, MakeCalendar("CANCEL", when + "5")));
+  EXPECT_EQ(CountInMarch(), 0u);
 }
 
 TEST_F(MeetingMailsTest, ChangesOfOneOccurrence) {
@@ -200,7 +209,7 @@ TEST_F(MeetingMailsTest, UpdatesAreThoseOfOneOccurrenceAndOfItsOrganiser) {
     ical::Calendar card;
     EXPECT_TRUE(card.Parse(MakeCalendar("REQUEST", lines)));
     storage::MeetingStat update;
-    return account_->calendar_reply_provider()->GetUpdate(GetUpdateKey(*card.events.at(0)), &update);
+    return account_->calendar_reply_provider()->GetUpdate(GetMeetingKey(*card.events.at(0)), &update);
   };
   const std::string second = "RECURRENCE-ID:20250310T090000Z\nDTSTART:20250310T090000Z\n";
   const std::string cancel = MakeCalendar("CANCEL", second + "SEQUENCE:2");
