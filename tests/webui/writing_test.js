@@ -124,6 +124,27 @@ page(
 );
 
 page(
+  "what is written after a link stands behind it, and the link around the caret is changed as a whole",
+  path,
+  { data: compose({ type: "normal" }) },
+  async () => {
+    const links = () => [...parsed().querySelectorAll("a")].map(one => [one.getAttribute("href"), one.textContent]);
+    cmd.focusEditor();
+    type("见");
+    cmd.createLink("http://x.example/plan");
+    type("，谢谢");
+    same(text().firstElementChild.textContent, "见x.example/plan，谢谢");
+    same(links(), [["http://x.example/plan", "x.example/plan"]]);
+    getSelection().collapse(text().querySelector("a").firstChild, 4);
+    await wait(50);
+    cmd.createLink("mailto:xu@x.example");
+    type("！");
+    same(text().firstElementChild.textContent, "见xu@x.example！，谢谢");
+    same(links(), [["mailto:xu@x.example", "xu@x.example"]]);
+  },
+);
+
+page(
   "a template is changed once, below it the original stays",
   path,
   { data: compose({ type: "reply", reference, signature: "旧签名" }, "<p>原文") },

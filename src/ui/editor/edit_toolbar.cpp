@@ -25,9 +25,12 @@
 namespace ui {
 namespace {
 
-// Whatever was typed without a scheme is meant for a browser.
+// What was typed without a scheme is an address of mail, or meant for a browser.
 std::string CompleteLink(const std::string& text) {
-  return text.starts_with("mailto:") || text.find("://") != std::string::npos ? text : "http://" + text;
+  if (text.starts_with("mailto:") || text.find("://") != std::string::npos) return text;
+  const size_t at = text.find('@');
+  const bool is_mail = at != std::string::npos && at > 0 && text.find_first_of("/:?# ") == std::string::npos;
+  return (is_mail ? "mailto:" : "http://") + text;
 }
 
 std::string GetHexColor(const std::string& name) {

@@ -41,6 +41,24 @@ export function makeCommands(editor: Editor): Commands {
     }
     squire.focus();
   };
+  // The link around the caret leads there from now on, or a new one is made. What is written next stands behind it.
+  const link = (url: string) => {
+    const { collapsed, startContainer: node } = squire.getSelection();
+    const around = collapsed && (node instanceof Element ? node : node.parentElement!).closest("a");
+    if (around) {
+      editor.change(() => {
+        const showsAddress = around.getAttribute("href")?.endsWith(around.textContent!);
+        around.setAttribute("href", url);
+        if (showsAddress) around.textContent = url.replace(/^[a-z]+:\/*/i, "");
+        editor.setCaret(around, around.childNodes.length);
+      });
+      return;
+    }
+    squire.makeLink(url);
+    const made = squire.getSelection();
+    made.collapse(false);
+    squire.setSelection(made);
+  };
   return {
     focusEditor: () => void squire.focus(),
     setBold: toggle("bold"),
@@ -61,9 +79,9 @@ export function makeCommands(editor: Editor): Commands {
     createLink: (url: string) => {
       const address = url.trim();
       if (!address) squire.removeLink();
-      else if (/^(?:https?|ftp|mailto|tel):/i.test(address)) squire.makeLink(address);
-      else if (/^[^\s/@]+@[^\s/@]+$/.test(address)) squire.makeLink(`mailto:${address}`);
-      else if (!/^[a-z][a-z0-9+.-]*:(?!\d)/i.test(address)) squire.makeLink(`http://${address}`);
+      else if (/^(?:https?|ftp|mailto|tel):/i.test(address)) link(address);
+      else if (/^[^\s/@]+@[^\s/@]+$/.test(address)) link(`mailto:${address}`);
+      else if (!/^[a-z][a-z0-9+.-]*:(?!\d)/i.test(address)) link(`http://${address}`);
       squire.focus();
     },
     insertImage: (url: string) => {
