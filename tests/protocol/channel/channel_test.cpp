@@ -86,13 +86,14 @@ TEST_F(ChannelTest, LongBodiesTravelInPieces) {
 }
 
 TEST_F(ChannelTest, AShortRequestDoesNotWaitForALongOne) {
+  constexpr int32_t kOtherService = 12;
+  services_.Order(R"({"do":"next","service":6,"silent":true})");
+  services_.Order(R"({"do":"next","service":12,"body":"at once"})");
   const auto upload = std::make_shared<Answer>();
   Send(kLogService, std::string(30 << 20, 'x'), upload);
-  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"open")") == 2; }));
-  EXPECT_EQ(Ask(), "");
+  EXPECT_EQ(Ask("anna@mail.example", kOtherService), "at once");
   EXPECT_EQ(upload->count, 0);
-  EXPECT_TRUE(test::RunUntil([&] { return upload->count == 1; }, 60'000));
-  EXPECT_EQ(upload->status, RequestStatus::kSuccess);
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"request","bytes":31457280)") == 1; }, 60'000));
 }
 
 TEST_F(ChannelTest, EveryFailureIsToldByItsCode) {
