@@ -105,6 +105,25 @@ TEST_F(SignatureWindowsTest, ASignatureIsMadeChosenAndStandsInMails) {
   ExpectInMail(signature);
 }
 
+TEST_F(SignatureWindowsTest, WhoeverQuitsIsAskedAboutTheSignatureThatHeWrites) {
+  ASSERT_TRUE(ShowSignatureEditWindow(test::HostWindow::Open()->GetHandle(), account_, "", {}));
+  ASSERT_TRUE(WaitFor(Editor(), "document.querySelector('#text')?.isContentEditable"));
+  test::act::Type("Anna Berg");
+  ASSERT_TRUE(WaitFor(Editor(), "document.querySelector('#text').innerText.includes('Berg')"));
+  bool quits = false;
+  const auto answer = [&](const char* button) {
+    GetSignatureEditWindow()->SaveBeforeQuit([&] { quits = true; });
+    ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
+    test::Click(test::FindOpen<MsgBox>(), button);
+    ASSERT_TRUE(test::RunUntil([] { return !test::FindOpen<MsgBox>(); }));
+  };
+  answer("btn_cancel");
+  EXPECT_FALSE(quits);
+  answer("btn_yes");
+  EXPECT_TRUE(test::RunUntil([&] { return quits; }, 20000));
+  EXPECT_TRUE(Stored().contains("Anna Berg"));
+}
+
 TEST_F(SignatureWindowsTest, SignaturesAreChangedReplacedAndDeleted) {
   const auto add = [](const std::string& id, const std::string& html) {
     const auto signature = entity::MakeHtmlSignature(html);
