@@ -7,6 +7,7 @@
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 
@@ -70,10 +71,17 @@ void AccountConfigUtil::UpdateCloudRules(int64_t account, const std::string& jso
   UpdateTexts(account, {{"CloudRules", &AccountConfig::CloudRules, json}});
 }
 
-void AccountConfigUtil::UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then) {
+void AccountConfigUtil::UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then,
+                                              std::function<void(bool stored)> stored) {
+  constexpr char kKey[] = "CloudSenderName";
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta || entity::TraitsOf(meta->type).keeps_sender_names) return;
-  UpdateTexts(account, {{"CloudSenderName", &AccountConfig::CloudSenderName, name}});
+  if (!meta || entity::TraitsOf(meta->type).keeps_sender_names) return stored ? stored(false) : void();
+  UpdateTexts(account, {{kKey, &AccountConfig::CloudSenderName, name}});
+  const auto store = [=] {  // the settings tell nobody whether they were written
+    AccountConfigProvider* const settings = GetAccountConfigProvider(account);
+    return settings && settings->Set(kKey, name);
+  };
+  if (stored && !shared::PostTaskForResult(shared::QX_DB, store, stored)) stored(false);
   MarkCloud(account, CloudCache::kSenderName, then);
   if (!then.notify) return;
   notify::SenderNameNotification::GetList()->Notify(&notify::SenderNameNotification::Observer::OnSenderNameChanged,

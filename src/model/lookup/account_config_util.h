@@ -19,7 +19,9 @@ class AccountConfigUtil {
   static void UpdateAccountName(int64_t account, const std::string& name, FollowUps then = {},
                                 std::function<void(bool stored)> stored = {});
   static void UpdateCloudRules(int64_t account, const std::string& json);  // for qx::FilterManager
-  static void UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then = {});  // not webmail
+  // Not of webmail. stored: false when the disk is full, or the like; then it is written with the next settings.
+  static void UpdateCloudSenderName(int64_t account, const std::string& name, FollowUps then = {},
+                                    std::function<void(bool stored)> stored = {});
   static void UpdateSignatureInfo(int64_t account, const std::string& signature_id, FollowUps then = {});
   static void UpdateMailTemplates(int64_t account, const std::string& write, const std::string& reply,
                                   const std::string& forward, FollowUps then = {});

@@ -54,13 +54,15 @@ void SaveSettingsSoon() {
 }
 
 // A webmail server has the names of its senders; for all other accounts the client has one. "": that of the address.
-void UpdateSenderName(const entity::AccountMeta& account, std::string_view text) {
+void UpdateSenderName(const entity::AccountMeta& account, std::string_view text,
+                      std::function<void(bool stored)> stored) {
   const std::string name(shared::TrimAscii(text));
   if (!entity::TraitsOf(account.type).keeps_sender_names) {
-    return storage::AccountConfigUtil::UpdateCloudSenderName(account.id, name, kByUser);
+    return storage::AccountConfigUtil::UpdateCloudSenderName(account.id, name, kByUser, std::move(stored));
   }
   const std::string& address = account.email;
-  qx::SaveSenderName(account.id, name.empty() ? address.substr(0, address.find('@')) : name, address, {});
+  qx::SaveSenderName(account.id, name.empty() ? address.substr(0, address.find('@')) : name, address,
+                     std::move(stored));
 }
 
 void EmptySignature(int32_t signature, entity::WebMailSettings* settings) {
@@ -113,10 +115,13 @@ std::string SettingsViewController::ModifySenderName(const Json& value, const qx
     query->Failure(0, "Get account failed. Account id=" + value.Get("accountId", std::string()));
     return "";
   }
-  UpdateSenderName(info->meta, value.Get("senderName", std::string()));
-  qx::GetServices().cloud->SyncSettings();
+  UpdateSenderName(info->meta, value.Get("senderName", std::string()), [query](bool stored) {
+    if (!stored) return query->Failure(-1, "not stored");
+    qx::GetServices().cloud->SyncSettings();
+    query->Success("1");
+  });
   qx::Statistics::IncreaseCount("stat_sender_name_modify_count");
-  return "1";
+  return "";
 }
 
 std::string SettingsViewController::ModifyDisplayName(const Json& value, const qx::JsQueryPtr& query) {

@@ -54,5 +54,21 @@ TEST_F(FullDiskTest, AnAccountWhoseNameIsNotStoredHasItsOldOne) {
   EXPECT_EQ(cache::GetAccountMeta(account)->name, old);
 }
 
+TEST_F(FullDiskTest, WhoeverNamesTheSenderHearsWhetherThatIsStored) {
+  ASSERT_TRUE(disk_.Execute("DROP TRIGGER [UPDATE ON Account]"));
+  const int64_t account = AddAccount("anna@example.org");
+  const auto save = [&] {
+    const auto stored = client_.Expect<std::function<void(bool)>>();
+    storage::AccountConfigUtil::UpdateCloudSenderName(account, "Anna", {}, stored);
+    return std::get<0>(stored.Wait());
+  };
+  platform::sql::Connection disk;
+  ASSERT_TRUE(disk.Open(profile_ / "anna@example.org_0/mail.db"));
+  ASSERT_TRUE(disk.Execute("CREATE TRIGGER Full BEFORE INSERT ON AccountConfig BEGIN SELECT RAISE(ABORT,'full'); END"));
+  EXPECT_FALSE(save());
+  ASSERT_TRUE(disk.Execute("DROP TRIGGER Full"));
+  EXPECT_TRUE(save());
+}
+
 }  // namespace
 }  // namespace test
