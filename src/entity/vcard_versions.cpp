@@ -45,6 +45,7 @@ std::string ConvertParameter(std::string parameter, Version version) {
   const std::string lower = platform::ToLowerAscii(parameter);
   if (lower.ends_with("=base64")) return "ENCODING=b";
   if (lower == "8bit" || lower == "7bit" || lower.ends_with("=8bit") || lower.ends_with("=7bit")) return "";
+  if (parameter.empty()) return "";
   if (version == kOld && !parameter.contains('=')) return lower == "base64" ? "ENCODING=b" : "TYPE=" + parameter;
   if (version == kNew && lower == "pref=1") return "TYPE=pref";
   if (version == kNew && lower.starts_with("type=\"")) std::erase(parameter, '"');  // a list

@@ -103,8 +103,9 @@ TEST(VCardTest, CardsOfOtherVersionsAreReadAndWrittenAsOurs) {
   const std::pair<const char*, std::vector<std::string>> kCards[] = {
       {"BEGIN:VCARD\r\nVERSION:2.1\r\nFN;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:=E5=BC=A0=E4=B8=89\r\n"
        "NOTE;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:=E7=AC=AC=0D=0A=\r\n=E7=AC=AC=3B=E4=BA=8C\r\n"
-       "TEL;WORK;VOICE:1\r\nPHOTO;ENCODING=BASE64;JPEG:QUI=\r\n\r\nEND:VCARD",
-       {"FN:张三", "TEL;TYPE=WORK;TYPE=VOICE:1", "NOTE:第\\n第\\;二", "PHOTO;ENCODING=b;TYPE=JPEG:QUI="}},
+       "TEL;WORK;VOICE:1\r\nEMAIL:san@example.com\r\nPHOTO;ENCODING=BASE64;JPEG:QUI=\r\n\r\nEND:VCARD",
+       {"FN:张三", "EMAIL:san@example.com", "TEL;TYPE=WORK;TYPE=VOICE:1", "NOTE:第\\n第\\;二",
+        "PHOTO;ENCODING=b;TYPE=JPEG:QUI="}},
       {"BEGIN:VCARD\r\nVERSION:4.0\r\nFN:Ada\r\nTEL;VALUE=uri;PREF=1;TYPE=\"voice,home\":tel:+44-20\r\n"
        "PHOTO:data:image/png;base64,QUI=\r\nX-CUSTOM;X-P=\"a:b;c\":keep\\, me\r\nEND:VCARD",
        {"FN:Ada", "TEL;TYPE=pref;TYPE=voice,home:+44-20",

@@ -99,6 +99,16 @@ std::vector<ContactEditValue> ToValues(const std::vector<entity::ContactPostalAd
   return values;
 }
 
+// What the one line shows was changed; the line breaks before and after the change stay.
+std::string KeepLineBreaks(const std::string& old, const std::string& text) {
+  const std::string shown = ToOneLine(old);
+  const size_t shorter = std::min(shown.size(), text.size());
+  size_t before = 0, after = 0;
+  while (before < shorter && shown[before] == text[before]) ++before;
+  while (after < shorter - before && shown[shown.size() - 1 - after] == text[text.size() - 1 - after]) ++after;
+  return old.substr(0, before) + text.substr(before, text.size() - before - after) + old.substr(old.size() - after);
+}
+
 void SetText(const std::string& text, entity::ContactDetailItem* line) {
   line->value = text;
 }
@@ -117,8 +127,7 @@ void SetText(const std::string& text, entity::ContactPostalAddress* line) {
     if (!same) {
       value = part == &entity::ContactPostalAddress::street ? text : "";
     } else if (!value.empty()) {
-      if (ToOneLine(value) != parts[next]) value = parts[next];  // else it keeps its line breaks
-      ++next;
+      value = KeepLineBreaks(value, parts[next++]);
     }
   }
 }
@@ -205,7 +214,11 @@ bool ContactEditView::OnClick(const std::string& name) {
     if (portrait_->HasPhoto()) ShowContactPhoto(portrait_->GetAddress());
   } else if (name == "btn_company") {
     OpenCompany();
-  } else if (name == "btn_group") {
+  } else if (name == "btn_group" && !loading_) {
+    if (card_.uid.value.empty()) {  // other programs do without one, but groups name their members by it
+      modified_ = true;
+      Save();
+    }
     const Rect place = FindSubControl("btn_group")->GetPosWithScrollOffset();
     const WindowId window = GetWindow()->GetHandle();
     ShowGroupChooser(window, platform::ToScreen(window, {place.left, place.bottom + GetWindow()->ScaleInt(2)}),
@@ -336,8 +349,7 @@ void ContactEditView::OpenCompany() {
 }
 
 void ContactEditView::ShowGroups() {
-  const bool stored =
-      contact_.CID > 0 && !card_.uid.value.empty() && contact_.ContactType != entity::kEnterpriseContact;
+  const bool stored = contact_.CID > 0 && contact_.ContactType != entity::kEnterpriseContact;
   FindSubControl("box_group")->SetVisible(stored);
   if (!stored) return;
   std::vector<std::string> names;

@@ -33,7 +33,8 @@ using testing::Not;
 constexpr char kCard[] =
     "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:shen\r\nFN:沈青禾\r\nN:沈;青禾;;;\r\nORG:北岸印厂;打样\r\nTITLE:设计\r\n"
     "EMAIL;TYPE=WORK:qinghe@beian-print.example\r\nEMAIL:old address\r\nTEL;TYPE=CELL:010-5550 0142\r\n"
-    "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国\r\nADR:;;Hill 1;;;10115;\r\nADR:;;;;;90000;\r\nX-PET:cat\r\n"
+    "ADR;TYPE=WORK:;;北岸路 6 号;上海;;200000;中国\r\nADR:;;Hill 1\\nBack "
+    "door;;;10115;\r\nADR:;;;;;90000;\r\nX-PET:cat\r\n"
     "NOTE:下午两点以后回信最快。喜欢哑粉纸，不喜欢覆膜。\\n每年十一月底收下一年的日历稿。\r\nEND:VCARD\r\n";
 
 class ContactWindowsTest : public test::WindowTest {
@@ -97,13 +98,13 @@ TEST_F(ContactWindowsTest, AnEditedContactKeepsWhatWasNotEdited) {
   };
   type_value(0, 0, "qinghe@");  // not an address any more, which is no reason to lose the one that was
   type_value(2, 0, "中国 / 上海 / 200000 / 北岸路 8 号");
-  type_value(2, 1, "10115 / Hill 2");
+  type_value(2, 1, "10115 / Hill 2 Back door");
   test::Click(window, "btn_confirm");
   ASSERT_TRUE(WaitUntilClosed<ui::ContactWindow>());
   const std::string card = ReadCard(cid);
-  for (const char* line :
-       {"N:沈;青禾;;;", "TITLE:主管", "EMAIL;TYPE=WORK:qinghe@beian-print.example", "EMAIL:old address",
-        "ADR;TYPE=WORK:;;北岸路 8 号;上海;;200000;中国", "ADR:;;Hill 2;;;10115;", "ADR:;;;;;90000;", "X-PET:cat"}) {
+  for (const char* line : {"N:沈;青禾;;;", "TITLE:主管", "EMAIL;TYPE=WORK:qinghe@beian-print.example",
+                           "EMAIL:old address", "ADR;TYPE=WORK:;;北岸路 8 号;上海;;200000;中国",
+                           "ADR:;;Hill 2\\nBack door;;;10115;", "ADR:;;;;;90000;", "X-PET:cat"}) {
     EXPECT_THAT(card, HasSubstr(line));
   }
 }
