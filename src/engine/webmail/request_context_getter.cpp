@@ -6,10 +6,22 @@
 namespace qx {
 namespace {
 
+// An account logs in with what is stored of it, whoever asks first.
+class StoredLogins final : public rorav::TokenProvider {
+ public:
+  void GetTokenInfo(int64_t account, rorav::TokenCallback callback) override {
+    const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+    auto* const tokens = rorav::TokenManager::GetInstance();
+    if (!config || !config->RoravServerConfig) return tokens->GetTokenInfo(account, std::move(callback));
+    tokens->Login(account, config->RoravServerConfig->user, config->RoravServerConfig->pass, std::move(callback));
+  }
+  void Invalidate(int64_t account) override { rorav::TokenManager::GetInstance()->Invalidate(account); }
+};
+
 class WebmailContext final : public rorav::RequestContext {
  public:
   explicit WebmailContext(int64_t account) : account_(account) {}
-  rorav::TokenProvider* GetTokenProvider() override { return rorav::TokenManager::GetInstance(); }
+  rorav::TokenProvider* GetTokenProvider() override { return platform::Lazy<StoredLogins>::Get(); }
   int64_t GetAccountId() const override { return account_; }
 
  private:

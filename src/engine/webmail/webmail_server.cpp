@@ -5,6 +5,7 @@
 #include "engine/webmail/fetch_data_flows.h"
 #include "engine/webmail/fetch_mail_flow_rorav.h"
 #include "engine/webmail/list_mail_flow_rorav.h"
+#include "engine/webmail/push_service_rorav.h"
 #include "engine/webmail/sync_folders_flow_rorav.h"
 #include "engine/webmail/sync_uplink_loop_rorav.h"
 #include "engine/webmail/write_flows_rorav.h"
@@ -17,6 +18,10 @@ void WebmailServer::CheckLogin(const entity::AccountConfig& config, int priority
   rorav::Core::GetInstance()->Verify(
       config.RoravServerConfig->user, config.RoravServerConfig->pass, true,
       [done = std::move(done)](const auto&, const shared::ErrorPtr& error, const auto&) { done(error); });
+}
+
+PushService* WebmailServer::GetPushService() {
+  return PushServiceRorav::GetInstance();
 }
 
 FlowOrRefusal<ListMailFlow> WebmailServer::MakeListNewFlow(const entity::Mailbox& mailbox, int) {

@@ -8,6 +8,10 @@ namespace qx {
 class WebmailServer final : public MailServer {
  public:
   void CheckLogin(const entity::AccountConfig& config, int priority, DoneCallback done) override;
+  void TryNewAccount(const entity::AccountConfig& config, int priority, DoneCallback done) override {
+    CheckLogin(config, priority, std::move(done));
+  }
+  PushService* GetPushService() override;
   FlowOrRefusal<ListMailFlow> MakeListNewFlow(const entity::Mailbox& mailbox, int priority) override;
   FlowOrRefusal<ListMailFlow> MakeListOldFlow(const entity::Mailbox& mailbox, int priority) override;
   FlowOrRefusal<FetchMailFlowCommon> MakeFetchMailFlow(int64_t account, int priority) override;

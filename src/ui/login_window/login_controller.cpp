@@ -7,9 +7,11 @@
 #include "platform/http/url.h"
 #include "platform/sockets/dns.h"
 #include "protocol/base/error_code.h"
+#include "protocol/channel/session_manager.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/address_text.h"
 #include "shared/net_util.h"
+#include "shared/service_settings.h"
 #include "ui/network/network_status_manager.h"
 #include "ui/network/proxy_check.h"
 
@@ -41,6 +43,12 @@ std::shared_ptr<const Config> MakeDavConfig(const std::string& server, bool http
   return config;
 }
 
+// An address of the maker's own mail, which this client reaches.
+bool IsWebmail(const std::string& address) {
+  const std::string domain = platform::ToLowerAscii(shared::GetMailDomain(address));
+  return xqp::HasChannelServices() && std::ranges::count(shared::GetServiceTexts("mail_domains"), domain) > 0;
+}
+
 }  // namespace
 
 void LoginController::Login(Request request, Callback callback) {
@@ -58,8 +66,19 @@ void LoginController::Login(Request request, Callback callback) {
     const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(*known, request_.password);
     return servers.empty() ? Finish({.failure = {.text_id = kUnsupportedAccountText}}) : DetectConfig(servers);
   }
+  if (IsWebmail(request_.address)) return SetupWebmail();
   search_.emplace(shared::GetMailDomain(request_.address));
   AskForServers();
+}
+
+void LoginController::SetupWebmail() {
+  entity::AccountInfo account;
+  account.meta.type = entity::kWebmail;
+  auto server = std::make_shared<entity::RoravServerConfig>();
+  server->user = request_.address;
+  server->pass = request_.password;
+  account.config.RoravServerConfig = std::move(server);
+  SetupAccount(std::move(account));
 }
 
 bool LoginController::Cancel() {

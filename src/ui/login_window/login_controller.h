@@ -43,6 +43,7 @@ class LoginController {
 
  private:
   // The steps, in the order in which they run.
+  void SetupWebmail();
   void AskForServers();
   void DidFindServers(const ServerConfig* servers);
   void DetectConfig(const std::vector<qx::DetectInfo>& candidates);

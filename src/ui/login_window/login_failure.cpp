@@ -4,6 +4,8 @@
 
 #include "protocol/base/certificate_fault.h"
 #include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
+#include "protocol/rorav/login_request.h"
 #include "shared/mail_domains.h"
 
 namespace ui {
@@ -66,6 +68,27 @@ Meaning GetMeaning(const shared::Error& error, const DetectInfo& server) {
   }
 }
 
+const char* GetWebmailText(const shared::Error& error) {
+  if (mail::SourceOf(error) == mail::ErrorSource::kChannel) return "STRID_LOGIN_ERROR_NET_LINK";
+  switch (error.code) {
+    case rorav::kWrongPassword:
+      return "STRID_LOGIN_ERROR_AUTHFAIL";
+    case rorav::kAddressRejected:
+      return "STRID_LOGIN_ERROR_IP_REJECT1";
+    case rorav::kAccountLocked:
+      return "STRID_LOGIN_ERROR_LOCKED";
+    case rorav::kFaceCheckNeeded:
+    case rorav::kWebLoginNeeded:
+      return "STRID_LOGIN_ERROR_ONLY_WEB_LOGIN";
+    case rorav::kLoginTooOften:
+      return "STRID_LOGIN_ERROR_LOGIN_OFTEN";
+    case rorav::kLoginBusy:
+      return "STRID_LOGIN_ERROR_SERVER_BUSY";
+    default:
+      return "STRID_LOGIN_ERROR_DEFAULT";
+  }
+}
+
 int GetServerType(const std::string& error_domain) {
   if (error_domain.starts_with("SMTP")) return DetectInfo::kSMTP;
   if (error_domain.starts_with("POP")) return DetectInfo::kPOP3;
@@ -121,6 +144,10 @@ LoginFailure DescribeOtherFailure(const shared::ErrorPtr& error) {
 
 LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_view domain, const DetectInfo& server) {
   if (!error || error->category != shared::Error::kNet) return DescribeOtherFailure(error);
+  const mail::ErrorSource source = mail::SourceOf(*error);
+  if (source == mail::ErrorSource::kWebmailLogin || source == mail::ErrorSource::kChannel) {
+    return {.text_id = GetWebmailText(*error)};
+  }
   const Meaning meaning = GetMeaning(*error, server);
   LoginFailure failure{.help = meaning.help,
                        .text_id = meaning.text_id,

@@ -25,8 +25,7 @@ class WebmailServerTest : public testing::Test {
     platform::SetLoopbackCounts(true);
     shared::SetServiceSettings(shared::JsonRead(services_.settings()));
     shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
-    auto* const core = rorav::Core::GetInstance();
-    core->SetContextProvider(std::make_shared<RequestContextGetter>());
+    rorav::Core::GetInstance()->SetContextProvider(std::make_shared<RequestContextGetter>());
     entity::AccountInfo account;
     account.meta.type = account.config.Type = entity::kWebmail;
     account.meta.email = account.meta.name = account.config.Email = kAnna;
@@ -35,9 +34,6 @@ class WebmailServerTest : public testing::Test {
     server->pass = "anna";
     account.config.RoravServerConfig = server;
     account_ = client_.AddAccount(std::move(account));
-    bool logged_in = false;
-    core->Login(account_, kAnna, "anna", [&](const auto& token, const auto&) { logged_in = token != nullptr; });
-    EXPECT_TRUE(test::RunUntil([&] { return logged_in; }));
   }
   ~WebmailServerTest() override {
     shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
