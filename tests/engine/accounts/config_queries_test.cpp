@@ -1,6 +1,8 @@
 #include "engine/accounts/fetch_enterprise_settings_flow.h"
+#include "engine/accounts/mail_server_search.h"
 #include "engine/accounts/oauth_switch_status.h"
 #include "platform/base/time.h"
+#include "platform/sockets/dns.h"
 #include "protocol/config/app_track_oversea_query.h"
 #include "protocol/config/gdpr_config_query.h"
 #include "protocol/config/server_config_reader.h"
@@ -82,6 +84,12 @@ TEST_F(ConfigQueriesTest, TheMakerKnowsTheServersOfHisDomains) {
     const auto place = Ask<std::optional<webdav::ServerPlace>>(&search);
     EXPECT_EQ(place ? place->host : "", expected);
   }
+  platform::SetNameServer("127.0.0.1", 1);  // nobody tells who takes the mails
+  qx::MailServerSearch search("mail.example");
+  std::optional<ServerConfig> servers;
+  search.Next([&](const ServerConfig* found) { servers = found ? *found : ServerConfig(); });
+  EXPECT_TRUE(Await([&] { return servers.has_value(); }));
+  EXPECT_EQ(servers->imap_server + " " + servers->smtp_server, "imap.mail.example smtp.mail.example");
 }
 
 TEST_F(ConfigQueriesTest, EachProviderHasItsSwitchAndAFailureChangesNothing) {

@@ -51,7 +51,10 @@ class ServiceServer {
 
 class NetworkFixture : public testing::Test {
  protected:
-  NetworkFixture() { Restart(); }
+  NetworkFixture() {
+    shared::SetServiceSettings({});
+    Restart();
+  }
   void Restart() {
     client_.reset();
     client_ = std::make_unique<Client>(profile_.path());
