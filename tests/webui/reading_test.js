@@ -174,6 +174,24 @@ page(
   },
 );
 
+page(
+  "a file's menu does what its buttons do",
+  viewer,
+  { answers: { "ui.readMailEvent": "{}", "ui.showMenu": ({ items }) => items[calls("ui.showMenu").length - 1].menu_id } },
+  async () => {
+    webui("showMail", set([mail("2", { content: body("wide") })]));
+    const attaches = JSON.stringify(["7", "8"].map(id => ({ id, name: `${id}.pdf`, size: 1, type: 2 })));
+    resetMailInfo({ accountId: "1", mailId: "2", attaches });
+    const [, card] = await until(() => document.querySelector(".file + .file") && document.querySelectorAll(".file"));
+    for (const method of ["openAttachment", "saveAttachment", "saveAllAttachments"]) {
+      const event = new MouseEvent("contextmenu", { bubbles: true, cancelable: true });
+      ok(!card.querySelector(".name").dispatchEvent(event), "the text's own menu opens, too");
+      const [asked] = await until(() => calls(`storage.${method}`).length && calls(`storage.${method}`), method);
+      if (method !== "saveAllAttachments") same(asked.attachmentId, "8", method);
+    }
+  },
+);
+
 page("a meeting is answered, a receipt written", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("22", { subject: "会议 <b>" })]));
   resetCalendarSrc("quorvane://webui/mailcalendar/1/22/calendar.json", "1", "22");

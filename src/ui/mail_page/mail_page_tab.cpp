@@ -151,7 +151,7 @@ bool MailPage::HandleKey(const platform::KeyEvent& event) {
   const bool reads = read_view_ && GetSelection().IsValid() && GetWindow()->GetFocusControl() == list_;
   if (!reads || ctrl || alt) return false;
   if (event.key == platform::kKeySpace) read_view_->TurnPage(!shift);
-  if (event.key == platform::kKeyTab && !shift) read_view_->SetFocus();
+  if (event.key == platform::kKeyTab && !shift) read_view_->EnterText();
   return event.key == platform::kKeySpace || (event.key == platform::kKeyTab && !shift);
 }
 

@@ -124,6 +124,11 @@ void MailReadView::TurnPage(bool forward) {
   if (controller_) controller_->ExecuteScript(WebUICall("turnPage", forward ? "1" : "-1"), kDefaultWebReadyKey);
 }
 
+void MailReadView::EnterText() {
+  SetFocus();
+  if (controller_) controller_->ExecuteScript(WebUICall("enterText"), kDefaultWebReadyKey);
+}
+
 // The bar lies over the view, and goes when other mails are shown.
 void MailReadView::FindText() {
   enum { kNext, kPrevious, kStop };

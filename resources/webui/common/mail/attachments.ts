@@ -1,5 +1,5 @@
 // The files of one mail: opened, saved, dragged out.
-import { askJson, tell } from "../bridge";
+import { ask, askJson, tell } from "../bridge";
 import { el, fileIcon, icon, sizeText } from "../dom";
 import { expiryText } from "../format";
 import type { Attachment, Ids } from "./types";
@@ -127,6 +127,17 @@ export class AttachmentList {
       if (file.state === State.kFetching) return this.tell("cancelAttachment", { attachmentId: data.id });
       if (await this.mayOpen()) this.fetch(file, data.type === 3 ? "downloadHugeAttachment" : "saveAttachment");
     };
+    card.addEventListener("contextmenu", async event => {
+      event.preventDefault();
+      const buttons = { open, save, all: this.all };
+      const items = [
+        { menu_name: "open", menu_id: "open", text: "打开" },
+        { menu_name: "save", menu_id: "save", text: save.title },
+        ...(this.all.hidden ? [] : [{ menu_name: "all", menu_id: "all", text: "全部保存" }]),
+      ];
+      const chosen = await ask("ui.showMenu", { items }).catch(() => "");
+      if (chosen) buttons[chosen as keyof typeof buttons].click();
+    });
     this.show(file, file.state);
     return file;
   }

@@ -283,6 +283,7 @@ expose({
     prepareMails: ({ mails }: MailSet) => ahead.prepare(mails),
     openMails: ({ mailIds }: { mailIds: Ids[] }) => void openFound(mailIds),
     turnPage: (direction: number) => page.scrollBy(0, direction * (page.clientHeight - 40)),
+    enterText: () => page.focus({ preventScroll: true }),
     reselectSelMail: () => select(views.find(one => one.open)),
     resetLoadMoreStatus: () => {
       mayLoadMore = true;
