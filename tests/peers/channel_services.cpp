@@ -9,6 +9,8 @@
 namespace test {
 namespace {
 
+constexpr int kStartMs = 60'000;  // beside many other tests
+
 // In tests/peers/, whichever folder of tests this program belongs to.
 std::string MakeCommand(const std::string& program) {
   std::filesystem::path folder = DataFile("");
@@ -26,7 +28,7 @@ ChannelServices::ChannelServices(const std::string& options) : port_(FindFreePor
   EXPECT_EQ(std::system(("(" + make + ") >/dev/null").c_str()), 0);
   process_.emplace(std::vector<std::string>{
       "sh", "-c", program + "--quiet --settings '" + file_ + "' " + options + " >/dev/null 2>'" + file_ + ".log'"});
-  EXPECT_TRUE(process_->WaitForPort(control_port_)) << ReadText(file_ + ".log");
+  EXPECT_TRUE(process_->WaitForPort(control_port_, kStartMs)) << ReadText(file_ + ".log");
 }
 
 ChannelServices::~ChannelServices() {
@@ -42,7 +44,7 @@ void ChannelServices::StartWeb() {
                                         MakeCommand("web_peer.py") + "--settings '" + file_ + "' --port " +
                                             std::to_string(port) + " --certificate '" + certificate.file + "' --key '" +
                                             certificate.key_file + "' >/dev/null"});
-  EXPECT_TRUE(web_->WaitForPort(port));
+  EXPECT_TRUE(web_->WaitForPort(port, kStartMs));
 }
 
 std::string ChannelServices::Ask(const std::string& order) {

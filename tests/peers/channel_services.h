@@ -9,9 +9,9 @@
 
 namespace test {
 
-// All services of the maker on one port: channel_peer.py, which tells in try_channel.py what can be ordered of it. It
-// knows anna@mail.example, ben@mail.example and chloe@vip.mail.example; the password is the first name. At its end the
-// test fails when the client has sent what no good client would.
+// All services of the maker on one port: channel_peer.py, whose channel_peer/control.py tells what can be ordered of
+// it. It knows anna@mail.example, ben@mail.example and chloe@vip.mail.example; the password is the first name. At its
+// end the test fails when the client has sent what no good client would.
 class ChannelServices {
  public:
   explicit ChannelServices(const std::string& options = {});  // such as --with-mails
