@@ -354,6 +354,15 @@ page(
       [1, 0, 2],
       "pictures that leave, marks of those that cannot, and what is said before",
     );
+    const seen = changes();
+    await wait(50);
+    same(changes(), seen, "nothing was written: changes");
+    type("丙");
+    await wait(50);
+    press("z", { ctrlKey: true });
+    await wait(50);
+    same(text().textContent.replace(/[^一-龥]/g, "").slice(0, 2), "甲乙", "undone with what was written behind it");
+    ok(!text().textContent.includes("丙"), "not undone");
   },
 );
 

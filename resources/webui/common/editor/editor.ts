@@ -70,7 +70,10 @@ export class Editor {
     root.addEventListener("dragend", () => (moves = false));
     this.squire.addEventListener("willPaste", event => {
       if (!moves) preparePasted((event as CustomEvent).detail.fragment, this);
-      setTimeout(() => this.showCaret());
+      setTimeout(() => {
+        this.endStep();
+        this.showCaret();
+      });
     });
     // With all of the text the engine takes its line away, and what is written next would stand in none.
     root.addEventListener("compositionend", () => {
@@ -154,6 +157,11 @@ export class Editor {
     });
     this.onChange();
     this.toolbar.update();
+  }
+
+  // What is written next is undone without what was done last.
+  private endStep(): void {
+    this.quietly(() => this.squire.saveUndoState());
   }
 
   // What of a change comes later, such as a picture that had to be fetched.
