@@ -5,6 +5,7 @@
 #include <string>
 
 #include "engine/folders/deleted_folder.h"
+#include "engine/folders/mailbox_util.h"
 #include "engine/rules/rule_folders.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/uplink/changes_in_parts.h"
@@ -124,6 +125,22 @@ void FolderOperationFlow::DidInsertMailbox(const RequestPtr& request, const enti
   FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnFolderCreated, account_, request->reference,
                                         request->folder);
   CheckRulesMailbox(account_.id);
+  Answer(request, nullptr);
+}
+
+void FolderOperationFlow::TakeNewName(const RequestPtr& request) {
+  storage::MailboxUtil::SetDisplayName(
+      account_.id, request->folder.mailbox_id, request->folder.display_name,
+      weak_.Bind([this, request, rules = RulesMailboxUpdate(account_.id)](bool stored) {
+        if (stored) rules.Commit();
+        DidStoreName(request, stored);
+      }));
+}
+
+void FolderOperationFlow::DidStoreName(const RequestPtr& request, bool stored) {
+  if (!stored) return Answer(request, shared::MakeDatabaseError(1, "Database", "UpdateDisplayName error"));
+  FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnFolderUpdated, account_, request->reference,
+                                        request->folder);
   Answer(request, nullptr);
 }
 

@@ -63,6 +63,7 @@ class FolderOperationFlow {
 
   // The rest, when the server has made the change. Each answers.
   void DidAfterCreateSuccess(const RequestPtr& request);  // without an id the folder gets the next free number
+  void TakeNewName(const RequestPtr& request);            // where a folder keeps its id
   void DidAfterDeleteSuccess(const RequestPtr& request);
   void Answer(const RequestPtr& request, const shared::ErrorPtr& error);
 
@@ -73,6 +74,7 @@ class FolderOperationFlow {
   RequestPtr AddRequest(const FolderOperationInfo& reference, const FolderOperationInfo& folder,
                         FolderOperationCallback callback);
   void DoDeleteMailbox(const RequestPtr& request);
+  void DidStoreName(const RequestPtr& request, bool stored);
   void DidInsertMailbox(const RequestPtr& request, const entity::Mailbox& mailbox);
   void DidDeleteMailbox(const RequestPtr& request, const std::optional<std::vector<int64_t>>& mails);
 

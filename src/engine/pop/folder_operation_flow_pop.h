@@ -11,8 +11,7 @@ class FolderOperationFlowPop final : public FolderOperationFlow {
 
  private:
   void DoCreate(const RequestPtr& request) override { DidAfterCreateSuccess(request); }
-  void DoRename(const RequestPtr& request) override;
-  void DidRename(const RequestPtr& request, bool stored);
+  void DoRename(const RequestPtr& request) override { TakeNewName(request); }
   void DoDelete(const RequestPtr& request) override { DidAfterDeleteSuccess(request); }
   void DoUpdate(const RequestPtr& request) override { Answer(request, nullptr); }
 };

@@ -2,14 +2,18 @@
 
 #include <charconv>
 
+#include "engine/uplink/uplink_service.h"
 #include "engine/webmail/fetch_data_flows.h"
 #include "engine/webmail/fetch_mail_flow_rorav.h"
+#include "engine/webmail/folder_operation_flow_rorav.h"
 #include "engine/webmail/list_mail_flow_rorav.h"
 #include "engine/webmail/push_service_rorav.h"
+#include "engine/webmail/sync_downlink_flow_rorav.h"
 #include "engine/webmail/sync_folders_flow_rorav.h"
 #include "engine/webmail/sync_uplink_loop_rorav.h"
 #include "engine/webmail/write_flows_rorav.h"
 #include "protocol/rorav/core.h"
+#include "storage/mail/sync_cache.h"
 
 namespace qx {
 
@@ -60,6 +64,31 @@ FlowOrRefusal<SendMailFlow> WebmailServer::MakeSendMailFlow(const entity::MailPt
 
 FlowOrRefusal<SyncFoldersFlow> WebmailServer::MakeSyncFoldersFlow(int64_t account, int) {
   return {std::make_shared<SyncFoldersFlowRorav>(account)};
+}
+
+FlowOrRefusal<SyncDownlinkStep> WebmailServer::MakeSyncStatesFlow(const entity::Mailbox& mailbox,
+                                                                  std::vector<int64_t> mails, int) {
+  if (mails.empty()) return {};
+  return {std::make_shared<SyncDownlinkFlowRorav>(mailbox, std::move(mails))};
+}
+
+FlowOrRefusal<SyncDownlinkStep> WebmailServer::MakeSyncFolderFlow(const entity::Mailbox& mailbox, int) {
+  return {std::make_shared<SyncDownlinkFlowRorav>(mailbox, std::vector<int64_t>())};
+}
+
+FlowOrRefusal<FolderOperationFlow> WebmailServer::MakeFolderOperationFlow(const entity::AccountMeta& account, int) {
+  return {std::make_shared<FolderOperationFlowRorav>(account)};
+}
+
+// What the user has moved out of it lies there until the server hears of it.
+void WebmailServer::EmptyFolder(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
+  StartSyncUplinkLoop(mailbox.account_id, priority, [mailbox, done = std::move(done)] {
+    const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox.account_id);
+    if (!queue->GetLeavingRemoteIds(mailbox.Id).empty()) {
+      return done(shared::MakeLogicError(0, "qx::WebmailServer", "Mails that were taken out are still on their way."));
+    }
+    rorav::Core::GetInstance()->EmptyFolder(mailbox.account_id, mailbox.Id, done);
+  });
 }
 
 }  // namespace qx

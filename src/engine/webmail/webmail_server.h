@@ -20,7 +20,12 @@ class WebmailServer final : public MailServer {
   FlowOrRefusal<SyncUplinkLoop> MakeUplinkLoop(const entity::AccountKey& account, int priority) override;
   void MarkAllRead(const entity::Mailbox& mailbox, int priority) override;
   FlowOrRefusal<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail) override;
+  FlowOrRefusal<SyncDownlinkStep> MakeSyncStatesFlow(const entity::Mailbox& mailbox, std::vector<int64_t> mails,
+                                                     int priority) override;
+  FlowOrRefusal<SyncDownlinkStep> MakeSyncFolderFlow(const entity::Mailbox& mailbox, int priority) override;
   FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority) override;
+  FlowOrRefusal<FolderOperationFlow> MakeFolderOperationFlow(const entity::AccountMeta& account, int priority) override;
+  void EmptyFolder(const entity::Mailbox& mailbox, int priority, DoneCallback done) override;
 };
 
 }  // namespace qx

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "engine/downlink/sync_downlink_step.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/uplink/uplink_service.h"
@@ -98,6 +100,28 @@ TEST_F(WebmailServerTest, AMailIsReadWithItsPicturesAndFiles) {
   const auto part = client_.Expect<DoneCallback>();
   FetchAttachment(account_, id, mail->GetAttachmentsOfType2()[0]->LocalId, 2, part);
   EXPECT_FALSE(std::get<0>(part.Wait()));
+}
+
+TEST_F(WebmailServerTest, WhatAnotherClientDoesIsSeenHere) {
+  for (const char* const subject : {"read", "deleted", "moved"}) Deliver(subject);
+  List("1");
+  std::map<std::string, std::string> ids;
+  for (const auto& mail : client_.ReadStoredMails(account_, "1")) ids[mail->Subject] = mail->RemoteId;
+  int done = 0;
+  const auto count = [&](const shared::ErrorPtr& error) { done += !error; };
+  auto* const core = rorav::Core::GetInstance();
+  core->UpdateMessageInfos(account_, {ids["read"]}, {.read = true, .starred = true}, count);
+  core->UpdateMessageInfos(account_, {ids["moved"]}, {.folder = 5}, count);
+  core->DeleteMails(account_, {ids["deleted"]}, count);
+  EXPECT_TRUE(test::RunUntil([&] { return done == 3; }));
+  const auto synced = client_.Expect<DoneCallback>();
+  FlowManager::GetInstance()->Get<SyncDownlinkMailFlowScheduler>()->Start(cache::GetMailboxById(account_, "1"), 2,
+                                                                          synced);
+  EXPECT_FALSE(std::get<0>(synced.Wait()));
+  const auto left = client_.ReadStoredMails(account_, "1");
+  ASSERT_EQ(left.size(), 1);
+  EXPECT_TRUE(!left[0]->Unread && left[0]->Starred);
+  EXPECT_EQ(client_.ReadStoredMails(account_, "5").size(), 1);
 }
 
 TEST_F(WebmailServerTest, WhatTheUserDoesReachesTheServer) {

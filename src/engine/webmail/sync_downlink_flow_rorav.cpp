@@ -1,0 +1,133 @@
+#include "engine/webmail/sync_downlink_flow_rorav.h"
+
+#include <algorithm>
+#include <set>
+
+#include "engine/frame/flow_scheduler.h"
+#include "engine/imap/mail_marks.h"
+#include "engine/server_ids/mail_changes.h"
+#include "engine/server_ids/vanished_mails.h"
+#include "protocol/rorav/core.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SyncDownlinkFlowRorav";
+constexpr size_t kInfosAtOnce = 200;
+
+}  // namespace
+
+void SyncDownlinkFlowRorav::Start() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [mailbox = mailbox_, mails = mails_] { return ReadIds(mailbox, mails); },
+      weak_.Bind([this](const Ids& ids) {
+        ids_ = left_ = ids;
+        AddQueuedChanges(mailbox_.account_id, &queued_);
+        AskServer();
+      }));
+  if (!posted) Finish(MakeNoAccountError(kName));
+}
+
+SyncDownlinkFlowRorav::Ids SyncDownlinkFlowRorav::ReadIds(const entity::Mailbox& mailbox,
+                                                          const std::vector<int64_t>& mails) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
+  Ids ids;
+  if (!provider) return ids;
+  if (!mails.empty()) {
+    provider->CollectRemoteIds(mails, &ids);
+  } else {
+    std::unordered_map<std::string, int64_t> stored;
+    provider->GetRemoteIdMap(mailbox.Id, false, &stored);
+    for (const auto& [id, mail] : stored) ids.push_back(id);
+  }
+  std::erase_if(ids, [](const std::string& id) { return !storage::IsValidRemoteId(id); });
+  return ids;
+}
+
+void SyncDownlinkFlowRorav::AskServer() {
+  if (left_.empty() && !second_look_) {
+    second_look_ = true;
+    std::ranges::copy_if(ids_, std::back_inserter(left_),
+                         [this](const std::string& id) { return !infos_.contains(id); });
+  }
+  if (left_.empty()) {
+    AddQueuedChanges(mailbox_.account_id, &queued_);
+    const bool posted = shared::PostTaskForResult(
+        shared::QX_DB,
+        [mailbox = mailbox_, ids = ids_, infos = infos_, queued = queued_] {
+          return TakeChanges(mailbox, ids, infos, queued);
+        },
+        weak_.Bind([this](const Outcome& outcome) { DidTakeChanges(outcome); }));
+    if (!posted) Finish(MakeNoAccountError(kName));
+    return;
+  }
+  const auto end = left_.begin() + static_cast<ptrdiff_t>(std::min(kInfosAtOnce, left_.size()));
+  const Ids next(left_.begin(), end);
+  left_.erase(left_.begin(), end);
+  rorav::Core::GetInstance()->GetMessageInfos(
+      mailbox_.account_id, next, rorav::InfoPreset::kState,
+      weak_.Bind([this](const shared::ErrorPtr& error, const std::vector<rorav::MessageInfoPtr>& infos) {
+        DidAskServer(error, infos);
+      }));
+}
+
+void SyncDownlinkFlowRorav::DidAskServer(const shared::ErrorPtr& error,
+                                         const std::vector<rorav::MessageInfoPtr>& infos) {
+  if (error) return Finish(error);
+  for (const rorav::MessageInfoPtr& info : infos) {
+    if (!info->deleted) infos_[info->mid] = info;
+  }
+  AskServer();
+}
+
+SyncDownlinkFlowRorav::Outcome SyncDownlinkFlowRorav::TakeChanges(const entity::Mailbox& mailbox, const Ids& ids,
+                                                                  const Infos& infos,
+                                                                  const std::vector<entity::SyncInfo>& queued) {
+  Outcome outcome;
+  storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+  entity::MailMetas stored;
+  if (!storage ||
+      !storage->mailmeta_provider()->GetMailMetasByRemoteIds(mailbox.Id, ids, storage::RowScope::kLive, &stored)) {
+    return outcome;
+  }
+  std::set<int64_t> in_work;  // the user has changed them
+  for (const entity::SyncInfo& change : queued) in_work.insert(change.MailId);
+  for (const entity::MailMetaPtr& mail : stored) {
+    if (in_work.contains(mail->LocalId)) continue;
+    const auto found = infos.find(mail->RemoteId);
+    if (found == infos.end()) {
+      outcome.missing.push_back(mail->LocalId);
+      continue;
+    }
+    const rorav::MessageInfo& info = *found->second;
+    const auto changed = std::make_shared<entity::MailMeta>(*mail);
+    MailMarks(!info.read, info.label0 == 1, info.replied || mail->Replied).WriteTo(changed.get());
+    const std::string folder = std::to_string(info.folder_id);
+    const bool is_moved = folder != mailbox.Id && storage->mailbox_provider()->HasMailbox(folder);
+    if (is_moved) {
+      changed->Mailbox = folder;
+      outcome.moved.push_back(mail->LocalId);
+    }
+    if (is_moved || MailMarks(*changed) != MailMarks(*mail)) outcome.changed.push_back(changed);
+  }
+  outcome.stored =
+      storage->ExecuteInTransaction([&] { return storage->mailmeta_provider()->UpdateMailStatus(outcome.changed); });
+  return outcome;
+}
+
+void SyncDownlinkFlowRorav::DidTakeChanges(const Outcome& outcome) {
+  if (!outcome.stored) return Finish(shared::MakeDatabaseError(0, kName, "The state of mails cannot be stored."));
+  PublishMarks(mailbox_.account_id, outcome.changed);
+  if (!outcome.moved.empty()) PublishMailChanges(mailbox_.account_id, {.removed = outcome.moved});
+  if (outcome.missing.empty()) return Finish(nullptr);
+  RemoveVanishedMails(mailbox_.account_id, outcome.missing,
+                      weak_.Bind([this](const shared::ErrorPtr& error) { Finish(error); }));
+}
+
+}  // namespace qx
