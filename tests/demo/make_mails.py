@@ -151,9 +151,9 @@ mail = new_mail(PEOPLE[6], "关于国庆假期期间办公区域空调检修、�
 mail.set_content("\n\n".join(SENTENCES))
 put(mail, ago(hours=9), flags="")
 
-begin = (now + timedelta(days=2)).replace(hour=10, minute=0, second=0)
+begin = (datetime.now() + timedelta(days=2)).replace(hour=10, minute=0, second=0).astimezone()
 mail = new_mail(PEOPLE[0], "邀请：产品路线图讨论", ago(hours=2))
-mail.set_content("产品路线图讨论\n周四 10:00")
+mail.set_content(f"产品路线图讨论\n周{'一二三四五六日'[begin.weekday()]} 10:00")
 calendar = "\r\n".join(["BEGIN:VCALENDAR", "VERSION:2.0", "PRODID:-//Example//Calendar//EN", "METHOD:REQUEST", "BEGIN:VEVENT",
                         "UID:roadmap-1@example.com", f"DTSTAMP:{now.astimezone(timezone.utc):%Y%m%dT%H%M%SZ}",
                         f"DTSTART:{begin.astimezone(timezone.utc):%Y%m%dT%H%M%SZ}",
