@@ -35,7 +35,7 @@ apt() {
 
 # install_packages section...: asks for the password only when something is missing.
 install_packages() {
-  local wanted missing plan removed unit
+  local wanted missing plan removed new unit
   wanted=$(awk -v sections=" $* " '/^#/ {next} /^\[/ {on = index(sections, " " substr($0, 2, length($0) - 2) " "); next} on' \
     tools/packages)
   # One question for all of them; it fails when one is unknown.
@@ -57,8 +57,9 @@ install_packages() {
     s/^Need to get ([^/]*\/)?(.*) of archives\./, \2 to fetch/p
     s/^After this operation, (.*) of additional.*/, \1 on the disk/p' <<<"$plan" | tr -d '\n')"
   # Servers that only tests and the demo start must not start with the computer. Who has one of his own keeps it.
+  new=" $(awk '/^[^ ]/ {on = /NEW packages/; next} on' <<<"$plan" | xargs) "
   for unit in dovecot-core:dovecot.service dovecot-core:dovecot.socket postfix:postfix.service; do
-    if grep -qwF -- "${unit%:*}" <<<"$plan" && [ ! -e "/etc/systemd/system/${unit#*:}" ]; then
+    if [[ $new == *" ${unit%:*} "* && ! -e /etc/systemd/system/${unit#*:} ]]; then
       as_root mkdir -p /etc/systemd/system
       as_root ln -sf /dev/null "/etc/systemd/system/${unit#*:}"  # masked
     fi

@@ -31,8 +31,8 @@ class WebmailContext final : public rorav::RequestContext {
 }  // namespace
 
 std::shared_ptr<rorav::RequestContext> RequestContextGetter::GetContext(int64_t account) {
-  const auto meta = cache::GetAccountMeta(account);
-  return meta && meta->type == entity::kWebmail ? std::make_shared<WebmailContext>(account) : nullptr;
+  const auto config = cache::GetAccountConfig(account);
+  return config && config->RoravServerConfig ? std::make_shared<WebmailContext>(account) : nullptr;
 }
 
 }  // namespace qx
