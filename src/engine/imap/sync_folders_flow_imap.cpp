@@ -9,6 +9,7 @@
 #include "engine/rules/rule_folders.h"
 #include "engine/sending/sent_auto_save_manager.h"
 #include "engine/server_ids/mail_changes.h"
+#include "engine/server_ids/vanished_mails.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
@@ -238,6 +239,11 @@ SyncFoldersFlowIMAP::Stored SyncFoldersFlowIMAP::Store(int64_t account, const Me
     result.changes.removed = std::move(removed_mails);
     storage::FileKeptDrafts(storage, &result.changes);
     storage::FileSentMails(storage, &result.changes);
+    for (const entity::Mailbox& mailbox : merged.on_server) {
+      Closed closed{.mailbox = mailbox};
+      if (mailbox.Selectable || !storage->mailmeta_provider()->GetUidMap(mailbox.Id, false, &closed.mails)) continue;
+      if (!closed.mails.empty()) result.closed.push_back(std::move(closed));
+    }
   } else {
     result.error = storage->GetLastError();
     if (!result.error) result.error = shared::MakeDatabaseError(0, kName, "Folders cannot be stored.");
@@ -249,6 +255,7 @@ SyncFoldersFlowIMAP::Stored SyncFoldersFlowIMAP::Store(int64_t account, const Me
 void SyncFoldersFlowIMAP::DidMergeRemoteMailboxes(const Stored& stored) {
   if (!stored.mailboxes.empty()) cache::UpdateMailboxes(account_id_, stored.mailboxes);
   if (!stored.changes.removed.empty() || !stored.changes.saved.empty()) PublishMailChanges(account_id_, stored.changes);
+  for (const Closed& closed : stored.closed) RemoveMissingMails(closed.mailbox, closed.mails, [](const auto&) {});
   if (!stored.changes.saved.empty()) SentAutoSaveManager::GetInstance()->Resume(account_id_);
   CheckRulesMailbox(account_id_);
   Finish(stored.mailboxes, stored.error);

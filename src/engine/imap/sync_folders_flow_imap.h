@@ -10,6 +10,7 @@
 #include "protocol/imap/imap_folder.h"
 #include "protocol/imap/imap_results.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/outgoing_mail.h"
 
@@ -22,8 +23,13 @@ class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
   SyncFoldersFlowIMAP(int64_t account, int priority) : SyncFoldersFlow(account), priority_(priority) {}
 
  private:
+  struct Closed {  // a folder that only holds others now
+    entity::Mailbox mailbox;
+    std::vector<storage::UidEntry> mails;
+  };
   struct Stored {
     entity::Mailboxes mailboxes;
+    std::vector<Closed> closed;
     storage::MailChanges changes;
     shared::ErrorPtr error;
   };

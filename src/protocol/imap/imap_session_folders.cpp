@@ -9,6 +9,34 @@ namespace {
 
 constexpr std::string_view kInbox = "INBOX";
 
+// Nothing that the server says of it proves that it is there.
+bool IsDoubtful(const IMAPFolder& folder, const std::vector<IMAPFolder>& all) {
+  const bool tells_news = (folder.flags & (kFolderMarked | kFolderUnmarked)) != 0;
+  if (!folder.IsSelectable() || !folder.delimiter || tells_news || folder.path == kInbox) return false;
+  const std::string below = folder.path + folder.delimiter;
+  return std::ranges::any_of(all, [&](const IMAPFolder& other) { return other.path.starts_with(below); });
+}
+
+// As long as there is a folder below it, Dovecot lists a deleted one as if it could be opened.
+ErrorCode CloseDeletedParents(IMAPSession* session, std::vector<IMAPFolder>* folders) {
+  std::vector<IMAPFolder*> doubtful;
+  for (IMAPFolder& folder : *folders) {
+    if (IsDoubtful(folder, *folders)) doubtful.push_back(&folder);
+  }
+  std::map<std::string, FolderStatus> statuses;
+  ErrorCode code = doubtful.empty() ? ErrorCode::None : session->ReadStatuses({}, false, &statuses);
+  if (code != ErrorCode::None || statuses.empty()) return code;
+  for (IMAPFolder* const folder : doubtful) {
+    if (statuses.contains(folder->path)) continue;
+    FolderStatus status;
+    code = session->ReadStatus(folder->path, &status);
+    if (code == ErrorCode::Connection || code == ErrorCode::Parse) return code;
+    const bool is_gone = status.uid_validity == 0 && session->server_text().starts_with("Mailbox doesn't exist");
+    if (is_gone) folder->flags |= kFolderNoSelect;
+  }
+  return ErrorCode::None;
+}
+
 }  // namespace
 
 ErrorCode IMAPSession::List(const IMAPCommand& command, std::vector<IMAPFolder>* folders) {
@@ -31,6 +59,7 @@ ErrorCode IMAPSession::FetchAllFolders(std::vector<IMAPFolder>* folders) {
   const bool ask_roles = Has("LIST-EXTENDED") && Has("SPECIAL-USE");
   ErrorCode code = List(IMAPCommand(ask_roles ? R"(LIST "" "*" RETURN (SPECIAL-USE))" : R"(LIST "" "*")"), folders);
   const auto has_inbox = [&] { return std::ranges::find(*folders, kInbox, &IMAPFolder::path) != folders->end(); };
+  if (code == ErrorCode::None) code = CloseDeletedParents(this, folders);
   if (code != ErrorCode::None || has_inbox()) return code;
   std::vector<IMAPFolder> inbox;
   code = List(IMAPCommand(R"(LIST "" "INBOX")"), &inbox);

@@ -128,6 +128,17 @@ TEST_F(SyncFoldersFlowTest, FollowsTheServerAndMakesWhatItLacks) {
   EXPECT_FALSE(cache::GetMailboxById(account_, "Plans/2026").Id.empty());
 }
 
+TEST_F(SyncFoldersFlowTest, OfADeletedFolderWithOthersBelowItNoMailStays) {
+  Start("a");
+  Sync();
+  RunElsewhere({"CREATE Work/Below", "DELETE Work"});
+  Sync();
+  EXPECT_TRUE(test::RunUntil([this] { return Stored("Work").empty(); })) << Stored("Work");
+  EXPECT_FALSE(cache::GetMailboxById(account_, "Work").Selectable);
+  EXPECT_TRUE(cache::GetMailboxById(account_, "Work/Below").Selectable);
+  EXPECT_EQ(Stored("INBOX"), "a");
+}
+
 // Somebody else deletes a folder in which a mail waits for its upload.
 TEST_F(SyncFoldersFlowTest, KeepsWhatTheServerNeverHad) {
   server_.Deliver(kUser, "Work", MakeMessage("x"));
