@@ -2,6 +2,7 @@
 
 #include "model/lookup/session_info.h"
 #include "platform/base/log.h"
+#include "protocol/base/certificate_fault.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
 #include "protocol/pop/pop_operations.h"
@@ -203,7 +204,8 @@ void AccountConfigDetectFlow::DidVerify(const shared::ErrorPtr& error) {
   operation_.reset();
   patience_.Stop();
   if (error) {
-    const mail::ErrorCode code = timed_out_ ? mail::ErrorCode::Connection : mail::CodeOf(error);
+    mail::ErrorCode code = timed_out_ ? mail::ErrorCode::Connection : mail::CodeOf(error);
+    if (error->description == mail::kNoTls) code = mail::ErrorCode::TLSNotAvailable;
     const bool is_certificate = code == mail::ErrorCode::Certificate;
     error_ = shared::MakeNetError(static_cast<uint32_t>(code), GetErrorDomain(candidate_.type),
                                   is_certificate ? error->description : DescribeFailure(code));

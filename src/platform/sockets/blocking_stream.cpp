@@ -45,6 +45,8 @@ const char* Describe(Result result) {
       return "bad certificate";
     case Result::TlsFailed:
       return "TLS failed";
+    case Result::NoTls:
+      return "answered in the clear";
   }
   return "";
 }
@@ -243,6 +245,9 @@ BlockingStream::Result BlockingStream::StartTls(const std::string& host) {
   broken_ = true;
   const long verified = SSL_get_verify_result(tls_);
   if (error_ == Result::TlsFailed && verified != X509_V_OK) error_ = Result::BadCertificate;
+  if (error_ == Result::TlsFailed && ERR_GET_REASON(ERR_peek_error()) == SSL_R_WRONG_VERSION_NUMBER) {
+    error_ = Result::NoTls;
+  }
   certificate_fault_ = GetCertificateFault(verified);
   if (error_ != Result::Cancelled) {
     LOG(WARNING) << "TLS with " << host << ": " << Describe(error_)

@@ -7,4 +7,7 @@ inline constexpr char kCertificateExpired[] = "The certificate is not valid now.
 inline constexpr char kCertificateOfOther[] = "The certificate is for another name.";
 inline constexpr char kCertificateUnknown[] = "Nobody known has issued the certificate.";
 
+// That of a Connection error, when the server has answered in the clear where TLS begins at once.
+inline constexpr char kNoTls[] = "The server speaks no TLS at this port.";
+
 }  // namespace mail

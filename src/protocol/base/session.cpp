@@ -100,6 +100,7 @@ ErrorCode Session::StartTls() {
   encrypted_ = result == BlockingStream::Result::Ok;
   if (encrypted_) return ErrorCode::None;
   if (result == BlockingStream::Result::BadCertificate) SetServerText(DescribeFault(stream_->certificate_fault()));
+  if (result == BlockingStream::Result::NoTls) SetServerText(kNoTls);
   Disconnect();
   if (result == BlockingStream::Result::BadCertificate) return ErrorCode::Certificate;
   const bool upgrade_failed = info_->connection() == entity::ConnectionSecurity::StartTLS &&

@@ -74,6 +74,8 @@ TEST_F(AccountConfigDetectFlowTest, TheFirstServerOfEachProtocolThatWorksIsTaken
 TEST_F(AccountConfigDetectFlowTest, TheUserLearnsWhatIsWrong) {
   DetectInfo untrusted = MakeCandidate(Type::kIMAP, server_.imaps_port());
   untrusted.security = entity::ConnectionSecurity::TLS;
+  DetectInfo at_clear_port = untrusted;
+  at_clear_port.port = server_.imap_port();
   const struct {
     DetectInfo candidate;
     mail::ErrorCode code;
@@ -85,6 +87,7 @@ TEST_F(AccountConfigDetectFlowTest, TheUserLearnsWhatIsWrong) {
        "Error Authentication"},
       {MakeCandidate(Type::kIMAP, 1), mail::ErrorCode::Connection, "IMAP Error Domain", "Error Connection"},
       {untrusted, mail::ErrorCode::Certificate, "IMAP Error Domain", mail::kCertificateUnknown},
+      {at_clear_port, mail::ErrorCode::TLSNotAvailable, "IMAP Error Domain", "Error TLSNotAvailable"},
   };
   for (const auto& expected : cases) {
     SCOPED_TRACE(expected.description);
