@@ -17,9 +17,9 @@ as_root() {
 apt() {
   local errors told= holder result
   errors=$(mktemp)
-  until as_root env DEBIAN_FRONTEND=noninteractive apt-get -q "$@" 2>"$errors"; do
+  until as_root env DEBIAN_FRONTEND=noninteractive LANGUAGE=C apt-get -q "$@" 2>"$errors"; do
     result=$?
-    if ! grep -qE '/(lists|archives|dpkg)/lock' "$errors"; then
+    if ! grep -qF 'Could not get lock' "$errors"; then  # one that cannot be opened will never come free
       cat "$errors" >&2
       rm -f "$errors"
       return $result
