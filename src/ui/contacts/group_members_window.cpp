@@ -27,9 +27,9 @@ class MemberRow final : public Box {
   void Fill(const GroupMemberEntry& entry, bool selected) {
     entry_ = entry;
     letter_->SetText(entry.text);
-    letter_->SetVisible(entry.uid.empty());
+    letter_->SetVisible(entry.cid == 0);
     name_->SetText(entry.text);
-    name_->SetVisible(!entry.uid.empty());
+    name_->SetVisible(entry.cid != 0);
     name_->Selected(selected);
   }
 
@@ -77,8 +77,9 @@ class ChosenRow final : public Box {
 
 class GroupMembersList final : public VListBox2 {
  public:
-  GroupMembersList(const std::set<std::string>* members, MemberRow::Callback selected)
-      : members_(members), selected_(std::move(selected)) {
+  using IsChosen = std::function<bool(const GroupMemberEntry& entry)>;
+  GroupMembersList(IsChosen is_chosen, MemberRow::Callback selected)
+      : is_chosen_(std::move(is_chosen)), selected_(std::move(selected)) {
     SetElementHeight(kRowHeight);
     SetAttribute("vscrollbar", "true");
   }
@@ -92,11 +93,11 @@ class GroupMembersList final : public VListBox2 {
   Control* CreateElement() override { return new MemberRow(selected_); }
   void FillElement(Control* element, int index) override {
     const GroupMemberEntry& entry = (*entries_)[index];
-    static_cast<MemberRow*>(element)->Fill(entry, members_->contains(entry.uid));
+    static_cast<MemberRow*>(element)->Fill(entry, is_chosen_(entry));
   }
   int GetDataCount() const override { return static_cast<int>(entries_->size()); }
 
-  const std::set<std::string>* const members_;
+  const IsChosen is_chosen_;
   const MemberRow::Callback selected_;
   std::shared_ptr<const GroupMemberEntries> entries_ = std::make_shared<GroupMemberEntries>();
 };
@@ -123,7 +124,8 @@ class ChosenMembersList final : public VListBox2 {
 GroupMemberEntries MakeGroupMemberEntries(const qx::ContactInfos& contacts) {
   GroupMemberEntries entries;
   for (const ContactRow& row : GroupByLetter(contacts)) {
-    entries.push_back({row.text, row.contact ? row.contact->contact.Uid : ""});
+    row.contact ? entries.push_back({row.text, row.contact->contact.Uid, row.contact->contact.CID})
+                : entries.push_back({row.text});
   }
   return entries;
 }
@@ -145,15 +147,13 @@ void GroupMembersWindow::InitWindow() {
     list_->Refresh();
   });
   FindControl<Box>("select_list")->Add(chosen_list_);
-  list_ = new GroupMembersList(&members_,
+  list_ = new GroupMembersList([this](const GroupMemberEntry& entry) { return IsChosen(entry); },
                                [this](const GroupMemberEntry& entry, bool selected) { DidSelect(entry, selected); });
   FindControl<Box>("contact_box")->Add(list_);
   FindControl("btn_gm_ok")->SetEnabled(false);
-  qx::ContactInfos contacts = cache::GetContactsCache()->GetLocalContactViews();
-  std::erase_if(contacts, [](const qx::ContactInfoPtr& one) { return one->contact.Uid.empty(); });
   shared::PostTaskForResult(
       shared::QX_MISC,
-      [contacts = std::move(contacts)] {
+      [contacts = cache::GetContactsCache()->GetLocalContactViews()] {
         return std::make_shared<const GroupMemberEntries>(MakeGroupMemberEntries(contacts));
       },
       ToWeakCallback([this](const std::shared_ptr<const GroupMemberEntries>& entries) { DidSort(entries); }));
@@ -162,19 +162,26 @@ void GroupMembersWindow::InitWindow() {
 void GroupMembersWindow::DidSort(std::shared_ptr<const GroupMemberEntries> entries) {
   list_->SetEntries(std::move(entries));
   for (const GroupMemberEntry& entry : list_->entries()) {
-    if (members_.contains(entry.uid)) chosen_.push_back(entry);
+    if (entry.cid != 0 && IsChosen(entry)) chosen_.push_back(entry);
   }
   ShowChosen();
 }
 
 void GroupMembersWindow::DidSelect(const GroupMemberEntry& entry, bool selected) {
   FindControl("btn_gm_ok")->SetEnabled(true);
-  if (selected && members_.insert(entry.uid).second) chosen_.push_back(entry);
-  if (!selected) {
-    members_.erase(entry.uid);
-    std::erase_if(chosen_, [&](const GroupMemberEntry& one) { return one.uid == entry.uid; });
+  const bool has_uid = !entry.uid.empty();
+  if (selected) {
+    const bool is_new = has_uid ? members_.insert(entry.uid).second : without_uid_.insert(entry.cid).second;
+    if (is_new) chosen_.push_back(entry);
+  } else {
+    has_uid ? members_.erase(entry.uid) : without_uid_.erase(entry.cid);
+    std::erase_if(chosen_, [&](const GroupMemberEntry& one) { return !IsChosen(one); });
   }
   ShowChosen();
+}
+
+bool GroupMembersWindow::IsChosen(const GroupMemberEntry& entry) const {
+  return entry.uid.empty() ? without_uid_.contains(entry.cid) : members_.contains(entry.uid);
 }
 
 void GroupMembersWindow::ShowChosen() {
@@ -183,7 +190,10 @@ void GroupMembersWindow::ShowChosen() {
 }
 
 void GroupMembersWindow::OnClick(const std::string& name) {
-  if (name == "btn_gm_ok") qx::GroupFactory::SetMembers(group_->cid, group_->members, members_);
+  if (name == "btn_gm_ok") {
+    qx::GroupFactory::SetMembers(group_->cid, group_->members, members_);
+    if (!without_uid_.empty()) qx::GroupFactory::AddContacts(group_->cid, without_uid_);
+  }
   if (name == "btn_gm_ok" || name == "btn_gm_cancel") Close(1);
 }
 

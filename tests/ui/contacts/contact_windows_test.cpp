@@ -41,6 +41,15 @@ class ContactWindowsTest : public test::WindowTest {
  protected:
   ContactWindowsTest() : account_(AddAccount("anna@example.org")), host_(test::HostWindow::Open()) {}
 
+  static ui::Control* FindMember(ui::GroupMembersWindow* window, const std::string& name) {
+    auto* const list = static_cast<ui::Box*>(window->FindControl<ui::Box>("contact_box")->GetItemAt(0));
+    for (int i = 0; i < list->GetCount(); ++i) {
+      auto* const box = static_cast<ui::CheckBox*>(static_cast<ui::Box*>(list->GetItemAt(i))->FindSubControl("name"));
+      if (box && box->IsVisible() && box->GetText() == name) return box;
+    }
+    return nullptr;
+  }
+
   int64_t SaveCard(const std::string& text) {
     entity::VCard card{.AccountId = -1, .Type = entity::kPersonalContact, .Raw = text};
     EXPECT_TRUE(client_.OnDb([&] { return ContactsStorage::GetInstance()->SaveContact(&card, true); }));
@@ -244,6 +253,20 @@ TEST_F(ContactWindowsTest, AStrangerIsAddedOnlyByTheButton) {
   EXPECT_EQ(cache::GetContactsCache()->GetContactView("linxi@example.net")->Name, "linxi");
 }
 
+TEST_F(ContactWindowsTest, WhoeverHasNoUidJoinsAGroup) {
+  SaveCard("BEGIN:VCARD\r\nVERSION:3.0\r\nFN:Zoe\r\nN:;Zoe;;;\r\nEND:VCARD\r\n");
+  LoadAddressBook();
+  qx::GroupFactory::CreateGroup("Club", {}, {});
+  ASSERT_TRUE(test::RunUntil([] { return FindGroup("Club") != nullptr; }));
+  ui::ShowGroupMembersWindow(FindGroup("Club"));
+  auto* const members = test::FindOpen<ui::GroupMembersWindow>();
+  ASSERT_TRUE(test::RunUntil([&] { return FindMember(members, "Zoe") != nullptr; }));
+  test::Click(FindMember(members, "Zoe"));
+  EXPECT_EQ(test::TextOf(members, "lab_count"), "已选1人");
+  test::Click(members, "btn_gm_ok");
+  EXPECT_TRUE(test::RunUntil([] { return FindGroup("Club")->members.size() == 1; }));
+}
+
 TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
   for (const auto& [name, uid] : {std::pair("陈予安", "chen"), {"何以宁", "he"}, {"Zoe", "zoe"}, {"007", "bond"}}) {
     SaveContact(name, uid);
@@ -261,14 +284,7 @@ TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ui::GroupMembersWindow>() != nullptr; }));
 
   auto* const members = test::FindOpen<ui::GroupMembersWindow>();
-  auto* const list = static_cast<ui::Box*>(members->FindControl<ui::Box>("contact_box")->GetItemAt(0));
-  const auto find = [&](const std::string& name) -> ui::Control* {
-    for (int i = 0; i < list->GetCount(); ++i) {
-      auto* const box = static_cast<ui::CheckBox*>(static_cast<ui::Box*>(list->GetItemAt(i))->FindSubControl("name"));
-      if (box && box->IsVisible() && box->GetText() == name) return box;
-    }
-    return nullptr;
-  };
+  const auto find = [&](const std::string& name) { return FindMember(members, name); };
   ASSERT_TRUE(test::RunUntil([&] { return find("Zoe") != nullptr; }));
   test::Click(find("Zoe"));
   test::Click(find("陈予安"));
