@@ -25,6 +25,7 @@ constexpr AccountTraits kTraitsOfWebmail = {
     .keeps_ids = true,
     .has_second_ids = true,
     .tells_states_apart = true,
+    .can_search = true,
     .learns_changes = true,
     .learns_spam = true,
     .uploads_drafts = true,

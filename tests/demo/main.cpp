@@ -28,6 +28,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr char kWebmailUser[] = "anna@mail.example";
 constexpr char kUser[] = "lin@example.org", kSecondUser[] = "anna@example.org", kPassword[] = "demo";
 
 volatile sig_atomic_t ended = 0;
@@ -35,6 +36,7 @@ volatile sig_atomic_t ended = 0;
 struct Options {
   std::string mails;          // the folder with the sample mails
   bool has_account = true;    // false: the login window opens
+  bool has_webmail = false;   // an account of the maker's own mail, too
   std::vector<char*> client;  // the client's own arguments
 };
 
@@ -45,6 +47,8 @@ Options ReadOptions(int argc, char** argv) {
       options.mails = argv[++i];
     } else if (strcmp(argv[i], "--no-account") == 0) {
       options.has_account = false;
+    } else if (strcmp(argv[i], "--webmail") == 0) {
+      options.has_webmail = true;
     } else {
       options.client.push_back(argv[i]);
     }
@@ -128,10 +132,22 @@ void ConnectServer(test::Client* client, int64_t account, const test::Radicale& 
   });
 }
 
+void AddWebmailAccount(test::Client* client) {
+  entity::AccountInfo account;
+  account.meta.type = account.config.Type = entity::kWebmail;
+  account.meta.email = account.meta.name = account.config.Email = kWebmailUser;
+  const auto login = std::make_shared<entity::RoravServerConfig>();
+  login->user = kWebmailUser;
+  login->pass = "anna";
+  account.config.RoravServerConfig = login;
+  client->AddAccount(std::move(account));
+}
+
 void MakeAccount(const std::string& home, const test::Dovecot& server, const test::SmtpServer& sending,
-                 const test::Radicale* dav) {
+                 const test::Radicale* dav, bool has_webmail) {
   test::Client client(home + "/data/Brellin/Quorvane/data", {}, test::Client::kInstalled);
   const int64_t account = client.AddIMAPAccount(server, kUser, kPassword, &sending);
+  if (has_webmail) AddWebmailAccount(&client);
   MakeCalendars(&client);
   if (dav) ConnectServer(&client, account, *dav);
   MakeContacts(&client, account);
@@ -197,7 +213,7 @@ int main(int argc, char** argv) {
   mkdir((home / "run").c_str(), 0700);
   setenv("XDG_RUNTIME_DIR", (home / "run").c_str(), 1);
   if (options.has_account) {
-    MakeAccount(home.path(), server, sending, dav ? &*dav : nullptr);
+    MakeAccount(home.path(), server, sending, dav ? &*dav : nullptr, options.has_webmail);
   }
   setenv("TEST_DATA", "tests/demo", 0);  // their program is found from there
   test::ChannelServices services("--with-mails");

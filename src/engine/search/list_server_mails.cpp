@@ -3,9 +3,12 @@
 #include <algorithm>
 
 #include "engine/frame/flow_scheduler.h"
+#include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 
@@ -25,10 +28,13 @@ void ListServerMails::List(const std::string& mailbox, const std::vector<std::st
 void ListServerMails::CheckLocal(const std::vector<std::string>& remote_ids) {
   if (remote_ids.empty()) return Finish(nullptr, {});
   const auto read = [account = account_, mailbox = mailbox_, remote_ids] {
-    storage::MailMetaProvider* const mails = storage::GetMailMetaProvider(account);
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
     Local local;
-    local.read = mails && storage::GetMailboxProvider(account)->GetUidValidity(mailbox, &local.uid_validity) &&
-                 mails->GetMailMetasByRemoteIds(mailbox, remote_ids, storage::RowScope::kLive, &local.mails);
+    if (!storage) return local;
+    const bool is_counted = entity::TraitsOf(storage->account().kind).ids_count_per_folder;
+    local.read = (!is_counted || storage->mailbox_provider()->GetUidValidity(mailbox, &local.uid_validity)) &&
+                 storage->mailmeta_provider()->GetMailMetasByRemoteIds(mailbox, remote_ids, storage::RowScope::kLive,
+                                                                       &local.mails);
     return local;
   };
   const auto reply = weak_.Bind([this, remote_ids](Local local) { DidCheckLocal(remote_ids, std::move(local)); });

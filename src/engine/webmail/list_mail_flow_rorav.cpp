@@ -31,6 +31,11 @@ void ListMailFlowRorav::DoList(const ListMailOptions& options, int filter) {
   const std::string& id = mailbox().Id;
   std::from_chars(id.data(), id.data() + id.size(), folder);
   if (folder <= 0) return Finish();  // only here
+  departures_ = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->WatchDepartures();
+  if (chosen_) {
+    has_more_ = false;
+    return DidFindUnknown(*chosen_);
+  }
   wanted_.folders = {folder};
   wanted_.descending = true;
   wanted_.limit = std::max(kPage, options.limit);
@@ -38,7 +43,6 @@ void ListMailFlowRorav::DoList(const ListMailOptions& options, int filter) {
   if (filter == kOnlyStarred) wanted_.label0 = true;
   constexpr int64_t kDay = 86400;  // the server's clock may show another hour
   if (!list_new() && options.date_cursor > 0) wanted_.sent_to = options.date_cursor / 1000 + kDay;
-  departures_ = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->WatchDepartures();
   AskForIds();
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,10 +17,12 @@ namespace qx {
 // wherever it lies, so one that is known in another folder has been moved by another client.
 class ListMailFlowRorav final : public ListMailFlow {
  public:
+  using Ids = std::vector<std::string>;
+
   explicit ListMailFlowRorav(const entity::Mailbox& mailbox) : ListMailFlow(mailbox) {}
+  void SetIds(Ids ids) { chosen_ = std::move(ids); }  // before the listing starts: it lists these messages
 
  private:
-  using Ids = std::vector<std::string>;
   using Mails = std::vector<std::shared_ptr<entity::Mail>>;
   struct Saved : SavedMails {
     std::vector<int64_t> moved;  // here, out of other folders
@@ -38,7 +41,9 @@ class ListMailFlowRorav final : public ListMailFlow {
   void SaveMails();
   void DidSaveMails(const Saved& saved);
   void Finish();
+  ListingFacts GetFacts() const override { return {.picked = chosen_.has_value()}; }
 
+  std::optional<Ids> chosen_;
   rorav::ListMessagesParam wanted_;
   Ids unknown_;  // still to be described
   Mails mails_;

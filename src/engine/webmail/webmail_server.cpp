@@ -3,11 +3,13 @@
 #include <charconv>
 
 #include "engine/uplink/uplink_service.h"
+#include "engine/webmail/bring_home_rorav.h"
 #include "engine/webmail/fetch_data_flows.h"
 #include "engine/webmail/fetch_mail_flow_rorav.h"
 #include "engine/webmail/folder_operation_flow_rorav.h"
 #include "engine/webmail/list_mail_flow_rorav.h"
 #include "engine/webmail/push_service_rorav.h"
+#include "engine/webmail/search_flows_rorav.h"
 #include "engine/webmail/sync_downlink_flow_rorav.h"
 #include "engine/webmail/sync_folders_flow_rorav.h"
 #include "engine/webmail/sync_uplink_loop_rorav.h"
@@ -34,6 +36,10 @@ FlowOrRefusal<ListMailFlow> WebmailServer::MakeListNewFlow(const entity::Mailbox
 
 FlowOrRefusal<ListMailFlow> WebmailServer::MakeListOldFlow(const entity::Mailbox& mailbox, int) {
   return {std::make_shared<ListMailFlowRorav>(mailbox)};
+}
+
+FlowOrRefusal<BringHomeQueue> WebmailServer::MakeBringHomeQueue(entity::Mailboxes mailboxes, DoneCallback done) {
+  return {std::make_shared<BringHomeRorav>(std::move(mailboxes), std::move(done))};
 }
 
 FlowOrRefusal<FetchMailFlowCommon> WebmailServer::MakeFetchMailFlow(int64_t account, int priority) {
@@ -89,6 +95,15 @@ void WebmailServer::EmptyFolder(const entity::Mailbox& mailbox, int priority, Do
     }
     rorav::Core::GetInstance()->EmptyFolder(mailbox.account_id, mailbox.Id, done);
   });
+}
+
+FlowOrRefusal<SearchServerFlow> WebmailServer::MakeSearchFlow(int64_t account,
+                                                              const cache::SearchMailCondition& condition, int) {
+  return {std::make_shared<SearchServerFlowRorav>(account, condition)};
+}
+
+FlowOrRefusal<ListServerMails> WebmailServer::MakeListFoundFlow(int64_t account, int priority) {
+  return {std::make_shared<ListServerMailsRorav>(account, priority)};
 }
 
 }  // namespace qx

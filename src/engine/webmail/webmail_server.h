@@ -14,6 +14,7 @@ class WebmailServer final : public MailServer {
   PushService* GetPushService() override;
   FlowOrRefusal<ListMailFlow> MakeListNewFlow(const entity::Mailbox& mailbox, int priority) override;
   FlowOrRefusal<ListMailFlow> MakeListOldFlow(const entity::Mailbox& mailbox, int priority) override;
+  FlowOrRefusal<BringHomeQueue> MakeBringHomeQueue(entity::Mailboxes mailboxes, DoneCallback done) override;
   FlowOrRefusal<FetchMailFlowCommon> MakeFetchMailFlow(int64_t account, int priority) override;
   FlowOrRefusal<FetchPartFlow> MakeFetchPartFlow(const AttachmentKey& attachment, int priority) override;
   FlowOrRefusal<FetchMessageFlow> MakeFetchMessageFlow(const entity::MailKey& mail, int priority) override;
@@ -26,6 +27,9 @@ class WebmailServer final : public MailServer {
   FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority) override;
   FlowOrRefusal<FolderOperationFlow> MakeFolderOperationFlow(const entity::AccountMeta& account, int priority) override;
   void EmptyFolder(const entity::Mailbox& mailbox, int priority, DoneCallback done) override;
+  FlowOrRefusal<SearchServerFlow> MakeSearchFlow(int64_t account, const cache::SearchMailCondition& condition,
+                                                 int priority) override;
+  FlowOrRefusal<ListServerMails> MakeListFoundFlow(int64_t account, int priority) override;
 };
 
 }  // namespace qx

@@ -1,10 +1,14 @@
 #include <gmock/gmock.h>
 
+#include "engine/arrival/bring_home_queue.h"
 #include "engine/downlink/sync_downlink_step.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/search/list_server_mails.h"
+#include "engine/search/search_server_flow.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/uplink/uplink_service.h"
 #include "engine/webmail/request_context_getter.h"
@@ -100,6 +104,32 @@ TEST_F(WebmailServerTest, AMailIsReadWithItsPicturesAndFiles) {
   const auto part = client_.Expect<DoneCallback>();
   FetchAttachment(account_, id, mail->GetAttachmentsOfType2()[0]->LocalId, 2, part);
   EXPECT_FALSE(std::get<0>(part.Wait()));
+}
+
+TEST_F(WebmailServerTest, EverythingComesHomeAndIsFoundOnTheServer) {
+  services_.Order(R"({"do":"fill","user":"anna@mail.example","count":250})");
+  Deliver("needle");
+  cache::SearchMailCondition condition;
+  condition.keyword = "needle";
+  const auto search = MailServer::Of(entity::kWebmail)->MakeSearchFlow(account_, condition, 2).flow;
+  const auto found = client_.Expect<SearchServerFlow::Callback>();
+  search->Search(found);
+  const SearchServerFlow::Hits hits = std::get<1>(found.Wait());
+  ASSERT_EQ(hits.size(), 1);
+  ASSERT_EQ(hits.at("1").size(), 1);
+  const auto list = MailServer::Of(entity::kWebmail)->MakeListFoundFlow(account_, 2).flow;
+  const auto listed = client_.Expect<ListServerMails::Callback>();
+  list->List("1", hits.at("1"), listed);
+  const entity::MailMetas mails = std::get<1>(listed.Wait());
+  ASSERT_EQ(mails.size(), 1);
+  EXPECT_EQ(mails[0]->Subject, "needle");
+
+  const auto home = client_.Expect<DoneCallback>();
+  const auto queue =
+      MailServer::Of(entity::kWebmail)->MakeBringHomeQueue({cache::GetMailboxById(account_, "1")}, home).flow;
+  queue->Run();
+  EXPECT_FALSE(std::get<0>(home.Wait()));
+  EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 251);
 }
 
 TEST_F(WebmailServerTest, WhatAnotherClientDoesIsSeenHere) {
