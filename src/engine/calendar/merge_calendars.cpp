@@ -3,6 +3,8 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "shared/json.h"
+#include "storage/app/app_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
 
@@ -19,20 +21,57 @@ struct Restoration {
   int64_t time = 0;           // seconds
   bool listed = false;        // it has shown it since
   std::set<int64_t> waiting;  // events that it has lost again
+
+  bool operator==(const Restoration&) const = default;
 };
 using Restorations = std::map<int64_t, Restoration>;  // by calendar
 
+constexpr char kRestorationsKey[] = "CalendarRestorations";
+
+Restorations ReadRestorations() {
+  Restorations restorations;
+  std::string text;
+  const storage::AppConfigProvider* const config = storage::GetAppConfigProvider();
+  if (!config || !config->Get(kRestorationsKey, &text)) return restorations;
+  const shared::Json json = shared::JsonRead(text);
+  if (!json.IsArray()) return restorations;
+  for (const shared::Json& item : json.items()) {
+    std::vector<int64_t> waiting;
+    item.Get("waiting", &waiting);
+    restorations[item.Get("calendar", int64_t{0})] = {.time = item.Get("time", int64_t{0}),
+                                                      .listed = item.Get("listed", false),
+                                                      .waiting = {waiting.begin(), waiting.end()}};
+  }
+  return restorations;
+}
+
+void StoreRestorations(const Restorations& restorations) {
+  shared::Json json = shared::Json::MakeArray();
+  for (const auto& [calendar, restored] : restorations) {
+    shared::Json item;
+    item.Set("calendar", calendar);
+    item.Set("time", restored.time);
+    item.Set("listed", restored.listed);
+    item.Set("waiting", std::vector<int64_t>(restored.waiting.begin(), restored.waiting.end()));
+    json.Add(std::move(item));
+  }
+  storage::AppConfigProvider* const config = storage::GetAppConfigProvider();
+  if (!config || !config->Set(kRestorationsKey, shared::JsonWrite(json))) LOG(WARNING) << "Calendar losses not noted";
+}
+
 Restorations& GetRestorations() {  // QX_DB
   struct All {
-    Restorations restorations;
+    Restorations restorations = ReadRestorations();
   };
   return platform::Lazy<All>::Get()->restorations;
 }
 
 bool RunInTransaction(const std::function<bool()>& work) {
   const Restorations before = GetRestorations();
-  if (storage::GetCalendarProvider() && storage::CalendarStorage::GetInstance()->ExecuteInTransaction(work))
+  if (storage::GetCalendarProvider() && storage::CalendarStorage::GetInstance()->ExecuteInTransaction(work)) {
+    if (GetRestorations() != before) StoreRestorations(GetRestorations());
     return true;
+  }
   GetRestorations() = before;  // else the next run would take the loss for the user's will
   return false;
 }

@@ -309,6 +309,9 @@ TEST_F(SyncCalendarFlowTest, AServerThatHasLostItsEventsGetsThemAgain) {
     ASSERT_EQ(Sync(), 0);
     EXPECT_EQ(Show().size(), 6u) << "nothing goes, and what is new comes";
     EXPECT_EQ(server_.List(kWork).size(), 1u);
+    client_.reset();  // the question outlives a restart
+    client_.emplace(profile_.path());
+    UseServer(server_.address());
   }
   decide(true);
   for (int i = 0; i < 2; ++i) ASSERT_EQ(Sync(), -1);
