@@ -10,6 +10,7 @@
 #include "ui/calendar/calendar_simple.h"
 #include "ui/calendar/event_bubble.h"
 #include "ui/calendar/event_changes.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/fields/drop_down_field.h"
 #include "ui/fields/form_fields.h"
 #include "ui/fields/time_box.h"
@@ -55,6 +56,7 @@ void CalendarBubble::OnClick(const std::string& name) {
   if (name != "btn_cancel" && name != "btn_more_info") return;
   if (std::exchange(done_, true)) return;
   Close(1);
+  CalendarUtil::RefreshCalendarEvents();  // nothing is marked any more
   if (name == "btn_more_info") {
     shared::PostTaskToMain([event = form_->GetEvent(false)] { ShowEventEditWindow(event, 0, 0); });
   }
@@ -96,7 +98,9 @@ bool CalendarBubble::OnKey(const platform::KeyEvent& event) {
     Save();
     return true;
   }
-  if (event.down && event.key == platform::kKeyEscape) done_ = true;
+  if (event.down && event.key == platform::kKeyEscape && !std::exchange(done_, true)) {
+    CalendarUtil::RefreshCalendarEvents();
+  }
   return OnShortcut(event) || ArrowWindow::OnKey(event);
 }
 

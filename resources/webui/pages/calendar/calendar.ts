@@ -70,6 +70,7 @@ const grid = new FullCalendar(byId("grid"), {
   dayMaxEvents: true,
   fixedWeekCount: false,
   nowIndicator: true,
+  slotEventOverlap: false, // none covers the end of another's title
   eventShortHeight: 38, // two lines need more
   scrollTime: "08:00:00",
   selectable: true,
@@ -112,6 +113,7 @@ const grid = new FullCalendar(byId("grid"), {
   },
   select: createEvent,
   eventClick: ({ event: one, el: element, jsEvent }) => {
+    grid.unselect();
     const place = element.getBoundingClientRect();
     const mouse = jsEvent.clientX || jsEvent.clientY;
     void event("lookEvent", {
