@@ -144,7 +144,10 @@ void SetUp(FileDialog* dialog, const FileDialogOptions& options) {
   if (own) dialog->Furnish();
   dialog->setFileMode(kModes[options.kind]);
   dialog->setOption(QFileDialog::ShowDirsOnly, options.kind == FileDialogOptions::kFolder);
-  if (!options.title.empty()) dialog->setWindowTitle(QString::fromStdString(options.title));
+  // The desktop's dialog would be named after the program that shows it for us.
+  constexpr const char* kTitles[] = {"Open", "Open", "Save As", "Find Directory"};
+  dialog->setWindowTitle(options.title.empty() ? QCoreApplication::translate("QFileDialog", kTitles[options.kind])
+                                               : QString::fromStdString(options.title));
   if (!options.folder.empty()) dialog->setDirectory(QFile::decodeName(options.folder.c_str()));
   if (!options.filters.empty()) dialog->setNameFilters(ToNameFilters(options));
   if (options.kind == FileDialogOptions::kSave) {

@@ -3,6 +3,7 @@
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/time.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/mail_property_provider.h"
@@ -94,6 +95,8 @@ void MailPage::AskToEmpty(const entity::Mailbox& mailbox) {
 
 void MailPage::InitReadView(const PageViewParams& params) {
   view_params_ = params;
+  // The first page that the graphics card draws brings a new window of the desktop, where a click just then is lost.
+  if (config::GetAppBool("EnableGPU")) MakeReadView();
   UpdateReadPane();
 }
 
