@@ -353,6 +353,19 @@ TEST_F(MailReadViewTest, PrintsEveryPageOfALongMail) {
   EXPECT_EQ(Eval("'' + document.querySelector('iframe').hidden"), "false");
 }
 
+TEST_F(MailReadViewTest, PrintsWhatTheScreenShows) {
+  Show({Store("Office",
+              "<style>@page Section1{size:21cm 29cm} div.a{page:Section1} @media print{img{display:none}}</style>"
+              "<div class=a>Dear Bert <img width=90 height=90 src='data:image/gif;base64,"
+              "R0lGODlhAQABAIAAAP8AAAAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw=='></div>")});
+  ASSERT_TRUE(Shows("Dear Bert"));
+  const std::string pdf = SavePdf();
+  EXPECT_NE(pdf.find("/Subtype /Image"), pdf.npos) << "hidden on paper";
+  const size_t page = pdf.find("/Type /Page\n");
+  ASSERT_NE(page, pdf.npos);
+  EXPECT_EQ(pdf.find("/Type /Page\n", page + 1), pdf.npos) << "the text begins a page of its own";
+}
+
 TEST_F(MailReadViewTest, PrintsWhenThePicturesHaveCome) {
   // A red point, which no cache may keep.
   const std::string picture("GIF89a\1\0\1\0\200\0\0\377\0\0\0\0\0!\371\4\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 43);

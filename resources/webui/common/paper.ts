@@ -25,9 +25,10 @@ export function arrivalOfPictures(sheets: Sheet[]): Arrival {
   return pictures.some(isMissing) ? "missing" : "there";
 }
 
-// What mail.css says of the text, as far as paper needs it. A fixed element stays within.
+// What mail.css says of the text, as far as paper needs it. A fixed element stays within. The texts of offices name the
+// kind of their pages, and would begin a new one below the head.
 const paperStyle =
-  ":host { transform: translate(0) } " +
+  ":host { transform: translate(0) } * { page: auto !important } " +
   "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
 const laidOut = 'font: medium/normal Arial, "Noto Sans CJK SC", sans-serif';
 const plain = 'font: 14px/1.75 "Noto Sans CJK SC", sans-serif; overflow-wrap: break-word';
@@ -44,6 +45,15 @@ const roomOnSheet = () => Number(document.documentElement.dataset.sheet) || usua
 // Who "我" is, a sheet does not know.
 const people = (list: Address[] = []) =>
   list.map(({ name, mail }) => (name && name !== "我" ? `${name} <${mail}>` : mail)).join("、");
+
+// Paper shows what the screen does, so that nobody reads a text that cannot be printed.
+function printAsShown(text: HTMLElement): void {
+  const change = (media: string) => media.replace(/\bprint\b/gi, "tty").replace(/\bscreen\b/gi, "all");
+  for (const style of text.querySelectorAll("style")) {
+    style.media = change(style.media);
+    style.textContent = style.textContent!.replace(/@media [^{]*/g, change);
+  }
+}
 
 export class Sheet {
   readonly element = el("section", { className: "sheet" });
@@ -87,7 +97,9 @@ export class Sheet {
     const type = source.documentElement.classList.contains("laid-out") ? laidOut : plain;
     const style = el("style", null, `:host { ${type} } ${type === plain ? plainLines : ""} ${byOldRules ? oldTables : ""} ${paperStyle}`);
     source.querySelector("style[data-own]")?.remove(); // mail.css
-    this.text.replaceChildren(style, quote(source.documentElement.outerHTML, byOldRules));
+    const text = quote(source.documentElement.outerHTML, byOldRules);
+    printAsShown(text);
+    this.text.replaceChildren(style, text);
   }
 
   // In place of a text.
