@@ -24,6 +24,11 @@ ChannelConfig MakeConfig(const std::string& address, const ChannelKey& key) {
   return config;
 }
 
+// Whether nothing is lost with it. The heartbeats of the push service wait for an answer for ever.
+bool MayEnd(const Channel& channel) {
+  return channel.key().service == kPushService || channel.IsIdle();
+}
+
 }  // namespace
 
 bool HasChannelServices() {
@@ -132,7 +137,7 @@ void SessionManager::DidConnectChannel(int id, int32_t code) {
 
 void SessionManager::ReleaseChannel(int id) {
   const auto found = channels_.find(id);
-  if (found != channels_.end() && found->second.retired && found->second.channel->IsIdle()) {
+  if (found != channels_.end() && found->second.retired && MayEnd(*found->second.channel)) {
     found->second.channel->Close();
   }
 }
@@ -144,7 +149,7 @@ void SessionManager::CloseChannel(int id) {
 void SessionManager::RetireChannels() {
   for (auto& [id, entry] : channels_) {
     entry.retired = true;
-    const bool is_free = entry.connected && entry.channel->IsIdle();
+    const bool is_free = entry.connected && MayEnd(*entry.channel);
     if (is_free) shared::PostTaskToMail([this, id] { ReleaseChannel(id); });
   }
 }

@@ -138,6 +138,10 @@ void PushServiceCore::RetryRemoteBind() {
   bind_timer_.Start(pause * 1000, [this] { RemoteBind(); });
 }
 
+void PushServiceCore::BindAgain() {
+  if (!bind_request_ && !bind_timer_.IsRunning()) RetryRemoteBind();  // else that is about to happen
+}
+
 void PushServiceCore::ResetBindRetry() {
   bind_backoff_.Reset();
   bind_timer_.Stop();
@@ -214,7 +218,9 @@ void PushServiceCore::DidRemoteBind(bool bind_only, const std::vector<PushSubscr
   if (!result.token.empty()) rorav::TokenManager::GetInstance()->UpdatePushToken(result.token);
   if (!bind_only) return RemoteBind();
   bound_at_ = platform::TicksMs();
-  login_backoff_.Reset();
+  const bool all_logged_in =
+      std::ranges::all_of(subscribers_, [](const auto& entry) { return CanBind(entry.first, entry.second); });
+  if (all_logged_in) login_backoff_.Reset();
   for (const PushSubscriberKey& key : keys) {
     if (const auto found = subscribers_.find(key); found != subscribers_.end()) found->second.bound = true;
   }
@@ -248,13 +254,13 @@ void PushServiceCore::ProcessRemoteFailureReply(const HeartbeatResult& result) {
   if (has_refused) {
     RetryLogin();
   } else {
-    RetryRemoteBind();
+    BindAgain();
   }
 }
 
 void PushServiceCore::OnChannelError() {
   for (auto& [key, subscriber] : subscribers_) subscriber.bound = false;
-  if (!bind_request_ && !heartbeat_request_) RetryRemoteBind();  // else these are about to fail, which does the same
+  BindAgain();
 }
 
 void PushServiceCore::OnNetworkChanged(platform::ConnectionType type) {

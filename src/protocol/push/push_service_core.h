@@ -67,6 +67,7 @@ class PushServiceCore final : public platform::NetworkObserver {
   void DidLogin(size_t requested, size_t succeeded);
   void RetryLogin();
   void RetryRemoteBind();
+  void BindAgain();  // after a failure
   void ResetBindRetry();
 
   bool PrepareRemoteRequest(PushBindParam* param);  // false: there is nothing to tell

@@ -1,5 +1,7 @@
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "protocol/push/push_service.h"
 #include "protocol/rorav/core.h"
+#include "tests/peers/proxy_server.h"
 #include "tests/protocol/services_test.h"
 
 namespace xqp {
@@ -70,6 +72,36 @@ TEST_F(PushTest, AServerThatForgotThisClientLearnsOfItAgain) {
   services_.Order(R"({"do":"close_lines"})");
   EXPECT_TRUE(WaitForBinds(3));  // the first of these is refused
   EXPECT_TRUE(HearsOfMail(kAnna));
+}
+
+TEST_F(PushTest, AnotherNetworkOrProxyGetsALineOfItsOwnAndTheOldOneEnds) {
+  const auto all_closed = [this](int lines) {
+    return test::RunUntil([&] {
+      int closed = 0;
+      for (int line = 1; line <= lines; ++line) {
+        closed += services_.Count(R"("kind":"close","line":)" + std::to_string(line));
+      }
+      return closed == lines;
+    });
+  };
+  Subscribe(1, kAnna, "anna");
+
+  int opened = services_.Count(R"("kind":"open")");
+  platform::NetworkObservers().Notify(
+      [](auto& observer) { observer.OnNetworkChanged(platform::ConnectionType::kWifi); });
+  EXPECT_TRUE(WaitForBinds(2));
+  EXPECT_TRUE(all_closed(opened));
+  EXPECT_TRUE(HearsOfMail(kAnna));
+
+  const int binds = CountBinds();
+  opened = services_.Count(R"("kind":"open")");
+  test::ProxyServer server(test::ProxyServer::kSocks5, "", "");
+  const proxy::CustomProxy proxy = {.type = proxy::CustomProxy::kSocks5, .server = "127.0.0.1", .port = server.port()};
+  proxy::CustomProxyManager::GetInstance()->SetProxyConfig(std::make_shared<proxy::CustomProxy>(proxy), true);
+  EXPECT_TRUE(WaitForBinds(binds + 1));
+  EXPECT_TRUE(all_closed(opened));
+  EXPECT_TRUE(HearsOfMail(kAnna));
+  proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
 }
 
 TEST(PushBindRequestTest, SaysWhoWantsToHearWhat) {
