@@ -57,7 +57,10 @@ void RememberSaveFolder(const std::string& folder) {
 
 std::vector<std::string> ShowOpenFileDialog(platform::WindowId owner, const std::string& title,
                                             const FileFilters& filters, bool several) {
-  return Ask(owner, {.kind = several ? Options::kOpenSeveral : Options::kOpen, .title = title, .filters = filters});
+  return Ask(owner, {.kind = several ? Options::kOpenSeveral : Options::kOpen,
+                     .title = title,
+                     .folder = GetSaveFolder(),
+                     .filters = filters});
 }
 
 std::string ShowSaveFileDialog(platform::WindowId owner, const std::string& title, const FileFilters& filters,
