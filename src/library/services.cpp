@@ -3,15 +3,21 @@
 #include "engine/application/absent_services.h"
 #include "engine/calendar/calendar_service.h"
 #include "engine/webmail/push_channel.h"
+#include "protocol/rorav/core.h"
+#include "protocol/rorav/token_manager.h"
 #include "ui/login_window/reverify_util.h"
 
 namespace library {
 namespace {
 
-// Webmail accounts, which alone have tokens, are still absent.
-struct LoginService final : qx::AbsentLoginService {
+struct LoginService final : qx::LoginService {
   void LoginOrVerify(const entity::AccountMeta& account) override { ui::LoginOrVerify(account); }
   void OnLoginRefused(const entity::AccountMeta& account) override { ui::OnLoginRefused(account); }
+  std::string FindTokenAddress(int64_t account) override {
+    const auto token = rorav::TokenManager::GetInstance()->FindToken(account);
+    return token ? token->aid : "";
+  }
+  void LogOut(int64_t account) override { rorav::Core::GetInstance()->Logout(account); }
 };
 
 }  // namespace

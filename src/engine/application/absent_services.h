@@ -23,13 +23,6 @@ struct AbsentCloudAccount : CloudAccount {
   }
 };
 
-struct AbsentLoginService : LoginService {
-  void LoginOrVerify(const entity::AccountMeta&) override {}
-  void OnLoginRefused(const entity::AccountMeta&) override {}
-  std::string FindTokenAddress(int64_t) override { return ""; }
-  void LogOut(int64_t) override {}
-};
-
 struct AbsentDataImport : DataImport {
   bool IsRunning() const override { return false; }
   void Quit() override {}

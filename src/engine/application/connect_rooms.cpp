@@ -12,6 +12,7 @@
 #include "engine/sending/missing_folders.h"
 #include "engine/webmail/webmail_server.h"
 #include "model/cache/cache_manager.h"
+#include "protocol/rorav/core.h"
 
 namespace qx {
 
@@ -25,6 +26,9 @@ void ConnectRooms() {
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());
   MakeMissingFolders = [](int64_t account) { SyncImapFolders(account, 2, {}); };
   SyncDownlinkHooks::GetInstance()->sync_contacts = SyncContactService::SyncAccount;
+  SyncDownlinkHooks::GetInstance()->sync_pop_accounts = [](int64_t account, DoneCallback done) {
+    rorav::Core::GetInstance()->SyncPOPAccount(account, std::move(done));
+  };
   NewMailNotifier::GetInstance()->SetPrefetch(
       [](const entity::MailMetas& mails) { GetMailFetchService()->PrefetchContents(mails, 1, true); });
 }

@@ -1,5 +1,6 @@
 #include "ui/application/connect_windows.h"
 
+#include "protocol/rorav/core.h"
 #include "ui/application/startup_window.h"
 #include "ui/base/window_hooks.h"
 #include "ui/contacts/contact_simple_window.h"
@@ -18,6 +19,9 @@ void ConnectWindows() {
   hooks.show_correspondences = ShowCorrespondencesWindow;
   hooks.write_mail_to_link = [](const std::string& mailto) { return WriteMailToLink(mailto); };
   hooks.make_main_window = GetOrCreateMainWindow;
+  hooks.load_verify_code_image = [](int64_t account, auto loaded) {
+    rorav::Core::GetInstance()->GenerateVerifyCode(account, std::move(loaded));
+  };
   hooks.import_earlier_product = ImportFromLoadWindow;
   InstallPageHooks();
 }
