@@ -47,6 +47,7 @@ bool RowReader::ReadPart(storage::MailMetaProvider* provider) {
   const bool read = provider->VisitPage(mailbox_, before_, kPart, filter_, [&](const entity::MailMeta& mail) {
     oldest = mail.ReceivedDate;
     std::string name = gather_ ? gather_(mail) : "";
+    if (!name.empty()) gathered_.push_back(mail.LocalId);
     if (name.empty() && conversations_) name = qx::MailUtil::GetConversationId(mail);
     if (name.empty() || known_.insert(std::hash<std::string>()(name)).second) {
       rows_.push_back({mail.ReceivedDate, mail.LocalId});

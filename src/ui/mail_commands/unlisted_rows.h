@@ -52,6 +52,7 @@ class RowReader final {
       : mailbox_(std::move(mailbox)), filter_(filter), conversations_(conversations), gather_(std::move(gather)) {}
   bool ReadPart(storage::MailMetaProvider* provider);  // false: that was the last one
   std::vector<UnlistedRows::Row> TakeRows() { return std::move(rows_); }
+  const std::vector<int64_t>& gathered() const { return gathered_; }  // mails that share a row by a rule
 
  private:
   const std::string mailbox_;
@@ -61,6 +62,7 @@ class RowReader final {
   int64_t before_ = 0;
   std::unordered_set<size_t> known_;  // hashes of names: conversations, and what gathers
   std::vector<UnlistedRows::Row> rows_;
+  std::vector<int64_t> gathered_;
 };
 
 }  // namespace ui

@@ -224,6 +224,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
 
   // Places.
   void CountPart(const std::shared_ptr<RowReader>& reader);
+  void ListGathered(const std::shared_ptr<RowReader>& reader);
   void TakeCount(std::vector<UnlistedRows::Row> rows);
   void RecountSoon();
   int64_t FindUnlistedInView() const;  // when its newest row was received; 0: none

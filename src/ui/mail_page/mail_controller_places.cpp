@@ -41,7 +41,30 @@ void MailController::CountPart(const std::shared_ptr<RowReader>& reader) {
         return provider && reader->ReadPart(provider);
       },
       counting_.ToWeakCallback(
-          [this, reader](bool has_more) { has_more ? CountPart(reader) : TakeCount(reader->TakeRows()); }));
+          [this, reader](bool has_more) { has_more ? CountPart(reader) : ListGathered(reader); }));
+}
+
+// A row that gathers mails by a rule holds all of them, however old: who deletes it means them all.
+void MailController::ListGathered(const std::shared_ptr<RowReader>& reader) {
+  const int64_t account = GetListKey().mailbox.account_id;
+  std::vector<int64_t> missing = reader->gathered();
+  std::erase_if(missing, [&](int64_t id) {
+    const cache::MailId mail{account, id};
+    return model_->Contains(mail) || hidden_.contains(mail);
+  });
+  if (missing.empty()) return TakeCount(reader->TakeRows());
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account, missing = std::move(missing)] {
+        entity::MailMetas mails;
+        storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+        if (provider) provider->GetMailMetasByIds(missing, &mails);
+        return mails;
+      },
+      counting_.ToWeakCallback([this, reader](const entity::MailMetas& mails) {
+        MergeMails(mails);
+        TakeCount(reader->TakeRows());
+      }));
 }
 
 void MailController::TakeCount(std::vector<UnlistedRows::Row> rows) {

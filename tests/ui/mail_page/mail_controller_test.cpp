@@ -1,6 +1,7 @@
 #include "ui/mail_page/mail_controller.h"
 
 #include "engine/folders/folder_service.h"
+#include "engine/rules/aggregation_rules.h"
 #include "engine/search/search_account.h"
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/long_change.h"
@@ -190,6 +191,19 @@ TEST_F(MailControllerTest, EveryStoredMailHasItsPlaceAndIsListedWhenItIsSeen) {
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   ASSERT_TRUE(test::RunUntil([&] { return model.GetPlaceCount() == kMails; }));
   EXPECT_EQ(InView().front(), "inbox 0") << "the end was that of another list";
+}
+
+TEST_F(MailControllerTest, ARowThatGathersByARuleHoldsAlsoWhatNobodyHasScrolledTo) {
+  constexpr int kMails = 300, kGathered = 3 * 19;  // each number with a 9
+  UseAccount(AddAccount("lin@a.example"));
+  qx::AddSubjectAggregationRule(account_, "9");
+  Store(entity::kInbox, "inbox", kMails);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  const ui::MailModel& model = *controller_->GetModel();
+  ASSERT_TRUE(test::RunUntil([&] { return model.GetPlaceCount() == kMails - kGathered + 1; })) << model.GetPlaceCount();
+  const ui::MailInfoPtr row = model.GetRow(9);
+  ASSERT_TRUE(row && row->children);
+  EXPECT_EQ(row->children->size(), size_t{kGathered});
 }
 
 TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {

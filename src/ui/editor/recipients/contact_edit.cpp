@@ -540,7 +540,7 @@ bool ContactEdit::SelectBroken(RichEdit* edit) {
     if (!person || person->valid) continue;
     edit->SetFocusByKey();
     edit->SetSel(position, position + 1);
-    edit->ScrollIntoView();
+    if (edit->GetWindow()->PlaceNow()) edit->ScrollIntoView();  // the row was folded
     return true;
   }
   return false;
