@@ -40,8 +40,7 @@ void MailController::CountPart(const std::shared_ptr<RowReader>& reader) {
         storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
         return provider && reader->ReadPart(provider);
       },
-      counting_.ToWeakCallback(
-          [this, reader](bool has_more) { has_more ? CountPart(reader) : ListGathered(reader); }));
+      counting_.ToWeakCallback([this, reader](bool has_more) { has_more ? CountPart(reader) : ListGathered(reader); }));
 }
 
 // A row that gathers mails by a rule holds all of them, however old: who deletes it means them all.
