@@ -1,6 +1,7 @@
 #include "ui/webview/page_hooks.h"
 
 #include "engine/pages/js_hooks.h"
+#include "ui/framework/global_resources.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/file_dialogs.h"
 #include "ui/webview/attachment_drag.h"
@@ -31,7 +32,7 @@ void InstallPageHooks() {
     chosen(shared::win::ShowSaveFileDialog(owner, "", {}, name));
   };
   hooks.choose_folder = [](platform::WindowId owner, const auto& chosen) {
-    chosen(shared::win::BrowseForFolder("", std::nullopt, owner));
+    chosen(shared::win::BrowseForFolder(GetStringById("STRID_ATTACHMENT_CHOOSE_SAVE_PATH"), std::nullopt, owner));
   };
   hooks.show_message = ShowMessage;
   hooks.drag_attachments = DragAttachments;
