@@ -12,6 +12,7 @@
 #include "platform/files/path.h"
 #include "platform/window/dialogs.h"
 #include "platform/window/show_gate.h"
+#include "shared/scheme_url.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
@@ -315,6 +316,22 @@ TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {
   EXPECT_TRUE(Shows("Text 99"));
   EXPECT_EQ(Eval("document.querySelector('h1').textContent"), "Mail 99");
   EXPECT_EQ(Eval("'' + document.querySelectorAll('iframe').length"), "1");
+}
+
+TEST_F(MailReadViewTest, ALongMailWaitsUntilItIsRead) {
+  const auto near = Store("Dinner", "<p>Near. The end"),
+             endless = Store("Log", "<p>" + std::string(600 * 1024, 'x') + "<p>The end");
+  Show({near});
+  ASSERT_TRUE(Shows("Near. The end"));
+  const auto is_given = [&](const entity::MailMetaPtr& mail, const std::string& when) {
+    const std::string url = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailContent, account_, mail->LocalId);
+    return Eval("(() => { const read = new XMLHttpRequest; read.open('GET', '" + url + when +
+                "', false); try { read.send() } catch { return 'no' }"
+                "return read.responseText.includes('The end') ? 'yes' : 'no' })()");
+  };
+  EXPECT_EQ(is_given(near, "?ahead=1"), "yes");
+  EXPECT_EQ(is_given(endless, "?ahead=1"), "no") << "the page is kept busy by what nobody reads yet";
+  EXPECT_EQ(is_given(endless, ""), "yes");
 }
 
 TEST_F(MailReadViewTest, IsAsLargeAsTheUserWants) {

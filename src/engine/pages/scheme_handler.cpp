@@ -121,7 +121,10 @@ void AnswerMailBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
     platform::WorkerPool::Post([request, ahead, mail = std::move(mail)] {
       if (request->cancelled()) return;
       std::string document = MakeBodyDocument(*mail, ahead);
-      document.empty() ? request->NotFound() : request->Answer(kHtml, std::move(document));
+      // The page would have no time for who reads another mail meanwhile.
+      constexpr size_t kLongText = 512 * 1024;
+      const bool waits = ahead && document.size() > kLongText;
+      document.empty() || waits ? request->NotFound() : request->Answer(kHtml, std::move(document));
     });
   });
 }

@@ -37,8 +37,12 @@ export class Ahead {
     this.wanted = [];
     const key = keyOf(mail);
     const view = this.views.get(key);
-    if (!view || view.arrival !== "there") return null;
+    if (!view) return null;
     this.views.delete(key);
+    if (view.arrival !== "there") {
+      view.element.remove(); // the page has no time for the same text twice
+      return null;
+    }
     delete view.element.dataset.ahead;
     view.setHead(mail);
     view.show();
