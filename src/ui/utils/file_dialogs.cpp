@@ -80,6 +80,7 @@ std::string BrowseForFolder(const std::string& title, const std::optional<std::s
   const bool remember = !initial;
   std::string folder = remember ? GetRecentFolder() : *initial;
   if (folder.empty()) folder = platform::GetKnownFolder(platform::KnownFolder::kDesktop);
+  if (!platform::IsFolder(folder)) folder = GetSaveFolder();  // not every computer has a desktop
   const std::string chosen = AskForOne(owner, {.kind = Options::kFolder, .title = title, .folder = folder});
   if (remember) RememberSaveFolder(chosen);
   return chosen;
