@@ -61,7 +61,12 @@ void MailController::ListGathered(const std::shared_ptr<RowReader>& reader) {
         return mails;
       },
       counting_.ToWeakCallback([this, reader](const entity::MailMetas& mails) {
+        const size_t summaries = lack_summary_.size(), contents = lack_content_.size();
         MergeMails(mails);
+        // Their texts are fetched while their row is on the screen: there may be thousands.
+        if (lack_summary_.size() > summaries)
+          lack_summary_.erase(lack_summary_.begin() + summaries, lack_summary_.end());
+        if (lack_content_.size() > contents) lack_content_.erase(lack_content_.begin() + contents, lack_content_.end());
         TakeCount(reader->TakeRows());
       }));
 }

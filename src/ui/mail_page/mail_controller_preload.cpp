@@ -69,13 +69,20 @@ void MailController::MarkToPreload(const entity::MailMetas& mails) {
   }));
 }
 
-// What is on the screen comes first.
+// What is on the screen comes first: the face of each row, then what else it holds. Some gather thousands.
 template <class Wanted>
 entity::MailKey MailController::FindToPreload(std::deque<cache::MailId>* lacking, Wanted wanted) {
-  const std::vector<cache::MailId> visible = view_->GetVisibleMailIds();
-  if (visible.empty()) return {};
-  for (const cache::MailId& mail : visible) {
-    if (wanted(mail)) return mail;
+  constexpr size_t kMostOfRow = 50;
+  const std::vector<int> places = view_->GetVisibleItems();
+  if (places.empty()) return {};
+  for (const size_t most : {size_t{1}, kMostOfRow}) {
+    for (const int place : places) {
+      const MailInfoPtr row = model_->GetRowAt(place);
+      const std::vector<cache::MailId> mails = row ? row->GetMailIds() : std::vector<cache::MailId>();
+      for (size_t i = 0; i < std::min(most, mails.size()); ++i) {
+        if (wanted(mails[i])) return mails[i];
+      }
+    }
   }
   for (; !lacking->empty(); lacking->pop_front()) {
     const cache::MailId mail = lacking->front();
