@@ -1,3 +1,4 @@
+#include "platform/base/time.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "protocol/push/push_service.h"
 #include "protocol/rorav/core.h"
@@ -102,6 +103,18 @@ TEST_F(PushTest, AnotherNetworkOrProxyGetsALineOfItsOwnAndTheOldOneEnds) {
   EXPECT_TRUE(all_closed(opened));
   EXPECT_TRUE(HearsOfMail(kAnna));
   proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
+}
+
+TEST_F(PushTest, ARefusedPasswordIsNotTriedAgainAndAgainWhileOthersAreBound) {
+  bool refused = false;
+  rorav::Core::GetInstance()->Login(1, kAnna, "wrong", [&](const auto&, const auto& error) { refused = !!error; });
+  EXPECT_TRUE(test::RunUntil([&] { return refused; }));
+  service().Subscribe(SubscribeType::kEmail, 1);
+  service().Subscribe(SubscribeType::kCloud, -1);
+  EXPECT_TRUE(WaitForBinds(1));
+  const int64_t end = platform::TicksMs() + 4000;
+  EXPECT_TRUE(test::RunUntil([&] { return platform::TicksMs() > end; }));
+  EXPECT_LE(services_.Count(R"("kind":"request","service":4)"), 7);
 }
 
 TEST(PushBindRequestTest, SaysWhoWantsToHearWhat) {
