@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "protocol/push/push_service.h"
-#include "protocol/rorav/core.h"
 #include "protocol/rorav/token_manager.h"
 
 namespace qx {
@@ -19,7 +18,6 @@ void PushServiceRorav::DoRegister(int64_t account) {
 
 void PushServiceRorav::DoUnregister(int64_t account) {
   xqp::PushServiceHolder::GetInstance()->Unsubscribe(xqp::SubscribeType::kEmail, account);
-  rorav::Core::GetInstance()->Logout(account);  // it was removed: nobody keeps its password
 }
 
 void PushServiceRorav::OnNewMails(const std::vector<std::string>& users) const {

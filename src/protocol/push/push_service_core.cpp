@@ -33,7 +33,8 @@ void UpdateCredentials(const std::map<int64_t, rorav::TokenInfoPtr>& tokens,
     if (key.type != SubscribeType::kEmail) continue;
     const auto found = tokens.find(key.id);
     if (found == tokens.end()) {
-      subscriber = {};
+      subscriber.bound = false;
+      subscriber.token.clear();  // its names are still needed, to end the subscription
     } else {
       subscriber.uid = found->second->user;
       subscriber.aid = found->second->aid;
@@ -83,7 +84,7 @@ void PushServiceCore::Subscribe(const PushSubscriberKey& key) {
 void PushServiceCore::Unsubscribe(const PushSubscriberKey& key) {
   const auto found = subscribers_.find(key);
   if (found == subscribers_.end()) return;
-  if (CanBind(key, found->second)) pending_unbinds_[key] = found->second;
+  if (key.type == SubscribeType::kCloud || !found->second.aid.empty()) pending_unbinds_[key] = found->second;
   subscribers_.erase(found);
   RefreshTokens();
 }

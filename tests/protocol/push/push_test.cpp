@@ -61,6 +61,7 @@ TEST_F(PushTest, NewMailIsToldAtOnceAndAgainAfterTheLineWasCut) {
   EXPECT_TRUE(HearsOfMail(kAnna));
 
   binds = CountBinds();
+  rorav::Core::GetInstance()->Logout(1);  // as when the account is removed
   service().Unsubscribe(SubscribeType::kEmail, 1);
   EXPECT_TRUE(WaitForBinds(binds + 2));
   SendMail(kAnna);
