@@ -34,6 +34,7 @@ bool StoreOnDb(int64_t account, const entity::AccountConfig& config) {
     return (!config.IMAPServerConfig || provider->SetIMAPServerConfig(config.IMAPServerConfig)) &&
            (!config.POPServerConfig || provider->SetPOPServerConfig(config.POPServerConfig)) &&
            (!config.SMTPServerConfig || provider->SetSMTPServerConfig(config.SMTPServerConfig)) &&
+           (!config.RoravServerConfig || provider->SetRoravServerConfig(config.RoravServerConfig)) &&
            provider->SetMailBackupType(config.MailBackupType);
   });
   if (!stored) LOG(ERROR) << "The servers of an account cannot be stored. " << shared::ToText(storage->GetLastError());
@@ -54,6 +55,7 @@ shared::ErrorPtr DidStore(int64_t account, const entity::AccountConfig& config, 
     if (config.IMAPServerConfig) info->config.IMAPServerConfig = config.IMAPServerConfig;
     if (config.POPServerConfig) info->config.POPServerConfig = config.POPServerConfig;
     if (config.SMTPServerConfig) info->config.SMTPServerConfig = config.SMTPServerConfig;
+    if (config.RoravServerConfig) info->config.RoravServerConfig = config.RoravServerConfig;
     info->config.MailBackupType = config.MailBackupType;
   });
   EndSessions(*old);

@@ -1,6 +1,7 @@
 #include "ui/login_window/login_controller.h"
 
 #include "engine/accounts/account_servers.h"
+#include "engine/frame/mail_server.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -18,6 +19,7 @@
 namespace ui {
 namespace {
 
+constexpr int kCheckPriority = 2;
 constexpr char kOfflineText[] = "STRID_LOGIN_ERROR_NET_LINK";
 
 bool IsOffline() {
@@ -63,6 +65,7 @@ void LoginController::Login(Request request, Callback callback) {
   if (IsOffline()) return Finish({.failure = {.text_id = kOfflineText}});
   if (!request_.servers.empty()) return DetectConfig(request_.servers);
   if (const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin)) {
+    if (known->RoravServerConfig) return SetupWebmail();
     const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(*known, request_.password);
     return servers.empty() ? Finish({.failure = {.text_id = kUnsupportedAccountText}}) : DetectConfig(servers);
   }
@@ -78,7 +81,11 @@ void LoginController::SetupWebmail() {
   server->user = request_.address;
   server->pass = request_.password;
   account.config.RoravServerConfig = std::move(server);
-  SetupAccount(std::move(account));
+  if (request_.relogin == 0) return SetupAccount(std::move(account));  // which checks the password
+  qx::MailServer::Of(entity::kWebmail)
+      ->CheckLogin(account.config, kCheckPriority, weak_.Bind([this, account](const shared::ErrorPtr& error) {
+        error ? Fail(error) : SetupAccount(account);
+      }));
 }
 
 bool LoginController::Cancel() {

@@ -88,12 +88,13 @@ void ShowVerifyFailedMsgBox(int64_t id, platform::Show how) {
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(address)) {
     return how == platform::Show::kNormal ? open->ActivateWindow() : void();
   }
-  const bool web_login = SignsInWithOAuth(account->config) || shared::IsQQMailDomain(shared::GetMailDomain(address));
+  const bool has_servers = !SignsInWithOAuth(account->config) && !account->config.RoravServerConfig &&
+                           !shared::IsQQMailDomain(shared::GetMailDomain(address));
   auto* const box = new MsgBox;
   box->SetWindowId(address);
   box->SetTitleById("STRID_LOGIN_VERIFY_FAILED");
   box->SetSubject(address + GetStringById("STRID_LOGIN_VERIFY_FAILED_1"));
-  box->SetButtonTexts(web_login ? "STRID_LOGIN_RETRY" : "STRID_SETTING_SERVER_SETTING", "", "STRID_CANCEL");
+  box->SetButtonTexts(has_servers ? "STRID_SETTING_SERVER_SETTING" : "STRID_LOGIN_RETRY", "", "STRID_CANCEL");
   box->CloseOnAccountEvent(id);
   const WindowId main = GetMainWindowHWND();
   box->ShowAbove(platform::IsVisible(main) ? main : 0, how, [account](int result) {
