@@ -208,7 +208,8 @@ void PushServiceCore::RemoteBind() {
 
 void PushServiceCore::DidRemoteBind(bool bind_only, const std::vector<PushSubscriberKey>& keys, RequestStatus status,
                                     const HeartbeatResult& result) {
-  if (!bind_only) {
+  const bool was_answered = result.error_domain != kChannelErrorDomain;
+  if (!bind_only && was_answered) {
     for (const PushSubscriberKey& key : keys) pending_unbinds_.erase(key);
   }
   if (status != RequestStatus::kSuccess) {

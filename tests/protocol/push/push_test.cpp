@@ -76,6 +76,18 @@ TEST_F(PushTest, AServerThatForgotThisClientLearnsOfItAgain) {
   EXPECT_TRUE(HearsOfMail(kAnna));
 }
 
+TEST_F(PushTest, ASubscriptionThatEndsWhileTheServerIsAwayIsEndedLater) {
+  Subscribe(1, kAnna, "anna");
+  Subscribe(2, kBen, "ben");
+  const int binds = CountBinds();
+  services_.Order(R"({"do":"next","service":0,"status":496,"times":12})");
+  services_.Order(R"({"do":"close_lines"})");
+  service().Unsubscribe(SubscribeType::kEmail, 1);
+  EXPECT_TRUE(WaitForBinds(binds + 2));
+  SendMail(kAnna);
+  EXPECT_TRUE(HearsOfMail(kBen));
+}
+
 TEST_F(PushTest, AnotherNetworkOrProxyGetsALineOfItsOwnAndTheOldOneEnds) {
   const auto all_closed = [this](int lines) {
     return test::RunUntil([&] {
