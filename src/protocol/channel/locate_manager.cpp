@@ -54,6 +54,7 @@ void LocateManager::TrySource(const ChannelKey& key, size_t source) {
   LOG(INFO) << "LocateManager try to locate from " << source << ", type " << key.service << ", user " << key.user_key;
   RequestParam param(kLocateService);
   param.user_key = key.user_key;
+  if (source > 0) param.acquire_flags = kCreateChannel;  // an open one leads to who has just refused
   const auto request =
       std::make_shared<LocateRequest>(param, std::vector<LocateQuery>{{.srvids = {key.service}, .user = key.user_key}});
   request->SetResponse(std::make_shared<LocateResponse>());

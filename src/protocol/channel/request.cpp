@@ -57,6 +57,7 @@ void Request::DidAcquireChannel(const std::shared_ptr<Channel>& channel, int32_t
     LOG(ERROR) << "XQP channel add request failure.";
     return DidPUError(ToChannelError(code));
   }
+  if (IsCancelled()) return;  // its answer is given; the channel is free for the next
   VLOG(2) << "XQP channel add request success.";
   channel_ = channel;
   channel->AddRequestService(shared_from_this());
@@ -86,7 +87,7 @@ void Request::Send() {
   FillPUBody(&unit);
   if (state_ != State::kRunning) return;  // the body could not be read
   AddChunkHeader(&unit);
-  channel->SendPU(std::move(unit));
+  if (!channel->SendPU(std::move(unit))) DidPUError(kOtherChannelError);
 }
 
 void Request::AddServiceHeader(PU* unit) const {

@@ -136,6 +136,38 @@ TEST_F(ChannelTest, ACancelledRequestIsAnsweredOnceAndHoldsUpNobody) {
   EXPECT_EQ(answer->count, 1);
 }
 
+TEST_F(ChannelTest, ARequestThatIsCancelledWhileItConnectsLeavesTheConnectionToOthers) {
+  const auto cancelled = std::make_shared<Answer>(), one = std::make_shared<Answer>(),
+             other = std::make_shared<Answer>();
+  EXPECT_TRUE(Send(kLogService, "{}", cancelled)->Cancel());
+  EXPECT_EQ(Ask(), "");
+  Send(kLogService, "{}", one);
+  Send(kLogService, "{}", other);
+  EXPECT_TRUE(test::RunUntil([&] { return one->count + other->count == 2; }));
+  EXPECT_EQ(cancelled->count, 1);
+  EXPECT_EQ(services_.Count(R"("kind":"open")"), 3);
+}
+
+struct LongRequest final : CommandRequest {
+  using CommandRequest::CommandRequest;
+  void FillPUHeader(PU* unit) override { unit->AddHeader(ExtHeader::kOptions, std::string(40'000, 'x')); }
+};
+
+TEST_F(ChannelTest, ARequestThatCannotBeWrittenFailsAtOnce) {
+  const auto request = std::make_shared<LongRequest>(RequestParam(kLogService));
+  request->SetResponse(std::make_shared<Response>());
+  int code = 0;
+  request->Start([&](RequestStatus, const std::shared_ptr<JsonResult>& result) { code = result->error_code; });
+  EXPECT_TRUE(test::RunUntil([&] { return code != 0; }));
+  EXPECT_EQ(code, kOtherChannelError);
+}
+
+TEST_F(ChannelTest, ALocateServiceThatRefusesIsNotAskedAgainButTheNextOne) {
+  services_.Order(R"({"do":"next","service":1,"status":503})");
+  EXPECT_EQ(Ask(), "");
+  EXPECT_EQ(services_.Count(R"("kind":"open")"), 3);
+}
+
 TEST_F(ChannelTest, GoesThroughTheUsersProxyAlone) {
   auto* const manager = proxy::CustomProxyManager::GetInstance();
   for (const auto kind : {test::ProxyServer::kHttp, test::ProxyServer::kSocks4, test::ProxyServer::kSocks5}) {
