@@ -242,16 +242,16 @@ TEST_F(SearchServerTest, WhatCannotBeSearchedDoesNotStopTheRest) {
   EXPECT_TRUE(List("INBOX", {"1"}).empty());
   EXPECT_TRUE(error_);
   const int64_t pop = client_.AddPOPAccount(server_, "bert@example.org", "secret");
-  const int64_t webmail = client_.AddPOPAccount(server_, "carl@example.org", "secret");
-  cache::ChangeAccount(webmail,
-                       [](entity::AccountInfo* info) { info->meta.type = info->config.Type = entity::kWebmail; });
+  const int64_t exchange = client_.AddPOPAccount(server_, "carl@example.org", "secret");
+  cache::ChangeAccount(exchange,
+                       [](entity::AccountInfo* info) { info->meta.type = info->config.Type = entity::kActiveSync; });
   EXPECT_FALSE(CanSearchOnServer(0));
-  cache::SearchMailCondition of_webmail = MakeCondition({"plan"});
-  of_webmail.range = 1;
-  of_webmail.account_id = webmail;
-  EXPECT_TRUE(Search(of_webmail).empty());
+  cache::SearchMailCondition of_exchange = MakeCondition({"plan"});
+  of_exchange.range = 1;
+  of_exchange.account_id = exchange;
+  EXPECT_TRUE(Search(of_exchange).empty());
   EXPECT_TRUE(error_);
-  account_ = webmail;
+  account_ = exchange;
   EXPECT_TRUE(List("INBOX", {"1"}).empty());
   EXPECT_TRUE(error_);
 
@@ -260,8 +260,8 @@ TEST_F(SearchServerTest, WhatCannotBeSearchedDoesNotStopTheRest) {
   AddAccount();
   EXPECT_TRUE(CanSearchOnServer(0) && CanSearchOnServer(account_) && !CanSearchOnServer(pop));
   EXPECT_EQ(Search(MakeCondition({"plan"})), (ServerHits{{account_, {{"INBOX", {"2", "1"}}}}}));
-  EXPECT_TRUE(error_);  // of the webmail account
-  cache::UpdateAccountAuthentication(webmail, false);
+  EXPECT_TRUE(error_);  // of the Exchange account
+  cache::UpdateAccountAuthentication(exchange, false);
   EXPECT_EQ(SearchInbox("plan").size(), 2u);
   EXPECT_FALSE(error_);
   const auto set_migration = [&](std::shared_ptr<const entity::AccountMigrationContext> context) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <semaphore>
+#include <set>
 
 #include "platform/base/time.h"
 #include "platform/sockets/trust.h"
@@ -148,25 +149,24 @@ TEST_F(BlockingStreamTest, PeersThatBreakOff) {
   const struct {
     const char* name;
     std::function<void(Peer&)> talk;
-    bool tls;
+    std::set<Result> of_tls;  // one of these; none: without TLS
   } cases[] = {
-      {"close during the handshake", [](Peer& peer) { peer.Read(10); }, true},
-      {"no TLS at all", [](Peer& peer) { peer.Write("220 ready for anything but this\r\n"); }, true},
+      {"close during the handshake", [](Peer& peer) { peer.Read(10); }, {Result::Closed, Result::TlsFailed}},
+      {"no TLS at all", [](Peer& peer) { peer.Write("220 ready for anything but this\r\n"); }, {Result::NoTls}},
       {"reset",
        [](Peer& peer) {
          peer.Read(3);
          peer.Reset();
        },
-       false},
+       {}},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);
     Server server(test.talk);
     auto stream = Connect("127.0.0.1", server.port());
     ASSERT_TRUE(stream);
-    if (test.tls) {
-      const Result result = stream->StartTls("mail.test");
-      EXPECT_TRUE(result == Result::Closed || result == Result::TlsFailed);
+    if (!test.of_tls.empty()) {
+      EXPECT_TRUE(test.of_tls.contains(stream->StartTls("mail.test")));
     } else {
       EXPECT_TRUE(stream->Write("hello"));
       char byte;
