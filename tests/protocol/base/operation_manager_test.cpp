@@ -1,7 +1,8 @@
 #include "protocol/base/operation_manager.h"
 
 #include <atomic>
-#include <semaphore>
+#include <condition_variable>
+#include <mutex>
 
 #include "protocol/base/run_operation_proxy.h"
 #include "protocol/imap/imap_operations.h"
@@ -16,7 +17,7 @@ using test::Peer;
 using test::ScriptedIMAP;
 using testing::ElementsAre;
 
-// Answers searches only when it is told to.
+// Answers searches only when it is told to, in the order in which they came.
 class SlowServer {
  public:
   ~SlowServer() { LetThrough(1000); }
@@ -24,7 +25,11 @@ class SlowServer {
     return std::make_shared<IMAPSessionInfo>("127.0.0.1", "anna", "secret", entity::ConnectionSecurity::Clear,
                                              server_.port());
   }
-  void LetThrough(int searches) { gate_.release(searches); }
+  void LetThrough(int searches) {
+    std::lock_guard guard(lock_);
+    let_through_ += searches;
+    gate_.notify_all();
+  }
   std::vector<std::string> searches() const {  // what for, in the order in which they came
     std::vector<std::string> words;
     for (const std::string& line : server_.heard()) {
@@ -38,10 +43,14 @@ class SlowServer {
   std::string Answer(const std::string& command) {
     if (command.starts_with("LOGIN") && --free_sessions < 0) return "$ NO [UNAVAILABLE] too many\r\n";
     if (command == "NOOP") return "$ OK\r\n";
-    if (command.starts_with("UID SEARCH")) gate_.acquire();
-    return command.starts_with("UID SEARCH") ? "* SEARCH 1\r\n$ OK\r\n" : "";
+    if (!command.starts_with("UID SEARCH")) return "";
+    std::unique_lock guard(lock_);
+    gate_.wait(guard, [this, number = came_++] { return number < let_through_; });
+    return "* SEARCH 1\r\n$ OK\r\n";
   }
-  std::counting_semaphore<> gate_{0};
+  std::mutex lock_;
+  std::condition_variable gate_;
+  int came_ = 0, let_through_ = 0;
   ScriptedIMAP server_{[this](const std::string& command, Peer&) { return Answer(command); }};
 };
 
