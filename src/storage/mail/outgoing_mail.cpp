@@ -13,6 +13,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/queue_providers.h"
 #include "storage/mail/save_mail.h"
+#include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
 
 namespace storage {
@@ -111,6 +112,8 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
   if (traits.replaces_drafts && draft && draft->RoravReferenceInfo) {
     meta_.RemoteId = draft->RemoteId;  // the server replaces its draft
     meta_.RoravReferenceInfo = draft->RoravReferenceInfo;
+  } else if (traits.replaces_drafts && !automatic && old && IsValidRemoteId(old->RemoteId)) {
+    meta_.RemoteId = old->RemoteId;  // the window may not have heard of it yet
   }
   if (is_uploaded_anew || meta_.RemoteId.empty()) meta_.RemoteId = entity::kToBeUploaded;
   const bool has_copy = is_uploaded_anew && !automatic && old && old->RemoteId != entity::kToBeUploaded;

@@ -17,6 +17,7 @@
 #include "protocol/channel/session_manager.h"
 #include "protocol/rorav/core.h"
 #include "shared/service_settings.h"
+#include "storage/mail/server_ids.h"
 #include "tests/engine_harness/client.h"
 #include "tests/peers/channel_services.h"
 
@@ -206,6 +207,10 @@ TEST_F(WebmailServerTest, AMailIsSentOnceAndADraftReplacesItsLastVersion) {
     SaveDraft(false, write(subject), {.draft = {account_, draft}}, saved);
     draft = std::get<0>(saved.Wait())->meta->LocalId;
     EXPECT_TRUE(test::RunUntil([&] { return count(kAnna, subject) == 1; }));
+    EXPECT_TRUE(test::RunUntil([&] {
+      const auto stored = client_.ReadStoredMails(account_, "2");
+      return stored.size() == 1 && storage::IsValidRemoteId(stored[0]->RemoteId);
+    }));
   }
   EXPECT_TRUE(test::RunUntil([&] { return count(kAnna, "Draft") == 1; }));
 }
