@@ -107,7 +107,7 @@ TEST_F(SignatureWindowsTest, ASignatureIsMadeChosenAndStandsInMails) {
 
 TEST_F(SignatureWindowsTest, WhoeverQuitsIsAskedAboutTheSignatureThatHeWrites) {
   ASSERT_TRUE(ShowSignatureEditWindow(test::HostWindow::Open()->GetHandle(), account_, "", {}));
-  ASSERT_TRUE(WaitFor(Editor(), "document.querySelector('#text')?.isContentEditable"));
+  ASSERT_TRUE(WaitFor(Editor(), "document.hasFocus() && document.activeElement.isContentEditable"));
   test::act::Type("Anna Berg");
   ASSERT_TRUE(WaitFor(Editor(), "document.querySelector('#text').innerText.includes('Berg')"));
   bool quits = false;

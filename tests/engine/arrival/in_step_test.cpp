@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "engine/arrival/mail_notification_flow.h"
+#include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/imap/push_service_imap.h"
 #include "storage/mail/mailbox_provider.h"
@@ -86,6 +87,9 @@ TEST_F(WithoutCountedChangesTest, APollSeesAllThatOthersDid) {
 TEST_F(InStepTest, FoldersComeAndGoWithAPoll) {
   Start("a");
   Poll();
+  bool listed = false;  // a poll goes on with the folders when it is over
+  SyncFolders(account_, 1, [&](int64_t, const entity::Mailboxes&, const shared::ErrorPtr&) { listed = true; });
+  ASSERT_TRUE(test::RunUntil([&] { return listed; }));
   RunElsewhere({"CREATE Letters", "SELECT Work", "UID MOVE 1 Letters", "UNSELECT", "DELETE Work"});
   Poll();
   const auto has_followed = [this] {
@@ -97,9 +101,14 @@ TEST_F(InStepTest, FoldersComeAndGoWithAPoll) {
 TEST_F(InStepTest, AllNewMailsComeWithTheirTexts) {
   Start("a");
   Poll();
+  std::vector<std::string> commands;  // a mail laid into the server's folder may be seen a second later only
   for (const std::string folder : {"INBOX", "Work"}) {
-    for (char subject = 'b'; subject < 'n'; ++subject) server_.Deliver(kUser, folder, MakeMessage({subject}), true);
+    for (char subject = 'b'; subject < 'n'; ++subject) {
+      const std::string mail = MakeMessage({subject});
+      commands.push_back("APPEND " + folder + " (\\Seen) {" + std::to_string(mail.size()) + "+}\r\n" + mail);
+    }
   }
+  RunElsewhere(commands);
   Poll();
   const auto has_texts = [this] {
     for (const std::string folder : {"INBOX", "Work"}) {
@@ -109,7 +118,7 @@ TEST_F(InStepTest, AllNewMailsComeWithTheirTexts) {
     }
     return true;
   };
-  EXPECT_TRUE(test::RunUntil(has_texts, 20000));
+  EXPECT_TRUE(test::RunUntil(has_texts, 20000)) << Agrees().message();
 }
 
 TEST_F(InStepTest, AMailThatComesBehindTheListingIsNotForgotten) {
