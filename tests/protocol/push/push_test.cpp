@@ -68,6 +68,18 @@ TEST_F(PushTest, NewMailIsToldAtOnceAndAgainAfterTheLineWasCut) {
   EXPECT_TRUE(HearsOfMail(kBen));
 }
 
+TEST_F(PushTest, AfterAnHourOfSleepMailIsToldOnce) {
+  Subscribe(1, kAnna, "anna");
+  const int binds = CountBinds();
+  platform::SetClockForTests(platform::NowMs() + int64_t{3600} * 1000);
+  services_.Order(R"({"do":"close_lines"})");
+  EXPECT_TRUE(WaitForBinds(binds + 1));
+  EXPECT_TRUE(HearsOfMail(kAnna));
+  EXPECT_TRUE(HearsOfMail(kAnna));
+  EXPECT_EQ(CountBinds(), binds + 1);
+  platform::SetClockForTests({});
+}
+
 TEST_F(PushTest, AServerThatForgotThisClientLearnsOfItAgain) {
   Subscribe(1, kAnna, "anna");
   services_.Order(R"({"do":"forget_push"})");
