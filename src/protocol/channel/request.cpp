@@ -112,7 +112,10 @@ void Request::AddChunkHeader(PU* unit) {
 
 void Request::OnSent() {
   if (state_ != State::kRunning) return;
-  if (HasMoreChunks()) return Send();
+  if (HasMoreChunks()) {  // in its turn: what other lines have to say would wait for several of them
+    shared::PostTaskToMail([self = shared_from_this()] { self->Send(); });
+    return;
+  }
   if (!(param_.acquire_flags & kCloseAfterSend)) return;
   LOG(INFO) << "XQP channel manual close.";
   const auto channel = channel_.lock();
