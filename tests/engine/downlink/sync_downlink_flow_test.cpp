@@ -67,7 +67,7 @@ TEST_F(SyncDownlinkFlowTest, BothSidesAgreeAfterwards) {
   const auto without_listing = Run<SyncDownlinkExFlowScheduler>(Find("INBOX"));
   WaitForAll();
   EXPECT_EQ(*without_listing, "listed , synced, done");
-  EXPECT_TRUE(Stored("INBOX").starts_with("b* c n"));  // the new one may follow on its own
+  EXPECT_TRUE(test::RunUntil([this] { return Stored("INBOX") == "b* c n o"; })) << Stored("INBOX");  // on its own
 }
 
 TEST_F(SyncDownlinkFlowTest, AFailureEndsTheRunAndNotTheNextOne) {
