@@ -14,7 +14,7 @@ template <class Server>
 void SetPassword(const std::string& password, std::shared_ptr<const Server>* server) {
   if (!*server) return;
   auto changed = std::make_shared<Server>(**server);
-  changed->verifyMethod = 0;
+  if constexpr (requires { changed->verifyMethod; }) changed->verifyMethod = 0;
   changed->pass = password;
   *server = std::move(changed);
 }
@@ -38,6 +38,8 @@ void AccountVerifier::CheckLogin() {
   entity::AccountConfig config = account_.config;
   SetPassword(password_, &config.IMAPServerConfig);
   SetPassword(password_, &config.POPServerConfig);
+  SetPassword(password_, &config.RoravServerConfig);
+  SetPassword(password_, &config.ActiveSyncServerConfig);
   MailServer::Of(config.Type)->CheckLogin(config, kOperationPriority, weak_.Bind([this](const shared::ErrorPtr& error) {
     DidCheckLogin(error);
   }));

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "engine/accounts/account_verifier.h"
 #include "engine/arrival/bring_home_queue.h"
 #include "engine/downlink/sync_downlink_step.h"
 #include "engine/fetching/mail_fetch_service.h"
@@ -12,6 +13,7 @@
 #include "engine/sending/mail_send_service.h"
 #include "engine/uplink/uplink_service.h"
 #include "engine/webmail/request_context_getter.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/channel/session_manager.h"
@@ -64,6 +66,22 @@ class WebmailServerTest : public testing::Test {
   test::Client client_;
   int64_t account_ = 0;
 };
+
+// It opens a locked client.
+TEST_F(WebmailServerTest, APasswordIsVerifiedAsItWasTyped) {
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    auto server = std::make_shared<entity::RoravServerConfig>(*info->config.RoravServerConfig);
+    server->pass = "old";
+    info->config.RoravServerConfig = server;
+  });
+  for (const auto& [typed, result] :
+       {std::pair("anna", AccountVerifier::kVerified), std::pair("wrong", AccountVerifier::kWrongPassword)}) {
+    AccountVerifier verifier(*cache::GetAccount(account_), typed);
+    const auto verified = client_.Expect<AccountVerifier::Callback>();
+    verifier.Verify(verified);
+    EXPECT_EQ(std::get<1>(verified.Wait()), result) << typed;
+  }
+}
 
 TEST_F(WebmailServerTest, MailsAreListedOnceAndFollowTheirFolder) {
   Deliver("one");
