@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+
+namespace installer {
+
+// The client that is installed; "" for none.
+std::string GetInstalledAppPath();     // its folder
+std::string GetInstalledClientPath();  // its launcher
+std::string GetInstalledSetupPath();   // the setup that came with it
+
+bool FindClientProcess();    // the installed client runs
+void KillClientProcesses();  // asks it to end, which saves what is being written; after 10 s it is stopped
+
+// As the user of the desktop, also when we run as root. It gets on the way what setup itself was given for it.
+bool LaunchClient();
+
+// The client starts with the session. "" for `arguments` is none.
+bool RegisterAutoRun(const std::string& name, const std::string& program, const std::string& arguments);
+bool UnregisterAutoRun(const std::string& name);  // true when there was none, too
+
+bool SetChannel(const std::string& channel);  // through which this copy reached the user
+
+// One setup for each user. False: another one runs. It is free again when the process ends.
+bool AcquireInstallerMutex();
+bool ReleaseInstallerMutex();
+// platform::InstanceChannel: whatever comes there asks the window of the running setup to the front.
+constexpr char kSetupWindowChannel[] = "BrellinQuorvaneInstallerWindow";
+
+}  // namespace installer
