@@ -22,16 +22,16 @@ class AutoDiscover {
   void Start(Callback callback);  // answers later, once
 
  private:
-  enum class Login { kNone, kUserPart, kAddress };
+  enum Login { kNoLogin, kUserPart, kWholeAddress };
   struct Candidate {
     std::string url;
     http::Method method;
   };
 
   void TryNext();
-  void Send(const std::string& url, http::Method method, Login login);
-  void OnComplete(const http::Fetcher& fetcher);
-  void TakeAnswer(const http::Fetcher& fetcher);
+  void Ask(const std::string& url, http::Method method, Login login);
+  void DidAsk(const http::Fetcher& fetcher, Login login);
+  void TakeAnswer(const std::string& url, std::string_view body);
   void Finish(Code code, const std::string& server_url = "");
 
   std::string address_;
@@ -39,7 +39,6 @@ class AutoDiscover {
   Callback callback_;
   std::deque<Candidate> candidates_;
   std::unique_ptr<http::URLRequest> request_;
-  Login login_ = Login::kNone;
   int redirects_ = 0;  // by HTTP, one after the other
   int referrals_ = 0;  // by answers
 };

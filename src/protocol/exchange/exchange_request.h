@@ -19,12 +19,18 @@ using ServerPtr = std::shared_ptr<const entity::ActiveSyncServerConfig>;
 struct RequestBody {
   std::string content_type, data;
 };
+inline constexpr char kWbxmlType[] = "application/vnd.ms-sync.wbxml";
+
+std::string MakeAuthorization(const entity::ActiveSyncServerConfig& server, const std::string& user);
+// An "Exchange Http Error" with HTTP's code; 0 when nothing answered, 499 when the client ends.
+shared::ErrorPtr MakeHttpError(const http::Fetcher& fetcher);
 
 // What a command says. Other threads read it: it does not change any more once its request has started.
 struct RequestSerializer {
   virtual ~RequestSerializer() = default;
   virtual Command command() const = 0;
   virtual RequestBody MakeBody() const = 0;
+  virtual int GetIdleLimit() const { return 300; }  // seconds in which the server says nothing
 
   ServerPtr server;
   bool use_automatic_proxy = false;  // asks AutoProxyManager for a relay

@@ -57,13 +57,14 @@ struct PingRequestSerializer : CommandSerializer<PingResponse> {
   Command command() const override { return kPing; }
   RequestBody MakeBody() const override;
   std::optional<Result> Parse(std::string_view body) const override;
+  int GetIdleLimit() const override;
 
   struct Folder {
     std::string id;
     int type = kEmail;
   };
-  int heartbeat_interval = 0;   // seconds; 0: as last time
-  std::vector<Folder> folders;  // none: as last time
+  int heartbeat_interval = 900;  // seconds
+  std::vector<Folder> folders;   // none: as last time
 };
 
 }  // namespace as
