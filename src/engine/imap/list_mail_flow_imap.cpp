@@ -112,10 +112,11 @@ void ListMailFlowIMAP::SaveMails(Mails mails) {
         }
         return saved;
       },
-      [account = mailbox().account_id,
-       did_save = weak_.Bind([this](const Saved& saved) { DidSaveMails(saved); })](const Saved& saved) mutable {
-        cache::TakeRemoteIds(account, saved.given);  // also when this flow was given up meanwhile
-        did_save(saved);
+      [this, mailbox = mailbox(), flow = weak_.token()](const Saved& saved) {
+        cache::TakeRemoteIds(mailbox.account_id, saved.given);
+        if (!flow.expired()) return DidSaveMails(saved);
+        // It was given up meanwhile, but the mails are here.
+        if (cache::GetAccountMeta(mailbox.account_id)) TellListed(mailbox, saved.mails, {});
       });
   if (!posted) FinishWithError(MakeNoAccountError(kName));
 }

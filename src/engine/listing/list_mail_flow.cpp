@@ -62,11 +62,7 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
   } else {
     LOG(INFO) << "Listed: " << Describe(mailbox_) << ", count=" << mails.size();
   }
-  if (!mails.empty()) {  // before the answers: who hears of the mails may ask for this mailbox
-    NewMailNotifier::GetInstance()->OnMailsListed(mailbox_, mails, GetFacts());
-    RememberContactsOfListedMails(mailbox_.account_id, mails);
-    MailboxUtil::GetMailboxUnreads(mailbox_.account_id);
-  }
+  TellListed(mailbox_, mails, GetFacts());  // before the answers: who hears of the mails may ask for this mailbox
   const entity::MailMetas shown = SelectShownMails(mails);
   ListMailResult result;
   result.has_more = has_more;
@@ -77,6 +73,14 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
   for (ListMailCallback& callback : std::exchange(callbacks_, {})) {
     shared::PostTaskToMain([callback = std::move(callback), error, shown, result] { callback(error, shown, result); });
   }
+}
+
+void ListMailFlow::TellListed(const entity::Mailbox& mailbox, const entity::MailMetas& mails,
+                              const ListingFacts& facts) {
+  if (mails.empty()) return;
+  NewMailNotifier::GetInstance()->OnMailsListed(mailbox, mails, facts);
+  RememberContactsOfListedMails(mailbox.account_id, mails);
+  MailboxUtil::GetMailboxUnreads(mailbox.account_id);
 }
 
 entity::MailMetas ListMailFlow::SelectShownMails(const entity::MailMetas& mails) const {

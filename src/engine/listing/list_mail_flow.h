@@ -34,6 +34,8 @@ class ListMailFlow : public MissionComplete, public PriorFlow {
   // that a rule moved to another mailbox.
   void InvokeCallback(const shared::ErrorPtr& error, const entity::MailMetas& mails, bool has_more);
   void FinishWithError(const shared::ErrorPtr& error);
+  // What everybody hears of mails that were stored.
+  static void TellListed(const entity::Mailbox& mailbox, const entity::MailMetas& mails, const ListingFacts& facts);
   // For a flow that takes long: its mails appear as they come, and it says in the end that it has told.
   void TellLists(const entity::MailMetas& mails) const;
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "engine/arrival/mail_notification_flow.h"
+#include "engine/frame/flow_manager.h"
 #include "model/notify/delegates.h"
 #include "tests/engine/arrival/thread_changes.h"
 #include "tests/engine_harness/client.h"
@@ -36,10 +38,12 @@ TEST(ShortWayTest, ANewMailIsToldOnceAfterElevenChangesOfThread) {
     changes = test::CountThreadChanges();
     if (conversations && !conversations->empty()) conversation = conversations->back()->MessageId;
   };
-  // A listing that runs already may bring the first ones.
+  // A listing that runs already may bring some of them.
   constexpr int kMost = 20;
+  auto* const scheduler = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
   std::string id;
-  for (int i = 0; i < kMost && changes < 0; ++i) {
+  for (int i = 0; i < kMost && (changes < 0 || conversation.empty()); ++i) {
+    ASSERT_TRUE(test::RunUntil([&] { return !scheduler->IsRunning(account); }, 30000));
     id = "answer" + std::to_string(i) + "@b";
     deliver("INBOX", id, "In-Reply-To: <question@a>\r\n");
     ASSERT_TRUE(test::RunUntil([&] { return told.contains(id); }, 30000));

@@ -7,6 +7,7 @@
 #include "engine/accounts/account_life_span.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/listing/new_mail_notifier.h"
 #include "engine/usage/action_statistics.h"
 #include "engine/usage/daily_statistics.h"
 #include "engine/usage/perf_stat.h"
@@ -363,6 +364,7 @@ TEST_P(ReceivedMailStatisticsTest, EachMailCountsOnce) {
                  "--x\r\nContent-Type: application/pdf\r\nContent-Disposition: attachment; filename=a.pdf\r\n\r\n"
                  "data\r\n--x--\r\n");
   Start();
+  NewMailNotifier::GetInstance()->SetPrefetch({});  // which would count, too
   const int64_t account =
       imap ? client_->AddIMAPAccount(server, kUser, "secret") : client_->AddPOPAccount(server, kUser, "secret");
   const entity::Mailbox inbox = cache::GetMailboxByType(account, 1);
