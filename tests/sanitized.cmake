@@ -21,7 +21,10 @@ quorvane_tests(shared_test shared USES shared LIBS PkgConfig::gumbo EXCLUDE "/(t
 quorvane_tests(install_test install USES installer)
 quorvane_tests(entity_test entity USES entity)
 quorvane_tests(storage_test storage USES storage)
-quorvane_tests(protocol_test protocol USES protocol test_peers ROOT SMTPOperationsTest.SendsThroughARealServer)
+quorvane_tests(protocol_test protocol USES protocol test_peers
+               ROOT SMTPOperationsTest.SendsThroughARealServer
+                    SogoTest.IsFoundAndTellsWhatItCan SogoTest.FoldersAreMadeRenamedAndDeleted
+                    SogoTest.MailsComeChangeMoveAndGo SogoTest.MailsAreSentOrRefused SogoTest.WaitsForNewMail)
 
 quorvane_tests(model_test model USES engine_harness)
 quorvane_tests(engine_test engine USES engine_harness TOGETHER

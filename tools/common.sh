@@ -58,7 +58,8 @@ install_packages() {
     s/^After this operation, (.*) of additional.*/, \1 on the disk/p' <<<"$plan" | tr -d '\n')"
   # Servers that only tests and the demo start must not start with the computer. Who has one of his own keeps it.
   new=" $(awk '/^[^ ]/ {on = /NEW packages/; next} on' <<<"$plan" | xargs) "
-  for unit in dovecot-core:dovecot.service dovecot-core:dovecot.socket postfix:postfix.service; do
+  for unit in dovecot-core:dovecot.service dovecot-core:dovecot.socket postfix:postfix.service sogo:sogo.service \
+    memcached:memcached.service postgresql-common:postgresql.service; do
     if [[ $new == *" ${unit%:*} "* && ! -e /etc/systemd/system/${unit#*:} ]]; then
       as_root mkdir -p /etc/systemd/system
       as_root ln -sf /dev/null "/etc/systemd/system/${unit#*:}"  # masked

@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <filesystem>
-
 #include "tests/peers/server.h"
 
 namespace test {
@@ -11,12 +9,8 @@ namespace {
 
 constexpr int kStartMs = 60'000;  // beside many other tests
 
-// In tests/peers/, whichever folder of tests this program belongs to.
 std::string MakeCommand(const std::string& program) {
-  std::filesystem::path folder = DataFile("");
-  while (!std::filesystem::exists(folder / "peers" / program) && folder.has_relative_path())
-    folder = folder.parent_path();
-  return "exec env PYTHONDONTWRITEBYTECODE=1 python3 '" + (folder / "peers" / program).string() + "' ";
+  return "exec env PYTHONDONTWRITEBYTECODE=1 python3 '" + FindPeer(program) + "' ";
 }
 
 }  // namespace

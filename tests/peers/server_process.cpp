@@ -9,10 +9,12 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 
 #include "platform/base/ids.h"
 #include "platform/base/time.h"
+#include "tests/support/test_support.h"
 
 namespace test {
 namespace {
@@ -53,6 +55,12 @@ uint16_t FindFreePort() {
     if (free) return static_cast<uint16_t>(port);
     close(claim);
   }
+}
+
+std::string FindPeer(const std::string& name) {
+  std::filesystem::path folder = DataFile("");
+  while (!std::filesystem::exists(folder / "peers" / name) && folder.has_relative_path()) folder = folder.parent_path();
+  return folder / "peers" / name;
 }
 
 ServerProcess::ServerProcess(const std::vector<std::string>& arguments) {

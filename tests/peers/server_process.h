@@ -6,7 +6,8 @@
 
 namespace test {
 
-uint16_t FindFreePort();  // of 127.0.0.1, for this process alone
+uint16_t FindFreePort();                        // of 127.0.0.1, for this process alone
+std::string FindPeer(const std::string& name);  // a program of tests/peers/, whichever folder of tests we belong to
 
 // A real server that stays in the foreground. It ends with this object, and also when the test breaks off.
 class ServerProcess {
