@@ -20,6 +20,8 @@ namespace {
 
 using platform::CommandLine;
 
+__attribute__((section(".qxversion"), used)) const char kVersion[] = QUORVANE_VERSION;
+
 bool IsAnySet(std::initializer_list<const char*> variables) {
   return std::any_of(variables.begin(), variables.end(), [](const char* name) {
     const char* value = getenv(name);
@@ -69,6 +71,14 @@ CommandLine MakeLineForRunningClient(const CommandLine& line) {
   return result;
 }
 
+// In an installation each version has a folder of its own, so an old launcher starts the old one. In a build all lies
+// together.
+std::string GetLibraryFile() {
+  const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kProgram);
+  const std::string installed = platform::JoinPath(platform::JoinPath(folder, kVersion), "libquorvane.so");
+  return platform::PathExists(installed) ? installed : platform::JoinPath(folder, "libquorvane.so");
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -85,8 +95,7 @@ int main(int argc, char** argv) {
         "Quorvane needs a display, and there is none here. Start it in a desktop session, over \"ssh -X\", or with "
         "\"xvfb-run\".");
   }
-  const std::string library =
-      platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kProgram), "libquorvane.so");
+  const std::string library = GetLibraryFile();
   const auto entry = reinterpret_cast<decltype(&QXEntry)>(platform::LoadFunction(library, "QXEntry"));
   if (!entry) Fail("Quorvane cannot start: " + library + " is missing or damaged. Please install it again.");
   const QXEntryParams params = {.log_flag_a = 1, .log_flag_b = 1, .reserved = {}, .sandbox_info = nullptr};

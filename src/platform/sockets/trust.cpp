@@ -4,6 +4,9 @@
 #include <openssl/ssl.h>
 
 #include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
 
 namespace platform {
 namespace {
@@ -21,9 +24,15 @@ void Load(X509_STORE* store, const std::string& path) {
   ERR_clear_error();
 }
 
+// What an installation brings along serves a computer that has none of its own.
+std::string GetCaFile() {
+  const std::string own = JoinPath(GetKnownFolder(KnownFolder::kLibrary), "data/ca-certificates.crt");
+  return !PathExists(kSystemCaFile) && PathExists(own) ? own : kSystemCaFile;
+}
+
 X509_STORE* LoadAuthorities() {
   X509_STORE* store = X509_STORE_new();
-  Load(store, kSystemCaFile);
+  Load(store, GetCaFile());
   if (!ExtraCaFile().empty()) Load(store, ExtraCaFile());
   // A certificate that the user put among the authorities is trusted, also when it is no root.
   X509_STORE_set_flags(store, X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);

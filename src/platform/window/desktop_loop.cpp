@@ -12,6 +12,7 @@
 #include "platform/base/log.h"
 #include "platform/window/cancelled_compositions.h"
 #include "platform/window/native_window.h"
+#include "platform/window/own_qt.h"
 #include "platform/window/qt_loop.h"
 #include "platform/window/x11.h"
 
@@ -91,7 +92,9 @@ void MakeApplication() {
   static char* arguments[] = {name, nullptr};
   static int count = 1;
   QCoreApplication::setApplicationName(QStringLiteral("Quorvane"));  // as task bars call the group of our windows
+  UseOwnQt();
   new QApplication(count, arguments);
+  AddOwnFonts();
   setlocale(LC_NUMERIC, "C");  // it took over the user's, and numbers would get a comma
   QGuiApplication::setQuitOnLastWindowClosed(false);
   QGuiApplication::setDesktopFileName(QLatin1String(name));

@@ -10,6 +10,9 @@
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/crypto/crypto.h"
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
 #include "shared/text.h"
 
 namespace mail {
@@ -48,6 +51,9 @@ int (*ToCallback(Function function))() {
 
 bool StartLibrary() {
   static const bool started = [] {
+    // An installation has the ways to log in beside it. The library looks for them when it starts.
+    const std::string own = platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kLibrary), "lib/sasl2");
+    if (platform::IsFolder(own)) sasl_set_path(SASL_PATH_TYPE_PLUGIN, const_cast<char*>(own.c_str()));
     const int result = sasl_client_init(nullptr);
     if (result != SASL_OK) LOG(ERROR) << "sasl_client_init: " << sasl_errstring(result, nullptr, nullptr);
     return result == SASL_OK;
