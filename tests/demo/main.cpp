@@ -218,6 +218,8 @@ int main(int argc, char** argv) {
   setenv("TEST_DATA", "tests/demo", 0);  // their program is found from there
   test::ChannelServices services("--with-mails");
   services.ExpectFaults();  // nobody would hear of them here
+  services.StartWeb(false);
+  services.Order(R"({"do":"ask_for_sms","user":"ben@mail.example"})");
   const std::string profile = home / "data/Brellin/Quorvane/profile.ini";
   fs::create_directories(fs::path(profile).parent_path());
   test::WriteText(profile, "Services=" + services.settings_file() + "\n");
@@ -228,8 +230,10 @@ int main(int argc, char** argv) {
             << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP " << sending.smtp_port()
             << "; with TLS: IMAP " << server.imaps_port() << "; CalDAV and CardDAV "
             << (dav ? std::to_string(dav->port()) : "none (without Radicale)")
-            << "\nThe maker's services, with anna@mail.example, password \"anna\": " << services.port()
-            << "\nThe client's files: " << home.path() << std::endl;
+            << "\nThe maker's services, with anna@mail.example, password \"anna\", and ben@mail.example, password "
+               "\"ben\", who "
+               "proves his login by SMS, code 123456: "
+            << services.port() << "\nThe client's files: " << home.path() << std::endl;
   const pid_t client = StartClient(options.client);
   int status = 0;
   for (size_t handed_on = 0; waitpid(client, &status, WNOHANG) == 0; usleep(100'000)) {

@@ -31,13 +31,14 @@ ChannelServices::~ChannelServices() {
   EXPECT_EQ(ReadText(file_ + ".log"), "");
 }
 
-void ChannelServices::StartWeb() {
+void ChannelServices::StartWeb(bool encrypted) {
   const uint16_t port = FindFreePort();
-  const Certificate certificate = CertificateAuthority::Get().Issue("DNS:localhost");
-  web_.emplace(std::vector<std::string>{"sh", "-c",
-                                        MakeCommand("web_peer.py") + "--settings '" + file_ + "' --port " +
-                                            std::to_string(port) + " --certificate '" + certificate.file + "' --key '" +
-                                            certificate.key_file + "' >/dev/null"});
+  std::string command = MakeCommand("web_peer.py") + "--settings '" + file_ + "' --port " + std::to_string(port);
+  if (encrypted) {
+    const Certificate certificate = CertificateAuthority::Get().Issue("DNS:localhost");
+    command += " --certificate '" + certificate.file + "' --key '" + certificate.key_file + "'";
+  }
+  web_.emplace(std::vector<std::string>{"sh", "-c", command + " >/dev/null"});
   EXPECT_TRUE(web_->WaitForPort(port, kStartMs));
 }
 

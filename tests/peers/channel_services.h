@@ -18,7 +18,9 @@ class ChannelServices {
   ~ChannelServices();
   ChannelServices(const ChannelServices&) = delete;
 
-  void StartWeb();  // also what they answer over HTTPS: web_peer.py, whose address the settings have from then on
+  // Also what they answer over HTTPS: web_peer.py, whose address the settings have from then on. Without encryption it
+  // is for a client that does not trust the tests' certificates.
+  void StartWeb(bool encrypted = true);
   std::string settings() const { return ReadText(file_); }  // JSON, for shared::SetServiceSettings
   const std::string& settings_file() const { return file_; }
   uint16_t port() const { return port_; }

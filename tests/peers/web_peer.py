@@ -8,6 +8,8 @@ in "server": "mail_servers" has the servers of mail domains, "web" the answers o
 
   POST /order {"path": "/path", "answer": any JSON or a text, "status": 500, "times": 2}     the next answers there
   GET /faults     what no good client would have asked, and GET /requests all of it
+
+The code that comes by SMS is always 123456. channel_peer.py has the client ask for it: {"do": "ask_for_sms"}.
 """
 import argparse
 import base64
@@ -138,6 +140,8 @@ class Services:
             return {"code": 0, "number": int(SMS_CODE)}
         if request.query("cmd") == "vcode" and request.query("vcode") != SMS_CODE:
             return {"code": -2}
+        if request.query("cmd") == "vcode" and not request.query("mo"):
+            request.answer_headers["Set-Cookie"] = "SMSLOGIN_AUTH=1; Path=/"
         return {"code": 0}
 
 

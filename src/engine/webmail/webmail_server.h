@@ -8,8 +8,8 @@ namespace qx {
 class WebmailServer final : public MailServer {
  public:
   void CheckLogin(const entity::AccountConfig& config, int priority, DoneCallback done) override;
-  void TryNewAccount(const entity::AccountConfig& config, int priority, DoneCallback done) override {
-    CheckLogin(config, priority, std::move(done));
+  void TryNewAccount(const entity::AccountConfig&, int, DoneCallback done) override {
+    done(nullptr);  // its login was checked when it was typed: only then can the server ask for another proof
   }
   PushService* GetPushService() override;
   FlowOrRefusal<ListMailFlow> MakeListNewFlow(const entity::Mailbox& mailbox, int priority) override;

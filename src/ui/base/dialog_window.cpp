@@ -32,4 +32,10 @@ bool DialogWindow::OnKey(const platform::KeyEvent& event) {
   return OnShortcut(event) || WindowEx::OnKey(event);
 }
 
+void DialogWindow::FitToContent() {
+  const Rect place = GetPos(true);
+  const Size size = GetInitSize();
+  SetPos({place.left, place.top, place.left + size.width, place.top + size.height}, true);
+}
+
 }  // namespace ui

@@ -22,6 +22,7 @@ class DialogWindow : public WindowEx {
  protected:
   DialogWindow(std::string name, std::string skin_folder, std::string skin_file);
   virtual void OnClick(const std::string& name) = 0;
+  void FitToContent();  // which has changed: it grows downwards
 
  private:
   const std::string skin_folder_, skin_file_;

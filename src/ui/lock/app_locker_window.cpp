@@ -94,12 +94,6 @@ void AppLockerWindow::SwitchMode(Mode mode) {
   FitToContent();
 }
 
-void AppLockerWindow::FitToContent() {
-  const Rect place = GetPos(true);
-  const Size size = GetInitSize();
-  SetPos({place.left, place.top, place.left + size.width, place.top + size.height}, true);
-}
-
 bool AppLockerWindow::OnKey(const platform::KeyEvent& event) {
   if (event.down && IsAskingForCode() && (event.key == platform::kKeyBackspace || event.key == platform::kKeyDelete)) {
     if (!entered_.empty()) entered_.pop_back();

@@ -40,7 +40,6 @@ class AppLockerWindow final : public DialogWindow {
   bool OnCloseRequest() override;
   void Begin();  // with what it was opened for, or the account after too many wrong codes
   void SwitchMode(Mode mode);
-  void FitToContent();
 
   // The code.
   bool IsAskingForCode() const { return mode_ != kVerifyAccount; }

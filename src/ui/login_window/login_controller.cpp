@@ -1,7 +1,6 @@
 #include "ui/login_window/login_controller.h"
 
 #include "engine/accounts/account_servers.h"
-#include "engine/frame/mail_server.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -10,6 +9,7 @@
 #include "protocol/base/error_code.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "protocol/rorav/core.h"
 #include "shared/address_text.h"
 #include "shared/net_util.h"
 #include "shared/service_settings.h"
@@ -19,7 +19,6 @@
 namespace ui {
 namespace {
 
-constexpr int kCheckPriority = 2;
 constexpr char kOfflineText[] = "STRID_LOGIN_ERROR_NET_LINK";
 
 bool IsOffline() {
@@ -77,15 +76,22 @@ void LoginController::Login(Request request, Callback callback) {
 void LoginController::SetupWebmail() {
   entity::AccountInfo account;
   account.meta.type = entity::kWebmail;
+  const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin);
   auto server = std::make_shared<entity::RoravServerConfig>();
-  server->user = request_.address;
+  server->user = known ? known->RoravServerConfig->user : request_.address;
   server->pass = request_.password;
-  account.config.RoravServerConfig = std::move(server);
-  if (request_.relogin == 0) return SetupAccount(std::move(account));  // which checks the password
-  qx::MailServer::Of(entity::kWebmail)
-      ->CheckLogin(account.config, kCheckPriority, weak_.Bind([this, account](const shared::ErrorPtr& error) {
+  account.config.RoravServerConfig = server;
+  rorav::Core::GetInstance()->Verify(
+      server->user, server->pass, request_.sms_verified,
+      weak_.Bind([this, account](const auto&, const shared::ErrorPtr& error, const auto&) {
         error ? Fail(error) : SetupAccount(account);
       }));
+}
+
+void LoginController::LoginAfterSms(bool verified, Callback callback) {
+  Request request = request_;
+  request.sms_verified = verified;
+  Login(std::move(request), std::move(callback));
 }
 
 bool LoginController::Cancel() {

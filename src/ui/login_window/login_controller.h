@@ -29,7 +29,8 @@ class LoginController {
     std::string address, password;
     // As the user typed them; empty: they are looked for.
     std::vector<qx::DetectInfo> servers;
-    int64_t relogin = 0;  // the account whose password is renewed
+    int64_t relogin = 0;        // the account whose password is renewed
+    bool sms_verified = false;  // the maker's mail needs no other proof
   };
   struct Result {
     int64_t account = 0;  // 0: failed
@@ -38,8 +39,9 @@ class LoginController {
   };
   using Callback = std::function<void(const Result& result)>;
 
-  void Login(Request request, Callback callback);  // drops an earlier one
-  bool Cancel();                                   // without an answer. False: the account is being set up already
+  void Login(Request request, Callback callback);        // drops an earlier one
+  void LoginAfterSms(bool verified, Callback callback);  // the same once more
+  bool Cancel();  // without an answer. False: the account is being set up already
 
  private:
   // The steps, in the order in which they run.

@@ -77,6 +77,10 @@ const char* GetWebmailText(const shared::Error& error) {
       return "STRID_LOGIN_ERROR_IP_REJECT1";
     case rorav::kAccountLocked:
       return "STRID_LOGIN_ERROR_LOCKED";
+    case rorav::kUserError:
+      return "STRID_LOGIN_ERROR_TIMEOUT";
+    case rorav::kLoginRefused:
+      return "STRID_LOGIN_ERROR_UNKOWN";
     case rorav::kFaceCheckNeeded:
     case rorav::kWebLoginNeeded:
       return "STRID_LOGIN_ERROR_ONLY_WEB_LOGIN";
@@ -146,7 +150,9 @@ LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_vie
   if (!error || error->category != shared::Error::kNet) return DescribeOtherFailure(error);
   const mail::ErrorSource source = mail::SourceOf(*error);
   if (source == mail::ErrorSource::kWebmailLogin || source == mail::ErrorSource::kChannel) {
-    return {.text_id = GetWebmailText(*error)};
+    const bool by_sms = source == mail::ErrorSource::kWebmailLogin && error->code == rorav::kWebLoginNeeded;
+    if (!by_sms || error->user_info.empty()) return {.text_id = GetWebmailText(*error)};
+    return {.help = LoginFailure::kSms, .text_id = GetWebmailText(*error), .cookies = error->user_info};
   }
   const Meaning meaning = GetMeaning(*error, server);
   LoginFailure failure{.help = meaning.help,

@@ -18,10 +18,12 @@ struct LoginFailure {
     kAddress,      // another address: there is no such domain
     kWebMail,      // this service lets IMAP be switched on in its web pages
     kAppPassword,  // this service wants a password made for the client
-    kProxy
+    kProxy,
+    kSms  // the login is to be proven by an SMS
   } help = kNone;
   std::string text_id;
   std::string page;     // of the service behind kWebMail and kAppPassword; "": it has none
+  std::string cookies;  // with which kSms goes on
   int server_type = 0;  // of qx::DetectInfo: the server that failed, when it is known
   // The field of that server that mends it.
   enum Field { kPassword, kHost, kSecurity } field = kPassword;

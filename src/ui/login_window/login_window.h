@@ -7,6 +7,7 @@
 
 #include "ui/base/window_ex.h"
 #include "ui/login_window/login_controller.h"
+#include "ui/login_window/sms_verify_window.h"
 #include "ui/tray/tray_icon.h"
 
 namespace ui {
@@ -66,6 +67,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void SetBusy(bool busy);
   void StopLogin();
   void DidLogin(const LoginController::Result& result);
+  void DidCheckSms(int result);
   void Finish(const std::string& address);
 
   // An account that was removed, whose data are still there.
@@ -95,6 +97,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
 
   LoginCallback done_;
   LoginController controller_;
+  SmsCheck sms_check_;
   int64_t relogin_ = 0;
   bool busy_ = false;
   int64_t login_start_ = 0;  // platform::TicksMs

@@ -76,11 +76,16 @@ void LoginWindow::SetBusy(bool busy) {
 
 void LoginWindow::StopLogin() {
   if (!controller_.Cancel()) return;
+  sms_check_.Cancel();
   SetBusy(false);
   IsServerPageOpen() ? server_page_->FocusFirstField() : FocusField();
 }
 
 void LoginWindow::DidLogin(const LoginController::Result& result) {
+  if (result.failure.help == LoginFailure::kSms) {
+    return sms_check_.Start(this, GetAddress(), result.failure.cookies,
+                            std::bind_front(&LoginWindow::DidCheckSms, this));
+  }
   SetBusy(false);
   qx::PerfStat::GetInstance()->RecordSetupAccount(GetAddress(), !result.account);
   if (result.account) {
@@ -92,6 +97,15 @@ void LoginWindow::DidLogin(const LoginController::Result& result) {
     GetServerPage()->Suggest(GetAddress(), password_edit_->GetText(), &*result.servers);
   }
   ShowFailure(result.failure);
+}
+
+void LoginWindow::DidCheckSms(int result) {
+  if (result == SMSVerifyWindow::kVerified || result == SMSVerifyWindow::kSentByUser) {
+    return controller_.LoginAfterSms(result == SMSVerifyWindow::kVerified,
+                                     [this](const LoginController::Result& login) { DidLogin(login); });
+  }
+  SetBusy(false);
+  if (result == SmsCheck::kNoPhone) ShowFailure({.text_id = "STRID_LOGIN_ERROR_GET_SMS_PHONE_FAILED"});
 }
 
 void LoginWindow::Finish(const std::string& address) {

@@ -14,6 +14,7 @@
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/login_window/login_window.h"
+#include "ui/login_window/rorav_reverify_window.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/mail_window_util.h"
@@ -53,7 +54,8 @@ bool IsBeingMended(int64_t account) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   const WindowsManager* const windows = WindowsManager::GetInstance();
   return windows->FindWindow<ServerSettingWindow>(ServerSettingWindow::kName) ||
-         (meta && windows->FindWindow<LoginWindow>(meta->email));
+         (meta &&
+          (windows->FindWindow<LoginWindow>(meta->email) || windows->FindWindow<RoravReverifyWindow>(meta->email)));
 }
 
 void MarkRefused(int64_t account, platform::Show how) {
@@ -84,12 +86,20 @@ void ShowVerifyFailedMsgBox(int64_t id, platform::Show how) {
   cache::UpdateAccountAuthentication(id, false);
   const cache::AccountInfoPtr account = cache::GetAccount(id);
   if (!account) return;
+  if (account->config.RoravServerConfig) {
+    return ShowRoravReverifyWindow(
+        id,
+        [id](bool verified) {
+          if (!verified) GetAnswerTimes()[id] = platform::TicksMs();
+        },
+        how);
+  }
   const std::string& address = account->meta.email;
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(address)) {
     return how == platform::Show::kNormal ? open->ActivateWindow() : void();
   }
-  const bool has_servers = !SignsInWithOAuth(account->config) && !account->config.RoravServerConfig &&
-                           !shared::IsQQMailDomain(shared::GetMailDomain(address));
+  const bool has_servers =
+      !SignsInWithOAuth(account->config) && !shared::IsQQMailDomain(shared::GetMailDomain(address));
   auto* const box = new MsgBox;
   box->SetWindowId(address);
   box->SetTitleById("STRID_LOGIN_VERIFY_FAILED");

@@ -12,7 +12,7 @@
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/login_failure.h"
-#include "ui/login_window/login_window.h"
+#include "ui/login_window/rorav_reverify_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/mail_window_util.h"
 
@@ -193,10 +193,9 @@ void ShowServerSettingWindow(int64_t account, std::function<void()> verified) {
   if (!meta) return;
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   if (config->RoravServerConfig) {  // only its password can change
-    const auto done = [verified = std::move(verified)](bool success, const std::string&) {
+    return ShowRoravReverifyWindow(account, [verified = std::move(verified)](bool success) {
       if (success && verified) verified();
-    };
-    return ShowReloginWindow(done, meta->email, false);
+    });
   }
   const bool has_servers = entity::GetImapServer(*config) || entity::GetPopServer(*config);
   if (!has_servers) return ShowUnsupportedAccount(meta->email);

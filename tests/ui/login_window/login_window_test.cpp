@@ -9,13 +9,8 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
-#include "platform/sockets/network_monitor.h"
 #include "platform/sockets/trust.h"
-#include "protocol/channel/session_manager.h"
 #include "protocol/config/local_config.h"
-#include "shared/service_settings.h"
-#include "shared/thread_manager.h"
-#include "tests/peers/channel_services.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
@@ -23,7 +18,6 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/reback_pass_window.h"
-#include "ui/login_window/server_setting_window.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace test {
@@ -290,34 +284,6 @@ TEST_F(LoginWindowTest, ANewPasswordIsForTheServerItWasAskedFor) {
   EXPECT_EQ(config->IMAPServerConfig->pass, "changed");
   EXPECT_EQ(config->SMTPServerConfig->pass, "other");
   EXPECT_EQ(config->MailBackupType, 30);
-}
-
-TEST_F(LoginWindowTest, AWebmailAccountTakesItsNewPasswordOnceTheServerKnowsIt) {
-  const std::string address = "anna@mail.example";
-  const test::ChannelServices services;
-  platform::SetLoopbackCounts(true);
-  shared::SetServiceSettings(shared::JsonRead(services.settings()));
-  shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
-  entity::AccountInfo account;
-  account.meta.type = account.config.Type = entity::kWebmail;
-  account.meta.email = account.meta.name = account.config.Email = address;
-  auto server = std::make_shared<entity::RoravServerConfig>();
-  server->user = address;
-  server->pass = "old";
-  account.config.RoravServerConfig = server;
-  const int64_t id = client_.AddAccount(std::move(account));
-  const auto get_password = [id] { return cache::GetAccountConfig(id)->RoravServerConfig->pass; };
-
-  ui::ShowServerSettingWindow(id, [&] { ended_ = address; });
-  act::Settle();
-  LogIn("wrong");
-  EXPECT_EQ(ended_, "");
-  EXPECT_EQ(get_password(), "old");
-  LogIn("anna");
-  EXPECT_EQ(ended_, address);
-  EXPECT_EQ(get_password(), "anna");
-  shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
-  shared::SetServiceSettings({});
 }
 
 TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {

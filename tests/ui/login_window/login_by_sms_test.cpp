@@ -1,0 +1,144 @@
+#include <gmock/gmock.h>
+
+#include "model/cache/accounts.h"
+#include "model/notify/delegates.h"
+#include "platform/sockets/network_monitor.h"
+#include "platform/sockets/trust.h"
+#include "protocol/channel/session_manager.h"
+#include "shared/service_settings.h"
+#include "shared/thread_manager.h"
+#include "tests/peers/channel_services.h"
+#include "tests/ui/network/network_test_support.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/framework/global_resources.h"
+#include "ui/login_window/login_window.h"
+#include "ui/login_window/reverify_util.h"
+#include "ui/login_window/rorav_reverify_window.h"
+#include "ui/login_window/sms_verify_window.h"
+
+namespace test {
+namespace {
+
+using ui::LoginWindow;
+using ui::RoravReverifyWindow;
+using ui::SMSVerifyWindow;
+
+constexpr char kCode[] = "123456";
+
+// Against the maker's services, which may ask for an SMS.
+class LoginBySmsTest : public WindowTest {
+ protected:
+  LoginBySmsTest() {
+    platform::SetExtraCaFile(CertificateAuthority::Get().file());
+    platform::SetLoopbackCounts(true);
+    SetNetwork(true);
+    services_.StartWeb();
+    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
+  }
+  void TearDown() override {
+    WindowTest::TearDown();
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
+    shared::SetServiceSettings({});
+  }
+
+  int64_t AddWebmail(const std::string& address, const std::string& password) {
+    entity::AccountInfo account;
+    account.meta.type = account.config.Type = entity::kWebmail;
+    account.meta.email = account.meta.name = account.config.Email = address;
+    auto server = std::make_shared<entity::RoravServerConfig>();
+    server->user = address;
+    server->pass = password;
+    account.config.RoravServerConfig = server;
+    return client_.AddAccount(std::move(account));
+  }
+  static std::string PasswordOf(int64_t account) { return cache::GetAccountConfig(account)->RoravServerConfig->pass; }
+  void AskForSms(const std::string& address) { services_.Order(R"({"do":"ask_for_sms","user":")" + address + "\"}"); }
+  static void Enter(const std::string& text) {
+    act::Type(text);
+    act::Press(platform::kKeyReturn);
+  }
+  template <class Window>
+  static Window* Await() {
+    EXPECT_TRUE(RunUntil([] { return FindOpen<Window>() && platform::IsVisible(FindOpen<Window>()->GetHandle()); }));
+    act::Settle();
+    return FindOpen<Window>();
+  }
+  static void AwaitText(ui::Window* window, const std::string& name, const std::string& text) {
+    EXPECT_TRUE(RunUntil([&] { return IsShown(window, name) && TextOf(window, name) == text; }))
+        << TextOf(window, name);
+  }
+
+  ChannelServices services_;
+};
+
+TEST_F(LoginBySmsTest, AChangedPasswordIsTypedAndProvenByTheCodeOfAnSms) {
+  const int64_t account = AddWebmail("ben@mail.example", "old");
+  AskForSms("ben@mail.example");
+  ui::ShowVerifyFailedMsgBox(account);
+  auto* const window = Await<RoravReverifyWindow>();
+  EXPECT_EQ(TextOf(window, "lab_email_tip"), "ben@mail.example 的密码已更改");
+  EXPECT_FALSE(window->FindControl("btn_ok")->IsEnabled());
+  SavePicture(window->GetHandle(), "reverify");
+  Enter("wrong");
+  AwaitText(window, "login_tips", ui::GetStringById("STRID_LOGIN_ERROR_PASSWORLD"));
+  SavePicture(window->GetHandle(), "reverify_refused");
+  EXPECT_EQ(PasswordOf(account), "old");
+
+  Enter("ben");  // in place of the other one, which is selected
+  auto* const sms = Await<SMSVerifyWindow>();
+  EXPECT_FALSE(platform::IsVisible(window->GetHandle()));
+  EXPECT_EQ(TextOf(sms, "mobile_number"), "138****1234");
+  SavePicture(sms->GetHandle(), "sms");
+  Enter("1");
+  AwaitText(sms, "label_verify_tips", protocol::SmsVerifyResultText(2));
+  EXPECT_EQ(TextOf(sms, "edit_verify_code"), "");
+  SavePicture(sms->GetHandle(), "sms_wrong");
+  EXPECT_EQ(PasswordOf(account), "old");
+  Enter(kCode);
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<RoravReverifyWindow>() && !FindOpen<SMSVerifyWindow>(); }));
+  EXPECT_EQ(PasswordOf(account), "ben");
+  EXPECT_TRUE(cache::GetAccountConfig(account)->Authentication);
+}
+
+TEST_F(LoginBySmsTest, ANewAccountIsProvenFromThePhone) {
+  AskForSms("ben@mail.example");
+  ui::ShowLoginWindow({}, "ben@mail.example");
+  auto* const login = Await<LoginWindow>();
+  Enter("ben");
+  auto* sms = Await<SMSVerifyWindow>();
+  act::Press(platform::kKeyEscape);  // not now
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<SMSVerifyWindow>(); }));
+  EXPECT_TRUE(platform::IsVisible(login->GetHandle()));
+  EXPECT_EQ(cache::GetAccountCount(), 0);
+  Click(login, "btn_login");
+  sms = Await<SMSVerifyWindow>();
+  Click(sms, "btn_left_bottom_text");
+  AwaitText(sms, "lb_recv_no_msg_normal_code", kCode);
+  SavePicture(sms->GetHandle(), "sms_from_phone");
+  Click(sms, "btn_ok");
+  EXPECT_TRUE(RunUntil([] { return cache::GetAccountCount() == 1 && !FindOpen<LoginWindow>(); }));
+}
+
+// Her word alone proves nothing: the server is asked again.
+TEST_F(LoginBySmsTest, APayingMemberSendsAnySms) {
+  const int64_t account = AddWebmail("chloe@vip.mail.example", "old");
+  AskForSms("chloe@vip.mail.example");
+  ui::ReverifyAccount(account);
+  Await<RoravReverifyWindow>();
+  Enter("chloe");
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    auto* const sms = Await<SMSVerifyWindow>();
+    Click(sms, "btn_left_bottom_text");
+    EXPECT_TRUE(IsShown(sms, "box_receicve_no_msg_vip"));
+    if (attempt == 1) services_.Order(R"({"do":"ask_for_sms","user":"chloe@vip.mail.example","ask":false})");
+    Click(sms, "btn_ok");
+    EXPECT_TRUE(RunUntil([&] { return FindOpen<SMSVerifyWindow>() != sms; }));
+    if (attempt == 0) EXPECT_EQ(PasswordOf(account), "old");
+  }
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<RoravReverifyWindow>(); }));
+  EXPECT_EQ(PasswordOf(account), "chloe");
+}
+
+}  // namespace
+}  // namespace test
