@@ -1,0 +1,126 @@
+#include "protocol/exchange/autodiscover.h"
+
+#include "platform/crypto/crypto.h"
+#include "tests/peers/http_server.h"
+#include "tests/protocol/exchange/exchange_test.h"
+
+namespace as {
+namespace {
+
+constexpr char kAddress[] = "anna@example.org";
+
+std::string MakeAnswer(const std::string& action) {
+  return R"(<?xml version="1.0"?><Autodiscover xmlns="a"><Response xmlns="b"><User><EMailAddress/></User><Action>)" +
+         action + "</Action></Response></Autodiscover>";
+}
+
+std::string MakeServer(const std::string& url) {
+  return MakeAnswer("<Settings><Server><Type>MobileSync</Type><Url>" + url +
+                    "</Url></Server><Server><Type>CertEnroll</Type><Url>https://cert</Url></Server></Settings>");
+}
+
+class AutoDiscoverTest : public ExchangeTest {
+ protected:
+  AutoDiscoverTest() {
+    const std::string encrypted = "127.0.0.1:" + std::to_string(encrypted_.port());
+    StartNetwork({{"example.org:443", encrypted},
+                  {"autodiscover.example.org:443", encrypted},
+                  {"other.org:443", encrypted},
+                  {"autodiscover.example.org:80", "127.0.0.1:" + std::to_string(open_.port())}});
+  }
+
+  test::HttpAnswer Answer(const std::string& scheme, const test::HttpRequest& request) {
+    const std::string login = request.Header("authorization");
+    const std::string name = login.empty() ? "" : platform::crypto::Base64Decode(login.substr(6)).value_or("?");
+    const std::string address = scheme + request.Header("host");
+    asked_.push_back(address + " " + name);
+    const auto answer = answers_.find(address);
+    if (answer == answers_.end()) return {404};
+    return answer->second(request, name);
+  }
+  static std::function<test::HttpAnswer(const test::HttpRequest&, const std::string&)> Say(test::HttpAnswer answer) {
+    return [answer](const test::HttpRequest&, const std::string&) { return answer; };
+  }
+  static test::HttpAnswer LeadTo(const std::string& url) { return {302, "", {"Location: " + url}}; }
+
+  std::string Discover() {
+    asked_.clear();
+    std::string result;
+    AutoDiscover search(kAddress, "secret");
+    search.Start([&](AutoDiscover::Code code, const std::string& address, const std::string& url) {
+      result = std::to_string(code) + " " + address + " " + url;
+    });
+    EXPECT_TRUE(test::RunUntil([&] { return !result.empty(); }, 20'000));
+    return result;
+  }
+
+  std::map<std::string, std::function<test::HttpAnswer(const test::HttpRequest&, const std::string& login)>> answers_;
+  std::vector<std::string> asked_;  // address and login of each
+  test::HttpServer open_{[this](const test::HttpRequest& request) { return Answer("http://", request); }};
+  test::HttpServer encrypted_{
+      [this](const test::HttpRequest& request) { return Answer("https://", request); },
+      test::CertificateAuthority::Get().Issue("DNS:example.org,DNS:autodiscover.example.org,DNS:other.org")};
+};
+
+TEST_F(AutoDiscoverTest, AsksOneAfterTheOtherAndLogsInWhenItMust) {
+  EXPECT_EQ(Discover(), "2  ");
+  EXPECT_THAT(asked_, testing::ElementsAre("https://example.org ", "https://autodiscover.example.org ",
+                                           "http://autodiscover.example.org "));
+
+  answers_["https://example.org"] = [](const test::HttpRequest&, const std::string& login) -> test::HttpAnswer {
+    return login == "anna@example.org:secret" ? test::HttpAnswer{200, MakeServer("https://mail/as")}
+                                              : test::HttpAnswer{401};
+  };
+  EXPECT_EQ(Discover(), "0 anna@example.org https://mail/as");
+  EXPECT_THAT(asked_, testing::ElementsAre("https://example.org ", "https://example.org anna:secret",
+                                           "https://example.org anna@example.org:secret"));
+  answers_["https://example.org"] = Say({401});
+  EXPECT_EQ(Discover(), "1  ");
+  EXPECT_EQ(asked_.size(), 3u);
+}
+
+TEST_F(AutoDiscoverTest, IsLedOnButNeverToAnOpenLineNorForEver) {
+  const std::string path = "/Autodiscover/Autodiscover.xml";
+  answers_["https://other.org"] = Say({200, MakeServer("https://mail/as")});
+  const std::string found = "0 anna@example.org https://mail/as", none = "2  ";
+  struct Case {
+    std::string title, host;
+    test::HttpAnswer answer;
+    std::string result;
+  };
+  const Case cases[] = {
+      {"an open address only leads on", "http://autodiscover.example.org", LeadTo("https://other.org" + path), found},
+      {"it could say anything", "http://autodiscover.example.org", {200, MakeServer("https://mail/as")}, none},
+      {"nor may it ask for a password", "http://autodiscover.example.org", {401}, none},
+      {"to an open line", "https://example.org", LeadTo("http://autodiscover.example.org" + path), none},
+      {"in a circle", "https://example.org", LeadTo("https://example.org" + path), none},
+      {"an open server", "https://example.org", {200, MakeServer("http://mail/as")}, none},
+      {"an answer leads on, without a server",
+       "https://example.org",
+       {200, MakeAnswer("<Action>redirectUrl</Action><RedirectUrl>https://other.org" + path + "</RedirectUrl>")},
+       found},
+      {"… to an open line",
+       "https://example.org",
+       {200, MakeAnswer("<RedirectUrl>http://autodiscover.example.org" + path + "</RedirectUrl>")},
+       none},
+      {"… in a circle", "https://example.org", {200, MakeAnswer("<Redirect>anna@example.org</Redirect>")}, none},
+      {"no answer at all", "https://example.org", {200, "<html>Welcome"}, none},
+  };
+  for (const Case& each : cases) {
+    answers_[each.host] = Say(each.answer);
+    EXPECT_EQ(Discover(), each.result) << each.title;
+    EXPECT_LE(asked_.size(), 10u) << each.title;
+    answers_.erase(each.host);
+  }
+
+  // The mailbox has another address.
+  answers_["https://example.org"] = [](const test::HttpRequest& request, const std::string&) {
+    const bool is_new = request.body.contains("<EMailAddress>anna@other.org<");
+    return test::HttpAnswer{200,
+                            is_new ? MakeServer("https://mail/as") : MakeAnswer("<Redirect>anna@other.org</Redirect>")};
+  };
+  EXPECT_EQ(Discover(), "0 anna@other.org https://mail/as");
+}
+
+}  // namespace
+}  // namespace as
