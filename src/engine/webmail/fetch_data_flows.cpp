@@ -16,13 +16,19 @@ std::string GetReceiveFolder(int64_t account) {
 }  // namespace
 
 void FetchPartFlowRorav::DoFetchPart() {
-  const auto* const part = dynamic_cast<const entity::RoravMailAttachment*>(&attachment());
-  if (!part || !part->RoravOwnedInfo || !storage::IsValidRemoteId(place().remote_id)) {
+  const auto* const file = dynamic_cast<const entity::RoravMailAttachment*>(&attachment());
+  std::string mail = place().remote_id;
+  int64_t part = file && file->RoravOwnedInfo ? file->RoravOwnedInfo->RemoteId : 0;
+  if (file && file->RoravReferenceInfo) {  // a draft has it of another mail
+    mail = file->RoravReferenceInfo->MailId;
+    part = file->RoravReferenceInfo->RemoteOffset;
+  }
+  if (part == 0 || !storage::IsValidRemoteId(mail)) {
     return FetchComplete("",
                          shared::MakeLogicError(0, "qx::FetchPartFlowRorav", "The attachment is not on the server."));
   }
   rorav::Core::GetInstance()->GetMessageData(
-      key().account_id, place().remote_id, part->RoravOwnedInfo->RemoteId, GetReceiveFolder(key().account_id),
+      key().account_id, mail, part, GetReceiveFolder(key().account_id),
       weak_.Bind([this](int64_t done, int64_t) { SetProgress(done); }),
       weak_.Bind([this](const shared::ErrorPtr& error, const std::string& path) { FetchComplete(path, error); }));
 }

@@ -38,12 +38,16 @@ entity::MailContentPtr MakeContent(uint8_t type, std::string text) {
   return content;
 }
 
-entity::MailAttachmentPtr MakeAttachment(const rorav::ReadMessagePart& part) {
+entity::MailAttachmentPtr MakeAttachment(const std::string& mail, const rorav::ReadMessagePart& part) {
   auto attachment = std::make_shared<entity::RoravMailAttachment>();
   auto owned = std::make_shared<entity::RoravAttachmentOwnedInfo>();
   owned->RemoteId = part.id;
   owned->RemoteOffset = part.content_offset;
   attachment->RoravOwnedInfo = owned;
+  auto place = std::make_shared<entity::RoravAttachmentReferenceInfo>();  // also for the mails that take it over
+  place->MailId = mail;
+  place->RemoteOffset = part.id;
+  attachment->RoravReferenceInfo = place;
   attachment->AttachmentType = part.inlined ? entity::kInlineFile : entity::kListedFile;
   attachment->Name = part.file_name;
   attachment->ContentType = part.content_type;
@@ -158,7 +162,7 @@ FetchMailFlowRorav::Saved FetchMailFlowRorav::Save(int64_t account, int64_t id, 
   }
   if (calendar) mail->contents.push_back(MakeContent(2, *calendar));
   for (const rorav::ReadMessagePart& part : message.attachments) {
-    if (!IsCalendar(part)) mail->attachments.push_back(MakeAttachment(part));
+    if (!IsCalendar(part)) mail->attachments.push_back(MakeAttachment(stored->RemoteId, part));
   }
   MakeEmptyContent(mail);
   const bool saved = storage->ExecuteInTransaction(

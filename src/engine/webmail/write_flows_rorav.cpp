@@ -1,30 +1,37 @@
 #include "engine/webmail/write_flows_rorav.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
 
 #include "engine/frame/flow_scheduler.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/send_failure.h"
+#include "entity/part_kinds.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "protocol/channel/pu_io_dispatcher.h"
-#include "protocol/mime/message_builder.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/server_ids.h"
 
 namespace qx {
 namespace {
 
-std::shared_ptr<std::string> WriteMessage(const entity::Mail& mail) {
-  auto text = std::make_shared<std::string>();
-  mime::MessageBuilder(mail).Write(text.get());
-  return text;  // empty: a file of it cannot be read
+std::shared_ptr<mail::MessageSource> WriteMessage(const entity::Mail& mail) {
+  mail::ErrorCode error{};
+  return mail::MessageSource::FromMail(mail, {}, mail::ErrorCode::Parse, &error);  // null: a file cannot be read
+}
+
+bool IsComposedThere(const entity::Mail& mail) {
+  return !mail.attachments.empty() && !mail.GetCalendarContent();
 }
 
 std::vector<std::string> GetAddresses(const entity::AddressList& list) {
@@ -44,23 +51,104 @@ int32_t FindSenderId(const entity::MailMeta& mail) {
   return id;
 }
 
+std::vector<std::string> FormatAddresses(const entity::AddressList& list) {
+  std::vector<std::string> addresses;
+  for (const entity::MailAddress& address : list) addresses.push_back(address.Format());
+  return addresses;
+}
+
+// Part of the draft's new version that is this file; 0: unknown.
+using MoveFile = std::function<int64_t(const entity::RoravMailAttachment& file)>;
+
+bool MoveFiles(storage::AccountStorage* storage, int64_t mail, const std::string& draft, const MoveFile& find_part) {
+  std::vector<entity::MailAttachmentPtr> files, huge;
+  if (!storage->attachment_provider()->GetAttachmentsByMailId(mail, &files, &huge)) return false;
+  return std::ranges::all_of(files, [&](const entity::MailAttachmentPtr& attachment) {
+    auto* const file = dynamic_cast<entity::RoravMailAttachment*>(attachment.get());
+    const int64_t part = file ? find_part(*file) : 0;
+    if (part == 0) return true;
+    const auto place = std::make_shared<entity::RoravAttachmentReferenceInfo>();
+    place->MailId = draft;
+    place->RemoteOffset = part;
+    file->RoravReferenceInfo = place;
+    return storage->attachment_provider()->UpdateAttachment(*file);
+  });
+}
+
+// All but its files, which the composition has already.
+rorav::ComposeData DescribeMail(const entity::Mail& mail, const std::string& composition) {
+  const entity::MailMeta& meta = *mail.meta;
+  rorav::ComposeData data;
+  data.id = composition;
+  data.account = meta.Froms.Format();
+  data.to = FormatAddresses(meta.Tos);
+  data.cc = FormatAddresses(meta.Ccs);
+  data.bcc = FormatAddresses(meta.Bccs);
+  data.subject = meta.Subject;
+  const entity::MailContentPtr html = mail.FindContent(entity::kHtmlBody);
+  const entity::MailContentPtr text = html || mail.contents.empty() ? html : mail.contents.front();
+  data.content = text && text->OrigBody ? *text->OrigBody : "";
+  data.is_html = html != nullptr;
+  data.save_sent_copy = true;
+  data.show_one_recipient = meta.ShowOneRcpt;
+  data.request_read_receipt = !meta.DispositionNotifycationTos.empty();
+  if (std::vector<std::string> mentioned; meta.GetAts(&mentioned)) data.mentioned = std::move(mentioned);
+  if (!mail.huge_attachments.empty()) data.flag_link_attached = true;
+  data.not_returned = {"content", "headers", "attachments"};
+  return data;
+}
+
 }  // namespace
 
 void SendMailFlowRorav::Run() {
   Progress(0);
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_FILE, [mail = mail_] { return WriteMessage(*mail); },
-      weak_.Bind([this](const std::shared_ptr<std::string>& message) { DidWriteMessage(message); }));
+  const bool posted =
+      IsComposedThere(*mail_)
+          ? shared::PostTaskForResult(
+                shared::QX_DB,
+                [key = mail_->meta->key()] { return storage::LoadFullMail(key.account_id, key.mail_id); },
+                weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidLoadMail(mail); }))
+          : shared::PostTaskForResult(
+                shared::QX_FILE, [mail = mail_] { return WriteMessage(*mail); },
+                weak_.Bind([this](const MessagePtr& message) { DidWriteMessage(message); }));
   if (!posted) Finish(MakeNoAccountError("qx::SendMailFlowRorav"));
 }
 
-void SendMailFlowRorav::DidWriteMessage(const std::shared_ptr<std::string>& message) {
-  if (message->empty()) return Finish(shared::MakeLogicError(0, "SendMail", "Build mime failed."));
+// Its draft may have come to the server while it waited, and with it the files.
+void SendMailFlowRorav::DidLoadMail(const std::shared_ptr<entity::Mail>& mail) {
+  if (!mail) return Finish(shared::MakeDatabaseError(0, "DB", "Get mailmeta failure."));
+  uploader_ = std::make_unique<UploadAttachFlowRorav>(mail);
+  uploader_->Start(
+      [this](int64_t uploaded, int64_t total) {
+        constexpr int64_t kBefore = 10, kUploading = 80;
+        Progress(kBefore + (total > 0 ? uploaded * kUploading / total : kUploading));
+      },
+      [this](const shared::ErrorPtr& error, const std::string& composition) {
+        error ? Finish(error) : Deliver(composition);
+      });
+}
+
+void SendMailFlowRorav::Deliver(const std::string& composition) {
+  const entity::MailMeta& meta = *mail_->meta;
+  rorav::ComposeData data = DescribeMail(uploader_->mail(), composition);
+  data.action = rorav::ComposeAction::kDeliver;
+  if (meta.IsScheduleDelivery()) {
+    data.action = rorav::ComposeAction::kSchedule;
+    data.schedule_date = meta.OrigDate / 1000;
+  }
+  if (!verify_code.empty()) data.verify_code = verify_code;
+  if (const int32_t sender = FindSenderId(meta); sender > 0) data.pop_web_id = sender;
+  rorav::Core::GetInstance()->Compose(
+      meta.account_id, data, weak_.Bind([this](const shared::ErrorPtr& error, const auto&) { DidSend(error); }));
+}
+
+void SendMailFlowRorav::DidWriteMessage(const MessagePtr& message) {
+  if (!message) return Finish(shared::MakeLogicError(0, "SendMail", "Build mime failed."));
   constexpr int64_t kPrepared = 20;
   Progress(kPrepared);
   const entity::MailMeta& mail = *mail_->meta;
   rorav::ComposeWithMIMEData data;
-  data.message = std::move(*message);
+  data.message = message;
   data.subject = mail.Subject;
   data.to = GetAddresses(mail.Tos);
   data.cc = GetAddresses(mail.Ccs);
@@ -82,6 +170,7 @@ void SendMailFlowRorav::DidWriteMessage(const std::shared_ptr<std::string>& mess
 
 void SendMailFlowRorav::DidSend(const shared::ErrorPtr& error) {
   if (!error) {
+    if (!uploader_) MarkOriginal();
     Progress(100);
     const bool posted = shared::PostTaskAndReply(
         shared::QX_DB,
@@ -101,59 +190,125 @@ void SendMailFlowRorav::DidSend(const shared::ErrorPtr& error) {
   Finish(doubtful);
 }
 
+// The server knows by itself only what a composition answers.
+void SendMailFlowRorav::MarkOriginal() const {
+  const auto& original = mail_->meta->RoravReferenceInfo;
+  if (!original || !storage::IsValidRemoteId(original->MailId) || mail_->meta->IsScheduleDelivery()) return;
+  constexpr int32_t kAnswered = 1, kForwarded = 2;
+  rorav::MessageChange change;
+  if (original->Type == kAnswered) change.replied = true;
+  if (original->Type == kForwarded) change.forwarded = true;
+  if (!change.replied && !change.forwarded) return;
+  rorav::Core::GetInstance()->UpdateMessageInfos(mail_->meta->account_id, {original->MailId}, change,
+                                                 [](const shared::ErrorPtr&) {});
+}
+
 void SaveDraftFlowRorav::Run() {
   Start();
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_id_, mail = mail_id_] { return LoadDraft(account, mail); },
-      weak_.Bind([this](const Draft& draft) { DidLoadDraft(draft); }));
+      shared::QX_DB, [account = account_id_, mail = mail_id_] { return storage::LoadFullMail(account, mail); },
+      weak_.Bind([this](const std::shared_ptr<entity::Mail>& draft) { DidLoadDraft(draft); }));
   if (!posted) FinishWith(MakeNoAccountError("qx::SaveDraftFlowRorav"));
 }
 
-SaveDraftFlowRorav::Draft SaveDraftFlowRorav::LoadDraft(int64_t account, int64_t mail) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  const auto draft = storage ? storage::LoadFullMail(storage, mail) : nullptr;
-  if (!draft) return {};
-  const std::string& id = draft->meta->RemoteId;
-  return {true, storage::IsValidRemoteId(id) ? id : "", WriteMessage(*draft)};
+void SaveDraftFlowRorav::DidLoadDraft(const std::shared_ptr<entity::Mail>& draft) {
+  if (!draft) return FinishWith(nullptr);  // deleted meanwhile
+  if (storage::IsValidRemoteId(draft->meta->RemoteId)) old_id_ = draft->meta->RemoteId;
+  if (IsComposedThere(*draft)) {
+    uploader_ = std::make_unique<UploadAttachFlowRorav>(draft);
+    return uploader_->Start({}, [this](const shared::ErrorPtr& error, const std::string& composition) {
+      error ? FinishWith(error) : SaveComposition(composition);
+    });
+  }
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_FILE, [draft] { return WriteMessage(*draft); },
+      weak_.Bind([this](const std::shared_ptr<mail::MessageSource>& message) { DidWriteMessage(message); }));
+  if (!posted) FinishWith(MakeNoAccountError("qx::SaveDraftFlowRorav"));
 }
 
-void SaveDraftFlowRorav::DidLoadDraft(const Draft& draft) {
-  if (!draft.exists) return FinishWith(nullptr);  // deleted meanwhile
-  if (draft.message->empty()) return FinishWith(shared::MakeLogicError(0, "SaveDraft", "Build mime failed."));
+void SaveDraftFlowRorav::DidWriteMessage(const std::shared_ptr<mail::MessageSource>& message) {
+  if (!message) return FinishWith(shared::MakeLogicError(0, "SaveDraft", "Build mime failed."));
   rorav::ComposeWithMIMEData data;
   data.action = rorav::ComposeAction::kSave;
-  data.message = std::move(*draft.message);
+  data.message = message;
   rorav::Core::GetInstance()->ComposeWithMIME(
-      account_id_, std::move(data), {},
-      weak_.Bind([this, old_id = draft.old_id](const shared::ErrorPtr& error, const std::string& new_id) {
-        if (error) return FinishWith(error);
-        DidSave(old_id, new_id);
+      account_id_, std::move(data), {}, weak_.Bind([this](const shared::ErrorPtr& error, const std::string& new_id) {
+        error ? FinishWith(error) : DidSave(new_id, {});
       }));
 }
 
-// The new version is there: only now the old one may go.
-void SaveDraftFlowRorav::DidSave(const std::string& old_id, const std::string& new_id) {
-  if (old_id.empty()) return Store(new_id);
-  rorav::Core::GetInstance()->DeleteMails(account_id_, {old_id},
-                                          weak_.Bind([this, new_id](const shared::ErrorPtr&) { Store(new_id); }));
+void SaveDraftFlowRorav::SaveComposition(const std::string& composition) {
+  rorav::ComposeData data = DescribeMail(uploader_->mail(), composition);
+  data.action = rorav::ComposeAction::kSave;
+  data.return_info = true;
+  rorav::Core::GetInstance()->Compose(
+      account_id_, data,
+      weak_.Bind([this](const shared::ErrorPtr& error, const std::shared_ptr<rorav::ComposeData>& saved) {
+        if (error) return FinishWith(error);
+        Parts parts;
+        const auto& attachments = uploader_->mail().attachments;
+        for (size_t i = 0; saved && i < attachments.size(); ++i) {
+          const auto part = saved->parts.find(uploader_->ids()[i]);
+          if (part != saved->parts.end()) parts.emplace_back(attachments[i]->LocalId, part->second);
+        }
+        DidSave(saved ? saved->draft_id : "", parts);
+      }));
 }
 
-void SaveDraftFlowRorav::Store(const std::string& new_id) {
+void SaveDraftFlowRorav::DidSave(const std::string& new_id, const Parts& parts) {
   const std::string id = new_id.empty() ? entity::kIdOnItsWay : new_id;  // else the listing brings it
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB,
-      [account = account_id_, mail = mail_id_, id] {
-        storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
-        return provider && provider->SetRemoteId(mail, id);
-      },
-      weak_.Bind([this, id](bool stored) {
-        if (!stored) return FinishWith(shared::MakeDatabaseError(0, "DB", "RORAV save draft failure."));
-        cache::TakeRemoteIds(account_id_, {{.mail_id = mail_id_, .remote_id = id}});
-        const entity::Mailbox drafts = cache::GetMailboxByType(account_id_, entity::kDrafts);
-        if (!drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
-        FinishWith(nullptr);
-      }));
+      shared::QX_DB, [account = account_id_, mail = mail_id_, id, parts] { return Store(account, mail, id, parts); },
+      weak_.Bind([this, id](bool stored) { DidStore(id, stored); }));
   if (!posted) FinishWith(MakeNoAccountError("qx::SaveDraftFlowRorav"));
+}
+
+// The files of the draft are on the server now: neither a later version nor the mail that is sent takes them there
+// again.
+bool SaveDraftFlowRorav::Store(int64_t account, int64_t mail, const std::string& new_id, const Parts& parts) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::MailMetaPtr draft;
+  std::vector<int64_t> versions;  // that are to be sent
+  if (!storage || !storage->mailmeta_provider()->GetMailMeta(mail, &draft, storage::RowScope::kAll) || !draft ||
+      !storage->property_provider()->FindMailsByDraft(mail, &versions)) {
+    return false;
+  }
+  std::erase(versions, mail);
+  const auto move = [&](const entity::MailMeta& meta, const MoveFile& place) {
+    return (meta.RemoteId != draft->RemoteId || storage->mailmeta_provider()->SetRemoteId(meta.LocalId, new_id)) &&
+           MoveFiles(storage, meta.LocalId, new_id, place);
+  };
+  std::map<std::pair<std::string, int64_t>, int64_t> moved;  // part of the last version → of this one
+  return storage->ExecuteInTransaction([&] {
+    const bool stored = move(*draft, [&](const entity::RoravMailAttachment& file) {
+      const auto part = std::ranges::find(parts, file.LocalId, &Parts::value_type::first);
+      if (part == parts.end()) return int64_t{0};
+      if (const auto& old = file.RoravReferenceInfo) moved[{old->MailId, old->RemoteOffset}] = part->second;
+      return part->second;
+    });
+    entity::MailMetas copies;
+    return stored && storage->mailmeta_provider()->GetMailMetasByIds(versions, &copies) &&
+           std::ranges::all_of(copies, [&](const entity::MailMetaPtr& copy) {
+             return move(*copy, [&](const entity::RoravMailAttachment& file) {
+               const auto& old = file.RoravReferenceInfo;
+               const auto part = old ? moved.find({old->MailId, old->RemoteOffset}) : moved.end();
+               return part == moved.end() ? 0 : part->second;
+             });
+           });
+  });
+}
+
+// Only now the old version may go.
+void SaveDraftFlowRorav::DidStore(const std::string& new_id, bool stored) {
+  if (!stored) return FinishWith(shared::MakeDatabaseError(0, "DB", "RORAV save draft failure."));
+  cache::TakeRemoteIds(account_id_, {{.mail_id = mail_id_, .remote_id = new_id}});
+  const std::function<void(const shared::ErrorPtr&)> deleted = weak_.Bind([this](const shared::ErrorPtr&) {
+    const entity::Mailbox drafts = cache::GetMailboxByType(account_id_, entity::kDrafts);
+    if (!drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
+    FinishWith(nullptr);
+  });
+  if (old_id_.empty() || old_id_ == new_id) return deleted(nullptr);
+  rorav::Core::GetInstance()->DeleteMails(account_id_, {old_id_}, deleted);
 }
 
 }  // namespace qx

@@ -2,13 +2,18 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "engine/sending/send_mail_flow.h"
 #include "engine/uplink/save_draft_flow.h"
+#include "engine/webmail/upload_attach_flow_rorav.h"
+#include "protocol/base/message_source.h"
 
 namespace qx {
 
-// What the user writes goes to the webmail server as a whole message, which it sends or keeps among the drafts.
+// What the user writes goes to the webmail server, which sends it or keeps it among the drafts. With files it is
+// composed there, so that no file goes up twice. Without files, and with an invitation, which a composition cannot
+// hold, it goes as a whole message.
 
 class SendMailFlowRorav final : public SendMailFlow {
  public:
@@ -16,8 +21,17 @@ class SendMailFlowRorav final : public SendMailFlow {
   void Run() override;
 
  private:
-  void DidWriteMessage(const std::shared_ptr<std::string>& message);
+  using MessagePtr = std::shared_ptr<mail::MessageSource>;
+
+  void DidWriteMessage(const MessagePtr& message);
+
+  void DidLoadMail(const std::shared_ptr<entity::Mail>& mail);
+  void Deliver(const std::string& composition);
+
   void DidSend(const shared::ErrorPtr& error);
+  void MarkOriginal() const;
+
+  std::unique_ptr<UploadAttachFlowRorav> uploader_;
 };
 
 class SaveDraftFlowRorav final : public SaveDraftFlow {
@@ -26,16 +40,17 @@ class SaveDraftFlowRorav final : public SaveDraftFlow {
   void Run() override;
 
  private:
-  struct Draft {
-    bool exists = false;
-    std::string old_id;  // of its last version on the server; "": none
-    std::shared_ptr<std::string> message;
-  };
-  static Draft LoadDraft(int64_t account, int64_t mail);  // QX_DB
+  using Parts = std::vector<std::pair<int64_t, int64_t>>;  // attachment → part of the server's new version
 
-  void DidLoadDraft(const Draft& draft);
-  void DidSave(const std::string& old_id, const std::string& new_id);
-  void Store(const std::string& new_id);
+  void DidLoadDraft(const std::shared_ptr<entity::Mail>& draft);
+  void DidWriteMessage(const std::shared_ptr<mail::MessageSource>& message);
+  void SaveComposition(const std::string& composition);
+  void DidSave(const std::string& new_id, const Parts& parts);
+  void DidStore(const std::string& new_id, bool stored);
+  static bool Store(int64_t account, int64_t mail, const std::string& new_id, const Parts& parts);  // QX_DB
+
+  std::string old_id_;  // of its last version on the server; "": none
+  std::unique_ptr<UploadAttachFlowRorav> uploader_;
 };
 
 }  // namespace qx

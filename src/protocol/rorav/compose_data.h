@@ -9,6 +9,10 @@
 
 #include "shared/json.h"
 
+namespace mail {
+class MessageSource;
+}
+
 namespace rorav {
 
 enum class ComposeAction { kContinue, kSave, kDeliver, kSchedule };
@@ -57,7 +61,7 @@ bool ReadUploadInfo(const std::string& json, UploadInfo* info);
 // A mail that is whole already.
 struct ComposeWithMIMEData {
   ComposeAction action = ComposeAction::kDeliver;
-  std::string message;
+  std::shared_ptr<mail::MessageSource> message;
   std::optional<std::string> subject;  // none: the server reads it and the recipients from the message
   std::vector<std::string> to, cc, bcc;
   std::string verify_code;

@@ -78,7 +78,7 @@ class Core {
                        Callback<std::string> callback);
   void UploadPrepare(int64_t account, const UploadInfo& info, Callback<UploadInfo> callback);
   void UploadAttach(int64_t account, const std::string& compose_id, int32_t attachment_id, const std::string& path,
-                    int64_t size, Callback<UploadInfo> callback);
+                    int64_t size, TransferProgress progress, Callback<UploadInfo> callback);
   void GenerateVerifyCode(int64_t account, Callback<std::string> callback);  // the picture of the code
 
   // Sent mails.

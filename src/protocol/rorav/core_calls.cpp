@@ -192,13 +192,14 @@ void Core::UploadPrepare(int64_t account, const UploadInfo& info, Callback<Uploa
 }
 
 void Core::UploadAttach(int64_t account, const std::string& compose_id, int32_t attachment_id, const std::string& path,
-                        int64_t size, Callback<UploadInfo> callback) {
+                        int64_t size, TransferProgress progress, Callback<UploadInfo> callback) {
   VLOG(1) << "UploadAttach";
   auto param = std::make_shared<UploadAttachParam>();
   param->compose_id = compose_id;
   param->attachment_id = attachment_id;
   param->path = path;
   param->size = size;
+  param->progress = PostToCaller(std::move(progress));
   Call<UploadAttachRequest>(
       account, std::move(param), std::make_shared<ValueResponse<UploadInfo>>(Into(ReadUploadInfo)),
       [callback = std::move(callback)](const shared::ErrorPtr& error, xqp::JsonResult* result) {

@@ -45,16 +45,31 @@ std::shared_ptr<xqp::JsonResult> GetMessageDataResponseSerializer::GetResult() {
   return result;
 }
 
-ComposeMIMERequest::ComposeMIMERequest(ComposeWithMIMEParam& param)
+ComposeMIMERequest::ComposeMIMERequest(const ComposeWithMIMEParam& param)
     : MailRequest("xqpm:composeWithMime", param),
       options_(ComposeWithMIMEOptions(param.data)),
-      progress_(param.progress) {
-  SetBody(std::move(param.data.message));
+      progress_(param.progress),
+      message_(param.data.message),
+      size_(static_cast<int64_t>(message_->size())) {
+  message_->Rewind();
 }
 
 void ComposeMIMERequest::FillPUBody(xqp::PU* unit) {
-  if (progress_) progress_(static_cast<int64_t>(sent_size()), static_cast<int64_t>(body_size()));
-  MailRequest::FillPUBody(unit);
+  if (progress_) progress_(sent_, size_);
+  std::string piece(kChunkSize, '\0');
+  size_t filled = 0;
+  ptrdiff_t count = 1;
+  while (count > 0 && piece.size() - filled >= 2) {
+    count = message_->Read(piece.data() + filled, piece.size() - filled);
+    if (count > 0) filled += count;
+  }
+  if (count < 0 || filled == 0) {
+    LOG(ERROR) << "The message cannot be read to its end.";
+    return Fail(kMailErrorDomain, kUnknownFailure);
+  }
+  piece.resize(filled);
+  unit->body = std::move(piece);
+  sent_ += static_cast<int64_t>(filled);
 }
 
 UploadAttachRequest::UploadAttachRequest(const UploadAttachParam& param)
@@ -62,7 +77,8 @@ UploadAttachRequest::UploadAttachRequest(const UploadAttachParam& param)
       path_(param.path),
       compose_id_(param.compose_id),
       attachment_id_(param.attachment_id),
-      size_(param.size) {}
+      size_(param.size),
+      progress_(param.progress) {}
 
 void UploadAttachRequest::PrepareBody() {
   if (file_.Open(path_, platform::File::kRead) && file_.size() == size_) return;
@@ -76,6 +92,7 @@ std::string UploadAttachRequest::GetCookie() const {
 }
 
 void UploadAttachRequest::FillPUBody(xqp::PU* unit) {
+  if (progress_) progress_(sent_, size_);
   unit->body.resize(std::min<int64_t>(kChunkSize, size_ - sent_));
   if (file_.ReadAt(sent_, unit->body.data(), unit->body.size()) != static_cast<int64_t>(unit->body.size())) {
     LOG(ERROR) << "Attachment has become shorter.";

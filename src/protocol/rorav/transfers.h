@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/files/file.h"
+#include "protocol/base/message_source.h"
 #include "protocol/rorav/compose_data.h"
 #include "protocol/rorav/mail_request.h"
 #include "protocol/rorav/mail_response.h"
@@ -51,27 +52,32 @@ class GetMessageDataResponseSerializer final : public MailResponseSerializer {
 };
 
 struct ComposeWithMIMEParam : MailRequestParam {
-  ComposeWithMIMEData data;  // its message is taken out by the request
+  ComposeWithMIMEData data;
   TransferProgress progress;
 };
 
 class ComposeMIMERequest final : public MailRequest {
  public:
-  explicit ComposeMIMERequest(ComposeWithMIMEParam& param);
+  explicit ComposeMIMERequest(const ComposeWithMIMEParam& param);
 
  private:
   void PrepareBody() override {}
   std::string GetCookie() const override { return options_; }
   void FillPUBody(xqp::PU* unit) override;
+  bool HasMoreChunks() const override { return sent_ < size_; }
 
   const std::string options_;
   const TransferProgress progress_;
+  const std::shared_ptr<mail::MessageSource> message_;
+  const int64_t size_;
+  int64_t sent_ = 0;
 };
 
 struct UploadAttachParam : MailRequestParam {
   std::string path, compose_id;
   int32_t attachment_id = 0;
   int64_t size = 0;  // which the server was told
+  TransferProgress progress;
 };
 
 // A file that has another size by now, or becomes shorter meanwhile, ends the request.
@@ -88,6 +94,7 @@ class UploadAttachRequest final : public MailRequest {
   const std::string path_, compose_id_;
   const int32_t attachment_id_;
   const int64_t size_;
+  const TransferProgress progress_;
   platform::File file_;
   int64_t sent_ = 0;
 };

@@ -85,6 +85,7 @@ class OutgoingMailSaver {
   bool TakeNewMessageId();
   bool Write(int64_t row, const std::string& mailbox);
   bool KeepOwnAttachments();
+  void FindServerCopy(entity::MailAttachment* attachment);
   bool DeleteOldAutoDraft();
   bool DeleteOutboxOrigin();
   bool DeleteFailed(int64_t mail_id);
@@ -210,12 +211,22 @@ bool OutgoingMailSaver::KeepOwnAttachments() {
   for (const auto* list : {&stored, &stored_huge}) {
     for (const entity::MailAttachmentPtr& attachment : *list) own.insert(attachment->LocalId);
   }
+  for (const entity::MailAttachmentPtr& attachment : mail_->attachments) FindServerCopy(attachment.get());
   for (const auto* list : {&mail_->attachments, &mail_->huge_attachments}) {
     for (const entity::MailAttachmentPtr& attachment : *list) {
       if (own.erase(attachment->LocalId) == 0) attachment->LocalId = 0;
     }
   }
   return true;
+}
+
+// The file may have come to the server since the user began to write.
+void OutgoingMailSaver::FindServerCopy(entity::MailAttachment* attachment) {
+  auto* const file = dynamic_cast<entity::RoravMailAttachment*>(attachment);
+  if (!file || file->LocalId == 0) return;
+  const entity::MailAttachmentPtr stored = storage_->attachment_provider()->LoadAttachments(file->LocalId);
+  const auto* const known = dynamic_cast<const entity::RoravMailAttachment*>(stored.get());
+  if (known && known->RoravReferenceInfo) file->RoravReferenceInfo = known->RoravReferenceInfo;
 }
 
 bool OutgoingMailSaver::DeleteOldAutoDraft() {

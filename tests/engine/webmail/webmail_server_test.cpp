@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-
 #include "engine/accounts/account_verifier.h"
 #include "engine/arrival/bring_home_queue.h"
 #include "engine/downlink/sync_downlink_step.h"
@@ -7,65 +5,16 @@
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/mail_server.h"
-#include "engine/listing/mail_list_service.h"
 #include "engine/search/list_server_mails.h"
 #include "engine/search/search_server_flow.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/uplink/uplink_service.h"
-#include "engine/webmail/request_context_getter.h"
 #include "model/cache/accounts.h"
-#include "model/lookup/mailbox_cache_util.h"
-#include "platform/sockets/network_monitor.h"
-#include "protocol/channel/session_manager.h"
-#include "protocol/rorav/core.h"
-#include "shared/service_settings.h"
 #include "storage/mail/server_ids.h"
-#include "tests/engine_harness/client.h"
-#include "tests/peers/channel_services.h"
+#include "tests/engine/webmail/webmail_test.h"
 
 namespace qx {
 namespace {
-
-constexpr char kAnna[] = "anna@mail.example";
-
-class WebmailServerTest : public testing::Test {
- protected:
-  WebmailServerTest() : client_(profile_.path()) {
-    platform::SetLoopbackCounts(true);
-    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
-    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
-    rorav::Core::GetInstance()->SetContextProvider(std::make_shared<RequestContextGetter>());
-    entity::AccountInfo account;
-    account.meta.type = account.config.Type = entity::kWebmail;
-    account.meta.email = account.meta.name = account.config.Email = kAnna;
-    auto server = std::make_shared<entity::RoravServerConfig>();
-    server->user = kAnna;
-    server->pass = "anna";
-    account.config.RoravServerConfig = server;
-    account_ = client_.AddAccount(std::move(account));
-  }
-  ~WebmailServerTest() override {
-    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
-  }
-
-  // Subjects, and "more" when older ones may follow.
-  std::string List(const std::string& folder) {
-    const auto listed = client_.Expect<ListMailCallback>();
-    ListNewMails(cache::GetMailboxById(account_, folder), {}, kAllMails, 2, listed);
-    const auto& [error, mails, result] = listed.Wait();
-    std::string text = error ? shared::ToText(error) : "";
-    for (const entity::MailMetaPtr& mail : mails) text += mail->Subject + " ";
-    return text + (result.has_more ? "more" : "");
-  }
-  void Deliver(const std::string& subject, const std::string& more = "") {
-    services_.Order(R"({"do":"mail","user":"anna@mail.example","subject":")" + subject + "\"" + more + "}");
-  }
-
-  test::ChannelServices services_;
-  const test::TemporaryFolder profile_;
-  test::Client client_;
-  int64_t account_ = 0;
-};
 
 // It opens a locked client.
 TEST_F(WebmailServerTest, APasswordIsVerifiedAsItWasTyped) {
@@ -191,46 +140,28 @@ TEST_F(WebmailServerTest, WhatTheUserDoesReachesTheServer) {
 }
 
 TEST_F(WebmailServerTest, AMailIsSentOnceAndADraftReplacesItsLastVersion) {
-  const auto write = [&](const std::string& subject) {
-    auto written = std::make_shared<entity::Mail>();
-    written->meta = std::make_shared<entity::MailMeta>();
-    written->meta->account_id = account_;
-    written->meta->account_kind = entity::kWebmail;
-    written->meta->Subject = subject;
-    written->meta->Froms = {"Anna", kAnna};
-    written->meta->Tos = entity::ParseMailAddressList("Ben <ben@mail.example>");
-    written->contents = {entity::CreateMailContentForAccountType(entity::kWebmail)};
-    written->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hi</p>");
-    return written;
-  };
-  const auto count = [&](const std::string& user, const std::string& subject) {
-    const std::string mails = services_.Order(R"({"do":"mails","user":")" + user + "\"}");
-    int found = 0;
-    for (size_t at = 0; (at = mails.find("\"subject\": \"" + subject, at)) != mails.npos; ++at) ++found;
-    return found;
-  };
   const auto outgoing = client_.Expect<WriteMailCallback>();
-  SaveMailToOutbox(write("Letter"), {}, outgoing);
+  SaveMailToOutbox(Write("Letter"), {}, outgoing);
   const auto reported = client_.Expect<SendReportCallback>();
   SendMail(std::get<0>(outgoing.Wait()), {}, {}, reported);
   const auto results = std::get<0>(reported.Wait());
   ASSERT_EQ(results.size(), 1);
   EXPECT_FALSE(results[0].error) << shared::ToText(results[0].error);
-  EXPECT_EQ(count("ben@mail.example", "Letter"), 1);
-  EXPECT_EQ(count(kAnna, "Letter"), 1);  // the copy
+  EXPECT_EQ(CountMails("ben@mail.example", "Letter"), 1);
+  EXPECT_EQ(CountMails(kAnna, "Letter"), 1);  // the copy
 
   int64_t draft = 0;
   for (const char* const subject : {"Draft 1", "Draft 2"}) {
     const auto saved = client_.Expect<WriteMailCallback>();
-    SaveDraft(false, write(subject), {.draft = {account_, draft}}, saved);
+    SaveDraft(false, Write(subject), {.draft = {account_, draft}}, saved);
     draft = std::get<0>(saved.Wait())->meta->LocalId;
-    EXPECT_TRUE(test::RunUntil([&] { return count(kAnna, subject) == 1; }));
+    EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, subject) == 1; }));
     EXPECT_TRUE(test::RunUntil([&] {
       const auto stored = client_.ReadStoredMails(account_, "2");
       return stored.size() == 1 && storage::IsValidRemoteId(stored[0]->RemoteId);
     }));
   }
-  EXPECT_TRUE(test::RunUntil([&] { return count(kAnna, "Draft") == 1; }));
+  EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "Draft") == 1; }));
 }
 
 TEST_F(WebmailServerTest, FoldersAreThoseOfTheServer) {

@@ -135,11 +135,11 @@ TEST_F(WebmailCallsTest, AMailIsWrittenSentAndTakenBack) {
   const UploadInfo prepared = Ask<UploadInfo>(
       &Core::UploadPrepare, kOfAnna,
       UploadInfo{.compose_id = draft->id, .file_name = "long.txt", .attachment_id = -1, .size = 600'000});
-  const UploadInfo uploaded =
-      Ask<UploadInfo>(&Core::UploadAttach, kOfAnna, draft->id, prepared.attachment_id, file, 600'000);
+  const UploadInfo uploaded = Ask<UploadInfo>(&Core::UploadAttach, kOfAnna, draft->id, prepared.attachment_id, file,
+                                              int64_t{600'000}, TransferProgress());
   EXPECT_EQ(uploaded.actual_size, 600'000);
-  Ask<UploadInfo>(&Core::UploadAttach, kOfAnna, draft->id, prepared.attachment_id, file,
-                  600'001);  // it has changed since
+  Ask<UploadInfo>(&Core::UploadAttach, kOfAnna, draft->id, prepared.attachment_id, file, int64_t{600'001},
+                  TransferProgress());  // it has changed since
   EXPECT_TRUE(error_);
 
   services_.Order(R"({"do":"need_code","user":"anna@mail.example"})");
@@ -183,8 +183,11 @@ TEST_F(WebmailCallsTest, AMailIsWrittenSentAndTakenBack) {
 
 TEST_F(WebmailCallsTest, AWholeMailGoesWithItsOwnHeaders) {
   ComposeWithMIMEData data = {.subject = "Whole", .to = {kBen}, .save_sent_copy = true};
+  const auto make = [](std::string text) {
+    return mail::MessageSource::FromText(std::make_shared<const std::string>(std::move(text)));
+  };
   data.message =
-      "From: anna@mail.example\r\nTo: ben@mail.example\r\nSubject: Whole\r\n\r\n" + std::string(400'000, 'x');
+      make("From: anna@mail.example\r\nTo: ben@mail.example\r\nSubject: Whole\r\n\r\n" + std::string(400'000, 'x'));
   std::vector<int64_t> steps;
   EXPECT_NE(Ask<std::string>(&Core::ComposeWithMIME, kOfAnna, data,
                              TransferProgress([&](int64_t done, int64_t) { steps.push_back(done); })),
@@ -192,7 +195,7 @@ TEST_F(WebmailCallsTest, AWholeMailGoesWithItsOwnHeaders) {
   EXPECT_EQ(steps, (std::vector<int64_t>{0, 256 * 1024}));
   EXPECT_EQ(ListInbox(kOfBen).size(), 1);
 
-  data.message = "From: anna@mail.example\r\nSubject: Whole\r\n\r\n";
+  data.message = make("From: anna@mail.example\r\nSubject: Whole\r\n\r\n");
   data.to = {"nobody@mail.example"};
   EXPECT_EQ(Ask<std::string>(&Core::ComposeWithMIME, kOfAnna, data, TransferProgress()), "");
   EXPECT_EQ(error_->code, kRecipientRefused);
