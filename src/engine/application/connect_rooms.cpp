@@ -1,10 +1,12 @@
 #include "engine/application/connect_rooms.h"
 
 #include "engine/accounts/heard_logins.h"
+#include "engine/accounts/sync_web_mail_settings_flow.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/imap/imap_server.h"
 #include "engine/listing/new_mail_notifier.h"
 #include "engine/people/photo_stores.h"
@@ -26,6 +28,9 @@ void ConnectRooms() {
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());
   MakeMissingFolders = [](int64_t account) { SyncImapFolders(account, 2, {}); };
   SyncDownlinkHooks::GetInstance()->sync_contacts = SyncContactService::SyncAccount;
+  SyncDownlinkHooks::GetInstance()->sync_webmail_settings = [](int64_t account, DoneCallback done) {
+    FlowManager::GetInstance()->Get<SyncWebMailSettingsFlowScheduler>()->Sync(account, std::move(done));
+  };
   SyncDownlinkHooks::GetInstance()->sync_pop_accounts = [](int64_t account, DoneCallback done) {
     rorav::Core::GetInstance()->SyncPOPAccount(account, std::move(done));
   };
