@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/folders/folder_service.h"
+#include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
 #include "engine/imap/published_folders.h"

@@ -4,8 +4,8 @@
 
 #include "engine/folders/deleted_folder.h"
 #include "engine/folders/folder_operation_flow_scheduler.h"
+#include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/flow_manager.h"
-#include "engine/imap/published_folders.h"
 #include "engine/rules/rule_folders.h"
 #include "engine/sending/sent_auto_save_manager.h"
 #include "engine/server_ids/mail_changes.h"

@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "engine/frame/flow_scheduler.h"
+#include "engine/rules/rule_folders.h"
 #include "engine/server_ids/mail_changes.h"
+#include "model/lookup/listable_mailbox.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -49,6 +52,10 @@ void SyncFoldersFlowRorav::SyncInternal() {
 void SyncFoldersFlowRorav::DidListFolders(const shared::ErrorPtr& error,
                                           const std::vector<rorav::FolderEntry>& folders) {
   if (error) return Finish({}, error);
+  // Every account has an inbox: an answer without it says nothing of the others either.
+  if (std::ranges::find(folders, std::to_string(entity::kInbox), &rorav::FolderEntry::id) == folders.end()) {
+    return Finish({}, shared::MakeLogicError(0, kName, "The server tells no inbox."));
+  }
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [account = account_id_, folders] { return Store(account, folders); },
       weak_.Bind([this](const Stored& stored) { DidStore(stored); }));
@@ -62,7 +69,8 @@ SyncFoldersFlowRorav::Stored SyncFoldersFlowRorav::Store(int64_t account,
   entity::Mailboxes known;
   if (!storage || !storage->mailbox_provider()->ReadMailboxes(&known)) return stored;
   const auto is_gone = [&](const entity::Mailbox& mailbox) {
-    return mailbox.Type == entity::kUserFolder && mailbox.SyncState != entity::kAwaitsServerId &&
+    const bool was_there = mailbox.SyncState == entity::kOnServer || mailbox.SyncState == entity::kMadeHere;
+    return was_there && mailbox.Type > 0 && IsListableRemoteMailbox(mailbox) &&
            std::ranges::find(folders, mailbox.Id, &rorav::FolderEntry::id) == folders.end();
   };
   stored.saved = storage->ExecuteInTransaction([&] {
@@ -85,6 +93,8 @@ SyncFoldersFlowRorav::Stored SyncFoldersFlowRorav::Store(int64_t account,
 void SyncFoldersFlowRorav::DidStore(const Stored& stored) {
   if (!stored.saved) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be stored."));
   if (!stored.removed_mails.empty()) PublishMailChanges(account_id_, {.removed = stored.removed_mails});
+  cache::UpdateMailboxes(account_id_, stored.mailboxes);
+  CheckRulesMailbox(account_id_);
   Finish(stored.mailboxes, nullptr);
 }
 

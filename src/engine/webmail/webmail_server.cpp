@@ -12,6 +12,7 @@
 #include "engine/webmail/search_flows_rorav.h"
 #include "engine/webmail/sync_downlink_flow_rorav.h"
 #include "engine/webmail/sync_folders_flow_rorav.h"
+#include "engine/webmail/sync_local_folders_flow_rorav.h"
 #include "engine/webmail/sync_uplink_loop_rorav.h"
 #include "engine/webmail/write_flows_rorav.h"
 #include "protocol/rorav/core.h"
@@ -70,6 +71,10 @@ FlowOrRefusal<SendMailFlow> WebmailServer::MakeSendMailFlow(const entity::MailPt
 
 FlowOrRefusal<SyncFoldersFlow> WebmailServer::MakeSyncFoldersFlow(int64_t account, int) {
   return {std::make_shared<SyncFoldersFlowRorav>(account)};
+}
+
+FlowOrRefusal<SyncLocalFoldersFlow> WebmailServer::MakeSyncLocalFoldersFlow(int64_t account, int) {
+  return {std::make_shared<SyncLocalFoldersFlowRorav>(account)};
 }
 
 FlowOrRefusal<SyncDownlinkStep> WebmailServer::MakeSyncStatesFlow(const entity::Mailbox& mailbox,

@@ -25,6 +25,7 @@ class WebmailServer final : public MailServer {
                                                      int priority) override;
   FlowOrRefusal<SyncDownlinkStep> MakeSyncFolderFlow(const entity::Mailbox& mailbox, int priority) override;
   FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority) override;
+  FlowOrRefusal<SyncLocalFoldersFlow> MakeSyncLocalFoldersFlow(int64_t account, int priority) override;
   FlowOrRefusal<FolderOperationFlow> MakeFolderOperationFlow(const entity::AccountMeta& account, int priority) override;
   void EmptyFolder(const entity::Mailbox& mailbox, int priority, DoneCallback done) override;
   FlowOrRefusal<SearchServerFlow> MakeSearchFlow(int64_t account, const cache::SearchMailCondition& condition,

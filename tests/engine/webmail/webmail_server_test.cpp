@@ -1,5 +1,6 @@
 #include "engine/accounts/account_verifier.h"
 #include "engine/arrival/bring_home_queue.h"
+#include "engine/downlink/sync_downlink_flow.h"
 #include "engine/downlink/sync_downlink_step.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
@@ -10,6 +11,7 @@
 #include "engine/sending/mail_send_service.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
 #include "tests/engine/webmail/webmail_test.h"
 
@@ -162,6 +164,36 @@ TEST_F(WebmailServerTest, AMailIsSentOnceAndADraftReplacesItsLastVersion) {
     }));
   }
   EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "Draft") == 1; }));
+}
+
+// A folder that is only here goes to the server with its mails, and the rest of the run follows.
+TEST_F(WebmailServerTest, AMailboxIsBroughtUpToDate) {
+  entity::Mailbox local{.account_id = account_,
+                        .account_kind = entity::kWebmail,
+                        .Id = "900",
+                        .DisplayName = "Plans",
+                        .Type = entity::kUserFolder,
+                        .SyncState = entity::kNotOnServer};
+  EXPECT_TRUE(client_.OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(local); }));
+  Deliver("new");
+  const auto synced = client_.Expect<DoneCallback>();
+  FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, "1"), 2,
+                                                                      {.done = synced});
+  const auto error = std::get<0>(synced.Wait());
+  EXPECT_FALSE(error) << shared::ToText(error);
+  EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 1);
+  int made = 0;
+  rorav::Core::GetInstance()->ListAllFolders(
+      account_, [&](const auto&, const std::vector<rorav::FolderEntry>& folders) {
+        made = 1 + std::ranges::count(folders, "Plans", &rorav::FolderEntry::name);
+      });
+  EXPECT_TRUE(test::RunUntil([&] { return made > 0; }));
+  EXPECT_EQ(made, 2);
+  const entity::Mailboxes folders = cache::SelectMailboxes(account_, {entity::kUserFolder}, true);
+  ASSERT_EQ(folders.size(), 1);
+  EXPECT_NE(folders[0].Id, "900");
+  // The server has no such folder.
+  EXPECT_EQ(cache::GetMailboxByType(account_, entity::kSubscriptions).Id, "");
 }
 
 TEST_F(WebmailServerTest, FoldersAreThoseOfTheServer) {
