@@ -1,12 +1,16 @@
 #include "engine/accounts/network_settings.h"
 
 #include <charconv>
+#include <chrono>
+#include <future>
 
 #include "model/notify/notification_center.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "platform/sockets/blocking_stream.h"
+#include "protocol/base/session_services.h"
 #include "protocol/config/service_request.h"
-#include "protocol/proxy/custom_proxy_manager.h"
+#include "protocol/proxy/proxy_manager.h"
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 
@@ -39,6 +43,25 @@ void DelayCommandLineProxy(const std::string& value) {
       seconds * int64_t{1000});
 }
 
+// The user's own proxy, else the relay that some users need to reach this service.
+proxy::CustomProxyPtr FindProxy(const mail::SessionInfo& info, platform::Canceller* canceller) {
+  constexpr int kSeconds = 10;
+  const proxy::CustomProxyPtr own = CustomProxyManager::GetInstance()->GetProxyConfig();
+  if (own || !proxy::IsGmailAccount(info.user())) return own;
+  const auto answer = std::make_shared<std::promise<AppProxyConfigPtr>>();
+  std::future<AppProxyConfigPtr> relay = answer->get_future();
+  const bool asked = shared::PostTaskToMain([answer, user = info.user()] {
+    AutoProxyManager::GetInstance()->QueryProxyConfig(
+        user, 1, [answer](const AppProxyConfigPtr& config) { answer->set_value(config); });
+  });
+  for (int i = 0; asked && i < kSeconds * 20 && !canceller->cancelled(); ++i) {
+    if (relay.wait_for(std::chrono::milliseconds(50)) == std::future_status::ready) {
+      return proxy::ToCustomProxy(relay.get());
+    }
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 void LoadProxySettings() {
@@ -56,7 +79,9 @@ void ApplyNetworkSettings() {
   protocol::SetServiceEndpoint(Service::kClientApi, shared::GetServiceText("web_services.client_api"));
   protocol::SetServiceEndpoint(Service::kMailServerSettings,
                                shared::GetServiceText("web_services.mail_server_settings"));
+  protocol::SetServiceEndpoint(Service::kProxyLocate, shared::GetServiceText("web_services.proxy_locate"));
   platform::Lazy<ProxyChangeRelay>::Get();
+  mail::GetSessionServices().find_proxy = FindProxy;
 }
 
 }  // namespace qx

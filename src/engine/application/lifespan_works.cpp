@@ -15,6 +15,7 @@
 #include "platform/files/path.h"
 #include "platform/http/fetcher.h"
 #include "protocol/channel/session_manager.h"
+#include "protocol/proxy/proxy_manager.h"
 #include "shared/file_util.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
@@ -124,6 +125,7 @@ void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
 
 void DoInitWorkOnCloudThread(const InitializationWorkCallbackPtr&) {
   platform::http::Start();
+  AutoProxyManager::GetInstance()->Init();
 }
 
 void DoInitWorkOnSearchThread(const InitializationWorkCallbackPtr&) {
@@ -133,6 +135,11 @@ void DoInitWorkOnSearchThread(const InitializationWorkCallbackPtr&) {
 void CloseChannels() {
   GetServices().push->Stop();
   xqp::SessionManager::GetInstance()->Shutdown();
+}
+
+void CloseNetwork() {
+  platform::http::CancelAll();
+  AutoProxyManager::GetInstance()->Shutdown();
 }
 
 void CloseSearch() {
@@ -152,7 +159,7 @@ const std::vector<LifespanWork>& GetLifespanWorks() {
       {shared::QX_DB, DoInitWorkOnDBThread, CloseDatabases},
       {shared::QX_SEARCH, DoInitWorkOnSearchThread, CloseSearch},
       {shared::QX_MAIL, {}, CloseChannels},
-      {shared::QX_CLOUD, DoInitWorkOnCloudThread, platform::http::CancelAll},
+      {shared::QX_CLOUD, DoInitWorkOnCloudThread, CloseNetwork},
   };
   return works;
 }

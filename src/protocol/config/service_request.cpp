@@ -46,13 +46,23 @@ bool HasServiceEndpoint(Service service) {
 }
 
 void ServiceRequest::Start(Service service, const std::string& path, Callback callback, int64_t timeout_ms) {
+  Ask(service, path, nullptr, std::move(callback), timeout_ms);
+}
+
+void ServiceRequest::StartPost(Service service, const std::string& path, const std::string& form, Callback callback) {
+  Ask(service, path, &form, std::move(callback), kTimeoutMs);
+}
+
+void ServiceRequest::Ask(Service service, const std::string& path, const std::string* form, Callback callback,
+                         int64_t timeout_ms) {
   Cancel();
   callback_ = std::move(callback);
   const std::string endpoint = GetServiceEndpoint(service);
   if (endpoint.empty()) return timer_.Start(0, [this] { Finish({}); });
   timer_.Start(timeout_ms, [this] { Finish({.status = ServiceAnswer::kTimedOut}); });
-  request_ = std::make_unique<http::URLRequest>(endpoint + path, http::Method::kGet);
-  request_->SetFetcherSetupCallback([](http::Fetcher* fetcher) {
+  request_ = std::make_unique<http::URLRequest>(endpoint + path, form ? http::Method::kPost : http::Method::kGet);
+  request_->SetFetcherSetupCallback([form](http::Fetcher* fetcher) {  // during Start
+    if (form) fetcher->SetBody("application/x-www-form-urlencoded", *form);
     fetcher->SetStayEncrypted(true);
     fetcher->SetBodyLimit(kLargestAnswer);
   });

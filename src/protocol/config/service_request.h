@@ -12,7 +12,7 @@
 namespace protocol {
 
 // The maker's services that are asked over HTTP.
-enum class Service { kAppTrack, kAppConfig, kClientApi, kMailServerSettings };
+enum class Service { kAppTrack, kAppConfig, kClientApi, kMailServerSettings, kProxyLocate };
 
 // "scheme://host[:port]"; without a scheme it is https. "": there is none, as at first. Any thread.
 void SetServiceEndpoint(Service service, std::string endpoint);
@@ -30,7 +30,7 @@ struct ServiceAnswer {
   shared::Json ReadRoot() const { return shared::JsonRead(body); }  // null: it is no JSON
 };
 
-// A GET to one of those services. Lives on the thread that starts it; who drops it hears nothing more.
+// A question to one of those services. Lives on the thread that starts it; who drops it hears nothing more.
 class ServiceRequest {
  public:
   using Callback = std::function<void(const ServiceAnswer& answer)>;  // it may destroy the request
@@ -38,9 +38,11 @@ class ServiceRequest {
 
   // Answers later, never at once. A service without an endpoint is not asked. What was started before is cancelled.
   void Start(Service service, const std::string& path, Callback callback, int64_t timeout_ms = kTimeoutMs);
+  void StartPost(Service service, const std::string& path, const std::string& form, Callback callback);
   void Cancel();
 
  private:
+  void Ask(Service service, const std::string& path, const std::string* form, Callback callback, int64_t timeout_ms);
   void Finish(const ServiceAnswer& answer);
 
   std::unique_ptr<http::URLRequest> request_;

@@ -4,6 +4,7 @@
 #include "platform/base/worker_pool.h"
 #include "platform/crypto/crypto.h"
 #include "protocol/exchange/wbxml.h"
+#include "protocol/proxy/proxy_manager.h"
 
 namespace as {
 namespace {
@@ -49,14 +50,20 @@ ExchangeRequest::ExchangeRequest(std::shared_ptr<const RequestSerializer> comman
 ExchangeRequest::~ExchangeRequest() = default;
 
 void ExchangeRequest::Start() {
-  Fetch(nullptr);
+  const bool has_proxy = proxy::CustomProxyManager::GetInstance()->HasProxy();
+  if (!command_->use_automatic_proxy || has_proxy) return Fetch(nullptr);
+  AutoProxyManager::GetInstance()->QueryProxyConfig(
+      command_->server->user, 1, weak_.Bind([this](const AppProxyConfigPtr& relay) { Fetch(relay); }));
 }
 
-void ExchangeRequest::Fetch(platform::http::ContextPtr relay) {
+void ExchangeRequest::Fetch(const AppProxyConfigPtr& relay) {
   const entity::ActiveSyncServerConfig& server = *command_->server;
   fetch_ = std::make_unique<http::URLRequest>(
       MakeCommandURL(server.url, server.user, server.device_id, command_->command()), http::Method::kPost);
-  if (relay) fetch_->SetProxyContext(std::move(relay));
+  if (const platform::http::ContextPtr context = proxy::MakeRelayContext(relay)) {
+    LOG(INFO) << "exchange use proxy.";
+    fetch_->SetProxyContext(context);
+  }
   fetch_->SetFetcherSetupCallback([this](Fetcher* fetcher) { SetUp(*command_, fetcher); });
   fetch_->SetCompletionCallback([this](Fetcher* fetcher) { DidFetch(fetcher); });
   fetch_->Start();
