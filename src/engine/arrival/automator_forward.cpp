@@ -8,6 +8,7 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/smtp/smtp_operations.h"
 #include "shared/thread_manager.h"
@@ -32,6 +33,8 @@ std::string Describe(entity::AccountKey account, const entity::Automator& job) {
 bool MayPass(const shared::ErrorPtr& error) {
   using enum mail::ErrorCode;
   if (error->category != shared::Error::kNet) return false;
+  if (mail::SourceOf(*error) == mail::ErrorSource::kWebmail) return false;
+  if (mail::SourceOf(*error) == mail::ErrorSource::kChannel) return true;
   if (error->domain == "SMTP" && mail::CodeOf(error) == Parse) return true;  // something else stands in its place
   constexpr mail::ErrorCode kRefusals[] = {Parse, NonExistantFolder, Fetch, AddressUnavailable, Send, File, Memory};
   return std::ranges::find(kRefusals, mail::CodeOf(error)) == std::end(kRefusals);
@@ -103,6 +106,12 @@ void AutomatorForward::Send(std::shared_ptr<std::string> message) {
   });
   // The answer comes to the thread that adds it, and there it is written down even while the client ends.
   shared::PostTaskToDb([operation] { mail::GetSMTPOperationManager()->Add(operation); });
+}
+
+void AutomatorForward::DidDeliver() {
+  shared::PostTaskForResult(
+      shared::QX_DB, [account = account_.id, job = job_, deletes = deletes_] { return EndJob(account, job, deletes); },
+      weak_.Bind([this](bool removed) { Finish(nullptr, {}, removed); }));
 }
 
 void AutomatorForward::Fail(shared::Error::Category category, std::string description) {

@@ -20,8 +20,9 @@ class AutomatorForward : public AutomatorRunner {
   void Run(Callback done) final;
 
  protected:
-  virtual void DoRun() = 0;  // ends with Send or Finish
+  virtual void DoRun() = 0;  // ends with Send, DidDeliver or Finish
   void Send(std::shared_ptr<std::string> message);
+  void DidDeliver();  // otherwise than by Send
   void Finish(const shared::ErrorPtr& error, mail::SendResult sent = {}, bool removed = false);
   void Fail(shared::Error::Category category, std::string description);
 

@@ -13,7 +13,9 @@
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "protocol/rorav/core.h"
+#include "shared/charset.h"
 #include "shared/thread_manager.h"
+#include "shared/utf8.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
 #include "storage/mail/account_storage.h"
@@ -121,7 +123,7 @@ void FetchMailFlowRorav::DidReadMessage(const shared::ErrorPtr& error, const ror
   if (error) return End(error);
   message_ = message;
   const auto calendar = std::ranges::find_if(message_.attachments, IsCalendar);
-  if (calendar == message_.attachments.end()) return SaveMessage(nullptr);
+  if (calendar == message_.attachments.end()) return DoUnpack(nullptr);
   rorav::Core::GetInstance()->GetMessageData(
       account_id(), remote_id_, calendar->id, "", {},
       weak_.Bind([this](const shared::ErrorPtr& fault, const std::string& text) { DidGetCalendar(fault, text); }));
@@ -130,21 +132,33 @@ void FetchMailFlowRorav::DidReadMessage(const shared::ErrorPtr& error, const ror
 // Without it the mail could not be answered as a meeting: it is asked for again with the next reading.
 void FetchMailFlowRorav::DidGetCalendar(const shared::ErrorPtr& error, const std::string& calendar) {
   if (error) return End(error);
-  SaveMessage(std::make_shared<const std::string>(calendar));
+  DoUnpack(std::make_shared<const std::string>(calendar));
 }
 
-void FetchMailFlowRorav::SaveMessage(std::shared_ptr<const std::string> calendar) {
+void FetchMailFlowRorav::DoUnpack(const std::shared_ptr<const std::string>& calendar) {
+  parts_ = std::make_shared<entity::Mail>();
+  parts_->meta = std::make_shared<entity::MailMeta>(*mail_->meta);
+  parts_->meta->RemoteId = remote_id_;
+  for (const rorav::ReadMessagePart& part : message_.attachments) {
+    if (!IsCalendar(part)) parts_->attachments.push_back(MakeAttachment(remote_id_, part));
+  }
+  analyser_ = std::make_unique<TNEFMailAnalyserForRorav>(entity::AccountKey{account_id(), entity::kWebmail},
+                                                         TNEFMailAnalyser::Mails{parts_});
+  analyser_->Start(weak_.Bind([this, calendar] { SaveMessage(calendar); }));
+}
+
+void FetchMailFlowRorav::SaveMessage(const std::shared_ptr<const std::string>& calendar) {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [account = account_id(), id = mail_id(), message = std::move(message_), calendar, index = !skip_search_index()] {
-        return Save(account, id, message, calendar, index);
-      },
+      [account = account_id(), id = mail_id(), message = std::move(message_), parts = parts_, calendar,
+       index = !skip_search_index()] { return Save(account, id, message, *parts, calendar, index); },
       weak_.Bind([this](const Saved& saved) { DidSave(saved); }));
   if (!posted) End(MakeNoAccountError(kName));
 }
 
 // The mail is read anew: the user may have moved or marked it meanwhile.
 FetchMailFlowRorav::Saved FetchMailFlowRorav::Save(int64_t account, int64_t id, const rorav::ReadMessageData& message,
+                                                   const entity::Mail& parts,
                                                    const std::shared_ptr<const std::string>& calendar, bool index) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::MailMetaPtr stored;
@@ -161,9 +175,12 @@ FetchMailFlowRorav::Saved FetchMailFlowRorav::Save(int64_t account, int64_t id, 
     mail->contents.push_back(MakeContent(0, *message.text.content));
   }
   if (calendar) mail->contents.push_back(MakeContent(2, *calendar));
-  for (const rorav::ReadMessagePart& part : message.attachments) {
-    if (!IsCalendar(part)) mail->attachments.push_back(MakeAttachment(stored->RemoteId, part));
+  for (const entity::MailContentPtr& packed : parts.contents) {
+    if (mail->FindContent(packed->ContentType) || !packed->OrigBody) continue;
+    if (!shared::IsUtf8(*packed->OrigBody)) *packed->OrigBody = shared::ConvertCharsetToUtf8(*packed->OrigBody);
+    mail->contents.push_back(packed);
   }
+  mail->attachments = parts.attachments;
   MakeEmptyContent(mail);
   const bool saved = storage->ExecuteInTransaction(
       [&] { return storage::SaveMail(storage, mail) && (!index || storage->search_provider()->AddMail(mail)); });

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "engine/uplink/uplink_service.h"
+#include "engine/webmail/automator_forward_rorav.h"
 #include "engine/webmail/bring_home_rorav.h"
 #include "engine/webmail/fetch_data_flows.h"
 #include "engine/webmail/fetch_mail_flow_rorav.h"
@@ -67,6 +68,11 @@ void WebmailServer::MarkAllRead(const entity::Mailbox& mailbox, int) {
 
 FlowOrRefusal<SendMailFlow> WebmailServer::MakeSendMailFlow(const entity::MailPtr& mail) {
   return {std::make_shared<SendMailFlowRorav>(mail)};
+}
+
+FlowOrRefusal<AutomatorRunner> WebmailServer::MakeForwardRunner(const entity::AccountKey& account,
+                                                                const entity::Automator& job) {
+  return {std::make_shared<AutomatorForwardRORAV>(account, job)};
 }
 
 FlowOrRefusal<SyncFoldersFlow> WebmailServer::MakeSyncFoldersFlow(int64_t account, int) {

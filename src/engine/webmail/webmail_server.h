@@ -21,6 +21,8 @@ class WebmailServer final : public MailServer {
   FlowOrRefusal<SyncUplinkLoop> MakeUplinkLoop(const entity::AccountKey& account, int priority) override;
   void MarkAllRead(const entity::Mailbox& mailbox, int priority) override;
   FlowOrRefusal<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail) override;
+  FlowOrRefusal<AutomatorRunner> MakeForwardRunner(const entity::AccountKey& account,
+                                                   const entity::Automator& job) override;
   FlowOrRefusal<SyncDownlinkStep> MakeSyncStatesFlow(const entity::Mailbox& mailbox, std::vector<int64_t> mails,
                                                      int priority) override;
   FlowOrRefusal<SyncDownlinkStep> MakeSyncFolderFlow(const entity::Mailbox& mailbox, int priority) override;

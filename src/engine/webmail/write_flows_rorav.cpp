@@ -100,6 +100,11 @@ rorav::ComposeData DescribeMail(const entity::Mail& mail, const std::string& com
 
 }  // namespace
 
+bool IsInDoubt(const shared::Error& error) {
+  return error.domain == xqp::kChannelErrorDomain &&
+         (error.code == xqp::kChannelClosed || error.code == xqp::kTimedOut || error.code == xqp::kUndecodable);
+}
+
 void SendMailFlowRorav::Run() {
   Progress(0);
   const bool posted =
@@ -181,10 +186,7 @@ void SendMailFlowRorav::DidSend(const shared::ErrorPtr& error) {
     if (!posted) Finish(nullptr);
     return;
   }
-  const bool may_have_come =
-      error->domain == xqp::kChannelErrorDomain &&
-      (error->code == xqp::kChannelClosed || error->code == xqp::kTimedOut || error->code == xqp::kUndecodable);
-  if (!may_have_come) return Finish(error);
+  if (!IsInDoubt(*error)) return Finish(error);
   auto doubtful = std::make_shared<shared::Error>(*error);
   doubtful->user_info = kUnconfirmedReason;
   Finish(doubtful);

@@ -15,6 +15,9 @@ namespace qx {
 // composed there, so that no file goes up twice. Without files, and with an invitation, which a composition cannot
 // hold, it goes as a whole message.
 
+// The server may have got the mail all the same.
+bool IsInDoubt(const shared::Error& error);
+
 class SendMailFlowRorav final : public SendMailFlow {
  public:
   explicit SendMailFlowRorav(entity::MailPtr mail) : SendMailFlow(std::move(mail)) {}
