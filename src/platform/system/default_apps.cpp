@@ -13,7 +13,7 @@
 namespace platform {
 namespace {
 
-constexpr char kListName[] = "mimeapps.list", kDefaults[] = "Default Applications";
+constexpr char kListName[] = "mimeapps.list", kDefaults[] = "Default Applications", kAdded[] = "Added Associations";
 
 std::vector<std::string> SplitVariable(const char* name, std::string_view otherwise) {
   const char* value = getenv(name);
@@ -80,7 +80,7 @@ std::string GetDefaultApp(const std::string& mime_type) {
   std::set<std::string> removed;
   for (const KeyFile& list : lists) {
     for (const std::string& name : list.GetList("Removed Associations", mime_type)) removed.insert(name);
-    for (const std::string& name : list.GetList("Added Associations", mime_type)) {
+    for (const std::string& name : list.GetList(kAdded, mime_type)) {
       if (std::string path = FindDesktopEntry(name); !path.empty() && !removed.contains(name)) return path;
     }
   }
@@ -109,6 +109,30 @@ bool SetDefaultApp(const std::string& mime_type, const std::string& entry_name) 
     if (!CreateFolder(folder) || !list.Save(path)) return false;
   }
   return GetDefaultApp(mime_type) == entry;
+}
+
+bool ForgetApp(const std::string& entry_name) {
+  bool done = true;
+  for (const std::string& name : ListNames()) {
+    const std::string path = JoinPath(GetKnownFolder(KnownFolder::kConfig), name);
+    KeyFile list;
+    if (!list.Load(path)) continue;
+    bool changed = false;
+    for (const char* group : {kDefaults, kAdded}) {
+      for (const std::string& type : list.GetKeys(group)) {
+        std::vector<std::string> names = list.GetList(group, type);
+        if (std::erase(names, entry_name) == 0) continue;
+        changed = true;
+        if (names.empty()) {
+          list.Remove(group, type);
+        } else {
+          list.SetList(group, type, names);
+        }
+      }
+    }
+    if (changed) done &= list.Save(path);
+  }
+  return done;
 }
 
 }  // namespace platform

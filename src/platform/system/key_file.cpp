@@ -125,4 +125,23 @@ void KeyFile::SetList(std::string_view group, std::string_view key, const std::v
   SetRaw(group, key, list);
 }
 
+std::vector<std::string> KeyFile::GetKeys(std::string_view group) const {
+  std::vector<std::string> keys;
+  bool inside = false;
+  for (const std::string& text : lines_) {
+    const std::string_view line = Trim(text);
+    if (line.starts_with('[')) {
+      inside = line.ends_with(']') && line.substr(1, line.size() - 2) == group;
+    } else if (inside && !line.starts_with('#') && line.find('=') != std::string_view::npos) {
+      keys.emplace_back(Trim(line.substr(0, line.find('='))));
+    }
+  }
+  return keys;
+}
+
+void KeyFile::Remove(std::string_view group, std::string_view key) {
+  if (const Place place = Find(group, key); place.key)
+    lines_.erase(lines_.begin() + static_cast<ptrdiff_t>(place.line));
+}
+
 }  // namespace platform

@@ -17,6 +17,8 @@ class KeyFile {
   std::vector<std::string> GetList(std::string_view group, std::string_view key) const;
   void Set(std::string_view group, std::string_view key, std::string_view value);
   void SetList(std::string_view group, std::string_view key, const std::vector<std::string>& values);
+  std::vector<std::string> GetKeys(std::string_view group) const;
+  void Remove(std::string_view group, std::string_view key);
 
  private:
   struct Place {

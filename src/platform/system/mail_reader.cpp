@@ -22,6 +22,10 @@ std::string GetChoiceFile() {
   return JoinPath(GetKnownFolder(KnownFolder::kConfig), "xfce4/helpers.rc");
 }
 
+std::string GetHelperFile(const std::string& name) {
+  return JoinPath(GetKnownFolder(KnownFolder::kData), "xfce4/helpers/" + name + ".desktop");
+}
+
 // Where the line with the choice begins and ends; both the end of the text: there is none.
 std::pair<size_t, size_t> FindChoice(const std::string& text) {
   for (size_t start = 0; start < text.size();) {
@@ -58,7 +62,7 @@ bool IsMailReader(const std::string& name) {
 bool SetMailReader(const std::string& name, const DesktopEntry& program) {
   if (!HasOwnChoice()) return true;
   constexpr std::string_view kGroup = "Desktop Entry";
-  const std::string file = JoinPath(GetKnownFolder(KnownFolder::kData), "xfce4/helpers/" + name + ".desktop");
+  const std::string file = GetHelperFile(name);
   KeyFile helper;
   helper.Set(kGroup, "Version", "1.0");
   helper.Set(kGroup, "Type", "X-XFCE-Helper");
@@ -69,6 +73,14 @@ bool SetMailReader(const std::string& name, const DesktopEntry& program) {
   helper.SetList(kGroup, "X-XFCE-Commands", {"%B"});
   helper.SetList(kGroup, "X-XFCE-CommandsWithParameter", {"\"%B\" \"mailto:%s\""});
   return CreateFolder(FolderOf(file)) && helper.Save(file) && WriteChoice(name);
+}
+
+bool ForgetMailReader(const std::string& name) {
+  std::string text = PathExists(GetChoiceFile()) ? ReadFile(GetChoiceFile(), kMostBytes).value_or("") : "";
+  const auto [start, end] = FindChoice(text);
+  const bool chosen = text.substr(start, end - start) == std::string(kKey) + name;
+  if (chosen) text.erase(start, end + 1 - start);
+  return (!chosen || WriteFile(GetChoiceFile(), text)) && DeletePath(GetHelperFile(name), false);
 }
 
 }  // namespace platform

@@ -10,5 +10,6 @@ namespace platform {
 // the program's, in small letters. On another desktop there is none: it counts as made.
 bool IsMailReader(const std::string& name);
 bool SetMailReader(const std::string& name, const DesktopEntry& program);
+bool ForgetMailReader(const std::string& name);  // the choice, if it is this one, and what is known of the program
 
 }  // namespace platform

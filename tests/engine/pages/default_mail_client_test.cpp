@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "platform/base/exit_manager.h"
 #include "platform/files/known_folders.h"
 #include "platform/system/default_apps.h"
 #include "platform/system/desktop_entry.h"
@@ -39,6 +40,7 @@ class DefaultMailClientTest : public testing::Test {
                                         {"XDG_CURRENT_DESKTOP", "GNOME"}}};
   const std::string entry_ = home_ / "data/applications/quorvane.desktop";
   int drawn_ = 0;
+  const platform::ExitManager exit_manager_;  // the registry is that of this home
 };
 
 TEST_F(DefaultMailClientTest, StandsAmongTheProgramsWithoutTakingAnothersPlace) {

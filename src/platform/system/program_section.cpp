@@ -4,11 +4,12 @@
 
 #include "platform/files/file.h"
 #include "platform/system/process.h"
+#include "platform/system/program_section.h"
 
 namespace platform {
 namespace {
 
-constexpr int64_t kLongestVersion = 256, kLongestNames = 1 << 20;
+constexpr int64_t kLongestText = 4096, kLongestNames = 1 << 20;
 
 std::string ReadPiece(File& file, const Elf64_Shdr& section, int64_t most) {
   if (section.sh_type == SHT_NOBITS || section.sh_size > static_cast<uint64_t>(most) || section.sh_offset > INT64_MAX) {
@@ -22,6 +23,10 @@ std::string ReadPiece(File& file, const Elf64_Shdr& section, int64_t most) {
 }  // namespace
 
 std::string GetProgramVersion(const std::string& path) {
+  return ReadProgramSection(path, ".qxversion");
+}
+
+std::string ReadProgramSection(const std::string& path, const char* name) {
   File file;
   Elf64_Ehdr header;
   if (!file.Open(path, File::kRead) || file.ReadAt(0, &header, sizeof header) != sizeof header ||
@@ -34,8 +39,8 @@ std::string GetProgramVersion(const std::string& path) {
   if (file.ReadAt(static_cast<int64_t>(header.e_shoff), sections.data(), size) != size) return {};
   const std::string names = ReadPiece(file, sections[header.e_shstrndx], kLongestNames);
   for (const Elf64_Shdr& section : sections) {
-    if (section.sh_name < names.size() && strcmp(names.c_str() + section.sh_name, ".qxversion") == 0) {
-      return ReadPiece(file, section, kLongestVersion).c_str();  // without the zeros that fill it up
+    if (section.sh_name < names.size() && strcmp(names.c_str() + section.sh_name, name) == 0) {
+      return ReadPiece(file, section, kLongestText).c_str();  // without the zeros that fill it up
     }
   }
   return {};
