@@ -91,6 +91,12 @@ void DeleteAfterRebootHelper::DeletePending() {
   if (gone > 0) Write(renames);
 }
 
+void DeleteAfterRebootHelper::DeletePendingUnlessInstalling() {
+  if (ReadPendingRenames().empty() || !AcquireInstallerMutex()) return;
+  DeletePending();
+  ReleaseInstallerMutex();
+}
+
 SelfCleaningTempDir::~SelfCleaningTempDir() {
   if (!temp_dir_.empty() && !Delete()) LOG(WARNING) << "Failed to clean temp dir in dtor " << temp_dir_;
 }

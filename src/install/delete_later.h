@@ -14,6 +14,7 @@ bool ScheduleForDeletion(const std::string& path);                      // a fil
 bool DropPendingDeletions(const std::string& folder);                   // something new is about to lie there
 std::vector<std::pair<std::string, std::string>> ReadPendingRenames();  // to "": deleted
 void DeletePending();
+void DeletePendingUnlessInstalling();  // in the client
 
 }  // namespace DeleteAfterRebootHelper
 

@@ -76,6 +76,7 @@ void ShellUtil::NotifyAssociationsChanged() {
     if (platform::PathExists(file)) platform::DeletePath(file, false);
     platform::ForgetApp(kDesktopEntryName);
     platform::ForgetMailReader(kReaderName);
+    platform::DeletePath(GetIconFile(), false);
     UpdateListOfTypes();
     return;
   }

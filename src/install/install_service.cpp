@@ -28,7 +28,7 @@ void InstallService::DetermineInstallType() {
     installed_version_ = installed.version;
     if (!installed_version_) {
       installed_version_ =
-          Version::OfProgram(platform::JoinPath(installed.app_path, AppDistribution::GetProgramFileName()));
+          GetProgramVersion(platform::JoinPath(installed.app_path, AppDistribution::GetProgramFileName()));
     }
   }
   if (!installed_version_) {
@@ -43,12 +43,12 @@ void InstallService::DetermineInstallType() {
   if (platform::EqualsIgnoringCase(platform::NameOf(installed.app_path), "Application")) {
     install_path_ = platform::FolderOf(install_path_);
   }
-  setup_version_ = Version::OfProgram(platform::GetProgramFile());
+  setup_version_ = GetProgramVersion(platform::GetProgramFile());
   if (!setup_version_) {
     LOG(ERROR) << "cannot read version of self.";
     return;
   }
-  LOG(INFO) << "setup version : " << *setup_version_ << " old version: " << *installed_version_;
+  LOG(INFO) << "setup version : " << setup_version_->ToString() << " old version: " << installed_version_->ToString();
   install_type_ = *setup_version_ < *installed_version_ ? kDown : *setup_version_ == *installed_version_ ? kEqual : kUp;
 }
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "install/result.h"
-#include "install/version.h"
+#include "shared/dotted_version.h"
 
 namespace installer {
 
@@ -32,7 +32,7 @@ class InstallService {
   void CheckInstallPath();
 
   InstallType install_type_ = kUndecided;
-  std::optional<Version> installed_version_, setup_version_;
+  std::optional<shared::DottedVersion> installed_version_, setup_version_;
   std::string install_path_;
   bool is_path_ok_ = false, launch_handled_ = true;
   int status_ = kNoOutcome;

@@ -7,10 +7,10 @@
 #include "install/result.h"
 #include "install/setup_util.h"
 #include "install/work_item.h"
-#include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/system/process.h"
 #include "shared/paths.h"
 
 namespace installer {
@@ -20,6 +20,10 @@ using platform::JoinPath;
 constexpr platform::RegistryRoot kRoot = platform::RegistryRoot::kLocalMachine;
 
 }  // namespace
+
+std::optional<Version> GetProgramVersion(const std::string& program) {
+  return Version::Parse(platform::GetProgramVersion(program));
+}
 
 InstalledState ReadInstalledVersion() {
   const auto read = [](const char* name) {
@@ -37,8 +41,8 @@ std::string GetProductInstallPathUnder(const std::string& base) {
   return JoinPath(JoinPath(base, AppDistribution::GetInstallFolder()), "Application");
 }
 
-InstallerState::InstallerState(const platform::CommandLine& line, const MasterPreferences& preferences)
-    : uninstall_(line.Has("uninstall")), installed_(ReadInstalledVersion()) {
+InstallerState::InstallerState(const MasterPreferences& preferences, bool uninstall)
+    : uninstall_(uninstall), installed_(ReadInstalledVersion()) {
   const std::string chosen = preferences.GetString("product_dir");
   if (!uninstall_ && chosen.starts_with('/')) {
     target_path_ = GetProductInstallPathUnder(platform::CleanPath(chosen));
@@ -63,13 +67,13 @@ std::optional<Version> InstallerState::InstalledVersion() const {
 }
 
 std::string InstallerState::SetupFolder(const Version& version) const {
-  return JoinPath(PathOf(ToText(version)), "Installer");
+  return JoinPath(PathOf(version.ToString()), "Installer");
 }
 
 void InstallerState::DeleteOldVersionDirectory(const Version& added, const std::optional<Version>& existing) const {
   std::vector<std::optional<Version>> kept = {added, existing};
   for (const std::string& launcher : {launcher(), PathOf(kNewLauncher), PathOf(kOldLauncher)}) {
-    if (platform::PathExists(launcher)) kept.push_back(Version::OfProgram(launcher));
+    if (platform::PathExists(launcher)) kept.push_back(GetProgramVersion(launcher));
   }
   for (const platform::FileInfo& entry : platform::ListFolder(target_path_)) {
     const auto version = Version::Parse(entry.name);

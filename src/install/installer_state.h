@@ -4,7 +4,7 @@
 #include <string>
 
 #include "install/language_selector.h"
-#include "install/version.h"
+#include "shared/dotted_version.h"
 
 namespace platform {
 class CommandLine;
@@ -13,6 +13,9 @@ class CommandLine;
 namespace installer {
 
 class MasterPreferences;
+using Version = shared::DottedVersion;
+
+std::optional<Version> GetProgramVersion(const std::string& program);  // which is not run
 
 // What an earlier installation left in the registry; without a version there is none.
 struct InstalledState {
@@ -26,12 +29,14 @@ InstalledState ReadInstalledVersion();
 std::string GetProductInstallPath();
 std::string GetProductInstallPathUnder(const std::string& base);
 
+// Beside the version in the registry: the topmost folder that was made for the installation.
+constexpr char kFirstFolderValue[] = "FirstFolder";
 constexpr char kNewLauncher[] = "new_quorvane", kOldLauncher[] = "old_quorvane";
 
 // What one run does, and where.
 class InstallerState {
  public:
-  InstallerState(const platform::CommandLine& line, const MasterPreferences& preferences);
+  InstallerState(const MasterPreferences& preferences, bool uninstall);
 
   bool is_uninstall() const { return uninstall_; }
   const InstalledState& installed() const { return installed_; }

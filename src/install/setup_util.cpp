@@ -55,7 +55,7 @@ std::string GetInstalledClientPath() {
 std::string GetInstalledSetupPath() {
   const InstalledState installed = ReadInstalledVersion();
   if (installed.app_path.empty() || !installed.version) return {};
-  return JoinPath(JoinPath(installed.app_path, ToText(*installed.version)), "Installer/setup");
+  return JoinPath(JoinPath(installed.app_path, installed.version->ToString()), "Installer/setup");
 }
 
 bool FindClientProcess() {

@@ -74,9 +74,12 @@ bool DeleteShortcuts(ShortcutLocation location, const std::string& target) {
     LOG(ERROR) << "Failed to remove " << path;
     done = false;
   }
-  const std::string folder = GetFolder(location);
-  if (location == kStartMenuFolder && platform::IsFolder(folder) && platform::ListFolder(folder).empty()) {
+  // Folders that hold nothing else; the one of all menu entries stays.
+  std::string folder = GetFolder(location);
+  for (int made = location == kStartMenuFolder ? 1 : location == kSendTo ? 2 : 0; made > 0; --made) {
+    if (!platform::IsFolder(folder) || !platform::ListFolder(folder).empty()) break;
     done &= platform::DeletePath(folder, false);
+    folder = platform::FolderOf(folder);
   }
   return done;
 }

@@ -11,22 +11,15 @@
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
-#include "shared/ini_file.h"
+#include "platform/files/replace.h"
 #include "shared/paths.h"
+#include "shared/profile.h"
 #include "shared/win.h"
 
 namespace qx {
 namespace {
 
 using shared::paths;
-
-// The user may keep the data elsewhere. "" when that place is not there, so that the client still starts.
-std::string ReadDataPathFromProfile() {
-  shared::IniFile profile;
-  if (shared::GetRootDir().empty() || !profile.Load(shared::GetPath(paths::FILE_PROFILE_INI))) return {};
-  const std::string folder = profile.GetValue("DataPath");
-  return !folder.empty() && platform::IsFolder(folder) ? folder : "";
-}
 
 // What the browser engine kept does not outlive a change of the system under it.
 void ResetWebFolderOnVersionChange() {
@@ -49,12 +42,8 @@ bool SwapLauncherExecutable() {
   const std::string running = platform::GetProgramFile(), folder = platform::FolderOf(running);
   const std::string next = platform::JoinPath(folder, "new_quorvane"), old = platform::JoinPath(folder, "old_quorvane");
   if (!platform::PathExists(next)) return false;
-  if (!platform::MovePath(running, old)) return false;
-  if (platform::MovePath(next, platform::JoinPath(folder, "quorvane"))) return true;
-  PLOG(ERROR) << "rename " << next << " fails. rollback...";
-  if (platform::MovePath(old, running)) return true;
-  PLOG(ERROR) << "Rollback fails.";
-  return false;
+  platform::DeletePath(old, false);
+  return platform::ReplacePath(next, platform::JoinPath(folder, "quorvane"), old);
 }
 
 int RunEntry() {
@@ -78,7 +67,7 @@ int RunEntry() {
 int QXEntry(int, const QXEntryParams* params) {
   platform::CommandLine::StartFromSystem();
   const platform::ExitManager exit_manager;
-  const std::string data_folder = qx::ReadDataPathFromProfile();
+  const std::string data_folder = shared::ReadDataPathFromProfile();
   shared::RegisterPathProvider(data_folder);
   if (params && (params->log_flag_a || params->log_flag_b)) shared::InitLogging(platform::CommandLine::ForProcess());
   LOG(INFO) << "App.db path: " << data_folder;

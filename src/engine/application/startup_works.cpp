@@ -13,6 +13,7 @@
 #include "engine/uplink/uplink_service.h"
 #include "engine/usage/statistic_log.h"
 #include "engine/usage/statistic_works.h"
+#include "install/delete_later.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -135,6 +136,7 @@ void DispatchStartupWorks() {
   StartStatistics();
   StartCloud(services);
   shared::MailAddressAutoCompletion::GetInstance();
+  platform::WorkerPool::Post(installer::DeleteAfterRebootHelper::DeletePendingUnlessInstalling);
   storage::RunTmpFolderCleaner(10'000);
   shared::PostTaskToDb(SettleMovedData);
   storage::RunAccountCleaner(25'000);

@@ -69,6 +69,8 @@ std::optional<DesktopEntry> ReadDesktopEntry(const std::string& path) {
   entry.icon = file.Get(kGroup, "Icon");
   entry.command = SplitCommand(file.Get(kGroup, "Exec"));
   entry.mime_types = file.GetList(kGroup, "MimeType");
+  entry.categories = file.GetList(kGroup, "Categories");
+  entry.window_class = file.Get(kGroup, "StartupWMClass");
   entry.no_display = file.Get(kGroup, "NoDisplay") == "true";
   entry.hidden = file.Get(kGroup, "Hidden") == "true";
   return entry;
@@ -82,6 +84,8 @@ bool WriteDesktopEntry(const std::string& path, const DesktopEntry& entry, bool 
   if (!entry.icon.empty()) file.Set(kGroup, "Icon", entry.icon);
   file.Set(kGroup, "Exec", JoinCommand(entry.command));
   if (!entry.mime_types.empty()) file.SetList(kGroup, "MimeType", entry.mime_types);
+  if (!entry.categories.empty()) file.SetList(kGroup, "Categories", entry.categories);
+  if (!entry.window_class.empty()) file.Set(kGroup, "StartupWMClass", entry.window_class);
   if (entry.no_display) file.Set(kGroup, "NoDisplay", "true");
   if (entry.hidden) file.Set(kGroup, "Hidden", "true");
   if (!file.Save(path)) return false;

@@ -10,7 +10,8 @@ namespace platform {
 struct DesktopEntry {
   std::string name, comment, icon;   // icon: path or name
   std::vector<std::string> command;  // "%u" and "%F" stay as they are
-  std::vector<std::string> mime_types;
+  std::vector<std::string> mime_types, categories;
+  std::string window_class;  // of its windows, where this is not the entry's name
   bool no_display = false, hidden = false;
 };
 

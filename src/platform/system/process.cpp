@@ -3,7 +3,6 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
-#include <pwd.h>
 #include <signal.h>
 #include <spawn.h>
 #include <stdlib.h>
@@ -19,31 +18,16 @@
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "platform/system/desktop_user.h"
 
 namespace platform {
 namespace {
 
-struct User {
-  std::string id, group, name, home;
-};
-
-// Who started us as root through pkexec or sudo.
-std::optional<User> FindDesktopUser() {
-  const char* id = getenv("PKEXEC_UID");
-  if (!id) id = getenv("SUDO_UID");
-  if (geteuid() != 0 || !id) return {};
-  char buffer[4096];
-  passwd entry, *found = nullptr;
-  getpwuid_r(static_cast<uid_t>(strtoul(id, nullptr, 10)), &entry, buffer, sizeof buffer, &found);
-  if (!found) return {};
-  return User{std::to_string(found->pw_uid), std::to_string(found->pw_gid), found->pw_name, found->pw_dir};
-}
-
 // Ours, with what differs for the other user.
-std::vector<std::string> MakeEnvironment(const std::optional<User>& user) {
+std::vector<std::string> MakeEnvironment(const std::optional<DesktopUser>& user) {
   std::vector<std::string> variables;
   if (user) {
-    const std::string runtime = "/run/user/" + user->id;
+    const std::string runtime = "/run/user/" + std::to_string(user->id);
     variables = {"HOME=" + user->home, "USER=" + user->name, "LOGNAME=" + user->name, "XDG_RUNTIME_DIR=" + runtime,
                  "DBUS_SESSION_BUS_ADDRESS=unix:path=" + runtime + "/bus"};
   }
@@ -79,10 +63,12 @@ bool AsksForRoot(const ProcessOptions& options) {
 pid_t Spawn(std::vector<std::string> command, const ProcessOptions& options) {
   if (command.empty()) return 0;
   const std::string program = command[0];
-  const std::optional<User> user = options.as_desktop_user ? FindDesktopUser() : std::nullopt;
+  const std::optional<DesktopUser> user = options.as_desktop_user ? FindDesktopUser() : std::nullopt;
   std::vector<std::string> prefix;
   if (AsksForRoot(options)) prefix = {"pkexec"};
-  if (user) prefix = {"setpriv", "--reuid=" + user->id, "--regid=" + user->group, "--init-groups", "--"};
+  if (user)
+    prefix = {"setpriv", "--reuid=" + std::to_string(user->id), "--regid=" + std::to_string(user->group),
+              "--init-groups", "--"};
   if (!prefix.empty() && !HasProgram(program)) {
     LOG(ERROR) << "There is no program " << program;
     return 0;

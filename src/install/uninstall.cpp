@@ -1,0 +1,130 @@
+#include "install/uninstall.h"
+
+#include "install/app_distribution.h"
+#include "install/delete_later.h"
+#include "install/install_util.h"
+#include "install/installed_files.h"
+#include "install/installer_state.h"
+#include "install/result.h"
+#include "install/setup_notifier.h"
+#include "install/setup_util.h"
+#include "install/shell_util.h"
+#include "install/shortcuts.h"
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+
+namespace installer {
+namespace {
+
+using platform::JoinPath;
+using Root = platform::RegistryRoot;
+
+// Only what starts this program, or bears the names of this copy.
+void RemoveFileAssociations(Root root, const std::string& suffix, const std::string& program) {
+  const std::string classes = "Software\\Classes\\", clients = "Software\\Clients\\Mail",
+                    command = "\\shell\\open\\command";
+  const std::string id = AppDistribution::GetMailFileProgId() + suffix,
+                    name = AppDistribution::GetVisibleName() + suffix;
+  const std::string file = platform::NameOf(program);
+  const InstallUtil::ProgramCompare starts_it(program);
+  const auto is = [](const std::string& text) { return [text](const std::string& value) { return value == text; }; };
+
+  for (const std::string& key : {classes + id, classes + AppDistribution::GetModelIdBase() + suffix}) {
+    InstallUtil::DeleteKeyTree(root, key);
+  }
+  for (const std::string& client : platform::Registry::GetInstance()->GetSubkeys(root, clients)) {
+    const std::string key = clients + "\\" + client;
+    if (InstallUtil::DeleteKeyWhen(root, key, key + command, "", starts_it) != InstallUtil::kDeleted) continue;
+    for (const Root any : {Root::kCurrentUser, Root::kLocalMachine}) {
+      InstallUtil::DeleteValueWhen(any, clients, "", is(client));
+    }
+  }
+  InstallUtil::DeleteValue(root, "Software\\RegisteredApplications", name);
+  InstallUtil::DeleteKeyTree(root, classes + "Applications\\" + file);
+  InstallUtil::DeleteKeyTree(root, "Software\\Microsoft\\Windows\\CurrentVersion\\App Paths\\" + file);
+  for (const std::string type : ShellUtil::kFileExtensions) {
+    InstallUtil::DeleteKeyTree(root, classes + type + "\\OpenWithList\\" + file);
+    InstallUtil::DeleteValue(root, classes + type + "\\OpenWithProgids", id);
+    InstallUtil::DeleteValueWhen(root, classes + type, "", is(id));
+    InstallUtil::DeleteValueWhen(root, "Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\FileExts\\" + type,
+                                 "Progid", is(id));
+  }
+  InstallUtil::DeleteValueWhen(root, clients, "", is(name));
+  for (const std::string protocol : ShellUtil::kProtocols) {
+    InstallUtil::DeleteKeyWhen(root, classes + protocol, classes + protocol + command, "", starts_it);
+  }
+}
+
+void LeaveDesktop(const InstallerState& state) {
+  const std::string program = state.launcher(), suffix = ShellUtil::FindInstallSuffix(program);
+  for (const std::string& name : {AppDistribution::GetVisibleName(), std::string("Quorvane")}) {
+    if (!UnregisterAutoRun(name)) LOG(ERROR) << "UnRegisterAutoRunOnStartup fails.";
+  }
+  for (const ShortcutLocation location : {kDesktop, kQuickLaunch, kStartMenu, kStartMenuFolder, kTaskbar, kSendTo}) {
+    // All that starts something in the folder: the client, and the setup of any version.
+    if (!DeleteShortcuts(location, state.target_path())) {
+      LOG(WARNING) << "Failed to delete shortcuts in ShortcutLocation:" << location;
+    }
+  }
+  for (const std::string& one : std::set<std::string>{suffix, "", ShellUtil::ComputeUserNameSuffix()}) {
+    RemoveFileAssociations(Root::kCurrentUser, one, program);
+  }
+  RemoveFileAssociations(Root::kLocalMachine, suffix, program);
+  ShellUtil::NotifyAssociationsChanged();
+}
+
+// Files of the user in there are his, and no failure.
+bool DeleteFiles(const InstallerState& state) {
+  const std::string& target = state.target_path();
+  if (!platform::IsFolder(target)) return true;
+  bool done = true;
+  for (const platform::FileInfo& entry : platform::ListFolder(target)) {
+    const std::string path = state.PathOf(entry.name);
+    const bool launcher = entry.name == AppDistribution::GetProgramFileName() || entry.name == kNewLauncher ||
+                          entry.name == kOldLauncher || entry.name.starts_with(".copy-");
+    const bool version = entry.folder && !entry.link && Version::Parse(entry.name).has_value();
+    if (!launcher && !version) continue;
+    VLOG(1) << "Deleting install path " << path;
+    if (version ? DeleteInstalledFiles(path) : platform::DeletePath(path, false)) continue;
+    LOG(ERROR) << "Failed to delete path: " << path;
+    done = false;
+  }
+  return done;
+}
+
+// Upwards from the installation, as far as the folders were made for it.
+void DeleteEmptyFolders(const std::string& target, const std::string& first) {
+  platform::DeletePath(JoinPath(platform::FolderOf(target), "Temp"), true);
+  const std::string last = !first.empty() && platform::IsInside(target, first) ? first : target;
+  for (std::string folder = target; platform::IsInside(folder, last); folder = platform::FolderOf(folder)) {
+    if (!platform::IsFolder(folder)) continue;
+    if (!platform::ListFolder(folder).empty() || !platform::DeletePath(folder, false)) break;
+  }
+}
+
+}  // namespace
+
+int UninstallProducts(const InstallerState& state, const platform::CommandLine& line, bool delete_data) {
+  SetupNotifier::GetInstance()->NotifyProgress(80);
+  if (!state.installed().version && !line.Has("force-uninstall")) {
+    LOG(ERROR) << AppDistribution::GetVisibleName() << " not found for uninstall.";
+    return kNotInstalled;
+  }
+  const std::string first =
+      InstallUtil::ReadText(Root::kLocalMachine, AppDistribution::GetClientsKey(), kFirstFolderValue);
+  KillClientProcesses();
+  LeaveDesktop(state);
+  if (!DeleteFiles(state)) return kUninstallFailed;
+  SetupNotifier::GetInstance()->NotifyProgress(90);
+  const bool data_done = !delete_data || DeleteUserData();
+  DeleteEmptyFolders(state.target_path(), first);
+  DeleteAfterRebootHelper::DropPendingDeletions(platform::FolderOf(state.target_path()));
+  for (const std::string& key : {AppDistribution::GetUninstallKey(), AppDistribution::GetProductKey()}) {
+    InstallUtil::DeleteKeyTree(Root::kLocalMachine, key);
+  }
+  return data_done ? kUninstalled : kUninstalledButData;
+}
+
+}  // namespace installer
