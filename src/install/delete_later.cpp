@@ -4,6 +4,7 @@
 #include "install/install_util.h"
 #include "install/setup_util.h"
 #include "platform/base/log.h"
+#include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/system/process.h"
@@ -126,11 +127,7 @@ bool SelfCleaningTempDir::Delete() {
     return false;
   }
   if (!platform::DeletePath(temp_dir_, true) && !DeleteAfterRebootHelper::ScheduleForDeletion(temp_dir_)) return false;
-  for (std::string folder = platform::FolderOf(temp_dir_);
-       !base_to_delete_.empty() && platform::IsInside(folder, base_to_delete_); folder = platform::FolderOf(folder)) {
-    if (!platform::IsFolder(folder) || !platform::ListFolder(folder).empty()) break;
-    if (!platform::DeletePath(folder, false)) break;
-  }
+  platform::DeleteEmptyFolders(platform::FolderOf(temp_dir_), base_to_delete_);
   base_to_delete_.clear();
   temp_dir_.clear();
   return true;

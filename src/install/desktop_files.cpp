@@ -7,6 +7,7 @@
 #include "install/shell_util.h"
 #include "install/shortcuts.h"
 #include "platform/base/command_line.h"
+#include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -76,7 +77,9 @@ void ShellUtil::NotifyAssociationsChanged() {
     if (platform::PathExists(file)) platform::DeletePath(file, false);
     platform::ForgetApp(kDesktopEntryName);
     platform::ForgetMailReader(kReaderName);
-    platform::DeletePath(GetIconFile(), false);
+    if (platform::PathExists(GetIconFile()) && platform::DeletePath(GetIconFile(), false)) {
+      platform::DeleteEmptyFolders(platform::FolderOf(GetIconFile()), GetDataPath("icons"));
+    }
     UpdateListOfTypes();
     return;
   }

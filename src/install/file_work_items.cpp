@@ -47,7 +47,7 @@ class CopyTreeWorkItem final : public WorkItem {
   }
 
   void Rollback() override {
-    if (backup_.Holds(destination_)) {
+    if (backed_up_) {
       const std::string old = backup_.PathFor(destination_);
       // A file takes the place of the new one at once; in the place of a folder there may be a part of one.
       if (platform::IsFolder(old)) platform::DeletePath(destination_, true);
@@ -72,15 +72,15 @@ class CopyTreeWorkItem final : public WorkItem {
   bool BackUp(bool file) {
     if (!backup_.Create(temp_folder_)) return false;
     const std::string backup = backup_.PathFor(destination_);
-    if (file ? platform::LinkOrCopyFile(destination_, backup) : platform::MovePath(destination_, backup)) return true;
-    LOG(ERROR) << "failed moving " << destination_ << " to " << backup;
-    return false;
+    backed_up_ = file ? platform::LinkOrCopyFile(destination_, backup) : platform::MovePath(destination_, backup);
+    if (!backed_up_) LOG(ERROR) << "failed moving " << destination_ << " to " << backup;
+    return backed_up_;
   }
 
   const std::string source_, destination_, temp_folder_, alternative_;
   const CopyMode mode_;
   BackupFolder backup_;
-  bool copied_ = false, copied_to_alternative_ = false;
+  bool backed_up_ = false, copied_ = false, copied_to_alternative_ = false;
 };
 
 class MoveTreeWorkItem final : public WorkItem {

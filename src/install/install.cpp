@@ -133,8 +133,15 @@ class Installation {
                          [this](WorkItem::CallbackPhase phase) { return phase != WorkItem::kDo || AddSetup(); }))
         ->set_log_message("copy setup");
     AddFiles(&list);
-    AddUninstallRegistration(&list);
-    AddVersionValues(&list, runs);
+    // Last, and all at once: a disk that is full by then would not let the old values back.
+    WorkItemList registry;
+    AddUninstallRegistration(&registry);
+    AddVersionValues(&registry, runs);
+    list.AddWorkItem(WorkItem::CreateCallback([&](WorkItem::CallbackPhase phase) {
+          return phase != WorkItem::kDo ||
+                 platform::Registry::GetInstance()->ChangeTogether([&] { return registry.Do(); });
+        }))
+        ->set_log_message("registry");
     if (!list.Do()) {
       const int result = same && runs ? kSameVersionRuns : kInstallFailed;
       LOG(ERROR) << "Install failed, rolling back... result: " << result;

@@ -3,7 +3,6 @@
 #include "install/app_distribution.h"
 #include "install/desktop_files.h"
 #include "install/install_util.h"
-#include "install/work_item.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "platform/crypto/crypto.h"
@@ -150,14 +149,13 @@ std::string FindInstallSuffix(const std::string& program) {
 }
 
 bool WriteEntries(RegistryRoot root, const std::vector<RegEntry>& entries) {
-  WorkItemList list;
-  for (const RegEntry& entry : entries) {
-    list.AddWorkItem(WorkItem::CreateCreateRegKey(root, entry.key));
-    list.AddWorkItem(WorkItem::CreateSetRegValue(root, entry.key, entry.name, entry.value));
-  }
-  if (list.Do()) return true;
-  list.Rollback();
-  return false;
+  platform::Registry* const registry = platform::Registry::GetInstance();
+  return registry->ChangeTogether([&] {
+    return std::ranges::all_of(entries, [&](const RegEntry& entry) {
+      return registry->CreateKey(root, entry.key) != platform::Registry::kFailed &&
+             registry->SetValue(root, entry.key, {.name = entry.name, .data = entry.value});
+    });
+  });
 }
 
 bool RegisterMailClient(const std::string& program, const std::string& suffix) {

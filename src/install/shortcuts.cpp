@@ -2,6 +2,7 @@
 
 #include "install/app_distribution.h"
 #include "platform/base/log.h"
+#include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -75,12 +76,9 @@ bool DeleteShortcuts(ShortcutLocation location, const std::string& target) {
     done = false;
   }
   // Folders that hold nothing else; the one of all menu entries stays.
-  std::string folder = GetFolder(location);
-  for (int made = location == kStartMenuFolder ? 1 : location == kSendTo ? 2 : 0; made > 0; --made) {
-    if (!platform::IsFolder(folder) || !platform::ListFolder(folder).empty()) break;
-    done &= platform::DeletePath(folder, false);
-    folder = platform::FolderOf(folder);
-  }
+  const std::string folder = GetFolder(location);
+  if (location == kStartMenuFolder) platform::DeleteEmptyFolders(folder, folder);
+  if (location == kSendTo) platform::DeleteEmptyFolders(folder, platform::FolderOf(folder));
   return done;
 }
 

@@ -12,6 +12,7 @@
 #include "install/shortcuts.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 
@@ -72,7 +73,6 @@ void LeaveDesktop(const InstallerState& state) {
     RemoveFileAssociations(Root::kCurrentUser, one, program);
   }
   RemoveFileAssociations(Root::kLocalMachine, suffix, program);
-  ShellUtil::NotifyAssociationsChanged();
 }
 
 // Files of the user in there are his, and no failure.
@@ -94,16 +94,6 @@ bool DeleteFiles(const InstallerState& state) {
   return done;
 }
 
-// Upwards from the installation, as far as the folders were made for it.
-void DeleteEmptyFolders(const std::string& target, const std::string& first) {
-  platform::DeletePath(JoinPath(platform::FolderOf(target), "Temp"), true);
-  const std::string last = !first.empty() && platform::IsInside(target, first) ? first : target;
-  for (std::string folder = target; platform::IsInside(folder, last); folder = platform::FolderOf(folder)) {
-    if (!platform::IsFolder(folder)) continue;
-    if (!platform::ListFolder(folder).empty() || !platform::DeletePath(folder, false)) break;
-  }
-}
-
 }  // namespace
 
 int UninstallProducts(const InstallerState& state, const platform::CommandLine& line, bool delete_data) {
@@ -116,14 +106,19 @@ int UninstallProducts(const InstallerState& state, const platform::CommandLine& 
       InstallUtil::ReadText(Root::kLocalMachine, AppDistribution::GetClientsKey(), kFirstFolderValue);
   KillClientProcesses();
   LeaveDesktop(state);
-  if (!DeleteFiles(state)) return kUninstallFailed;
+  const bool deleted = DeleteFiles(state);
+  ShellUtil::NotifyAssociationsChanged();  // also when the registry could not be changed on a full disk
+  if (!deleted) return kUninstallFailed;
   SetupNotifier::GetInstance()->NotifyProgress(90);
   const bool data_done = !delete_data || DeleteUserData();
-  DeleteEmptyFolders(state.target_path(), first);
-  DeleteAfterRebootHelper::DropPendingDeletions(platform::FolderOf(state.target_path()));
+  const std::string& target = state.target_path();
+  platform::DeletePath(JoinPath(platform::FolderOf(target), "Temp"), true);
+  platform::DeleteEmptyFolders(target, !first.empty() && platform::IsInside(target, first) ? first : target);
+  DeleteAfterRebootHelper::DropPendingDeletions(platform::FolderOf(target));
   for (const std::string& key : {AppDistribution::GetUninstallKey(), AppDistribution::GetProductKey()}) {
     InstallUtil::DeleteKeyTree(Root::kLocalMachine, key);
   }
+  platform::Registry::GetInstance()->DeleteIfEmpty();
   return data_done ? kUninstalled : kUninstalledButData;
 }
 

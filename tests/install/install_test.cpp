@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "install/delete_later.h"
 #include "install/installer_state.h"
 #include "install/master_preferences.h"
 #include "install/result.h"
@@ -14,6 +15,7 @@
 #include "platform/files/path.h"
 #include "platform/system/process.h"
 #include "shared/paths.h"
+#include "tests/install/faults.h"
 #include "tests/install/package.h"
 
 namespace installer {
@@ -36,26 +38,105 @@ class InstallTest : public testing::Test {
   // What starts now, if it is whole.
   std::string GetWorkingVersion() const {
     const std::string version = platform::GetProgramVersion(home_.installed("quorvane"));
-    return test::ReadText(home_.installed(version + "/libquorvane.so")) == "client " + version ? version : "";
+    return test::ReadText(home_.installed(version + "/libquorvane.so")) == "client " + version &&
+                   test::ReadText(home_.installed(version + "/lib/ü 1.so")).size() == 100'000
+               ? version
+               : "";
+  }
+  std::string ListFiles() const {
+    std::string list;
+    for (const auto& file : platform::ListFolder(home_ / "home", true)) list += file.name + "\n";
+    return list;
   }
 
   const Home home_;
   const platform::ExitManager exit_manager_;
 };
 
-TEST_F(InstallTest, ComesIsUpdatedAndGoesWithoutATrace) {
+TEST_F(InstallTest, ComesAndGoesWithoutATrace) {
   const std::string mimeapps = home_ / "home/.config/mimeapps.list";
-  std::filesystem::create_directories(home_ / "home/.config");
-  test::WriteText(mimeapps, "# mine\n[Default Applications]\ntext/plain=editor.desktop\n");
-  std::filesystem::create_directories(home_ / "home/.local/share");
-  const std::string first = const_cast<Home&>(home_).MakePackage("1.0.0.1");
-  EXPECT_EQ(Install(first, "--make-quorvane-default"), kFirstInstall);
+  const std::string mine = "# mine\n[Default Applications]\ntext/plain=editor.desktop\n";
+  test::WriteText(mimeapps, mine);
+  const std::string before = ListFiles();
+  EXPECT_EQ(Install(home_.MakePackage("1.0.0.1"), "--make-quorvane-default"), kFirstInstall);
   EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
   EXPECT_EQ(GetInstalledSetupPath(), home_.installed("1.0.0.1/Installer/setup"));
   EXPECT_EQ(test::ReadText(GetInstalledSetupPath()), "setup 1.0.0.1");
   EXPECT_EQ(ShellUtil::GetMailClientDefaultState(GetInstalledClientPath()), ShellUtil::kDefault);
   EXPECT_FALSE(PathExists(home_ / "home/.local/opt/Brellin/Quorvane/Temp"));
+
+  EXPECT_EQ(Uninstall(), kUninstalled);
+  EXPECT_EQ(ListFiles(), before);
+  EXPECT_EQ(test::ReadText(mimeapps), mine);
+  EXPECT_EQ(Uninstall(), kNotInstalled);
 }
+
+TEST_F(InstallTest, WhatTheUserPutThereStays) {
+  const std::string notes = home_.installed("notes.txt"), plugin = home_.installed("1.0.0.1/lib/mine.so");
+  EXPECT_EQ(Install(home_.MakePackage("1.0.0.1")), kFirstInstall);
+  test::WriteText(notes, "mine");
+  test::WriteText(plugin, "mine");
+  EXPECT_EQ(Uninstall(), kUninstalled);
+  EXPECT_EQ(test::ReadText(notes) + test::ReadText(plugin), "minemine");
+  EXPECT_FALSE(PathExists(home_.installed("quorvane")));
+  EXPECT_FALSE(PathExists(home_.installed("1.0.0.1/libquorvane.so")));
+}
+
+TEST_F(InstallTest, ARunningClientGoesOnWithItsOwnVersion) {
+  const std::string first = home_.MakePackage("1.0.0.1"), second = home_.MakePackage("1.0.0.2");
+  EXPECT_EQ(Install(first), kFirstInstall);
+  const int client = platform::StartProcess({home_.installed("quorvane"), "100"});
+  ASSERT_NE(client, 0);
+  EXPECT_EQ(Install(first), kSameVersionRuns);
+  for (const char* what : {"an update", "the same one once more"}) {
+    EXPECT_EQ(Install(second), kUpdatedWhileRunning) << what;
+    EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
+    EXPECT_EQ(platform::GetProgramVersion(home_.installed(kNewLauncher)), "1.0.0.2");
+  }
+  KillClientProcesses();
+  EXPECT_TRUE(platform::WaitForProcess(client, 0));
+  EXPECT_EQ(Install(second), kUpdated);
+  EXPECT_EQ(GetWorkingVersion(), "1.0.0.2");
+  EXPECT_EQ(Install(second), kRepaired);
+  DeleteAfterRebootHelper::DeletePending();
+  EXPECT_FALSE(PathExists(home_.installed("1.0.0.1")));
+  EXPECT_EQ(Install(first), kDowngraded);
+  EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
+}
+
+TEST_F(InstallTest, RepairsADamagedFileOfTheSameLength) {
+  const std::string package = home_.MakePackage("1.0.0.1");
+  EXPECT_EQ(Install(package), kFirstInstall);
+  test::WriteText(home_.installed("1.0.0.1/libquorvane.so"), "cliemt 1.0.0.1");
+  EXPECT_EQ(GetWorkingVersion(), "");
+  EXPECT_EQ(Install(package), kRepaired);
+  EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
+}
+
+class InstallFaultTest : public InstallTest, public testing::WithParamInterface<Fault> {};
+
+TEST_P(InstallFaultTest, OneVersionWorksAndTheNextRunMendsTheRest) {
+  const std::string first = home_.MakePackage("1.0.0.1"), second = home_.MakePackage("1.0.0.2");
+  const std::string home = home_ / "home", kept = home_ / "kept";
+  EXPECT_EQ(RunWithFault(Fault::kNone, 0, [&] { return Install(first); }), kFirstInstall);
+  std::filesystem::rename(home, kept);
+  int step = 1;
+  for (bool met = true; met; ++step) {
+    std::filesystem::remove_all(home);
+    std::filesystem::copy(kept, home, std::filesystem::copy_options::recursive);
+    const int result = RunWithFault(GetParam(), step, [&] { return Install(second); });
+    met = result != kUpdated;
+    ASSERT_NE(GetWorkingVersion(), "") << "change " << step << ", result " << result;
+    const int again = RunWithFault(Fault::kNone, 0, [&] { return Install(second); });
+    ASSERT_TRUE(again == kUpdated || again == kRepaired) << "change " << step << ", result " << again;
+    ASSERT_EQ(GetWorkingVersion(), "1.0.0.2") << "change " << step;
+    ASSERT_FALSE(PathExists(home_ / "home/.local/opt/Brellin/Quorvane/Temp")) << "change " << step;
+  }
+  std::cout << step << " changes\n";
+}
+
+INSTANTIATE_TEST_SUITE_P(, InstallFaultTest, testing::Values(Fault::kKilled, Fault::kDiskFull),
+                         [](const auto& info) { return info.param == Fault::kKilled ? "Killed" : "DiskFull"; });
 
 }  // namespace
 }  // namespace installer

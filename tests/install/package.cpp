@@ -10,6 +10,7 @@ namespace installer {
 
 Home::Home()
     : environment_({{"HOME", folder_ / "home"},
+                    {"PATH", folder_ / "bin"},
                     {"XDG_CONFIG_HOME", folder_ / "home/.config"},
                     {"XDG_CONFIG_DIRS", folder_ / "etc"},
                     {"XDG_DATA_HOME", folder_ / "home/.local/share"},
@@ -17,7 +18,8 @@ Home::Home()
                     {"XDG_RUNTIME_DIR", folder_ / "run"},
                     {"XDG_CURRENT_DESKTOP", "XFCE"},
                     {"LANG", "C.UTF-8"}}) {
-  for (const char* folder : {"home/Desktop", "run"}) std::filesystem::create_directories(folder_ / folder);
+  for (const char* folder : {"home/Desktop", "home/.config", "home/.local/share/applications", "run"})
+    std::filesystem::create_directories(folder_ / folder);
 }
 
 void WriteArchive(const std::string& path, const std::map<std::string, std::string>& entries) {
@@ -48,11 +50,12 @@ void WriteArchive(const std::string& path, const std::map<std::string, std::stri
 std::string MakeLauncher(const std::string& folder, const std::string& version) {
   const std::string text = folder + "/version.txt", program = folder + "/launcher";
   test::WriteText(text, version);
-  EXPECT_EQ(platform::RunProcess({"objcopy", "--add-section", ".qxversion=" + text, "/bin/sleep", program}), 0);
+  EXPECT_EQ(platform::RunProcess({"/usr/bin/objcopy", "--add-section", ".qxversion=" + text, "/bin/sleep", program}),
+            0);
   return test::ReadText(program);
 }
 
-std::string Home::MakePackage(const std::string& version) {
+std::string Home::MakePackage(const std::string& version) const {
   const std::string folder = folder_ / ("package-" + version), bin = "Quorvane-Bin/";
   std::filesystem::create_directories(folder);
   WriteArchive(folder + "/quorvane.7z", {{bin + "quorvane", MakeLauncher(folder, version)},

@@ -17,7 +17,7 @@ class Home {
   }
 
   // The path of the archive, with setup beside it.
-  std::string MakePackage(const std::string& version);
+  std::string MakePackage(const std::string& version) const;
 
  private:
   test::TemporaryFolder folder_;

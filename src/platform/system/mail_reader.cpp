@@ -2,6 +2,7 @@
 
 #include <stdlib.h>
 
+#include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -80,7 +81,12 @@ bool ForgetMailReader(const std::string& name) {
   const auto [start, end] = FindChoice(text);
   const bool chosen = text.substr(start, end - start) == std::string(kKey) + name;
   if (chosen) text.erase(start, end + 1 - start);
-  return (!chosen || WriteFile(GetChoiceFile(), text)) && DeletePath(GetHelperFile(name), false);
+  if (chosen && !(text.empty() ? DeletePath(GetChoiceFile(), false) : WriteFile(GetChoiceFile(), text))) return false;
+  if (!DeletePath(GetHelperFile(name), false)) return false;
+  const std::string choices = FolderOf(GetChoiceFile()), helpers = FolderOf(GetHelperFile(name));
+  DeleteEmptyFolders(choices, choices);
+  DeleteEmptyFolders(helpers, FolderOf(helpers));
+  return true;
 }
 
 }  // namespace platform

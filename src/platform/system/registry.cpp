@@ -4,6 +4,7 @@
 
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
+#include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -29,6 +30,10 @@ CREATE TABLE IF NOT EXISTS entries (
 INSERT OR IGNORE INTO keys (id, name) VALUES (1, 'current user'), (2, 'local machine');
 )";
 constexpr int64_t kCurrentUserId = 1, kLocalMachineId = 2;
+
+std::string GetFile() {
+  return JoinPath(GetKnownFolder(KnownFolder::kConfig), "Brellin/registry.db");
+}
 
 struct Place {
   int64_t root = 0;
@@ -82,12 +87,37 @@ Registry* Registry::GetInstance() {
 }
 
 Registry::Registry() : database_(std::make_unique<sql::Connection>()) {
-  const std::string folder = JoinPath(GetKnownFolder(KnownFolder::kConfig), "Brellin");
-  if (!CreateFolder(folder) || !database_->Open(JoinPath(folder, "registry.db"))) return;
-  if (!database_->Execute("PRAGMA foreign_keys = ON") || !database_->Execute(kSchema)) database_->Close();
+  Open();
+}
+
+bool Registry::Open() {
+  if (database_->is_open()) return true;
+  if (!CreateFolder(FolderOf(GetFile())) || !database_->Open(GetFile())) return false;
+  if (database_->Execute("PRAGMA foreign_keys = ON") && database_->Execute(kSchema)) return true;
+  database_->Close();
+  return false;
+}
+
+bool Registry::DeleteIfEmpty() {
+  std::lock_guard guard(lock_);
+  const auto any = database_->is_open() ? database_->Prepare("SELECT * FROM entries LIMIT 1") : nullptr;
+  if (!any || any->Step()) return false;
+  database_->Close();
+  const std::string file = GetFile();
+  if (!DeletePath(file, false)) return false;
+  DeleteEmptyFolders(FolderOf(file), FolderOf(file));
+  return true;
 }
 
 Registry::~Registry() = default;
+
+bool Registry::ChangeTogether(const std::function<bool()>& changes) {
+  std::lock_guard guard(lock_);
+  if (!Open() || !database_->Execute("BEGIN IMMEDIATE")) return false;
+  if (changes() && database_->in_transaction() && database_->Execute("COMMIT")) return true;
+  if (database_->in_transaction()) database_->Execute("ROLLBACK");
+  return false;
+}
 
 bool Registry::KeyExists(RegistryRoot root, const std::string& key) {
   std::lock_guard guard(lock_);
@@ -96,8 +126,10 @@ bool Registry::KeyExists(RegistryRoot root, const std::string& key) {
 
 Registry::Created Registry::CreateKey(RegistryRoot root, const std::string& key) {
   std::lock_guard guard(lock_);
+  if (!Open()) return kFailed;  // it may have been deleted
   if (!FindKeys(*database_, root, key).empty()) return kExisting;
-  if (!database_->is_open() || !database_->Execute("BEGIN IMMEDIATE")) return kFailed;
+  const bool alone = !database_->in_transaction();
+  if ((alone && !database_->Execute("BEGIN IMMEDIATE"))) return kFailed;
   const Place place = GetPlaces(root, key)[0];
   int64_t parent = place.root;
   bool made = true;
@@ -111,8 +143,8 @@ Registry::Created Registry::CreateKey(RegistryRoot root, const std::string& key)
     }
     parent = id;
   }
-  if (made && database_->Execute("COMMIT")) return kNew;
-  database_->Execute("ROLLBACK");
+  if (made && (!alone || database_->Execute("COMMIT"))) return kNew;
+  if (alone && database_->in_transaction()) database_->Execute("ROLLBACK");
   return kFailed;
 }
 

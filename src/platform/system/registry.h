@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -40,8 +41,15 @@ class Registry {
   bool SetValue(RegistryRoot root, const std::string& key, const RegistryValue& value);  // the key must exist
   bool DeleteValue(RegistryRoot root, const std::string& key, const std::string& name);  // missing: false
 
+  bool DeleteIfEmpty();  // the file goes when no value is left in it
+
+  // All that `changes` does here or, when it answers false, nothing. Many changes then wait for the disk once.
+  bool ChangeTogether(const std::function<bool()>& changes);
+
  private:
-  std::mutex lock_;
+  bool Open();
+
+  std::recursive_mutex lock_;
   std::unique_ptr<sql::Connection> database_;
 };
 
