@@ -28,6 +28,7 @@ constexpr AccountTraits kTraitsOfWebmail = {
     .can_search = true,
     .learns_changes = true,
     .learns_spam = true,
+    .frees_space = true,
     .uploads_drafts = true,
     .replaces_drafts = true,
     .reuses_files = true,

@@ -8,6 +8,7 @@
 #include "engine/webmail/fetch_data_flows.h"
 #include "engine/webmail/fetch_mail_flow_rorav.h"
 #include "engine/webmail/folder_operation_flow_rorav.h"
+#include "engine/webmail/free_space_rorav.h"
 #include "engine/webmail/list_mail_flow_rorav.h"
 #include "engine/webmail/push_service_rorav.h"
 #include "engine/webmail/search_flows_rorav.h"
@@ -115,6 +116,22 @@ FlowOrRefusal<SearchServerFlow> WebmailServer::MakeSearchFlow(int64_t account,
 
 FlowOrRefusal<ListServerMails> WebmailServer::MakeListFoundFlow(int64_t account, int priority) {
   return {std::make_shared<ListServerMailsRorav>(account, priority)};
+}
+
+FlowOrRefusal<MailboxSpaceGetter> WebmailServer::MakeSpaceGetter(MailSpaceContext* context, MailboxSpaceEntry* entry) {
+  return {std::make_shared<RORAVMailboxSpaceGetter>(context, entry)};
+}
+
+FlowOrRefusal<MailFreePrepare> WebmailServer::MakeFreePrepare(MailSpaceContext* context, MailboxSpaceEntry* entry) {
+  return {std::make_shared<RORAVMailFreePrepare>(context, entry)};
+}
+
+FlowOrRefusal<MailFreeFlow> WebmailServer::MakeFreeFlow(const entity::AccountKey& account) {
+  return {std::make_shared<MailFreeFlowRorav>(account)};
+}
+
+FlowOrRefusal<MailFreeDelete> WebmailServer::MakeFreeDelete(MailSpaceContext* context) {
+  return {std::make_shared<RORAVMailFreeDelete>(context)};
 }
 
 }  // namespace qx

@@ -33,6 +33,10 @@ class WebmailServer final : public MailServer {
   FlowOrRefusal<SearchServerFlow> MakeSearchFlow(int64_t account, const cache::SearchMailCondition& condition,
                                                  int priority) override;
   FlowOrRefusal<ListServerMails> MakeListFoundFlow(int64_t account, int priority) override;
+  FlowOrRefusal<MailboxSpaceGetter> MakeSpaceGetter(MailSpaceContext* context, MailboxSpaceEntry* entry) override;
+  FlowOrRefusal<MailFreePrepare> MakeFreePrepare(MailSpaceContext* context, MailboxSpaceEntry* entry) override;
+  FlowOrRefusal<MailFreeFlow> MakeFreeFlow(const entity::AccountKey& account) override;
+  FlowOrRefusal<MailFreeDelete> MakeFreeDelete(MailSpaceContext* context) override;
 };
 
 }  // namespace qx

@@ -1,0 +1,179 @@
+#include "engine/webmail/free_space_rorav.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <unordered_set>
+
+#include "engine/frame/mail_server.h"
+#include "platform/base/log.h"
+#include "protocol/rorav/core.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/mail_meta_provider.h"
+
+namespace qx {
+
+bool RORAVMailboxSpaceGetter::Check(const shared::ErrorPtr& error) {
+  if (!error) return true;
+  LOG(ERROR) << "Get remote uids error " << entity::ToText(entry_->mailbox) << ": " << error;
+  Finish(MailSpaceResult::kServerError);
+  return false;
+}
+
+void RORAVMailboxSpaceGetter::DoRun() {
+  entry_->items.clear();
+  int32_t folder = 0;
+  const std::string& id = entry_->mailbox.Id;
+  std::from_chars(id.data(), id.data() + id.size(), folder);
+  if (folder <= 0) return FindMailsHere();  // only here
+  constexpr int64_t kDay = 86400;           // the server's clock may show another hour
+  rorav::ListMessagesParam wanted{.folders = {folder}, .descending = true, .limit = -1};
+  if (context_->after > 0) wanted.sent_from = std::max<int64_t>(context_->after / 1000 - kDay, 1);
+  if (context_->before > 0) wanted.sent_to = context_->before / 1000 + kDay;
+  rorav::Core::GetInstance()->ListMessages(
+      context_->account.id, wanted,
+      weak_.Bind([this](const shared::ErrorPtr& error, const std::vector<std::string>& ids) {
+        if (!Check(error)) return;
+        for (const std::string& mail : ids) entry_->items.push_back({.remote_id = mail});
+        GetSizes();
+      }));
+}
+
+void RORAVMailboxSpaceGetter::GetSizes() {
+  constexpr size_t kMost = 1000;
+  std::vector<std::string> ids;
+  for (MailSpaceItem& item : entry_->items) {
+    if (item.state != MailSpaceItem::kListed || ids.size() == kMost) continue;
+    item.state = MailSpaceItem::kMeasuring;
+    ids.push_back(item.remote_id);
+  }
+  if (ids.empty()) return FindMailsHere();
+  rorav::Core::GetInstance()->GetMessageInfos(
+      context_->account.id, ids, rorav::InfoPreset::kIdDateSize,
+      weak_.Bind([this](const shared::ErrorPtr& error, const std::vector<rorav::MessageInfoPtr>& infos) {
+        if (Check(error)) DidGetSizes(infos);
+      }));
+}
+
+// A message of which the server told nothing may be of any date: it is left alone.
+void RORAVMailboxSpaceGetter::DidGetSizes(const std::vector<rorav::MessageInfoPtr>& infos) {
+  std::map<std::string, rorav::MessageInfoPtr> by_id;
+  for (const rorav::MessageInfoPtr& info : infos) by_id[info->mid] = info;
+  for (MailSpaceItem& item : entry_->items) {
+    if (item.state != MailSpaceItem::kMeasuring) continue;
+    item.state = MailSpaceItem::kSkipped;
+    const auto info = by_id.find(item.remote_id);
+    if (info == by_id.end() || info->second->received_date <= 0) continue;
+    item.received = info->second->received_date;
+    item.size = static_cast<uint64_t>(std::max(info->second->size, 0));
+    if (item.received >= context_->after && item.received <= context_->before) item.state = MailSpaceItem::kSelected;
+  }
+  GetSizes();
+}
+
+void RORAVMailboxSpaceGetter::FindMailsHere() {
+  struct Here {
+    bool read = false;
+    std::unordered_set<std::string> ids;
+  };
+  const auto read = [mailbox = entry_->mailbox] {
+    Here here;
+    storage::MailMetaProvider* const mails = storage::GetMailMetaProvider(mailbox.account_id);
+    here.read = mails && mails->GetRemoteIdsOfMailbox(mailbox.Id, &here.ids);
+    return here;
+  };
+  const auto reply = weak_.Bind([this](const Here& here) {
+    if (!here.read) return Finish(MailSpaceResult::kFailed);
+    for (MailSpaceItem& item : entry_->items) {
+      if (here.ids.contains(item.remote_id)) item.location = MailSpaceItem::kOnBoth;
+    }
+    entry_->state = MailboxSpaceEntry::kMeasured;
+    AddLocalMails();
+  });
+  if (!shared::PostTaskForResult(shared::QX_DB, read, reply)) Finish(MailSpaceResult::kFailed);
+}
+
+void RORAVMailFreePrepare::Run(MailSpaceCallback done) {
+  done_ = std::move(done);
+  context_->mode == MailSpaceMode::kBackUpAndDelete ? ListRemoteMails() : CollectLocalMails();
+}
+
+void RORAVMailFreePrepare::ListRemoteMails() {
+  constexpr size_t kMost = 50;
+  constexpr int kPriority = 1;
+  std::vector<std::string> ids;
+  for (MailSpaceItem& item : entry_->items) {
+    if (item.location != MailSpaceItem::kOnServer || item.state != MailSpaceItem::kSelected) continue;
+    if (ids.size() == kMost) break;
+    item.state = MailSpaceItem::kInProgress;
+    ids.push_back(item.remote_id);
+  }
+  if (ids.empty()) return CollectLocalMails();
+  list_ = MailServer::Of(context_->account.kind)->MakeListFoundFlow(context_->account.id, kPriority).flow;
+  list_->List(entry_->mailbox.Id, ids,
+              weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas& mails) {
+                DidListRemoteMails(error, mails);
+              }));
+}
+
+void RORAVMailFreePrepare::DidListRemoteMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {
+  std::unordered_set<std::string> here;
+  for (const entity::MailMetaPtr& mail : mails) here.insert(mail->RemoteId);
+  for (MailSpaceItem& item : entry_->items) {
+    if (item.state != MailSpaceItem::kInProgress) continue;
+    // One that did not come, although nothing failed, is about to be moved or deleted by the user.
+    item.state = here.contains(item.remote_id) ? MailSpaceItem::kReadyToFree
+                 : error                       ? MailSpaceItem::kSelected
+                                               : MailSpaceItem::kSkipped;
+  }
+  if (!error) return ListRemoteMails();
+  LOG(ERROR) << "Mails to free were not listed, " << entity::ToText(entry_->mailbox) << ": " << error;
+  const MailSpaceCallback done = done_;  // it may destroy this
+  done(MailSpaceResult::kServerError);
+}
+
+void RORAVMailFreePrepare::CollectLocalMails() {
+  MailSizeUtil::GetMailboxMetasSize(context_->account.id, entry_->mailbox.Id, context_->after - 1, context_->before + 1,
+                                    weak_.Bind([this](const MailSizeUtil::Metas& metas) {
+                                      context_->metas.insert(context_->metas.end(), metas.begin(), metas.end());
+                                      entry_->state = MailboxSpaceEntry::kReady;
+                                      const MailSpaceCallback done = done_;
+                                      done(MailSpaceResult::kDone);
+                                    }));
+}
+
+void MailFreeFlowRorav::Delete(const Places& places, DoneCallback done) {
+  rorav::Core::GetInstance()->DeleteMails(account_.id, {places[0].remote_id}, std::move(done));
+}
+
+void MailFreeFlowRorav::LookFor(const Places& places, Outcomes found) {
+  rorav::Core::GetInstance()->GetMessageInfos(
+      account_.id, {places[0].remote_id}, rorav::InfoPreset::kState,
+      [found = std::move(found)](const shared::ErrorPtr& error, const std::vector<rorav::MessageInfoPtr>& infos) {
+        if (error) return found({Outcome::kUnknown}, error);
+        const bool is_there = std::ranges::any_of(infos, [](const auto& info) { return !info->deleted; });
+        found({is_there ? Outcome::kStays : Outcome::kGone}, nullptr);
+      });
+}
+
+void RORAVMailFreeDelete::Run() {
+  const auto open = std::ranges::find_if(context_->entries, IsOpen);
+  if (open == context_->entries.end()) return DeleteLocalMails();
+  const std::vector<std::string> ids = GetServerItems(*open);
+  MailboxSpaceEntry* const entry = &*open;
+  if (ids.empty()) {
+    CloseEntry(entry);
+    return Run();
+  }
+  rorav::Core::GetInstance()->DeleteMails(
+      context_->account.id, ids, weak_.Bind([this, entry](const shared::ErrorPtr& error) {
+        if (error) {
+          LOG(ERROR) << "Delete remote mails error " << entity::ToText(entry->mailbox) << ": " << error;
+          return Finish(MailSpaceResult::kServerError);
+        }
+        CloseEntry(entry);
+        Run();
+      }));
+}
+
+}  // namespace qx
