@@ -1,0 +1,117 @@
+// The processor time that the client itself needs for a new webmail account with 10,000 mails, until the text of each
+// can be searched, against an IMAP account with the same mails. The servers run beside it and do not count.
+// Links: engine_harness
+#include <sys/resource.h>
+
+#include <filesystem>
+
+#include "bench/stored_mails.h"
+#include "bench/support.h"
+#include "engine/arrival/bring_home_queue.h"
+#include "engine/frame/mail_server.h"
+#include "engine/webmail/request_context_getter.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/sockets/network_monitor.h"
+#include "protocol/channel/session_manager.h"
+#include "protocol/mime/message_builder.h"
+#include "protocol/rorav/core.h"
+#include "shared/service_settings.h"
+#include "storage/mail/search_provider.h"
+#include "storage/search/match_expression.h"
+#include "tests/engine_harness/client.h"
+#include "tests/peers/channel_services.h"
+
+namespace {
+
+constexpr int kMails = 10'000;
+constexpr char kUser[] = "anna@mail.example", kWord[] = "wombatword";
+
+using bench::Expect;
+
+double ReadProcessorTime() {  // seconds, of all threads
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  const auto seconds = [](const timeval& time) { return static_cast<double>(time.tv_sec) + time.tv_usec / 1e6; };
+  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
+
+std::string MakeMessage(bench::StoredMails* mails, int number) {
+  const std::shared_ptr<entity::Mail> mail = mails->Make(number);
+  mail->attachments.clear();
+  mail->contents.front()->OrigBody =
+      std::make_shared<std::string>(*mail->contents.front()->OrigBody + " " + std::string(kWord));
+  std::string message;
+  Expect(mime::MessageBuilder(*mail).Write(&message) == mime::kBuilt, "Making a message");
+  return message;
+}
+
+size_t CountFoundMails(test::Client* client, int64_t account) {
+  const auto found = client->Expect<storage::SearchProvider::IdsCallback>();
+  shared::PostTaskToDb([&] {
+    constexpr int kBody = 5;
+    storage::GetSearchProvider(account)->SearchMailIds(storage::MatchInScope(kBody, {kWord}), found);
+  });
+  return std::get<0>(found.Wait()).size();
+}
+
+double BringHome(test::Client* client, int64_t account, const std::string& inbox) {
+  const double begin = ReadProcessorTime();
+  const auto done = client->Expect<qx::DoneCallback>();
+  const entity::Mailbox mailbox = cache::GetMailboxById(account, inbox);
+  const auto queue = qx::MailServer::Of(mailbox.account_kind)->MakeBringHomeQueue({mailbox}, done).flow;
+  queue->Run();
+  Expect(!std::get<0>(done.Wait(1'800'000)), "Listing");
+  constexpr int kMostSeconds = 1800;
+  size_t found = 0;
+  for (int i = 0; i < kMostSeconds && found < kMails; ++i) {
+    found = CountFoundMails(client, account);
+    if (found < kMails) test::RunUntil([] { return false; }, 1000);
+  }
+  Expect(found >= kMails, "Finding every mail");
+  return ReadProcessorTime() - begin;
+}
+
+int64_t AddWebmailAccount(test::Client* client, const test::ChannelServices& services) {
+  platform::SetLoopbackCounts(true);
+  shared::SetServiceSettings(shared::JsonRead(services.settings()));
+  shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
+  rorav::Core::GetInstance()->SetContextProvider(std::make_shared<qx::RequestContextGetter>());
+  entity::AccountInfo account;
+  account.meta.type = account.config.Type = entity::kWebmail;
+  account.meta.email = account.meta.name = account.config.Email = kUser;
+  const auto server = std::make_shared<entity::RoravServerConfig>();
+  server->user = kUser;
+  server->pass = "anna";
+  account.config.RoravServerConfig = server;
+  return client->AddAccount(std::move(account));
+}
+
+}  // namespace
+
+int main() {
+  const test::TemporaryFolder profile, other_profile;
+  test::Dovecot server;
+  test::ChannelServices services;
+  services.ExpectFaults();
+  server.AddUser(kUser, "secret");
+  const std::filesystem::path store = std::filesystem::path(services.settings_file()).parent_path() / "store" / kUser;
+  bench::StoredMails mails;
+  for (int i = 0; i < kMails; ++i) {
+    const std::string message = MakeMessage(&mails, i);
+    server.Deliver(kUser, "INBOX", message);
+    const std::filesystem::path coming = store / "coming", there = store / "inbox" / (std::to_string(i) + ".eml");
+    test::WriteText(coming, message);
+    std::filesystem::rename(coming, there);  // it is looked for at any moment
+  }
+  bench::Times times;
+  {
+    test::Client client(other_profile.path());
+    times.other = BringHome(&client, client.AddIMAPAccount(server, kUser, "secret"), "INBOX");
+  }
+  {
+    test::Client client(profile.path());
+    times.ours = BringHome(&client, AddWebmailAccount(&client, services), "1");
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
+  }
+  bench::Report("webmail", 1.2, times, 1, "s of processor time");
+}
