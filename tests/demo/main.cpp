@@ -23,6 +23,7 @@
 #include "tests/engine_harness/client.h"
 #include "tests/peers/channel_services.h"
 #include "tests/peers/radicale.h"
+#include "tests/peers/sogo_server.h"
 
 namespace {
 
@@ -37,6 +38,7 @@ struct Options {
   std::string mails;          // the folder with the sample mails
   bool has_account = true;    // false: the login window opens
   bool has_webmail = false;   // an account of the maker's own mail, too
+  bool has_exchange = false;  // and one of an Exchange server
   std::vector<char*> client;  // the client's own arguments
 };
 
@@ -49,6 +51,8 @@ Options ReadOptions(int argc, char** argv) {
       options.has_account = false;
     } else if (strcmp(argv[i], "--webmail") == 0) {
       options.has_webmail = true;
+    } else if (strcmp(argv[i], "--exchange") == 0) {
+      options.has_exchange = true;
     } else {
       options.client.push_back(argv[i]);
     }
@@ -57,7 +61,7 @@ Options ReadOptions(int argc, char** argv) {
 }
 
 // Files lie in <mail folder>/ and are named "<time>-<number>.<flags>.eml".
-void DeliverSamples(test::Dovecot* server, const std::string& folder) {
+void DeliverSamples(test::Dovecot* server, const std::string& user, const std::string& folder) {
   std::vector<fs::path> files;
   for (const auto& entry : fs::recursive_directory_iterator(folder)) {
     if (entry.path().extension() == ".eml") files.push_back(entry.path());
@@ -65,7 +69,7 @@ void DeliverSamples(test::Dovecot* server, const std::string& folder) {
   std::ranges::sort(files, {}, [](const fs::path& file) { return file.filename(); });
   for (const fs::path& file : files) {
     const std::string flags = file.stem().extension().string();  // ".FS", or "." for none
-    server->DeliverAs(kUser, fs::relative(file.parent_path(), folder), test::ReadText(file),
+    server->DeliverAs(user, fs::relative(file.parent_path(), folder), test::ReadText(file),
                       flags.size() > 1 ? flags.substr(1) : "", std::stoll(file.filename()));
   }
 }
@@ -143,11 +147,26 @@ void AddWebmailAccount(test::Client* client) {
   client->AddAccount(std::move(account));
 }
 
+void AddExchangeAccount(test::Client* client, const test::SogoServer& server) {
+  entity::AccountInfo account;
+  account.meta.type = account.config.Type = entity::kActiveSync;
+  account.meta.email = account.meta.name = account.config.Email = kSecondUser;
+  const auto login = std::make_shared<entity::ActiveSyncServerConfig>();
+  login->url = server.open_url();
+  login->user = kSecondUser;
+  login->pass = kPassword;
+  login->supported_version = 0x30;
+  login->supported_command = 0x1fffff;
+  account.config.ActiveSyncServerConfig = login;
+  client->AddAccount(std::move(account));
+}
+
 void MakeAccount(const std::string& home, const test::Dovecot& server, const test::SmtpServer& sending,
-                 const test::Radicale* dav, bool has_webmail) {
+                 const test::Radicale* dav, const test::SogoServer* exchange, bool has_webmail) {
   test::Client client(home + "/data/Brellin/Quorvane/data", {}, test::Client::kInstalled);
   const int64_t account = client.AddIMAPAccount(server, kUser, kPassword, &sending);
   if (has_webmail) AddWebmailAccount(&client);
+  if (exchange) AddExchangeAccount(&client, *exchange);
   MakeCalendars(&client);
   if (dav) ConnectServer(&client, account, *dav);
   MakeContacts(&client, account);
@@ -201,8 +220,18 @@ int main(int argc, char** argv) {
   }
   server.AddUser(kUser, kPassword);
   server.AddUser(kSecondUser, kPassword);
-  DeliverSamples(&server, options.mails);
+  DeliverSamples(&server, kUser, options.mails);
   const test::SmtpServer sending(server);
+  setenv("TEST_DATA", "tests/demo", 0);  // other servers' programs are found from there
+  std::optional<test::SogoServer> exchange;
+  if (options.has_exchange) {
+    if (!test::SogoServer::IsAvailable()) {
+      std::cerr << "The Exchange server of the demo, SOGo, needs root." << std::endl;
+      return 1;
+    }
+    DeliverSamples(&server, kSecondUser, options.mails);
+    exchange.emplace(server, sending, std::vector<std::pair<std::string, std::string>>{{kSecondUser, kPassword}});
+  }
   std::optional<test::Radicale> dav;
   if (fs::exists("/usr/bin/radicale")) {
     dav.emplace().AddUser(kUser, kPassword);
@@ -213,9 +242,9 @@ int main(int argc, char** argv) {
   mkdir((home / "run").c_str(), 0700);
   setenv("XDG_RUNTIME_DIR", (home / "run").c_str(), 1);
   if (options.has_account) {
-    MakeAccount(home.path(), server, sending, dav ? &*dav : nullptr, options.has_webmail);
+    MakeAccount(home.path(), server, sending, dav ? &*dav : nullptr, exchange ? &*exchange : nullptr,
+                options.has_webmail);
   }
-  setenv("TEST_DATA", "tests/demo", 0);  // their program is found from there
   test::ChannelServices services("--with-mails");
   services.ExpectFaults();  // nobody would hear of them here
   services.StartWeb(false);
@@ -230,6 +259,7 @@ int main(int argc, char** argv) {
             << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP " << sending.smtp_port()
             << "; with TLS: IMAP " << server.imaps_port() << "; CalDAV and CardDAV "
             << (dav ? std::to_string(dav->port()) : "none (without Radicale)")
+            << (exchange ? "; Exchange " + exchange->open_url() : "")
             << "\nThe maker's services, with anna@mail.example, password \"anna\", and ben@mail.example, password "
                "\"ben\", who "
                "proves his login by SMS, code 123456: "

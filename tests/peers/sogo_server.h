@@ -22,12 +22,15 @@ class SogoServer {
              const std::vector<std::string>& options = {});  // of tests/peers/sogo
 
   uint16_t port() const { return port_; }  // a proxy, too, which finds Autodiscover under the names of its hosts
-  std::string url() const { return "https://127.0.0.1:" + std::to_string(port_) + "/Microsoft-Server-ActiveSync"; }
+  std::string url() const { return "https" + address(); }
+  std::string open_url() const { return "http" + address(); }  // without encryption
   // What it knows of a user's device is gone; with a folder's server id, only what it knows of that one.
   void Forget(const std::string& user, const std::string& device_id, const std::string& folder_id = {}) const;
   std::vector<std::string> ReadRequests() const;  // a line for each: time, method, target, size -> code, size, seconds
 
  private:
+  std::string address() const { return "://127.0.0.1:" + std::to_string(port_) + "/Microsoft-Server-ActiveSync"; }
+
   const TemporaryFolder parent_;
   const std::string folder_ = parent_ / "sogo";
   uint16_t port_ = 0;
