@@ -22,6 +22,8 @@ struct Reason {
 
 constexpr char kNoConnection[] = "原因：服务器连接失败，请稍后重试";
 constexpr char kNoSuchRecipient[] = "原因：收件人地址不存在";
+constexpr char kTooLarge[] = "原因：邮件太大，发信服务器不接受，请减少附件或图片后重新发送";
+constexpr char kTooMany[] = "原因：发送邮件数量超过限制，请明天再试";
 
 constexpr uint32_t Code(mail::ErrorCode code) {
   return static_cast<uint32_t>(code);
@@ -34,8 +36,7 @@ constexpr Reason kSMTPReasons[] = {
     {Code(mail::ErrorCode::AuthenticationRequired), "原因：服务器验证失败", SendFailure::kServerConnection},
     {Code(mail::ErrorCode::File), "原因：附件错误", SendFailure::kInvalidAttachment},
     {Code(mail::ErrorCode::Memory), "原因：内存不足", SendFailure::kOther},
-    {Code(mail::ErrorCode::TooLarge), "原因：邮件太大，发信服务器不接受，请减少附件或图片后重新发送",
-     SendFailure::kRejectedWithEdit},
+    {Code(mail::ErrorCode::TooLarge), kTooLarge, SendFailure::kRejectedWithEdit},
 };
 
 constexpr Reason kWebmailLoginReasons[] = {
@@ -57,7 +58,7 @@ constexpr Reason kWebmailReasons[] = {
     {kWebmailNoSuchRecipient, kNoSuchRecipient, SendFailure::kInvalidRecipient},
     {27, "原因：IP地址异常，请求被拒绝", SendFailure::kRejectedWithAppeal},
     {28, "原因：帐号已被禁止发信，请进行申诉", SendFailure::kRejectedWithAppeal},
-    {29, "原因：发送邮件数量超过限制，请明天再试", SendFailure::kRejected},
+    {29, kTooMany, SendFailure::kRejected},
     {30, "原因：短时间发信过多，请稍后重试", SendFailure::kRejected},
     {31, "原因：今日发送对象过多，请明天再试", SendFailure::kRejected},
     {32, "原因：短时间发送对象过多，请稍候重试", SendFailure::kRejected},
@@ -72,6 +73,14 @@ constexpr Reason kWebmailReasons[] = {
 constexpr Reason kChannelReasons[] = {
     {2, "原因：服务器连接超时", SendFailure::kServerConnection},
     {kAnyCode, kNoConnection, SendFailure::kServerConnection},
+};
+
+constexpr Reason kExchangeReasons[] = {
+    {115, kTooMany, SendFailure::kRejected},
+    {116, kNoSuchRecipient, SendFailure::kInvalidRecipient},
+    {119, kNoSuchRecipient, SendFailure::kInvalidRecipient},
+    {122, kTooLarge, SendFailure::kRejectedWithEdit},
+    {kAnyCode, "原因：服务器没有接受邮件", SendFailure::kOther},
 };
 
 // Without the codes before it: "550 5.7.1 Not allowed".
@@ -173,6 +182,11 @@ SendFailure DescribeSendFailure(const shared::Error& error) {
       return DescribeWebmail(error, kChannelReasons);
     case mail::ErrorSource::kExchange:
       return DescribeActiveSync(error);
+    case mail::ErrorSource::kExchangeStatus: {
+      SendFailure failure = Describe(kExchangeReasons, error);
+      failure.details = error.description;
+      return failure;
+    }
     default:
       return DescribeSMTP(error);
   }

@@ -66,6 +66,14 @@ Meaning OfExchange(uint32_t code) {
   return code >= 400 && code < 500 && code != 451 ? Meaning::kRefused : Meaning::kNoConnection;
 }
 
+// Below 100 they mean something else for each command.
+Meaning OfExchangeStatus(uint32_t code) {
+  constexpr uint32_t kTryLater = 111, kMailboxFull = 113, kOffline = 114, kTooManySent = 115, kLocked = 133;
+  if (code == kTryLater || code == kOffline || code == kTooManySent || code == kLocked) return Meaning::kLater;
+  if (code == kMailboxFull) return Meaning::kFull;
+  return code > 100 ? Meaning::kRefused : Meaning::kOther;
+}
+
 Meaning MeaningOfCode(const shared::Error& error) {
   switch (SourceOf(error)) {
     case ErrorSource::kWebmailLogin:
@@ -76,6 +84,8 @@ Meaning MeaningOfCode(const shared::Error& error) {
       return Meaning::kNoConnection;
     case ErrorSource::kExchange:
       return OfExchange(error.code);
+    case ErrorSource::kExchangeStatus:
+      return OfExchangeStatus(error.code);
     default:
       return OfMailSession(static_cast<ErrorCode>(error.code));
   }
@@ -85,7 +95,9 @@ Meaning MeaningOfCode(const shared::Error& error) {
 
 ErrorSource SourceOf(const shared::Error& error) {
   const auto found = std::ranges::find(kDomains, error.domain, [](const auto& domain) { return domain.first; });
-  return found == std::end(kDomains) ? ErrorSource::kMailSession : found->second;
+  if (found != std::end(kDomains)) return found->second;
+  const bool is_status = error.domain.starts_with("Exchange ") && error.domain.ends_with(" Status");
+  return is_status ? ErrorSource::kExchangeStatus : ErrorSource::kMailSession;
 }
 
 // The numbers of a database or of the system mean otherwise. What was no answer of a server tells of the login at most.

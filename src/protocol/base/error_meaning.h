@@ -21,7 +21,8 @@ Meaning MeaningOf(const shared::ErrorPtr& error);  // null: kOther
 bool IsSignInError(const shared::ErrorPtr& error);
 
 // Whose numbers an error has.
-enum class ErrorSource { kMailSession, kWebmailLogin, kWebmail, kChannel, kExchange };
+// kExchange: HTTP's. kExchangeStatus: of the answer to a command.
+enum class ErrorSource { kMailSession, kWebmailLogin, kWebmail, kChannel, kExchange, kExchangeStatus };
 ErrorSource SourceOf(const shared::Error& error);
 
 }  // namespace mail

@@ -33,6 +33,9 @@ TEST(SendFailureTest, EachErrorHasItsReasonAndPage) {
       {shared::Error(kNet, 7, "XQPChannelErrorDomain"), "原因：服务器连接失败，请稍后重试", 4},
       {shared::Error(kNet, 404, kExchange), "原因：客户端请求失败", 11},
       {shared::Error(kNet, 302, kExchange), "原因：发送没有完成，请重试", 11},
+      {shared::Error(kNet, 5, "Exchange Global Status"), "原因：服务器没有接受邮件", 11},  // not a wrong password
+      {shared::Error(kNet, 122, "Exchange Global Status"),
+       "原因：邮件太大，发信服务器不接受，请减少附件或图片后重新发送", 10},
   };
   for (const auto& c : cases) {
     const SendFailure failure = DescribeSendFailure(c.error);
