@@ -45,7 +45,8 @@ SentAutoSaveManager::SentAutoSaveManager() {
   mail_events_.OnMailsUpdated = [this](int64_t account, const entity::MailMetas& mails, const entity::MailMetas*) {
     entity::MailMetas sent;
     std::ranges::copy_if(mails, std::back_inserter(sent), [](const entity::MailMetaPtr& mail) {
-      return !mail->SentId.empty() && !mail->MessageId.empty() && storage::IsValidRemoteId(mail->RemoteId);
+      const bool may_be_ours = !mail->SentId.empty() || entity::TraitsOf(mail->account_kind).files_sent_mails;
+      return may_be_ours && !mail->MessageId.empty() && storage::IsValidRemoteId(mail->RemoteId);
     });
     if (sent.empty()) return;
     SettleTakenMails(account, sent);
@@ -156,7 +157,10 @@ void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::Mai
 // The connection broke, or the client ended, before the server's answer was recorded.
 void SentAutoSaveManager::SettleTakenMails(int64_t account, const entity::MailMetas& sent) {
   const std::string folder = cache::GetMailboxByType(account, entity::kSent).Id;
-  if (std::ranges::find(sent, folder, &entity::MailMeta::Mailbox) == sent.end()) return;
+  const auto was_taken = [&](const entity::MailMetaPtr& mail) {
+    return mail->Mailbox == folder || mail->IsScheduleDelivery();
+  };
+  if (std::ranges::none_of(sent, was_taken)) return;
   struct Settled {
     std::vector<entity::MailPtr> mails;
     storage::MailChanges changes;
@@ -175,7 +179,9 @@ void SentAutoSaveManager::SettleTakenMails(int64_t account, const entity::MailMe
         return settled;
       },
       weak_.Bind([account](const Settled& settled) {
-        if (!settled.changes.saved.empty()) PublishMailChanges(account, settled.changes);
+        if (!settled.changes.saved.empty() || !settled.changes.removed.empty()) {
+          PublishMailChanges(account, settled.changes);
+        }
         for (const entity::MailPtr& mail : settled.mails) SaveSentCalendar(*mail);
       }));
 }

@@ -1,6 +1,7 @@
 #include "engine/webmail/write_flows_rorav.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <functional>
 #include <map>
 
@@ -11,6 +12,7 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
 #include "protocol/channel/pu_io_dispatcher.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
@@ -49,6 +51,14 @@ int32_t FindSenderId(const entity::MailMeta& mail) {
     if (sender.address.mail == mail.Froms.mail) id = sender.id;
   }
   return id;
+}
+
+// One that came just now.
+bool IsCopyOf(const entity::MailMeta& copy, const entity::MailMeta& mail) {
+  constexpr int64_t kLongestMs = 600'000;  // since the sending began, with the difference of the clocks
+  const int64_t date = mail.IsScheduleDelivery() ? mail.OrigDate : platform::NowMs();
+  return copy.Subject == mail.Subject && GetAddresses(copy.Tos) == GetAddresses(mail.Tos) &&
+         copy.IsScheduleDelivery() == mail.IsScheduleDelivery() && std::abs(copy.OrigDate - date) < kLongestMs;
 }
 
 std::vector<std::string> FormatAddresses(const entity::AddressList& list) {
@@ -186,10 +196,32 @@ void SendMailFlowRorav::DidSend(const shared::ErrorPtr& error) {
     if (!posted) Finish(nullptr);
     return;
   }
+  if (mail_->meta->IsScheduleDelivery() && error->domain == rorav::kMailErrorDomain &&
+      error->code == rorav::kForbidden) {
+    auto refused = std::make_shared<shared::Error>(*error);
+    refused->code = rorav::kNoScheduledSending;
+    return Finish(refused);
+  }
   if (!IsInDoubt(*error)) return Finish(error);
   auto doubtful = std::make_shared<shared::Error>(*error);
   doubtful->user_info = kUnconfirmedReason;
-  Finish(doubtful);
+  LookForMail(doubtful);
+}
+
+// It may have come all the same. Then it is among the sent mails now, or among the drafts until its time; the scheduler
+// knows it there by its message id, but the server gives another one to what was composed there.
+void SendMailFlowRorav::LookForMail(const shared::ErrorPtr& doubtful) {
+  const entity::MailMeta& mail = *mail_->meta;
+  const entity::Mailbox folder =
+      cache::GetMailboxByType(mail.account_id, mail.IsScheduleDelivery() ? entity::kDrafts : entity::kSent);
+  ListNewMails(folder, {}, kAllMails, 2,
+               weak_.Bind([this, doubtful](const shared::ErrorPtr&, const entity::MailMetas& listed, const auto&) {
+                 const bool is_there =
+                     uploader_ && std::ranges::any_of(listed, [this](const entity::MailMetaPtr& copy) {
+                       return IsCopyOf(*copy, *mail_->meta);
+                     });
+                 is_there ? DidSend(nullptr) : Finish(doubtful);
+               }));
 }
 
 // The server knows by itself only what a composition answers.

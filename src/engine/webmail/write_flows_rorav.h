@@ -32,6 +32,7 @@ class SendMailFlowRorav final : public SendMailFlow {
   void Deliver(const std::string& composition);
 
   void DidSend(const shared::ErrorPtr& error);
+  void LookForMail(const shared::ErrorPtr& doubtful);
   void MarkOriginal() const;
 
   std::unique_ptr<UploadAttachFlowRorav> uploader_;

@@ -82,13 +82,17 @@ bool SettleHiddenDraft(AccountStorage* storage, int64_t draft_id, MailChanges* c
   return was_sent ? DeleteStoredMail(storage, draft_id, changes) : RestoreDraft(storage, draft_id, changes);
 }
 
+bool IsSameSecond(int64_t date, int64_t other) {  // a server may know only that
+  return std::abs(date - other) < 1000;
+}
+
 // draft_date: of the draft when the mail had failed; 0: an earlier version has not noted it.
 bool IsLatestVersion(AccountStorage* storage, const entity::MailMeta& mail, int64_t draft_id, int64_t draft_date) {
   entity::MailMetaPtr draft;
   std::vector<int64_t> versions;
   if (draft_id == 0) return true;
-  const auto is_unchanged = [&] {  // a server may know only the second
-    return draft_date == 0 ? draft->OrigDate <= mail.OrigDate : std::abs(draft->OrigDate - draft_date) < 1000;
+  const auto is_unchanged = [&] {
+    return draft_date == 0 ? draft->OrigDate <= mail.OrigDate : IsSameSecond(draft->OrigDate, draft_date);
   };
   return storage->mailmeta_provider()->GetMailMeta(draft_id, &draft) && is_unchanged() &&
          storage->property_provider()->FindMailsByDraft(draft_id, &versions) &&
@@ -191,13 +195,20 @@ bool RecordSent(AccountStorage* storage, int64_t mail_id) {
 bool HasServerCopy(AccountStorage* storage, const entity::MailMeta& mail) {
   std::vector<int64_t> same;
   entity::MailMetas copies;
-  if (mail.SentId.empty() || mail.MessageId.empty()) return false;
-  if (mail.ShowOneRcpt) return false;  // one copy says nothing of the other recipients
-  const std::string folder = FindMailboxOfType(storage, entity::kSent).Id;
+  // Where the server files all that it sends, each version has its message id alone.
+  if (mail.SentId.empty() && !entity::TraitsOf(storage->account().kind).files_sent_mails) return false;
+  if (mail.MessageId.empty()) return false;
+  if (mail.ShowOneRcpt) return false;            // one copy says nothing of the other recipients
+  const bool waits = mail.IsScheduleDelivery();  // there, among the drafts
+  const std::string folder = FindMailboxOfType(storage, waits ? entity::kDrafts : entity::kSent).Id;
+  int64_t draft = 0;  // which may have waited there before
+  storage->property_provider()->GetDraftId(mail.LocalId, &draft);
   return storage->mailmeta_provider()->GetMailIdsByMessageId(mail.MessageId, &same) &&
          storage->mailmeta_provider()->GetMailMetasByIds(same, &copies) &&
          std::ranges::any_of(copies, [&](const entity::MailMetaPtr& copy) {
-           return copy->SentId == mail.SentId && copy->Mailbox == folder && IsValidRemoteId(copy->RemoteId);
+           const bool same_time = copy->IsScheduleDelivery() && IsSameSecond(copy->OrigDate, mail.OrigDate);
+           return copy->SentId == mail.SentId && copy->Mailbox == folder && IsValidRemoteId(copy->RemoteId) &&
+                  (!waits || same_time) && copy->LocalId != draft;
          });
 }
 
