@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""pack.py ARCHIVE NAME=FOLDER...    packs what stands below the folders; a later folder may add to an earlier one."""
+"""pack.py ARCHIVE NAME=PATH...    packs files, and what stands below folders; a later folder may add to an earlier one."""
 import os
 import pathlib
 import sys
@@ -8,6 +8,8 @@ import zipfile
 archive, files = pathlib.Path(sys.argv[1]), {}
 for argument in sys.argv[2:]:
     name, _, folder = argument.partition("=")
+    if pathlib.Path(folder).is_file():
+        files[name] = pathlib.Path(folder)
     for path in pathlib.Path(folder).rglob("*"):
         if path.is_file():
             files[f"{name}/{path.relative_to(folder).as_posix()}"] = path

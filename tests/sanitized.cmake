@@ -39,6 +39,8 @@ endforeach()
 quorvane_tests(ui_framework_test ui/framework USES ui_framework
                ENV QT_QPA_PLATFORM=offscreen PACKAGE=${QUORVANE_OUTPUT}/package.zip
                    SKINS=${CMAKE_SOURCE_DIR}/resources/package/themes/default)
+quorvane_tests(setup_test setup USES setup_windows
+               ENV QT_QPA_PLATFORM=offscreen RESOURCES=${CMAKE_SOURCE_DIR}/resources)
 quorvane_tests(ui_test ui USES window_support TOGETHER EXCLUDE "/ui/(framework|support)/"
                ENV QT_QPA_PLATFORM=offscreen QTWEBENGINE_DISABLE_SANDBOX=1)
 quorvane_tests(launcher_test launcher USES platform_system EXCLUDE "/entry/"

@@ -13,9 +13,10 @@
 #include "platform/base/time.h"
 #include "platform/base/timer.h"
 
-// libdbus keeps one buffer for ever, and Qt's plugin for desktop portals may end before the first answer to it.
+// libdbus keeps one buffer for ever, fontconfig its settings, and Qt's plugin for desktop portals may end before the
+// first answer to it.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-  return "leak:libdbus-1\nleak:libqxdgdesktopportal";
+  return "leak:libdbus-1\nleak:libfontconfig\nleak:libqxdgdesktopportal";
 }
 
 namespace test {
