@@ -83,9 +83,7 @@ class Installation {
       return {kNoArchive, kMessageBadArchive};
     }
     LzmaUtil util;
-    // What came out of a packed one is as good as that.
-    if (util.OpenArchive(archive_, platform::IsInside(archive_, unpacked) ? "" : checksums) != 0 ||
-        util.Extract(unpacked) != 0) {
+    if (util.OpenArchive(archive_, checksums) != 0 || util.Extract(unpacked) != 0) {
       return {kUnpackFailed, kMessageUncompressFailed};
     }
     SetupNotifier::GetInstance()->NotifyProgress(50);
