@@ -6,6 +6,7 @@
 #include "platform/base/log.h"
 #include "platform/http/url.h"
 #include "protocol/dav/digest_login.h"
+#include "protocol/proxy/proxy_manager.h"
 #include "shared/text.h"
 
 namespace webdav {
@@ -126,12 +127,16 @@ WebDavRequest::WebDavRequest(std::shared_ptr<const RequestSerializer> request,
     : request_(std::move(request)), response_(std::move(response)), answer_(std::move(answer)) {}
 
 void WebDavRequest::Start() {
-  Fetch(MakeAddress(*request_));
+  proxy::FindRelay(request_->GetUser(), weak_.Bind([this](const platform::http::ContextPtr& relay) {
+    relay_ = relay;
+    Fetch(MakeAddress(*request_));
+  }));
 }
 
 void WebDavRequest::Fetch(const std::string& url) {
   fetch_ = std::make_unique<http::URLRequest>(url, request_->method);
   fetch_->SetUseSystemProxy(platform::CommandLine::ForProcess().Has("webdav-use-system-proxy"));
+  if (relay_) fetch_->SetProxyContext(relay_);
   fetch_->SetFetcherSetupCallback([this](Fetcher* fetcher) {
     fetcher->SetStayEncrypted(true);
     request_->Serialize(fetcher);

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/base/weak.h"
 #include "protocol/dav/multistatus.h"
 #include "protocol/http/url_request.h"
 #include "shared/error.h"
@@ -22,6 +23,7 @@ struct RequestSerializer {
   virtual void Serialize(http::Fetcher* fetcher) const;                       // headers and body
   virtual std::string MakeLogin(const std::string& url) const { return ""; }  // "Authorization" with a password
   virtual bool HasPassword() const { return false; }
+  virtual std::string GetUser() const { return ""; }  // some reach their server only through a relay
 
   Method method = Method::kGet;
   bool https = true;
@@ -36,6 +38,7 @@ struct AuthRequestSerializer : RequestSerializer {
   void Serialize(http::Fetcher* fetcher) const override;
   std::string MakeLogin(const std::string& url) const override;
   bool HasPassword() const override { return auth_kind == AuthKind::kBasic; }
+  std::string GetUser() const override { return user; }
 
   AuthKind auth_kind = AuthKind::kBasic;
   std::string user, password;                                               // kBasic
@@ -144,9 +147,11 @@ class WebDavRequest {
   const std::shared_ptr<const RequestSerializer> request_;
   const std::shared_ptr<const ResponseSerializer> response_;
   const Answer answer_;
+  platform::http::ContextPtr relay_;
   std::unique_ptr<http::URLRequest> fetch_;
   std::string login_;   // as this request said it
   bool again_ = false;  // it is not asked a third time
+  platform::WeakBinder weak_;
 };
 
 // What an "Allow" names, as bits. Other methods, and names in lower case, have none.

@@ -50,20 +50,15 @@ ExchangeRequest::ExchangeRequest(std::shared_ptr<const RequestSerializer> comman
 ExchangeRequest::~ExchangeRequest() = default;
 
 void ExchangeRequest::Start() {
-  const bool has_proxy = proxy::CustomProxyManager::GetInstance()->HasProxy();
-  if (!command_->use_automatic_proxy || has_proxy) return Fetch(nullptr);
-  AutoProxyManager::GetInstance()->QueryProxyConfig(
-      command_->server->user, 1, weak_.Bind([this](const AppProxyConfigPtr& relay) { Fetch(relay); }));
+  proxy::FindRelay(command_->server->user,
+                   weak_.Bind([this](const platform::http::ContextPtr& relay) { Fetch(relay); }));
 }
 
-void ExchangeRequest::Fetch(const AppProxyConfigPtr& relay) {
+void ExchangeRequest::Fetch(const platform::http::ContextPtr& relay) {
   const entity::ActiveSyncServerConfig& server = *command_->server;
   fetch_ = std::make_unique<http::URLRequest>(
       MakeCommandURL(server.url, server.user, server.device_id, command_->command()), http::Method::kPost);
-  if (const platform::http::ContextPtr context = proxy::MakeRelayContext(relay)) {
-    LOG(INFO) << "exchange use proxy.";
-    fetch_->SetProxyContext(context);
-  }
+  if (relay) fetch_->SetProxyContext(relay);
   fetch_->SetFetcherSetupCallback([this](Fetcher* fetcher) { SetUp(*command_, fetcher); });
   fetch_->SetCompletionCallback([this](Fetcher* fetcher) { DidFetch(fetcher); });
   fetch_->Start();

@@ -11,8 +11,6 @@
 #include "protocol/exchange/exchange_utils.h"
 #include "protocol/http/url_request.h"
 
-struct AppProxyConfig;
-
 namespace as {
 
 // Where an account's server is, and as whom it is asked.
@@ -35,7 +33,6 @@ struct RequestSerializer {
   virtual int GetIdleLimit() const { return 300; }  // seconds in which the server says nothing
 
   ServerPtr server;
-  bool use_automatic_proxy = false;  // without a proxy of the user's: see AutoProxyManager
 };
 
 // … and how its answer is read. Every result begins with `int status`: 1 is success but for MoveItems and Ping.
@@ -100,7 +97,7 @@ class ExchangeRequest {
   ExchangeRequest(std::shared_ptr<const RequestSerializer> command, Reader reader, AnyCallback callback);
 
   // The steps, in the order in which they run.
-  void Fetch(const std::shared_ptr<const AppProxyConfig>& relay);
+  void Fetch(const platform::http::ContextPtr& relay);
   void DidFetch(http::Fetcher* fetcher);
   void DidRead(const Outcome& outcome);
 

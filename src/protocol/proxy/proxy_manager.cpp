@@ -90,13 +90,16 @@ CustomProxyPtr ToCustomProxy(const AppProxyConfigPtr& config) {
                                                          .password = config->password});
 }
 
-platform::http::ContextPtr MakeRelayContext(const AppProxyConfigPtr& config) {
-  const CustomProxyPtr relay = ToCustomProxy(config);
-  if (!relay) return nullptr;
-  auto context = std::make_shared<platform::http::Context>();
-  context->user_agent = shared::GetProductToken();
-  ApplyCustomProxyToBuilder(context.get(), *relay);
-  return context;
+void FindRelay(const std::string& user, std::function<void(platform::http::ContextPtr relay)> callback) {
+  if (!IsGmailAccount(user) || CustomProxyManager::GetInstance()->HasProxy()) return callback(nullptr);
+  AutoProxyManager::GetInstance()->QueryProxyConfig(user, 1, [callback](const AppProxyConfigPtr& config) {
+    const CustomProxyPtr relay = ToCustomProxy(config);
+    if (!relay) return callback(nullptr);
+    auto context = std::make_shared<platform::http::Context>();
+    context->user_agent = shared::GetProductToken();
+    ApplyCustomProxyToBuilder(context.get(), *relay);
+    callback(context);
+  });
 }
 
 }  // namespace proxy

@@ -44,8 +44,8 @@ class AutoProxyManager {
 namespace proxy {
 
 bool IsGmailAccount(std::string_view account);
-// For its first address; null: there is none.
-CustomProxyPtr ToCustomProxy(const AppProxyConfigPtr& config);
-platform::http::ContextPtr MakeRelayContext(const AppProxyConfigPtr& config);
+CustomProxyPtr ToCustomProxy(const AppProxyConfigPtr& config);  // its first address; null: there is none
+// How HTTP requests of this user travel: null for as always. For most it answers at once.
+void FindRelay(const std::string& user, std::function<void(platform::http::ContextPtr relay)> callback);
 
 }  // namespace proxy

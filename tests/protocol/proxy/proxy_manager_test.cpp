@@ -79,6 +79,14 @@ TEST_F(ProxyManagerTest, QuestionsShareOneQueryThatIsSignedForTheServersTime) {
   EXPECT_THAT(forms_[1], HasSubstr("&seed_base=77&token=" + protocol::MakeSeedToken0(77)));
   EXPECT_THAT(Ask({"a&b@gmail.com"}), ElementsAre("192.0.2.1:1080"));  // it is known for a while
   EXPECT_EQ(forms_.size(), 2u);
+
+  std::vector<std::string> ways;
+  const auto take = [&](const platform::http::ContextPtr& relay) { ways.push_back(relay ? relay->proxy.host : ""); };
+  proxy::FindRelay("a@example.org", take);
+  EXPECT_THAT(ways, ElementsAre(""));
+  proxy::FindRelay("a&b@Gmail.com", take);
+  EXPECT_TRUE(test::RunUntil([&] { return ways.size() == 2; }));
+  EXPECT_EQ(ways[1], "192.0.2.1");
 }
 
 TEST_F(ProxyManagerTest, WhoFailedIsNotAskedAgainAtOnce) {
