@@ -6,6 +6,8 @@
 
 namespace {
 
+__attribute__((section(".qxversion"), used)) const char kVersion[] = QUORVANE_VERSION;
+
 int Run() {
   const platform::ExitManager exit_manager;
   return installer::RunSetupEntry(installer::ShowSetupUI);
