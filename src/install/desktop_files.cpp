@@ -53,10 +53,10 @@ std::string FindRegisteredProgram() {
   return {};
 }
 
-// Some desktops offer a program for a type only when it stands in the list that this makes.
-void UpdateListOfTypes() {
+// Some desktops offer a program for a type only when it stands in the list that this makes. False: nothing makes it.
+bool UpdateListOfTypes() {
   constexpr char kLister[] = "update-desktop-database";
-  if (platform::HasProgram(kLister)) platform::StartProcess({kLister, GetDataPath("applications")});
+  return platform::HasProgram(kLister) && platform::StartProcess({kLister, GetDataPath("applications")}) != 0;
 }
 
 }  // namespace
@@ -96,9 +96,13 @@ void ShellUtil::NotifyAssociationsChanged() {
                                                           .mime_types = {std::begin(kTypes), std::end(kTypes)},
                                                           .no_display = HasMenuShortcut(program)});
   if (!written) return;
-  UpdateListOfTypes();
+  const bool listed = UpdateListOfTypes();
   for (const auto& [type, entry] : defaults) {
-    if (!entry.empty() && entry != kDesktopEntryName) platform::SetDefaultApp(type, entry);
+    if (!entry.empty()) {
+      platform::SetDefaultApp(type, entry);
+    } else if (!listed) {
+      platform::SetDefaultApp(type, kDesktopEntryName);  // or nothing would open it
+    }
   }
 }
 

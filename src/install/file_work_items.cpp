@@ -49,8 +49,8 @@ class CopyTreeWorkItem final : public WorkItem {
   void Rollback() override {
     if (backed_up_) {
       const std::string old = backup_.PathFor(destination_);
-      // A file takes the place of the new one at once; in the place of a folder there may be a part of one.
-      if (platform::IsFolder(old)) platform::DeletePath(destination_, true);
+      // A file takes the place of another one at once.
+      if (platform::IsFolder(old) || platform::IsFolder(destination_)) platform::DeletePath(destination_, true);
       if (!platform::MovePath(old, destination_)) {
         LOG(ERROR) << "failed move " << old << " to " << destination_;
         backup_.Keep();

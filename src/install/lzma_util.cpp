@@ -63,6 +63,11 @@ int ToResult(int error) {
   }
 }
 
+std::string GetErrorText(archive* of) {
+  const char* text = archive_error_string(of);
+  return text ? text : "";
+}
+
 // A name inside the folder of a file or folder; else null.
 const char* GetSafeName(archive_entry* entry) {
   const char* name = archive_entry_pathname_utf8(entry);
@@ -87,13 +92,13 @@ int CopyEntry(archive* reader, archive* disk, archive_entry* entry) {
       break;
     }
     if (read < ARCHIVE_WARN) {
-      LOG(ERROR) << "Read the archive: " << archive_error_string(reader);
+      LOG(ERROR) << "Read the archive: " << GetErrorText(reader);
       return LzmaUtil::kDamaged;
     }
     result = static_cast<int>(std::min<la_ssize_t>(archive_write_data_block(disk, data, size, offset), ARCHIVE_OK));
   }
   if (result == ARCHIVE_OK) return 0;
-  LOG(ERROR) << "Write " << archive_entry_pathname(entry) << ": " << archive_error_string(disk);
+  LOG(ERROR) << "Write " << archive_entry_pathname(entry) << ": " << GetErrorText(disk);
   return ToResult(archive_errno(disk));
 }
 
@@ -115,7 +120,10 @@ int LzmaUtil::OpenArchive(const std::string& path, std::string_view list) {
     uint64_t length = 0;
     for (int i = 7; i >= 0; --i) length = length << 8 | tail[i];
     const int64_t end = size_ - static_cast<int64_t>(sizeof tail);
-    if (length > static_cast<uint64_t>(end)) return kDamaged;
+    if (length > static_cast<uint64_t>(end)) {
+      size_ = -1;
+      return kDamaged;
+    }
     size_ = static_cast<int64_t>(length);
     begin_ = end - size_;
   }
@@ -168,7 +176,7 @@ int LzmaUtil::Read(const std::string* folder, std::string* last_path) {
     if (const int result = CopyEntry(reader.get(), disk.get(), entry); result != 0) return result;
     if (last_path) *last_path = path;
   }
-  LOG(ERROR) << "Read the archive: " << archive_error_string(reader.get());
+  LOG(ERROR) << "Read the archive: " << GetErrorText(reader.get());
   return kDamaged;
 }
 

@@ -84,7 +84,7 @@ int RegisterClient(const CommandLine& line) {
 
 // Another setup shows its window. One without a window, and a client that tidies up, may soon be done.
 bool BecomeOnlyInstaller() {
-  constexpr int64_t kPatienceMs = 5000, kPauseMs = 100;
+  constexpr int64_t kPatienceMs = 3000, kPauseMs = 100;
   for (const int64_t end = platform::TicksMs() + kPatienceMs; !AcquireInstallerMutex();) {
     const bool shown = platform::InstanceChannel::Send(kSetupWindowChannel, "show").has_value();
     if (shown || platform::TicksMs() > end) {

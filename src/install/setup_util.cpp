@@ -10,6 +10,7 @@
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "platform/files/replace.h"
 #include "platform/system/autostart.h"
 #include "platform/system/process.h"
 
@@ -67,6 +68,13 @@ void KillClientProcesses() {
   for (const int process : ListClientProcesses()) {
     if (!platform::StopProcess(process, kPatienceMs)) LOG(ERROR) << "Process " << process << " does not end";
   }
+}
+
+bool SwapLauncherExecutable(const std::string& folder) {
+  const std::string next = JoinPath(folder, kNewLauncher), old = JoinPath(folder, kOldLauncher);
+  if (!platform::PathExists(next)) return false;
+  platform::DeletePath(old, false);
+  return platform::ReplacePath(next, JoinPath(folder, AppDistribution::GetProgramFileName()), old);
 }
 
 bool LaunchClient() {

@@ -12,6 +12,10 @@ std::string GetInstalledSetupPath();   // the setup that came with it
 bool FindClientProcess();    // the installed client runs
 void KillClientProcesses();  // asks it to end, which saves what is being written; after 10 s it is stopped
 
+// An update that could not replace the running launcher left the new one beside it: its time comes when the client
+// ends. False: there is none, or the old one stays.
+bool SwapLauncherExecutable(const std::string& folder);
+
 // As the user of the desktop, also when we run as root. It gets on the way what setup itself was given for it.
 bool LaunchClient();
 

@@ -2,6 +2,7 @@
 
 #include "engine/application/application.h"
 #include "engine/application/startup_state.h"
+#include "install/setup_util.h"
 #include "library/frontend.h"
 #include "library/services.h"
 #include "platform/base/command_line.h"
@@ -11,7 +12,6 @@
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
-#include "platform/files/replace.h"
 #include "shared/paths.h"
 #include "shared/profile.h"
 #include "shared/win.h"
@@ -37,15 +37,6 @@ void ResetWebFolderOnVersionChange() {
   platform::WriteFile(stamp_file, stamp);
 }
 
-// An update that could not replace the running launcher left the new one beside it.
-bool SwapLauncherExecutable() {
-  const std::string running = platform::GetProgramFile(), folder = platform::FolderOf(running);
-  const std::string next = platform::JoinPath(folder, "new_quorvane"), old = platform::JoinPath(folder, "old_quorvane");
-  if (!platform::PathExists(next)) return false;
-  platform::DeletePath(old, false);
-  return platform::ReplacePath(next, platform::JoinPath(folder, "quorvane"), old);
-}
-
 int RunEntry() {
   int exit_code = 0;
   {
@@ -57,7 +48,9 @@ int RunEntry() {
   constexpr int64_t kPatienceMs = 2000;
   if (!platform::WorkerPool::Stop(kPatienceMs)) LOG(WARNING) << "Something still waits in the worker pool";
   // A client that is being started again swaps nothing: its successor runs already.
-  if (shared::win::TryCreateRelaunchMutex()) SwapLauncherExecutable();
+  if (shared::win::TryCreateRelaunchMutex()) {
+    installer::SwapLauncherExecutable(platform::GetKnownFolder(platform::KnownFolder::kProgram));
+  }
   return exit_code;
 }
 

@@ -13,6 +13,8 @@
 #include "platform/base/exit_manager.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/sql/connection.h"
+#include "platform/system/autostart.h"
 #include "platform/system/process.h"
 #include "shared/paths.h"
 #include "tests/install/faults.h"
@@ -58,7 +60,10 @@ TEST_F(InstallTest, ComesAndGoesWithoutATrace) {
   const std::string mine = "# mine\n[Default Applications]\ntext/plain=editor.desktop\n";
   test::WriteText(mimeapps, mine);
   const std::string before = ListFiles();
-  EXPECT_EQ(Install(home_.MakePackage("1.0.0.1"), "--make-quorvane-default"), kFirstInstall);
+  test::WriteText(home_ / "prefs", R"({"distribution": {"auto_run": true}})");
+  EXPECT_EQ(Install(home_.MakePackage("1.0.0.1"), "--make-quorvane-default --installerdata=" + home_ / "prefs"),
+            kFirstInstall);
+  EXPECT_TRUE(platform::HasAutostart("BrellinQuorvane"));
   EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
   EXPECT_EQ(GetInstalledSetupPath(), home_.installed("1.0.0.1/Installer/setup"));
   EXPECT_EQ(test::ReadText(GetInstalledSetupPath()), "setup 1.0.0.1");
@@ -93,10 +98,13 @@ TEST_F(InstallTest, ARunningClientGoesOnWithItsOwnVersion) {
     EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
     EXPECT_EQ(platform::GetProgramVersion(home_.installed(kNewLauncher)), "1.0.0.2");
   }
+  DeleteAfterRebootHelper::DeletePending();
+  EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
+  EXPECT_TRUE(SwapLauncherExecutable(home_.installed()));
+  EXPECT_FALSE(SwapLauncherExecutable(home_.installed()));
+  EXPECT_EQ(GetWorkingVersion(), "1.0.0.2");
   KillClientProcesses();
   EXPECT_TRUE(platform::WaitForProcess(client, 0));
-  EXPECT_EQ(Install(second), kUpdated);
-  EXPECT_EQ(GetWorkingVersion(), "1.0.0.2");
   EXPECT_EQ(Install(second), kRepaired);
   DeleteAfterRebootHelper::DeletePending();
   EXPECT_FALSE(PathExists(home_.installed("1.0.0.1")));
@@ -111,6 +119,31 @@ TEST_F(InstallTest, RepairsADamagedFileOfTheSameLength) {
   EXPECT_EQ(GetWorkingVersion(), "");
   EXPECT_EQ(Install(package), kRepaired);
   EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
+}
+
+TEST_F(InstallTest, OnlyWhatTheClientWroteIsDeletedWithTheData) {
+  EXPECT_EQ(Install(home_.MakePackage("1.0.0.1")), kFirstInstall);
+  const std::string moved = home_ / "home/Documents", account = home_ / "disk/QuorvaneData/me@example.com";
+  const std::string fake = home_ / "disk/me@home";
+  for (const std::string& folder : {moved + "/images", account, fake}) std::filesystem::create_directories(folder);
+  for (const std::string& file : {moved + "/letter.odt", moved + "/images/1.png", account + "/mail.db", fake + "/mine",
+                                  home_ / "disk/QuorvaneData/.directory"}) {
+    test::WriteText(file, "x");
+  }
+  {
+    platform::sql::Connection database;
+    ASSERT_TRUE(database.Open(moved + "/app.db"));
+    ASSERT_TRUE(database.Execute("CREATE TABLE Account (DataPath TEXT); INSERT INTO Account VALUES ('" + account +
+                                 "'), ('" + fake + "'), ('/'), (NULL)"));
+  }
+  shared::RegisterPathProvider(moved);
+  std::filesystem::create_directories(shared::GetRootDir() + "/web");
+  EXPECT_EQ(Uninstall(true), kUninstalled);
+  shared::RegisterPathProvider("");
+  EXPECT_FALSE(PathExists(home_ / "disk/QuorvaneData") || PathExists(shared::GetRootDir()));
+  EXPECT_TRUE(PathExists(fake + "/mine"));
+  ASSERT_EQ(platform::ListFolder(moved).size(), 1U);
+  EXPECT_EQ(platform::ListFolder(moved)[0].name, "letter.odt");
 }
 
 class InstallFaultTest : public InstallTest, public testing::WithParamInterface<Fault> {};

@@ -1,5 +1,6 @@
 #include "platform/system/autostart.h"
 
+#include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -21,7 +22,11 @@ bool HasAutostart(const std::string& name) {
 
 bool SetAutostart(const std::string& name, const std::vector<std::string>& command) {
   const std::string path = EntryPath(name);
-  if (command.empty()) return DeletePath(path, false);
+  if (command.empty()) {
+    const bool deleted = DeletePath(path, false);
+    DeleteEmptyFolders(FolderOf(path), FolderOf(path));
+    return deleted;
+  }
   return CreateFolder(FolderOf(path)) && WriteDesktopEntry(path, {.name = name, .command = command});
 }
 
