@@ -5,9 +5,6 @@
 #ifndef QUORVANE_CONTACTS_HOST
 #define QUORVANE_CONTACTS_HOST "contacts.brellin.example"
 #endif
-#ifndef QUORVANE_CALENDAR_HOST
-#define QUORVANE_CALENDAR_HOST "caldav.brellin.example"
-#endif
 #ifndef QUORVANE_GOOGLE_CALENDAR_HOST
 #define QUORVANE_GOOGLE_CALENDAR_HOST "apidata.googleusercontent.com"
 #endif

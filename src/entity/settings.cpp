@@ -2,6 +2,7 @@
 
 #include "entity/sealed_text.h"
 #include "entity/service_hosts.h"
+#include "shared/service_settings.h"
 
 namespace entity {
 namespace {
@@ -11,7 +12,7 @@ void SetIfAny(shared::Json* object, std::string_view key, const std::string& tex
 }
 
 template <class Config>
-std::shared_ptr<Config> MakeSecure(bool Config::*secure, const char* host) {
+std::shared_ptr<Config> MakeSecure(bool Config::*secure, const std::string& host) {
   auto config = std::make_shared<Config>();
   (*config).*secure = true;
   config->host = host;
@@ -150,7 +151,7 @@ std::shared_ptr<ContactConfig> MakeBrellinContactConfig() {
   return MakeSecure(&ContactConfig::ssl, QUORVANE_CONTACTS_HOST);
 }
 std::shared_ptr<CalendarConfig> MakeBrellinCalendarConfig() {
-  return MakeSecure(&CalendarConfig::https, QUORVANE_CALENDAR_HOST);
+  return MakeSecure(&CalendarConfig::https, shared::GetServiceText("web_services.calendar"));
 }
 std::shared_ptr<CalendarConfig> MakeGoogleCalendarConfig() {
   return MakeSecure(&CalendarConfig::https, QUORVANE_GOOGLE_CALENDAR_HOST);

@@ -46,7 +46,10 @@ void CalDavDiscovery::Start(bool anew) {
   server_.is_google = shared::IsGmailDomain(account->GetServerDomain());
   server_.is_corporate = account->IsCorporateServer();
   if (account->CalendarConfig && !account->CalendarConfig->host.empty()) return DoGetToken();
-  if (entity::TraitsOf(account->Type).has_own_calendar) return DoStoreServer(*entity::MakeBrellinCalendarConfig());
+  if (entity::TraitsOf(account->Type).has_own_calendar) {
+    const auto config = entity::MakeBrellinCalendarConfig();
+    return config->host.empty() ? Finish(nullptr) : DoStoreServer(*config);
+  }
   if (server_.is_google) return DoStoreServer(*entity::MakeGoogleCalendarConfig());
   DoFindServer(*account);
 }

@@ -88,6 +88,7 @@ void SendReadReceiptHelper::DidLoadMail(const ReadReceipt& receipt, const entity
   if (!mail || mail->meta->DispositionNotifycationTos.empty()) return done_(Fail(kNobodyAsks, "Nobody asks for it"));
   flow_ = MailServer::Of(mail->meta->account_kind)->MakeSendMailFlow(MakeReceiptMail(receipt, *mail->meta)).flow;
   if (!flow_) return done_(Fail(kCannotSend, "This account cannot send it"));
+  flow_->verify_code = receipt.verify_code;
   flow_->finish_callback = weak_.Bind([this](const shared::ErrorPtr& error) { done_(error); });
   flow_->Run();
 }

@@ -35,7 +35,8 @@ struct ReadReceipt {
   entity::MailKey mail;        // that asks for it
   entity::MailAddress sender;  // the user
   std::string html;
-  bool chinese = true;  // its subject
+  bool chinese = true;      // its subject
+  std::string verify_code;  // that a webmail server has asked for
 };
 
 // One receipt on its way: an ordinary mail to whom the read one names. UI thread.

@@ -21,6 +21,15 @@
 #include "storage/mail/sync_cache.h"
 
 namespace qx {
+namespace {
+
+// What is asked for again and again: null when there is a server.
+shared::ErrorPtr RefuseWithoutServer() {
+  if (rorav::Core::GetInstance()->HasServer()) return nullptr;
+  return shared::MakeLogicError(0, "qx::WebmailServer", "No webmail server is known.");
+}
+
+}  // namespace
 
 void WebmailServer::CheckLogin(const entity::AccountConfig& config, int priority, DoneCallback done) {
   if (!config.RoravServerConfig) return MailServer::CheckLogin(config, priority, std::move(done));
@@ -34,10 +43,12 @@ PushService* WebmailServer::GetPushService() {
 }
 
 FlowOrRefusal<ListMailFlow> WebmailServer::MakeListNewFlow(const entity::Mailbox& mailbox, int) {
+  if (const auto refusal = RefuseWithoutServer()) return {.refusal = refusal};
   return {std::make_shared<ListMailFlowRorav>(mailbox)};
 }
 
 FlowOrRefusal<ListMailFlow> WebmailServer::MakeListOldFlow(const entity::Mailbox& mailbox, int) {
+  if (const auto refusal = RefuseWithoutServer()) return {.refusal = refusal};
   return {std::make_shared<ListMailFlowRorav>(mailbox)};
 }
 
@@ -77,6 +88,7 @@ FlowOrRefusal<AutomatorRunner> WebmailServer::MakeForwardRunner(const entity::Ac
 }
 
 FlowOrRefusal<SyncFoldersFlow> WebmailServer::MakeSyncFoldersFlow(int64_t account, int) {
+  if (const auto refusal = RefuseWithoutServer()) return {.refusal = refusal};
   return {std::make_shared<SyncFoldersFlowRorav>(account)};
 }
 

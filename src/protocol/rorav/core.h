@@ -34,6 +34,7 @@ class Core {
 
   // Once, at the start, before any call. Until then every call fails.
   void SetContextProvider(std::shared_ptr<ContextProvider> provider) { contexts_ = std::move(provider); }
+  bool HasServer() const { return contexts_ != nullptr; }  // else the settings of the services name none
   // Once, too: hears, on any thread, that tokens may have changed.
   void SetTokenListener(std::function<void()> listener) { on_tokens_ = std::move(listener); }
 

@@ -1,15 +1,41 @@
 #include "engine/sending/read_receipt.h"
+#include "engine/sending/send_failure.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "shared/json.h"
 #include "shared/text.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
+#include "ui/sending/send_mail_error_window.h"
 #include "ui/utils/mail_window_util.h"
 #include "ui/webview/page_script.h"
 
 namespace ui {
 
 using shared::Json;
+
+namespace {
+
+// The page hears the state by itself. A server may want a code to be typed first.
+void SendReceipt(const qx::ReadReceipt& receipt, const entity::MailMetaPtr& mail) {
+  qx::SendReadReceiptManager::GetInstance()->Send(receipt, [receipt, mail](const shared::ErrorPtr& error) {
+    if (!error || !mail) return;
+    const qx::SendFailure failure = qx::DescribeSendFailure(*error);
+    if (failure.page != qx::SendFailure::kVerifyCode && failure.page != qx::SendFailure::kVerifyCodeAgain) return;
+    SendMailErrorWindow* const window = ShowSendMailErrorWindow(failure.page, {.subject = mail->Subject,
+                                                                               .details = failure.details,
+                                                                               .text = failure.reason,
+                                                                               .account = mail->account_id,
+                                                                               .mail = mail->LocalId});
+    if (!window) return;
+    window->SetRetryCallback([receipt, mail](const std::string& code) {
+      qx::ReadReceipt again = receipt;
+      again.verify_code = code;
+      SendReceipt(again, mail);
+    });
+  });
+}
+
+}  // namespace
 
 // Only this sends one: the user has chosen so in the page.
 void MailReadViewController::AnswerReadReceipt(const Json& request, const Query& query) {
@@ -52,7 +78,7 @@ void MailReadViewController::DoSendReadReceipt(const entity::MailKey& mail, bool
   qx::ReadReceipt receipt{.mail = mail, .sender = {"", account->meta.email}, .html = content, .chinese = chinese};
   bool is_alias = false;
   GetSenderDisplayName(mail.account_id, receipt.sender.mail, &receipt.sender.name, &is_alias);
-  qx::SendReadReceiptManager::GetInstance()->Send(receipt, [](const shared::ErrorPtr&) {});  // the page hears the state
+  SendReceipt(receipt, model_->FindMail(mail));
 }
 
 }  // namespace ui

@@ -9,6 +9,7 @@
 #include "engine/search/list_server_mails.h"
 #include "engine/search/search_server_flow.h"
 #include "engine/sending/mail_send_service.h"
+#include "engine/sending/read_receipt.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
 #include "storage/mail/mailbox_provider.h"
@@ -164,6 +165,35 @@ TEST_F(WebmailServerTest, AMailIsSentOnceAndADraftReplacesItsLastVersion) {
     }));
   }
   EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "Draft") == 1; }));
+}
+
+TEST_F(WebmailServerTest, AReceiptGoesOnceTheCodeIsTyped) {
+  Deliver("", R"(,"raw":"From: ben@mail.example\r\nTo: anna@mail.example\r\nSubject: Plan\r\n)"
+              R"(Disposition-Notification-To: ben@mail.example\r\n\r\nHere\r\n")");
+  List("1");
+  const entity::MailMetaPtr mail = client_.ReadStoredMails(account_, "1")[0];
+  const auto fetched = client_.Expect<decltype(FetchMailCallbacks::fetch_done)>();
+  FetchMail(account_, mail->LocalId, false, 2, {.fetch_done = fetched});  // the header says who asks
+  fetched.Wait();
+  services_.Order(R"({"do":"need_code","user":"anna@mail.example"})");
+  ReadReceipt receipt{.mail = mail->key(), .sender = {"Anna", kAnna}, .html = "Read.", .chinese = false};
+  const auto send = [&] {
+    SendReadReceiptHelper helper;
+    const auto sent = client_.Expect<DoneCallback>();
+    helper.SendReadReceipt(receipt, sent);
+    return std::get<0>(sent.Wait());
+  };
+  const shared::ErrorPtr error = send();
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->code, rorav::kVerifyCodeNeeded) << shared::ToText(error);
+  std::string picture;
+  rorav::Core::GetInstance()->GenerateVerifyCode(
+      account_, [&](const shared::ErrorPtr&, const std::string& data) { picture = data; });
+  EXPECT_TRUE(test::RunUntil([&] { return !picture.empty(); }));
+  receipt.verify_code =
+      shared::JsonRead(services_.Order(R"({"do":"code","user":"anna@mail.example"})")).Get("code", std::string());
+  EXPECT_FALSE(send());
+  EXPECT_EQ(CountMails("ben@mail.example", "Read Receipt: Plan"), 1);
 }
 
 // A folder that is only here goes to the server with its mails, and the rest of the run follows.
