@@ -16,6 +16,7 @@ import base64
 import http.server
 import json
 import os
+import re
 import ssl
 import sys
 import threading
@@ -31,6 +32,7 @@ from channel_peer import settings, signing
 
 SMS_CODE = "123456"
 MOBILE = "13800001234"
+CHARACTERS = "的一是在不了有和人这中大为上个国我以要他时来用们生到作地于出就分对成会可主发年动同工也能下过子说产种面而方后多定行学法所民得经"
 
 
 def seal(text, key):
@@ -43,6 +45,17 @@ def unseal(text, key):
     pad = padding.PKCS7(128).unpadder()
     cipher = Cipher(algorithms.AES(key), modes.ECB()).decryptor()
     return (pad.update(cipher.update(base64.b64decode(text)) + cipher.finalize()) + pad.finalize()).decode()
+
+
+def translate_html(html):
+    def word(match):
+        text = match[0]
+        if text[0] in "<&":
+            return text
+        number = sum(ord(letter) * 31 ** place for place, letter in enumerate(text.lower()))
+        return "".join(CHARACTERS[number // len(CHARACTERS) ** place % len(CHARACTERS)] for place in range(2))
+    markup = r"<(style|script|title)\b.*?</\1\s*>|<!--.*?-->|<[^>]*>|&#?\w+;"
+    return re.sub(markup + r"|[A-Za-z][A-Za-z'’]*", word, html, flags=re.S | re.I)
 
 
 class Services:
@@ -127,8 +140,10 @@ class Services:
         return f'"{seal(json.dumps({"code": 200, "data": data}), self.token(now, 1)[:16].encode())}"'
 
     def translate(self, request):
+        """As the real one: what is between the tags changes, and nothing else. Nobody would take it for Chinese."""
         texts = [value.text or "" for value in xml.fromstring(request.body).iterfind("params/param/value")]
-        values = [f"<value>{escape(f'[{text}]')}</value>" for text in texts]
+        self.expect(request.query("keyform") == "tavik", "a translation is asked for without its key")
+        values = [f"<value>{escape(translate_html(text))}</value>" for text in texts]
         value = values[0] if len(values) == 1 else f"<value><array><data>{''.join(values)}</data></array></value>"
         return f'<?xml version="1.0"?><methodResponse><params><param>{value}</param></params></methodResponse>'
 
@@ -206,7 +221,7 @@ def main():
         server.socket = context.wrap_socket(server.socket, server_side=True)
         scheme = "https"
     address = f"{scheme}://localhost:{server.server_port}"
-    paths = {"membership": "/qxclub/", "translation": "/WebpageTranslatorXmlrpc?keyform=tavik"}
+    paths = {"membership": "/qxclub/"}
     for name in ("mail_server_settings", "app_track", "client_api", "app_config", "proxy_locate", "membership",
                  "translation", "sms_free_mail", "sms_vip_mail", "sms_referrer"):
         values["web_services"][name] = address + paths.get(name, "")

@@ -242,6 +242,17 @@ std::string MakeBodyDocument(const entity::Mail& mail, bool ahead) {
   return MakeDocument(html, GetDocumentType(parser), is_quiet);
 }
 
+std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html) {
+  const auto text = std::make_shared<entity::IMFMailContent>();
+  text->OrigBody = std::make_shared<std::string>(html);
+  text->Charset = "utf-8";
+  entity::Mail translated = mail;
+  translated.contents = {text};
+  translated.meta = std::make_shared<entity::MailMeta>(*mail.meta);
+  translated.meta->PreferredCharset.clear();
+  return MakeBodyDocument(translated);
+}
+
 std::string MakeForeignDocument(const std::string& cleaned) {
   return MakeDocument(cleaned, "<!doctype html>");
 }

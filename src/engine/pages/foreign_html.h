@@ -18,7 +18,9 @@ std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout = nullptr);
 // read, so that nothing may come from outside; what that leaves out is held back in the page, or the class "held" says
 // that the document has to be loaded anew.
 std::string MakeBodyDocument(const entity::Mail& mail, bool ahead = false);
-// Any other foreign HTML (translations): cleaned.
+// That of a mail whose text was replaced by `html`, its translation.
+std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html);
+// Any other foreign HTML: cleaned.
 std::string CleanForeignHtml(const std::string& html);
 // Cleaned HTML as a document that loads pictures and styles and nothing else.
 std::string MakeForeignDocument(const std::string& cleaned);

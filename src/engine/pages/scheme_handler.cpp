@@ -8,6 +8,7 @@
 #include "engine/pages/meeting_card.h"
 #include "engine/pages/page_text.h"
 #include "engine/pages/web_ui_data_loader.h"
+#include "engine/translation/mail_translator.h"
 #include "model/cache/accounts.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
@@ -129,6 +130,24 @@ void AnswerMailBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
   });
 }
 
+// One whose text has still to come is asked for again then.
+void AnswerTranslatedBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
+  const auto translate = [request](const std::shared_ptr<const entity::Mail>& mail) {
+    const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
+    if (!mail || std::ranges::any_of(mail->contents, is_missing)) return request->NotFound();
+    const auto answer = [request, mail](const shared::ErrorPtr& error, const MailTranslator::Results& results) {
+      if (error || !results.back()) return request->NotFound();
+      platform::WorkerPool::Post(
+          [request, mail, text = results.back()] { request->Answer(kHtml, MakeTranslatedDocument(*mail, *text)); });
+    };
+    if (!MailTranslatorRegistry::GetInstance()->Translate(*mail, answer)) request->NotFound();
+  };
+  shared::PostTaskToDb([translate, url] {
+    std::shared_ptr<const entity::Mail> mail = storage::LoadFullMail(url.account_id, url.id);
+    shared::PostTaskToMain([translate, mail = std::move(mail)] { translate(mail); });
+  });
+}
+
 void AnswerMeeting(const SchemeRequestPtr& request, const SchemeUrl& url) {
   const cache::AccountMetaPtr account = cache::GetAccountMeta(url.account_id);
   if (!account) return request->NotFound();
@@ -156,9 +175,10 @@ void Answer(const SchemeRequestPtr& request) {
       return AnswerVirtualPart(request, *url);
     case SchemeUrlKind::kMailCalendar:
       return AnswerMeeting(request, *url);
+    case SchemeUrlKind::kTranslatedContent:
+      return AnswerTranslatedBody(request, *url);
     case SchemeUrlKind::kNone:
     case SchemeUrlKind::kMailInfo:
-    case SchemeUrlKind::kTranslatedContent:
       return request->NotFound();
   }
 }

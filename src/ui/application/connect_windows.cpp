@@ -1,11 +1,13 @@
 #include "ui/application/connect_windows.h"
 
 #include "protocol/rorav/core.h"
+#include "protocol/services/veskel_translate.h"
 #include "ui/application/startup_window.h"
 #include "ui/base/window_hooks.h"
 #include "ui/contacts/contact_simple_window.h"
 #include "ui/contacts/contact_window.h"
 #include "ui/correspondences/correspondences_window.h"
+#include "ui/mail_read_window/mail_translation_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 #include "ui/webview/page_hooks.h"
@@ -23,6 +25,9 @@ void ConnectWindows() {
     rorav::Core::GetInstance()->GenerateVerifyCode(account, std::move(loaded));
   };
   hooks.import_earlier_product = ImportFromLoadWindow;
+  if (protocol::HasTranslationService()) {
+    hooks.make_mail_translation_window = [](const auto& mail, bool) { return new MailTranslationWindow(mail); };
+  }
   InstallPageHooks();
 }
 

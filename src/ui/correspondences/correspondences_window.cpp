@@ -106,7 +106,9 @@ void CorrespondencesWindow::InitReadView() {
   FindControl<Box>("cef_browser_box")->Add(view_);
   view_->Start({.on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnShortcut(event); }),
                 .on_mail_selected = ToWeakCallback(
-                    [this](const entity::MailKey& mail, bool by_user) { tool_bar_->OnMailShown(mail, by_user); })});
+                    [this](const entity::MailKey& mail, bool by_user) { tool_bar_->OnMailShown(mail, by_user); }),
+                .on_mail_is_foreign =
+                    ToWeakCallback([this](const entity::MailKey& mail) { tool_bar_->OnMailIsForeign(mail); })});
   tool_bar_->SetReadView(view_);
   ShowSelection();
 }

@@ -152,7 +152,8 @@ class MailMenuHandler {
   static std::string GetName(ItemKind kind);  // of its control, and of the events that count it
   // For the callback of a menu with them.
   static std::function<void(const std::string& name, const std::string& id)> ToMenuCallback(CommandCallback callback);
-  static void AddItem(MenuItems* items, ItemKind kind);  // a separator never begins a menu, nor follows another
+  static void AddItem(MenuItems* items, ItemKind kind);     // a separator never begins a menu, nor follows another
+  static void RemoveItem(MenuItems* items, ItemKind kind);  // its button is there
   // What a tool bar has no buttons for, of the one mail that is read.
   static void AddToolItems(MenuItems* items, const entity::MailMetaPtr& mail, bool delete_has_button);
   static void AddSenderItem(MenuItems* items, const entity::MailMetaPtr& mail, ItemKind kind);

@@ -118,6 +118,10 @@ void MailMenuHandler::AddItem(MenuItems* items, ItemKind kind) {
   }
 }
 
+void MailMenuHandler::RemoveItem(MenuItems* items, ItemKind kind) {
+  std::erase_if(*items, [name = GetName(kind)](const MenuItemAttribute& item) { return item.menu_name == name; });
+}
+
 // Those that speak of the sender.
 
 void MailMenuHandler::AddSenderItem(MenuItems* items, const entity::MailMetaPtr& mail, ItemKind kind) {

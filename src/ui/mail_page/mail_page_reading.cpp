@@ -105,10 +105,11 @@ void MailPage::MakeReadView() {
   if (read_view_ || !view_params_) return;
   read_view_ = new MailReadView;
   Find<Box>("cef_browser_box")->Add(read_view_);
-  read_view_->Start({.on_key = view_params_->on_key,
-                     .on_mail_selected = weak_.Bind([this](const entity::MailKey& mail, bool by_user) {
-                       tool_bar_->OnMailShown(mail, by_user);
-                     })});
+  read_view_->Start(
+      {.on_key = view_params_->on_key,
+       .on_mail_selected =
+           weak_.Bind([this](const entity::MailKey& mail, bool by_user) { tool_bar_->OnMailShown(mail, by_user); }),
+       .on_mail_is_foreign = weak_.Bind([this](const entity::MailKey& mail) { tool_bar_->OnMailIsForeign(mail); })});
   read_view_->SetVisible(GetSelection().IsValid());
   tool_bar_->SetReadView(read_view_);
   SetMaximizedLayout(platform::GetState(GetWindow()->GetHandle()) == platform::WindowState::kMaximized);

@@ -3,13 +3,17 @@
 #include <algorithm>
 
 #include "engine/lock/shortcut_manager.h"
+#include "engine/usage/statistics.h"
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "ui/base/sys_setting.h"
 #include "ui/folders/move_to_menu.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_list.h"
+#include "ui/mail_read_window/mail_read_view.h"
+#include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
@@ -154,6 +158,13 @@ void MailToolBar::OnMailShown(const entity::MailKey& mail, bool by_user) {
   selection_.single ? ShowSingleMail(selection_.single) : Update();
 }
 
+void MailToolBar::OnMailIsForeign(const entity::MailKey& mail) {
+  const entity::MailMetaPtr read = selection_.single || selection_.count != 1 ? selection_.single : selection_.first();
+  if (!read || read->key() != mail) return;
+  qx::Statistics::IncreaseCount("stat_show_mail_trans_button_count");
+  ShowSingleMail(read);
+}
+
 void MailToolBar::OnMailsChanged(const entity::MailMetas& mails) {
   if (selection_.shown) {
     const auto changed = std::ranges::find(mails, selection_.shown->key(), &entity::MailMeta::key);
@@ -187,6 +198,7 @@ void MailToolBar::ShowSingleMail(const entity::MailMetaPtr& mail) {
     buttons = {kReply, kReplyAll, kForward, kDelete, kMore};
     if (type == entity::kSent) buttons.insert(kRewrite);
     if (HasMoveTargets(mail->account_id)) buttons.insert(kMove);
+    if (read_view_ && read_view_->GetController()->IsForeign(mail->key())) buttons.insert(kTranslate);
   }
   SetButtons(buttons, IsThrownAway(type) ? kDeleteForEver : kDeleteIntoTrash);
 }
@@ -263,6 +275,16 @@ void MailToolBar::Layout() {
     room -= width;
   }
   GetButton(kMore)->SetVisible(wanted_.contains(kMore));
+  ShowTranslationDot();
+}
+
+// Until the user has seen that there is a translation.
+void MailToolBar::ShowTranslationDot() {
+  const bool is_new = wanted_.contains(kTranslate) && GetSysSettingConfig().FirstTimeUseTranslate;
+  bar_->FindSubControl("icon_red_dot")->SetVisible(is_new && overflow_.contains(kTranslate));
+  if (is_new && !overflow_.contains(kTranslate)) {
+    SetSysSetting(&config::SysSettingConfigValue::FirstTimeUseTranslate, false);
+  }
 }
 
 }  // namespace ui

@@ -62,6 +62,7 @@ class MailToolBar final {
   void ReadSelection();                                         // of the list; the buttons stay
   void Update();                                                // likewise, with the buttons
   void OnMailShown(const entity::MailKey& mail, bool by_user);  // one of those that are selected
+  void OnMailIsForeign(const entity::MailKey& mail);            // that is read: its translation is offered
   void OnMailsChanged(const entity::MailMetas& mails);
   void DeleteSelection();
   void DeleteByKey();  // in the list it means the rows, whatever is open of them
@@ -80,6 +81,7 @@ class MailToolBar final {
   void ShowShortcutTips();
   std::vector<ToolButton> GetOrder() const;  // in the bar
   void Layout();
+  void ShowTranslationDot();
   Control* GetButton(ToolButton button) const;
 
   bool OnClicked(const std::string& name);

@@ -115,6 +115,7 @@ void MailToolBar::ShowMoreMenu(const MailFacts& facts) {
   AddOverflowItems(facts, &items);
   if (one) {
     Handler::AddToolItems(&items, facts.first, !overflow_.contains(kDelete));
+    if (GetButton(kTranslate)->IsVisible()) Handler::RemoveItem(&items, Handler::kTranslate);
     return ShowToolMenu(items, kMore);
   }
   Handler::AddItem(&items, Handler::kSeparator);

@@ -53,7 +53,8 @@ MailReadView::~MailReadView() {
 void MailReadView::Start(const Options& options) {
   controller_ = std::make_shared<MailReadViewController>(this);
   controller_->SetSelectMailCallback(options.on_mail_selected);
-  controller_->SetMailFetchedCallback(options.on_mail_fetched);
+  controller_->SetForeignMailCallback(options.on_mail_is_foreign);
+  controller_->SetFetchFailedCallback(options.on_fetch_failed);
   controller_->SetEmptiedCallback(options.on_emptied);
   const auto host = std::make_shared<qx::AppHost>();
   host->SetWebReadyCallback(

@@ -29,8 +29,9 @@ class MailReadView final : public CefWebView {
     // This one of the mails that are shown is open now; with no key: none. by_user: he has opened it himself, so that
     // commands mean it and not all of them.
     std::function<void(const entity::MailKey& mail, bool by_user)> on_mail_selected;
-    std::function<void()> on_emptied;                            // the last mail that was shown has gone
-    std::function<void(bool foreign_language)> on_mail_fetched;  // of the mail that is selected
+    std::function<void()> on_emptied;                                     // the last mail that was shown has gone
+    std::function<void(const entity::MailKey& mail)> on_mail_is_foreign;  // it is here, and may want translation
+    std::function<void()> on_fetch_failed;
   };
   MailReadView();
   ~MailReadView() override;

@@ -19,6 +19,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -68,9 +69,10 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void RegisterUIModule(qx::JsUIModule* module);
   void RegisterStorageModule(qx::JsStorageModule* module);
   using SelectMailCallback = std::function<void(const entity::MailKey& mail, bool by_user)>;
-  using MailFetchedCallback = std::function<void(bool foreign_language)>;
+  using ForeignMailCallback = std::function<void(const entity::MailKey& mail)>;
   void SetSelectMailCallback(SelectMailCallback callback) { select_mail_ = std::move(callback); }
-  void SetMailFetchedCallback(MailFetchedCallback callback) { mail_fetched_ = std::move(callback); }
+  void SetForeignMailCallback(ForeignMailCallback callback) { foreign_mail_found_ = std::move(callback); }
+  void SetFetchFailedCallback(std::function<void()> callback) { fetch_failed_ = std::move(callback); }
   void SetEmptiedCallback(std::function<void()> callback) { emptied_ = std::move(callback); }
 
   void ShowMail(const MailReadViewShowRequest& request);  // without mails: the page keeps what it shows
@@ -97,6 +99,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void OnWebReady(const std::string& params) override;
   void OnPageAgain() override;
   const MailReadViewModel& model() const { return *model_; }
+  bool IsForeign(const entity::MailKey& mail) const { return foreign_mails_.contains(mail); }
 
  private:
   // Pages.
@@ -126,6 +129,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void ResetContentSrc(const entity::MailKey& mail, const std::string& url_end, bool changed);
   void DidFetchPicture(const entity::MailKey& mail, const entity::AttachmentPtr& picture);
   void DidFetchMail(const entity::MailKey& key, const entity::MailPtr& mail, const shared::ErrorPtr& error);
+  void FindLanguage(const entity::MailKey& key, const entity::MailPtr& mail);
   void ReportFetchFailure(const entity::MailKey& mail, const shared::ErrorPtr& error);
   void ResetCalendarSrc(const entity::MailKey& mail);
   void ResetMailHead(const entity::MailMeta& mail);
@@ -176,8 +180,9 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   Traits traits_;
   std::unique_ptr<MailReadViewModel> model_;
   SelectMailCallback select_mail_;
-  MailFetchedCallback mail_fetched_;
-  std::function<void()> emptied_;
+  ForeignMailCallback foreign_mail_found_;
+  std::function<void()> emptied_, fetch_failed_;
+  std::set<entity::MailKey> foreign_mails_;  // of those that were fetched, in a language that may want translation
   LoadedPage loaded_page_ = kNoPage;
   bool fixed_set_ = false;
   bool show_when_ready_ = false;

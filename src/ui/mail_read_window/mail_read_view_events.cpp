@@ -10,6 +10,7 @@
 #include "shared/scheme_url.h"
 #include "ui/base/sys_setting.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
+#include "ui/utils/photo_helper.h"
 #include "ui/webview/page_script.h"
 
 namespace ui {
@@ -67,15 +68,8 @@ void MailReadViewController::BindNotifications() {
   network_events_.network_status_changed = [this](bool offline) {
     if (!offline) ReloadUnloadedMails();
   };
-  photo_events_.OnPhotoRequested = [this](bool unknown, const std::string& address, const std::string& path) {
-    if (!unknown) OnPhoto(address, "", path);
-  };
-  photo_events_.OnPhotoLoaded = [this](bool not_found, const std::string& address, const std::string& path) {
-    OnPhoto(address, "", not_found ? "" : path);
-  };
-  photo_events_.OnPhotoReady = [this](const std::string& address, const std::string& path) {
-    OnPhoto(address, "", path);
-  };
+  HearPhotos(&photo_events_,
+             [this](const std::string& address, const std::string& path) { OnPhoto(address, "", path); });
   photo_events_.OnMerchPhotoQueried = [this](bool unknown, const std::string& merchant, const std::string& path) {
     if (!unknown) OnPhoto("", merchant, path);
   };

@@ -10,11 +10,13 @@
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "platform/base/worker_pool.h"
 #include "shared/file_util.h"
 #include "shared/scheme_url.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/server_ids.h"
+#include "ui/base/window_hooks.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/network/network_status_manager.h"
 #include "ui/webview/page_script.h"
@@ -150,9 +152,19 @@ void MailReadViewController::DidFetchMail(const entity::MailKey& key, const enti
                                           const shared::ErrorPtr& error) {
   if (error || !mail) return;
   model_->SetLoadState(key, MailReadViewModel::kLoaded);
-  if (!mail_fetched_) return;
-  const bool may_translate = !traits_.translation && model_->page_mode() == MailReadView::kMailPage;
-  mail_fetched_(may_translate && HasForeignText(*mail));
+  FindLanguage(key, mail);
+}
+
+// A long text takes a while.
+void MailReadViewController::FindLanguage(const entity::MailKey& key, const entity::MailPtr& mail) {
+  const bool is_offered = foreign_mail_found_ && GetWindowHooks().make_mail_translation_window;
+  if (!is_offered || IsForeign(key)) return;
+  platform::WorkerPool::PostForResult([mail] { return HasForeignText(*mail); },
+                                      ToWeakCallback([this, key](bool is_foreign) {
+                                        if (!is_foreign) return;
+                                        foreign_mails_.insert(key);
+                                        foreign_mail_found_(key);
+                                      }));
 }
 
 void MailReadViewController::ReportFetchFailure(const entity::MailKey& mail, const shared::ErrorPtr& error) {
@@ -160,6 +172,7 @@ void MailReadViewController::ReportFetchFailure(const entity::MailKey& mail, con
                        NetworkStatusManager::GetInstance()->GetConnectionState() == NetworkStatusManager::kOffline;
   const auto state = offline ? MailReadViewModel::kNoNetwork : MailReadViewModel::kLoadFailed;
   model_->SetLoadState(mail, state);
+  if (fetch_failed_) fetch_failed_();
   CallSet(PageCall("setLoadFailed", {IdText(mail.account_id), IdText(mail.mail_id), std::to_string(state)}));
 }
 

@@ -75,7 +75,8 @@ std::string MailReadWindow::MakeWindowId(const MailReadViewData& data) {
 void MailReadWindow::InitWindow() {
   platform::SetTitle(GetHandle(), MailReadViewHelper::MakeReadViewTitle(data_));
   CloseOnAccountEvent(data_.mails.front()->account_id);
-  for (const char* name : {"bb_rewrite", "bb_reply", "bb_reply_all", "bb_forward", "bb_delete", "bb_move", "bb_more"}) {
+  for (const char* name :
+       {"bb_rewrite", "bb_reply", "bb_reply_all", "bb_forward", "bb_delete", "bb_move", "bb_translate", "bb_more"}) {
     FindControl(name)->AttachClick(
         [this, name = std::string(name)](const EventArgs&) { return OnToolbarClicked(name); });
   }
@@ -95,7 +96,8 @@ void MailReadWindow::InitView() {
                   selected_ = mail;
                   UpdateToolbar();
                 }),
-                .on_emptied = ToWeakCallback([this] { CloseChecker(); })});
+                .on_emptied = ToWeakCallback([this] { CloseChecker(); }),
+                .on_mail_is_foreign = ToWeakCallback([this](const entity::MailKey&) { UpdateToolbar(); })});
 }
 
 void MailReadWindow::LoadConversation() {
@@ -172,6 +174,7 @@ void MailReadWindow::UpdateToolbar() {
       {"bb_forward", can_answer},
       {"bb_delete", !external_},
       {"bb_move", !external_ && !own && !GetMoveTargetMailboxes(mail->account_id).empty()},
+      {"bb_translate", can_answer && !IsForAll() && view_->GetController()->IsForeign(mail->key())},
       {"bb_more", !own && !IsForAll()}};
   for (const auto& [name, visible] : buttons) FindControl(name)->SetVisible(visible);
   FindControl<Button>("bb_delete")
@@ -203,6 +206,9 @@ bool MailReadWindow::OnToolbarClicked(const std::string& name) {
     DeleteMails();
   } else if (name == "bb_move") {
     ShowMoveMenu();
+  } else if (name == "bb_translate") {
+    qx::Statistics::IncreaseCount("op_mail_trans_toolbar_clicked_count");
+    ShowMailTranslationWindow(mail, external_ != nullptr);
   } else if (name == "bb_more") {
     ShowMoreMenu();
   }
@@ -268,6 +274,7 @@ void MailReadWindow::ShowMoreMenu() {
   MenuItems items;
   MailMenuHandler::AddItem(&items, MailMenuHandler::kExportAsAttachment);
   MailMenuHandler::AddToolItems(&items, mail, true);
+  if (FindControl("bb_translate")->IsVisible()) MailMenuHandler::RemoveItem(&items, MailMenuHandler::kTranslate);
   ShowMenu(items, "bb_more");
 }
 

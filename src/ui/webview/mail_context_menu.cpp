@@ -4,6 +4,8 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/task_runner.h"
 #include "platform/files/path.h"
+#include "protocol/services/veskel_translate.h"
+#include "shared/regex.h"
 #include "shared/scheme_url.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/global_resources.h"
@@ -12,6 +14,7 @@
 #include "ui/utils/file_dialogs.h"
 #include "ui/webview/cef_web_view.h"
 #include "ui/webview/page_link.h"
+#include "ui/webview/selection_translate_window.h"
 #include "ui/webview/spell_check.h"
 
 namespace ui {
@@ -93,6 +96,7 @@ void ShowMailContextMenu(MenuInfo info) {
     info.spell_check = GetSysSettingConfig().EnableSpellCheck;
     if (!info.spell_check) info.suggestions.clear();
   }
+  info.can_translate = protocol::HasTranslationService() && shared::TextHasEnoughWords(info.selected_text, 1);
   // A misspelt word is a place to correct, whether it is selected or not.
   if (info.kind == kPage && !info.suggestions.empty()) info.kind = kText;
   constexpr void (*kMenus[])(const MenuInfo&) = {ShowMailNoSelectionMenu, ShowMailLinkMenu, ShowMailTextMenu,
@@ -155,6 +159,9 @@ void MailContextMenuHandler::MenuSelectedCallback(const MenuInfo& info, const st
   if (item == "enable_spell_check") return EnableSpellCheck(value == "enable");
   if (item == "save_as") return SaveImage(info);
   if (item == "open_link") return OpenPageLink(GetWindowOf(info), info.address);
+  if (item == "translate") {
+    return SelectionTranslateWindow::ShowWindowAndTrans(GetWindowOf(info), {info.x, info.y}, info.selected_text);
+  }
   platform::web::WebView* const browser = info.view ? info.view->GetBrowser() : nullptr;
   if (!browser) return;
   if (item == kSpellCheckItem) return browser->ReplaceMisspelling(value);
