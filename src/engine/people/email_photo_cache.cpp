@@ -38,10 +38,12 @@ void EmailPhotoCache::Request(const std::string& any_case) {
   if (address.empty()) return;
   if (const auto found = index_.find(address); found != index_.end()) {
     Answer(&Observer::OnPhotoRequested, found->second);
-    return NoteUse(&found->second);
+    NoteUse(&found->second);
+    return QueryService();
   }
   Observers()->Notify(&Observer::OnPhotoRequested, true, address, std::string());
-  QueryDatabase(address);
+  if (reading_.contains(address) || !to_read_.insert(address).second || to_read_.size() > 1) return;
+  shared::PostTaskToMain(weak_.Bind([this] { QueryDatabase(); }));
 }
 
 const entity::HeadPortraitData* EmailPhotoCache::Find(const std::string& address) const {
@@ -71,16 +73,25 @@ void EmailPhotoCache::Save() {
   });
 }
 
-void EmailPhotoCache::QueryDatabase(const std::string& address) {
-  if (!reading_.insert(address).second) return;
+// What a list asks for at once is read together, so that the service is asked for all of it together, too.
+void EmailPhotoCache::QueryDatabase() {
+  using Rows = std::map<std::string, std::vector<Entry>>;
+  reading_.insert(to_read_.begin(), to_read_.end());
   shared::PostTaskForResult(
       shared::QX_DB,
-      [address] {
-        std::vector<Entry> rows;
-        if (storage::HeadPortraitProvider* provider = GetProvider()) provider->Get(address, &rows);
+      [addresses = std::exchange(to_read_, {})] {
+        Rows rows;
+        storage::HeadPortraitProvider* const provider = GetProvider();
+        for (const std::string& address : addresses) {
+          std::vector<Entry>& found = rows[address];
+          if (provider) provider->Get(address, &found);
+        }
         return rows;
       },
-      weak_.Bind([this, address](const std::vector<Entry>& rows) { DidQueryDatabase(address, rows); }));
+      weak_.Bind([this](const Rows& rows) {
+        for (const auto& [address, found] : rows) DidQueryDatabase(address, found);
+        QueryService();
+      }));
 }
 
 void EmailPhotoCache::DidQueryDatabase(const std::string& address, const std::vector<Entry>& rows) {
@@ -103,7 +114,6 @@ void EmailPhotoCache::NoteUse(Entry* entry) {
   if (!PortraitService::GetInstance()->query_addresses || !IsPortraitQueryDue(entry->RequestTime)) return;
   entry->RequestTime = entry->AccessTime;
   if (!querying_.contains(entry->Email)) to_query_.insert(entry->Email);
-  QueryService();
 }
 
 // One query at a time; what is asked for meanwhile goes together in the next.
@@ -151,7 +161,7 @@ void EmailPhotoCache::ProvideFile(const Entry& entry) {
   };
   const std::string path = entry.Url.empty() ? "" : bucket_->GetPath(entry.Url, 0);
   if (path.empty() || platform::PathExists(path)) return tell(path);
-  downloads_->Fetch(entry.Url, path, entry.Email, tell);
+  downloads_->Fetch(entry.Url, path, entry.Email, tell, kMostPortraitSide);
 }
 
 void EmailPhotoCache::MarkDirty(const std::string& address) {

@@ -27,7 +27,7 @@ class EmailPhotoCache {
 
  private:
   using Entry = entity::HeadPortraitData;
-  void QueryDatabase(const std::string& address);
+  void QueryDatabase();
   void DidQueryDatabase(const std::string& address, const std::vector<Entry>& rows);
   template <class Event>
   void Answer(Event event, const Entry& entry);
@@ -41,7 +41,7 @@ class EmailPhotoCache {
   const win::ImageBucket* const bucket_;
   PhotoDownloads* const downloads_;
   std::map<std::string, Entry> index_;
-  std::set<std::string> reading_, to_query_, querying_, dirty_;
+  std::set<std::string> to_read_, reading_, to_query_, querying_, dirty_;
   platform::Timer save_timer_;
   platform::WeakBinder weak_;
 };

@@ -38,7 +38,7 @@ void MerchantPhotoCache::ProvideFile(const entity::MerchHeadPortrait& merchant) 
   };
   const std::string path = merchant.url.empty() ? "" : bucket_->GetPath(merchant.url, 0);
   if (path.empty() || platform::PathExists(path)) return tell(path);
-  downloads_->Fetch(merchant.url, path, "merchant " + merchant.merch_id, tell);
+  downloads_->Fetch(merchant.url, path, "merchant " + merchant.merch_id, tell, kMostPortraitSide);
 }
 
 }  // namespace qx

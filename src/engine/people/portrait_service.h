@@ -17,8 +17,8 @@ struct PhotoUpdate {
   int64_t update_time = 0;  // seconds
 };
 
-// The way to the services that know portraits, filled by who speaks their protocol. Each answers once. Without them
-// nothing is asked, and only portraits that are known already are shown. UI thread.
+// The questions to the services that know portraits. Each answers once. Where there is no such service they are empty:
+// then nothing is asked, and only portraits that are known already are shown. UI thread.
 struct PortraitService {
   using PortraitsCallback = std::function<void(bool ok, const std::vector<PhotoUpdate>& portraits)>;
   using MerchantCallback = std::function<void(bool ok, const std::string& url)>;
@@ -28,7 +28,10 @@ struct PortraitService {
   std::function<void(const std::string& merchant_id, MerchantCallback callback)> query_merchant;
 };
 
-// Whether an answer of that time, in seconds, is too old: after 15 minutes, or the switch "query_email_duration".
+void ConnectPortraitService();  // to the maker's, where there are some
+
+// Whether an answer of that time, in seconds, is too old: after 15 minutes, or the switch "query_email_duration". Never
+// while the user wants no portraits: nobody learns then whose mails he has.
 bool IsPortraitQueryDue(int64_t request_time);
 
 }  // namespace qx

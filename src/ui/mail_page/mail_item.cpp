@@ -5,6 +5,7 @@
 #include "engine/rules/aggregation_rules.h"
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_util.h"
+#include "platform/base/ascii.h"
 #include "platform/base/time.h"
 #include "shared/utf8.h"
 #include "ui/framework/global_resources.h"
@@ -245,7 +246,7 @@ void MailItem::SetShowPhoto(bool show) {
 }
 
 void MailItem::SetPortrait(const std::string& address, const std::string& name) {
-  portrait_address_ = address;
+  portrait_address_ = platform::ToLowerAscii(address);
   portrait_letter_ = GetPortraitLetter(name.empty() ? address : name);
   if (portrait_letter_.empty()) portrait_letter_ = "?";
   ShowPortrait("");

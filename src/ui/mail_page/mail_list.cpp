@@ -1,6 +1,7 @@
 #include "ui/mail_page/mail_list.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
@@ -11,6 +12,7 @@
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_item.h"
+#include "ui/utils/photo_helper.h"
 
 namespace ui {
 
@@ -211,18 +213,20 @@ void MailList::BindNotifications() {
   contact_events_.OnContactViewsChangeEnd = [this] { RefreshView(); };
   switch_events_.OnShowMailPhotoChanged = [this](bool on) {
     show_photo_ = on;
+    std::erase_if(portraits_, [](const auto& portrait) { return portrait.second.empty(); });  // nobody was asked then
     RefreshView();
     LoadPortraits();
   };
   time_events_.OnTimeChanged = time_events_.OnDateChanged = [this] {
     for (MailItem* item : GetItems()) item->RefreshTime();
   };
-  photo_events_.OnPhotoLoaded = [this](bool not_found, const std::string& address, const std::string& path) {
-    portraits_[address] = not_found ? "" : path;
+  HearPhotos(&photo_events_, [this](const std::string& address, const std::string& path) {
+    std::string& known = portraits_[address];
+    if (std::exchange(known, path) == path) return;
     for (MailItem* item : GetItems()) {
-      if (item->GetPortraitAddress() == address) item->ShowPortrait(portraits_[address]);
+      if (item->GetPortraitAddress() == address) item->ShowPortrait(path);
     }
-  };
+  });
   photo_events_.OnPhotoChanged = [this](const std::string& address) {
     portraits_.erase(address);
     LoadPortraits();

@@ -18,6 +18,7 @@
 #include "ui/base/html_loader.h"
 #include "ui/settings_page/settings_document.h"
 #include "ui/settings_page/settings_view.h"
+#include "ui/utils/photo_helper.h"
 #include "ui/utils/signature_text.h"
 #include "ui/webview/page_script.h"
 
@@ -160,13 +161,7 @@ void SettingsViewController::BindNotifications() {
   photo_.OnImageReady = [this](const std::string& url, const std::string& path) {
     if (!path.empty() && url == cache::GetAppCloudCache()->GetAvatarUrl()) PushCloudProfile(GetPhotoUrl(path));
   };
-  photo_.OnPhotoRequested =
-      photo_.OnPhotoLoaded = [this](bool unknown, const std::string& address, const std::string& path) {
-        if (!unknown) DoResetMailPhoto(address, path);
-      };
-  photo_.OnPhotoReady = [this](const std::string& address, const std::string& path) {
-    DoResetMailPhoto(address, path);
-  };
+  HearPhotos(&photo_, [this](const std::string& address, const std::string& path) { DoResetMailPhoto(address, path); });
 
   shortcuts_.OnCloudHotkeys = [this] { Push("updateShortcutSettings", BuildShortcutSettings()); };
   signatures_.SetChanged([this] { ResetAllSignatures(); });

@@ -11,11 +11,20 @@
 
 namespace ui {
 
+void HearPhotos(notify::PhotoNotificationDelegate* photos,
+                const std::function<void(const std::string& address, const std::string& path)>& heard) {
+  photos->OnPhotoRequested = [heard](bool unknown, const std::string& address, const std::string& path) {
+    if (!unknown) heard(address, path);
+  };
+  photos->OnPhotoLoaded = [heard](bool, const std::string& address, const std::string& path) { heard(address, path); };
+  photos->OnPhotoReady = heard;
+}
+
 PhotoHelper::PhotoHelper(Control* portrait, int size_kind, std::string default_image)
     : portrait_(portrait), size_kind_(size_kind), default_image_(std::move(default_image)) {
-  photos_.OnPhotoLoaded = [this](bool not_found, const std::string& address, const std::string& path) {
-    if (!not_found && !path.empty() && !address_.empty() && address == address_) ShowPhoto(path);
-  };
+  HearPhotos(&photos_, [this](const std::string& address, const std::string& path) {
+    if (!address_.empty() && address == address_ && !path.empty()) ShowPhoto(path);
+  });
   photos_.OnPhotoChanged = [this](const std::string& address) {
     if (!address_.empty() && address == address_) cache::GetPhotoCache()->RequestContactPhoto(address_);
   };

@@ -1,12 +1,18 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "model/notify/delegates.h"
 #include "ui/framework/control.h"
 
 namespace ui {
+
+// For who shows photos of addresses: `heard` gets what is known of each that somebody has asked for, "" for no photo.
+// The address is in lower case.
+void HearPhotos(notify::PhotoNotificationDelegate* photos,
+                const std::function<void(const std::string& address, const std::string& path)>& heard);
 
 // Shows the portrait of a person: the photo that is known of the address, until there is one the first character of the
 // name on a disc, and a silhouette for somebody without a name. UI thread.

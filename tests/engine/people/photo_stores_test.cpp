@@ -5,6 +5,7 @@
 #include "engine/people/portrait_service.h"
 #include "model/cache/cache_manager.h"
 #include "model/notify/delegates.h"
+#include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/version.h"
@@ -13,6 +14,12 @@
 
 namespace cache {
 namespace {
+
+// A picture of one point. Readers pass over what stands behind its end.
+const std::string kGif = *platform::crypto::Base64Decode("R0lGODlhAQABAIAAAP///wAAACwAAAAAAQABAAACAkQBADs=");
+// 74 bytes that ask for 3.6 GB.
+const std::string kBomb = *platform::crypto::Base64Decode(
+    "iVBORw0KGgoAAAANSUhEUgAAdTAAAHUwCAYAAABmJ/i6AAAAEUlEQVR42mNgGAWjYBQMdwAAA+gAAc5JTFgAAAAASUVORK5CYII=");
 
 // The last file that was announced for each URL, address or merchant.
 struct Heard {
@@ -42,8 +49,10 @@ class PhotoCacheTest : public testing::Test {
   test::HttpServer server_{[this](const test::HttpRequest& request) -> test::HttpAnswer {
     ++downloads_;
     if (request.target == "/page") return {.body = "<html>"};
-    if (request.target == "/huge") return {.body = "GIF8" + std::string(11 << 20, 'x')};
-    return {.code = request.target == "/missing" ? 404 : 200, .body = "GIF8" + request.target};
+    if (request.target == "/broken") return {.body = "GIF89a"};
+    if (request.target == "/bomb") return {.body = kBomb};
+    if (request.target == "/huge") return {.body = kGif + std::string(11 << 20, 'x')};
+    return {.code = request.target == "/missing" ? 404 : 200, .body = kGif + request.target};
   }};
 };
 
@@ -58,8 +67,9 @@ TEST_F(PhotoCacheTest, EachPictureIsFetchedOnceAndNothingElseIsKept) {
   EXPECT_EQ(downloads_, kCount);
   EXPECT_TRUE(photos->EnsureCloudPhoto(url(0)));
 
-  for (const std::string& bad : {server_.Url("/page"), server_.Url("/huge"), server_.Url("/missing"),
-                                 "file://" + heard.files[url(0)], std::string("../../app.db")}) {
+  for (const std::string& bad :
+       {server_.Url("/page"), server_.Url("/huge"), server_.Url("/missing"), server_.Url("/broken"),
+        server_.Url("/bomb"), "file://" + heard.files[url(0)], std::string("../../app.db")}) {
     photos->EnsureCloudPhoto(bad);
     EXPECT_EQ(heard.WaitFor(bad), "") << bad;
   }
@@ -78,30 +88,35 @@ TEST_F(PhotoCacheTest, APortraitIsAskedForOnceAndKnownAfterARestart) {
     std::vector<qx::PortraitService::PortraitsCallback> queries;
     *qx::PortraitService::GetInstance() = {[&](const auto&, auto answer) { queries.push_back(answer); },
                                            [&](const auto&, auto answer) { answer(true, server_.Url("/shop")); }};
-    for (const char* address : {"Li@example.org", "li@example.org", "a@example.org", "b@example.org"}) {
+    for (const char* address : {"Li@example.org", "li@example.org"}) GetPhotoCache()->RequestContactPhoto(address);
+    ASSERT_TRUE(test::RunUntil([&] { return !queries.empty(); }));
+    int loaded = 0;
+    notify::PhotoNotificationDelegate others;
+    others.OnPhotoLoaded = [&](bool, const std::string&, const std::string&) { ++loaded; };
+    for (const char* address : {"a@example.org", "li@example.org", "b@example.org"}) {
       GetPhotoCache()->RequestContactPhoto(address);
     }
-    test::AwaitDatabase(&client);
+    ASSERT_TRUE(test::RunUntil([&] { return loaded == 2; }));
     ASSERT_EQ(queries.size(), 1u);
     std::exchange(queries[0], {})(true, {{"li@example.org", "", server_.Url("/old"), 5}});
     ASSERT_EQ(queries.size(), 2u);  // the other two, together
     std::exchange(queries[1], {})(true, {});
     EXPECT_EQ(heard.WaitFor("a@example.org") + heard.WaitFor("b@example.org"), "");
     const std::string old = heard.WaitFor("li@example.org");
-    EXPECT_EQ(test::ReadText(old), "GIF8/old");
+    EXPECT_EQ(test::ReadText(old), kGif + "/old");
 
     heard.files.clear();
     GetPhotoCache()->UpdateContactPhotos({{"li@example.org", "", server_.Url("/new"), 6}});
     GetPhotoCache()->UpdateContactPhotos({{"li@example.org", "", server_.Url("/stale"), 6}});
-    EXPECT_EQ(test::ReadText(heard.WaitFor("li@example.org")), "GIF8/new");
+    EXPECT_EQ(test::ReadText(heard.WaitFor("li@example.org")), kGif + "/new");
     EXPECT_FALSE(platform::PathExists(old));
     GetPhotoCache()->RequestHeadPortrait("17");
-    EXPECT_EQ(test::ReadText(heard.WaitFor("17")), "GIF8/shop");
+    EXPECT_EQ(test::ReadText(heard.WaitFor("17")), kGif + "/shop");
   }
   const test::Client client(profile_.path());
   Heard heard;
   GetPhotoCache()->RequestContactPhoto("LI@example.org");
-  EXPECT_EQ(test::ReadText(heard.WaitFor("li@example.org")), "GIF8/new");
+  EXPECT_EQ(test::ReadText(heard.WaitFor("li@example.org")), kGif + "/new");
   EXPECT_EQ(downloads_, 3);
 }
 
