@@ -22,9 +22,6 @@ struct FakeCloudAccount final : qx::CloudAccount {
   void AfterLogin() override { Tell(after_login); }
   void SyncSettings() override { Tell(sync_settings); }
   void AfterAddAccount(const entity::AccountMeta& account) override { Tell(after_add_account, account); }
-  void SyncPromotionRules() override { Tell(other, "rules"); }
-  void SyncPromotionSystemList() override { Tell(other, "list"); }
-  void QueryStoreConfig() override { Tell(other, "store"); }
   void HandleRelateEmails(const std::vector<std::string>& add, const std::vector<std::string>& remove,
                           std::function<void(const shared::ErrorPtr&)> done) override {
     for (const std::string& address : add) Tell(other, "relate " + address);

@@ -14,9 +14,6 @@ struct AbsentCloudAccount : CloudAccount {
   void AfterLogin() override {}
   void SyncSettings() override {}
   void AfterAddAccount(const entity::AccountMeta&) override {}
-  void SyncPromotionRules() override {}
-  void SyncPromotionSystemList() override {}
-  void QueryStoreConfig() override {}
   void HandleRelateEmails(const std::vector<std::string>&, const std::vector<std::string>&,
                           std::function<void(const shared::ErrorPtr& error)> done) override {
     done(shared::MakeNetError(0, "Cloud Error Domain", "There is no cloud account"));

@@ -10,13 +10,32 @@
 #include "engine/imap/imap_server.h"
 #include "engine/listing/new_mail_notifier.h"
 #include "engine/people/photo_stores.h"
+#include "engine/people/portrait_service.h"
+#include "engine/people/promotion_sync.h"
 #include "engine/pop/pop_server.h"
 #include "engine/sending/missing_folders.h"
 #include "engine/webmail/webmail_server.h"
 #include "model/cache/cache_manager.h"
+#include "protocol/channel/session_manager.h"
 #include "protocol/rorav/core.h"
 
 namespace qx {
+namespace {
+
+// No mail waits for them: the service may be slow, or silent.
+void ConnectPromotionLists() {
+  using Scheduler = SyncPromotionFlowScheduler;
+  const auto start = [](void (Scheduler::*sync)(int64_t, DoneCallback)) {
+    return [sync](int64_t account, const DoneCallback& done) {
+      (FlowManager::GetInstance()->Get<Scheduler>()->*sync)(account, {});
+      done(nullptr);
+    };
+  };
+  SyncDownlinkHooks::GetInstance()->uplink_promotion_list = start(&Scheduler::SyncUserUplink);
+  SyncDownlinkHooks::GetInstance()->downlink_promotion_list = start(&Scheduler::SyncUserLists);
+}
+
+}  // namespace
 
 void ConnectRooms() {
   // Each protocol; what its accounts are like says entity/account_traits.cpp.
@@ -26,6 +45,7 @@ void ConnectRooms() {
 
   HearLogins();
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());
+  ConnectPortraitService();
   MakeMissingFolders = [](int64_t account) { SyncImapFolders(account, 2, {}); };
   SyncDownlinkHooks::GetInstance()->sync_contacts = SyncContactService::SyncAccount;
   SyncDownlinkHooks::GetInstance()->sync_webmail_settings = [](int64_t account, DoneCallback done) {
@@ -34,6 +54,7 @@ void ConnectRooms() {
   SyncDownlinkHooks::GetInstance()->sync_pop_accounts = [](int64_t account, DoneCallback done) {
     rorav::Core::GetInstance()->SyncPOPAccount(account, std::move(done));
   };
+  if (xqp::HasChannelServices()) ConnectPromotionLists();
   NewMailNotifier::GetInstance()->SetPrefetch(
       [](const entity::MailMetas& mails) { GetMailFetchService()->PrefetchContents(mails, 1, true); });
 }

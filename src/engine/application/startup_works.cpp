@@ -2,10 +2,13 @@
 
 #include "engine/accounts/force_change_server_config_flow.h"
 #include "engine/accounts/oauth_switch_status.h"
+#include "engine/application/store_config.h"
 #include "engine/arrival/poll_notification.h"
 #include "engine/calendar/default_calendars.h"
 #include "engine/care/moved_folder.h"
 #include "engine/cloud/cloud_data_services.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/people/promotion_sync.h"
 #include "engine/rules/automator_cache.h"
 #include "engine/sending/sent_auto_save_manager.h"
 #include "engine/uplink/long_change.h"
@@ -105,12 +108,15 @@ void StartSchedules(const Services& services) {
   shared::PostDelayedTask(shared::QX_MAIN, start_reminders, kRemindersDelayMs);
 }
 
-void RefreshLists(const Services& services) {
-  services.cloud->SyncPromotionRules();
-  services.cloud->SyncPromotionSystemList();
+void RefreshLists() {
+  if (xqp::HasChannelServices()) {
+    auto* const promotions = FlowManager::GetInstance()->Get<SyncPromotionFlowScheduler>();
+    promotions->SyncRule({});
+    promotions->SyncSysList({});
+  }
   SignatureService::Reload();
   for (const int kind : {0, 1}) MailTemplateService::Reload(kind);
-  services.cloud->QueryStoreConfig();
+  LoadStoreConfig();
 }
 
 void SettleMovedData() {
@@ -146,7 +152,7 @@ void DispatchStartupWorks() {
   OAuthSwitchStatus::GetInstance()->Refresh();
   StartSchedules(services);
   std::make_shared<ForceChangeServerConfigFlow>()->Run();
-  RefreshLists(services);
+  RefreshLists();
   PollNotification::GetInstance();  // hears of the accounts
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoaded, account->meta);

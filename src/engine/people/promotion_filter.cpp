@@ -48,15 +48,6 @@ void StoreUserLists(int64_t account, const std::string& json) {
   config::StoreAccountText(account, "UserPromotionList", sealed);
 }
 
-void SaveUserLists(int64_t account, const cache::UserPromotionCache& user) {
-  StoreUserLists(account, shared::JsonWrite(shared::Json::Object{
-                              {"UserUpSyncFlag", user.GetUpSyncFlag()},
-                              {"UserDownSyncKey", user.GetDownSyncKey()},
-                              {"UserFromWhiteList", WriteTexts(user.white_list())},
-                              {"UserFromBlackList", WriteTexts(user.black_list())},
-                          }));
-}
-
 bool IsListed(const std::string& text, const Texts& list, bool ignore_case) {
   if (text.empty()) return false;
   if (!ignore_case) return list.contains(text);
@@ -147,6 +138,19 @@ void PromotionFilter::LoadSysLists(std::string_view stored) {
   cache::GetSystemPromotionCache()->SetSysLists(KeyOrZero(ReadText(value, "SysListSyncKey")), std::move(lists));
 }
 
+void PromotionFilter::SaveUserLists(int64_t account) const {
+  const cache::UserPromotionCache* const user = cache::GetUserPromotionCache(account);
+  if (!user) return;
+  const auto unsent = unsent_.find(account);
+  StoreUserLists(account, shared::JsonWrite(shared::Json::Object{
+                              {"UserUpSyncFlag", user->GetUpSyncFlag()},
+                              {"UserDownSyncKey", user->GetDownSyncKey()},
+                              {"UserFromWhiteList", WriteTexts(user->white_list())},
+                              {"UserFromBlackList", WriteTexts(user->black_list())},
+                              {"UserUnsentList", WriteTexts(unsent == unsent_.end() ? Addresses() : unsent->second)},
+                          }));
+}
+
 void PromotionFilter::LoadUserLists(int64_t account, std::string_view stored) {
   cache::UserPromotionCache* user = cache::GetUserPromotionCache(account);
   if (!user) return;
@@ -154,6 +158,11 @@ void PromotionFilter::LoadUserLists(int64_t account, std::string_view stored) {
   user->SetLists(KeyOrZero(ReadText(value, "UserDownSyncKey")), ReadTexts(value, "UserFromWhiteList"),
                  ReadTexts(value, "UserFromBlackList"));
   user->SetUpSyncFlag(ReadText(value, "UserUpSyncFlag"));
+  Addresses& unsent = unsent_[account] = ReadTexts(value, "UserUnsentList");
+  if (!user->GetUpSyncFlag().empty() && unsent.empty()) {  // stored by an earlier version
+    unsent = user->white_list();
+    unsent.insert(user->black_list().begin(), user->black_list().end());
+  }
 }
 
 void PromotionFilter::SetRule(const std::string& sync_key, const std::string& rule) {
@@ -182,18 +191,34 @@ void PromotionFilter::SetUserLists(int64_t account, const std::string& down_sync
   cache::UserPromotionCache* user = cache::GetUserPromotionCache(account);
   if (!user) return;
   user->SetLists(down_sync_key, std::move(white), std::move(black));
-  SaveUserLists(account, *user);
+  SaveUserLists(account);
+}
+
+bool PromotionFilter::MergeUserLists(int64_t account, const std::string& down_sync_key, Addresses white,
+                                     Addresses black) {
+  cache::UserPromotionCache* user = cache::GetUserPromotionCache(account);
+  if (!user) return false;
+  const Addresses old_white = user->white_list(), old_black = user->black_list();
+  Addresses to_white, to_black;
+  for (const std::string& address : unsent_[account])
+    (old_white.contains(address) ? to_white : to_black).insert(address);
+  user->SetLists(down_sync_key, std::move(white), std::move(black));
+  user->MoveAddresses(to_white, to_black);
+  SaveUserLists(account);
+  return user->white_list() != old_white || user->black_list() != old_black;
 }
 
 void PromotionFilter::SetUserUpSyncFlag(int64_t account, const std::string& flag) {
   cache::UserPromotionCache* user = cache::GetUserPromotionCache(account);
   if (!user) return;
   user->SetUpSyncFlag(flag);
-  SaveUserLists(account, *user);
+  if (flag.empty()) unsent_.erase(account);
+  SaveUserLists(account);
 }
 
 void PromotionFilter::MoveAddresses(int64_t account, const Addresses& to_white, const Addresses& to_black) {
   if (cache::UserPromotionCache* user = cache::GetUserPromotionCache(account)) user->MoveAddresses(to_white, to_black);
+  for (const Addresses* moved : {&to_white, &to_black}) unsent_[account].insert(moved->begin(), moved->end());
   SetUserUpSyncFlag(account, std::to_string(platform::NowSeconds()));
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 
@@ -35,6 +36,8 @@ class PromotionFilter {
   void SetRule(const std::string& sync_key, const std::string& rule);
   void SetSysLists(const std::string& sync_key, cache::SystemPromotionCache::Lists lists);
   void SetUserLists(int64_t account, const std::string& down_sync_key, Addresses white, Addresses black);
+  // The same, but what the user has said since the last upload counts. False: no list has changed.
+  bool MergeUserLists(int64_t account, const std::string& down_sync_key, Addresses white, Addresses black);
   void SetUserUpSyncFlag(int64_t account, const std::string& flag);
 
   // What the user says; it waits for its upload from then on.
@@ -52,7 +55,10 @@ class PromotionFilter {
   void UseRule(const std::string& sync_key, const std::string& rule);
   void MoveAddresses(int64_t account, const Addresses& to_white, const Addresses& to_black);
 
+  void SaveUserLists(int64_t account) const;
+
   PromotionRules rules_;
+  std::map<int64_t, Addresses> unsent_;  // by account, of whom the user has spoken since the last upload
 };
 
 }  // namespace qx

@@ -39,9 +39,6 @@ class CloudAccount {
   virtual void AfterLogin() = 0;    // that of an earlier run
   virtual void SyncSettings() = 0;  // in a while: the cloud has told of a change, or there is one here
   virtual void AfterAddAccount(const entity::AccountMeta& account) = 0;  // relates its address with the cloud account
-  virtual void SyncPromotionRules() = 0;
-  virtual void SyncPromotionSystemList() = 0;
-  virtual void QueryStoreConfig() = 0;
   // The user's mail addresses that belong to the cloud account.
   virtual void HandleRelateEmails(const std::vector<std::string>& add, const std::vector<std::string>& remove,
                                   std::function<void(const shared::ErrorPtr& error)> done) = 0;

@@ -12,9 +12,11 @@ enum Service : int32_t {
   kPushService = 3,
   kLoginService = 4,
   kLogService = 6,
+  kStoreService = 12,
   kMailService = 128,
   kMerchantService = 129,
   kPortraitService = 134,
+  kPromotionService = 139,
   kHugeAttachmentService = 145,
   kEnterpriseService = 152,
 };

@@ -1,5 +1,6 @@
 #include "ui/main_window/main_window_notifications.h"
 
+#include "engine/application/store_config.h"
 #include "engine/arrival/mail_notification_flow.h"
 #include "engine/care/mail_backup_manager.h"
 #include "engine/frame/flow_manager.h"
@@ -182,7 +183,7 @@ void MainWindowNotifications::BeginDay() {
 }
 
 void MainWindowNotifications::ReloadStoreConfig() {
-  qx::GetServices().cloud->QueryStoreConfig();
+  qx::LoadStoreConfig();
   questionnaire_.Start(kStoreConfigAnswerMs, [this] { window_->UpdateQuestionnaireButton(); });
 }
 

@@ -153,7 +153,8 @@ TEST_F(NotificationsTest, WhatWaitedForTheNetworkOrTheNextDayGoesOn) {
   SetNetwork(true);
   EXPECT_EQ(TakeCalls(), (Calls{"mail refresh", "calendars", "mail reload"}));
 
-  services.calendars->other = services.cloud->other = [this](const std::string& what) { calls_.push_back(what); };
+  services.calendars->other = [this](const std::string& what) { calls_.push_back(what); };
+  hooks_.request_vip_status = [this] { calls_.push_back("membership"); };
   auto* const clock = notify::TimeChangedNotification::GetList();
   using Observer = notify::TimeChangedNotification::Observer;
   clock->Notify(&Observer::OnResumed);
@@ -166,7 +167,7 @@ TEST_F(NotificationsTest, WhatWaitedForTheNetworkOrTheNextDayGoesOn) {
   clock->Notify(&Observer::OnResumed);
   EXPECT_EQ(TakeCalls(), (Calls{"new alerts", "reminders", "new alerts", "reminders"}));
   clock->Notify(&Observer::OnDateChanged);
-  EXPECT_EQ(TakeCalls(), (Calls{"new alerts", "reminders", "store"}));
+  EXPECT_EQ(TakeCalls(), (Calls{"new alerts", "reminders", "membership"}));
 }
 
 }  // namespace
