@@ -9,6 +9,7 @@
 #include "engine/pages/page_text.h"
 #include "engine/pages/web_ui_data_loader.h"
 #include "engine/translation/mail_translator.h"
+#include "entity/visible_text.h"
 #include "model/cache/accounts.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
@@ -130,11 +131,15 @@ void AnswerMailBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
   });
 }
 
-// One whose text has still to come is asked for again then.
+// A text that has still to come is asked for again then.
+bool HasText(const entity::Mail& mail) {
+  const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
+  return std::ranges::none_of(mail.contents, is_missing) || !entity::GetVisibleTexts(mail.contents).empty();
+}
+
 void AnswerTranslatedBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
   const auto translate = [request](const std::shared_ptr<const entity::Mail>& mail) {
-    const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
-    if (!mail || std::ranges::any_of(mail->contents, is_missing)) return request->NotFound();
+    if (!mail || !HasText(*mail)) return request->NotFound();
     const auto answer = [request, mail](const shared::ErrorPtr& error, const MailTranslator::Results& results) {
       if (error || !results.back()) return request->NotFound();
       platform::WorkerPool::Post(

@@ -44,12 +44,12 @@ TEST_F(StartupWorksTest, EveryOwnerIsCalledInItsTurn) {
   const auto record = [&](const std::string& what) { story_ += what + " "; };
   services.cloud->sync_settings = Record("settings");
   services.cloud->after_login = [&] { story_ += GetTokens() + " "; };
-  services.cloud->other = services.calendars->other = record;
+  services.calendars->other = record;
   services.calendars->sync = [&](int64_t account) { story_ += "calendars" + std::to_string(account) + " "; };
   services.updater->schedule = Record("update");
   const int64_t begin = platform::TicksMs();
   client.StartBackgroundWorks();
-  EXPECT_EQ(std::exchange(story_, ""), "mine,mine,mine," + common_token_ + ", update calendars-1 rules list store ");
+  EXPECT_EQ(std::exchange(story_, ""), "mine,mine,mine," + common_token_ + ", update calendars-1 ");
   EXPECT_TRUE(test::RunUntil([&] { return !story_.empty(); }, 60000));
   EXPECT_GE(platform::TicksMs() - begin, 4900);
   EXPECT_TRUE(cache::GetSignatureCache()->IsReady());

@@ -169,10 +169,14 @@ TEST_F(MakerServicesTest, AListOfManyMailsAsksForItsSendersTogether) {
   EXPECT_EQ(photos["user8@far.example"], "");
 }
 
-TEST_F(MakerServicesTest, TheMakersValuesCountUntilThereAreOthers) {
+TEST_F(MakerServicesTest, AStartBringsWhatTheMakerHasChanged) {
   Computer computer(*this, "office");
-  LoadStoreConfig();
-  ASSERT_TRUE(test::RunUntil([] { return !config::GetAppString("SignatureTemplates").empty(); }));
+  computer.client.StartBackgroundWorks();
+  const auto* const filter = PromotionFilter::GetInstance();
+  ASSERT_TRUE(test::RunUntil([&] {
+    return filter->GetRuleSyncKey() == "1" && filter->GetSysListSyncKey() == "1" &&
+           !config::GetAppString("SignatureTemplates").empty();
+  }));
   EXPECT_TRUE(config::GetAppBool("RemoveWebmailAdTail"));
   const auto read = [] {
     return std::to_string(config::GetAppInt("SignatureMaxNum")) +
