@@ -14,12 +14,13 @@ import tempfile
 
 LIBRARIES = pathlib.Path("/usr/lib/x86_64-linux-gnu")
 # What belongs to the computer: its C and C++ libraries, and what goes with its graphics card.
-SYSTEM = {"libc6", "libgcc-s1", "libstdc++6", "libgl1", "libglvnd0", "libglx0", "libegl1", "libgbm1", "libdrm2", "libglapi-mesa", "libglx-mesa0", "libegl-mesa0", "libva2", "libva-drm2", "libva-x11-2"}
+SYSTEM = set("""libc6 libgcc-s1 libstdc++6 libgl1 libglvnd0 libglx0 libegl1 libgbm1 libdrm2 libglapi-mesa libglx-mesa0
+                libegl-mesa0 libva2 libva-drm2 libva-x11-2""".split())
 # Loaded by name, so nothing links to them.
 LOADED = ["libcurl.so.4", "libsoftokn3.so", "libfreebl3.so", "libfreeblpriv3.so", "libnssckbi.so", "libcups.so.2"]
 LOGINS = ["plain", "login", "crammd5", "digestmd5", "scram", "ntlm"]
-PLUGINS = {"iconengines": "*", "imageformats": "*", "platforminputcontexts": "*", "platformthemes": "*", "platforms":
-           "libq[xo]*", "printsupport": "*", "tls": "*", "xcbglintegrations": "*", "networkinformation": "*"}
+PLUGINS = ["iconengines/*", "imageformats/*", "networkinformation/*", "platforminputcontexts/*", "platforms/libqxcb.so",
+           "platforms/libqoffscreen.so", "platformthemes/*", "printsupport/*", "tls/*", "xcbglintegrations/*"]
 # Setup draws windows, opens a dialog for folders, and lets one type.
 SETUP = ["platforms/libqxcb.so", "platforminputcontexts/*", "platformthemes/*"]
 PATHS = "[Paths]\nPrefix={}\nPlugins=plugins\nLibraryExecutables=libexec\nData=.\nTranslations=translations\n"
@@ -63,7 +64,8 @@ def write_paths(target, prefix):
     target.parent.mkdir(exist_ok=True)
     with tempfile.TemporaryDirectory() as folder:
         (pathlib.Path(folder) / "qt.conf").write_text(PATHS.format(prefix))
-        (pathlib.Path(folder) / "qt.qrc").write_text('<RCC><qresource prefix="/qt/etc"><file>qt.conf</file></qresource></RCC>')
+        (pathlib.Path(folder) / "qt.qrc").write_text(
+            '<RCC><qresource prefix="/qt/etc"><file>qt.conf</file></qresource></RCC>')
         run("/usr/lib/qt6/libexec/rcc", "--binary", "--output", str(target), f"{folder}/qt.qrc")
 
 
@@ -84,13 +86,13 @@ def main():
         return copy(source, target)
 
     programs = [take(pathlib.Path("/usr/lib/qt6") / PROGRAM, qt / PROGRAM)]
-    for kind, names in PLUGINS.items():
-        for plugin in sorted((LIBRARIES / "qt6/plugins" / kind).glob(names)):
-            programs.append(take(plugin, qt / "plugins" / kind / plugin.name))
+    for name in PLUGINS:
+        for plugin in sorted((LIBRARIES / "qt6").glob(f"plugins/{name}")):
+            programs.append(take(plugin, qt / plugin.relative_to(LIBRARIES / "qt6")))
     for name in LOGINS:
         programs.append(take(LIBRARIES / f"sasl2/lib{name}.so", libraries / f"sasl2/lib{name}.so"))
     for name in LOADED:
-        programs.append(take(next(p for p in (LIBRARIES / name, LIBRARIES / "nss" / name) if p.exists()), libraries / name))
+        programs.append(take(LIBRARIES / name, libraries / name))
     for source in pathlib.Path("/usr/share/qt6/resources").iterdir():
         if "devtools" not in source.name:
             take(source, qt / "resources" / source.name)
@@ -98,7 +100,10 @@ def main():
     for source in [*texts.glob("qtbase_*"), *texts.glob("qtwebengine_locales/*")]:
         take(source, qt / "translations" / source.relative_to(texts))
     take(pathlib.Path("/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc"), qt / "fonts/NotoSansCJK-Regular.ttc")
-    copy(pathlib.Path("/etc/ssl/certs/ca-certificates.crt"), home / "data/ca-certificates.crt")
+    # Those of Debian alone: this computer may trust others.
+    authorities = sorted(pathlib.Path("/usr/share/ca-certificates/mozilla").iterdir())
+    sources.append(authorities[0])
+    (home / "data/ca-certificates.crt").write_text("".join(path.read_text() for path in authorities))
 
     owners = read_owners()
 
@@ -117,7 +122,8 @@ def main():
     take_libraries(programs + [build / path.name for path in own])
 
     # What is loaded by its path, as plugins are, finds its libraries through the program.
-    for path, way in [(folder / "quorvane", f"$ORIGIN/{version}/lib"), (own[0], "$ORIGIN/lib"), (own[1], "$ORIGIN:$ORIGIN/lib"), (qt / PROGRAM, "$ORIGIN/../../lib")]:
+    for path, way in [(folder / "quorvane", f"$ORIGIN/{version}/lib"), (qt / PROGRAM, "$ORIGIN/../../lib"),
+                      (own[0], "$ORIGIN/lib"), (own[1], "$ORIGIN:$ORIGIN/lib")]:
         run("patchelf", "--force-rpath", "--set-rpath", way, str(path))
     (qt / "libexec/qt.conf").write_text(PATHS.format(".."))
     write_paths(home / "qt.rcc", f"{version}/qt")  # from the launcher

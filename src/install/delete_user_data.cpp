@@ -2,6 +2,7 @@
 #include "install/uninstall.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/sql/connection.h"
 #include "shared/paths.h"
@@ -80,6 +81,10 @@ bool DeleteUserData() {
     return false;
   }
   DeleteIfEmpty(platform::FolderOf(root));
+  // Here the browser engine puts a first copy of its settings, whatever folder it is given.
+  const std::string other = JoinPath(platform::GetKnownFolder(platform::KnownFolder::kData), "Quorvane");
+  platform::DeletePath(JoinPath(other, "QtWebEngine"), true);
+  DeleteIfEmpty(other);
   return done;
 }
 
