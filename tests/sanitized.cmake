@@ -29,6 +29,7 @@ quorvane_tests(protocol_test protocol USES protocol test_peers
 quorvane_tests(model_test model USES engine_harness)
 quorvane_tests(engine_test engine USES engine_harness TOGETHER
                ROOM BothSidesAgreeTest.WhateverIsKilledMeanwhile NewMailTest.ALongRowOfMailsDoesNotHoldBackTheNext)
+add_dependencies(engine_test stand_in_installer sign_update)
 foreach(symbol  # of the functions by which work changes its thread; engine/arrival/thread_changes.cpp counts them
         _ZN8platform10TaskRunner4PostESt18move_only_functionIJFvvEEESt15source_location
         _ZN8platform10TaskRunner12PostAndReplyESt18move_only_functionIJFvvEEES3_St15source_location

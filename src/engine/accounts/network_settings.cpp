@@ -80,6 +80,7 @@ void ApplyNetworkSettings() {
   protocol::SetServiceEndpoint(Service::kMailServerSettings,
                                shared::GetServiceText("web_services.mail_server_settings"));
   protocol::SetServiceEndpoint(Service::kProxyLocate, shared::GetServiceText("web_services.proxy_locate"));
+  protocol::SetServiceEndpoint(Service::kDownloads, shared::GetServiceText("web_services.downloads"));
   platform::Lazy<ProxyChangeRelay>::Get();
   mail::GetSessionServices().find_proxy = FindProxy;
 }

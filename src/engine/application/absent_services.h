@@ -25,8 +25,4 @@ struct AbsentDataImport : DataImport {
   void Quit() override {}
 };
 
-struct AbsentUpdater : Updater {
-  void Schedule() override {}
-};
-
 }  // namespace qx

@@ -12,7 +12,7 @@
 namespace protocol {
 
 // The maker's services that are asked over HTTP.
-enum class Service { kAppTrack, kAppConfig, kClientApi, kMailServerSettings, kProxyLocate };
+enum class Service { kAppTrack, kAppConfig, kClientApi, kMailServerSettings, kProxyLocate, kDownloads };
 
 // "scheme://host[:port]"; without a scheme it is https. "": there is none, as at first. Any thread.
 void SetServiceEndpoint(Service service, std::string endpoint);

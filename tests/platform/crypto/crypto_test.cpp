@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/crypto/public_key.h"
+#include "platform/crypto/signing_key.h"
 #include "tests/support/test_support.h"
 
 namespace platform::crypto {
@@ -139,6 +140,11 @@ TEST_F(CryptoTest, Ed25519Signatures) {
   EXPECT_FALSE(VerifyEd25519(key, signature, "another"));
   EXPECT_FALSE(VerifyEd25519(key.substr(1), signature, "an update"));
   EXPECT_FALSE(VerifyEd25519(key, "", "an update"));
+  const std::string private_der = Openssl("pkey -in private.pem -outform DER");
+  const std::string private_key = private_der.substr(private_der.size() - 32);
+  EXPECT_EQ(GetEd25519PublicKey(private_key), key);
+  EXPECT_EQ(SignEd25519(private_key, "an update"), signature);
+  EXPECT_EQ(SignEd25519("no key", "an update"), "");
   signature[0] ^= 1;
   EXPECT_FALSE(VerifyEd25519(key, signature, "an update"));
 }

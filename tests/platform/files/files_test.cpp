@@ -9,6 +9,7 @@
 
 #include "platform/base/run_loop.h"
 #include "platform/files/file.h"
+#include "platform/files/own_files.h"
 #include "platform/files/path.h"
 #include "tests/support/test_support.h"
 
@@ -45,6 +46,19 @@ class FilesTest : public testing::Test {
 };
 
 using List = std::vector<std::string>;
+
+TEST_F(FilesTest, WhatIsRunLaterIsNobodyElses) {
+  const std::string folder = folder_ / "new/packages", file = folder + "/package", link = folder_ / "link";
+  ASSERT_TRUE(MakeOwnFolder(folder));
+  WriteText(file, "#!/bin/sh");
+  chmod(folder.c_str(), 0777);
+  chmod(file.c_str(), 0666);
+  EXPECT_TRUE(MakeOwnFolder(folder) && AllowToRun(file));
+  EXPECT_EQ(GetFileInfo(folder)->mode & 0777, 0700u);
+  EXPECT_EQ(GetFileInfo(file)->mode & 0777, 0700u);
+  ASSERT_EQ(symlink(folder.c_str(), link.c_str()), 0);
+  EXPECT_FALSE(MakeOwnFolder(link) || MakeOwnFolder(file) || AllowToRun(folder) || AllowToRun(folder_ / "nothing"));
+}
 
 TEST_F(FilesTest, KilledWhileWritingItHoldsOneContentWhole) {
   const std::string path = folder_ / "settings";

@@ -1,0 +1,140 @@
+#include "engine/update/installation.h"
+
+#include "model/cache/accounts.h"
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "platform/crypto/crypto.h"
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/own_files.h"
+#include "platform/files/path.h"
+#include "platform/system/process.h"
+#include "platform/system/registry.h"
+#include "shared/version.h"
+
+namespace updater {
+namespace {
+
+using platform::Registry;
+using platform::RegistryRoot;
+using platform::crypto::HashKind;
+using shared::DottedVersion;
+
+constexpr char kClientsKey[] = "Software\\Brellin\\Quorvane\\Update\\Clients\\{3D7A21C8-6E04-4B5F-A912-7C0E4B9D2F61}";
+constexpr char kInstallationKey[] = "Software\\Brellin\\Quorvane\\installation";
+constexpr char kIncrementalFailed[] = "incremental_failed";
+constexpr uint32_t kNumberType = 4;
+const std::string kOne("\1\0\0\0", 4);
+
+std::string ReadClientValue(const std::string& name) {
+  const auto value = Registry::GetInstance()->GetValue(RegistryRoot::kLocalMachine, kClientsKey, name);
+  return value ? value->data : "";
+}
+
+bool IsSameVersion(const std::string& a, const std::string& b) {
+  const auto first = DottedVersion::Parse(a), second = DottedVersion::Parse(b);
+  return first && second && *first == *second;
+}
+
+// In any letter case.
+bool HasDigest(const std::string& file, HashKind kind, std::string expected) {
+  for (char& c : expected) c = c >= 'A' && c <= 'F' ? c + 32 : c;
+  const auto digest = platform::crypto::HashFileHex(kind, file);
+  if (!digest) LOG(ERROR) << "error read file : " << file;
+  if (digest && *digest != expected) LOG(ERROR) << "The digest is " << *digest << ", not " << expected;
+  return digest == expected;
+}
+
+// All that the document names, and at least one.
+bool IsWhole(const std::string& file, const Package& package) {
+  if (package.md5.empty() && package.sha256.empty()) return false;
+  return (package.sha256.empty() || HasDigest(file, HashKind::kSha256, package.sha256)) &&
+         (package.md5.empty() || HasDigest(file, HashKind::kMd5, package.md5));
+}
+
+}  // namespace
+
+std::optional<Installation> FindInstallation() {
+  const Installation found = {ReadClientValue("AppPath"), ReadClientValue("version")};
+  const std::string own = platform::GetKnownFolder(platform::KnownFolder::kProgram);
+  if (found.folder.empty() || found.version.empty() || !platform::IsSameFile(found.folder, own)) return std::nullopt;
+  return found;
+}
+
+bool IsNewerInstalled() {
+  const auto installation = FindInstallation();
+  const auto installed = DottedVersion::Parse(installation ? installation->version : "");
+  const auto running = DottedVersion::Parse(shared::GetAppVersion());
+  return installed && running && *installed > *running;
+}
+
+bool CanInstallSilently() {
+  const auto installation = FindInstallation();
+  return installation && platform::CanCreateIn(installation->folder);
+}
+
+bool ReadIncrementalFailed() {
+  const auto value =
+      Registry::GetInstance()->GetValue(RegistryRoot::kCurrentUser, kInstallationKey, kIncrementalFailed);
+  return !value || value->type != kNumberType || value->data != kOne;
+}
+
+bool WriteIncrementalFailed() {
+  Registry* const registry = Registry::GetInstance();
+  return registry->CreateKey(RegistryRoot::kCurrentUser, kInstallationKey) != Registry::kFailed &&
+         registry->SetValue(RegistryRoot::kCurrentUser, kInstallationKey, {kIncrementalFailed, kNumberType, kOne});
+}
+
+bool ClearIncrementalFailed() {
+  Registry* const registry = Registry::GetInstance();
+  if (!registry->KeyExists(RegistryRoot::kCurrentUser, kInstallationKey)) return false;
+  registry->DeleteValue(RegistryRoot::kCurrentUser, kInstallationKey, kIncrementalFailed);
+  return !registry->GetValue(RegistryRoot::kCurrentUser, kInstallationKey, kIncrementalFailed);
+}
+
+std::vector<std::string> GetAccountDomains() {
+  std::vector<std::string> domains;
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    const std::string& email = account->meta.email;
+    const size_t at = email.rfind('@');
+    if (at != email.npos && at + 1 < email.size()) domains.push_back(email.substr(at + 1));
+  }
+  return domains;
+}
+
+InstallerState CheckInstaller(const std::string& file, const Package& package) {
+  if (!platform::PathExists(file)) return InstallerState::kMissing;
+  InstallerState state = InstallerState::kUsable;
+  if (!IsWhole(file, package)) {
+    LOG(ERROR) << "CanUseDownloadedInstaller: Installer digest not match.";
+    state = InstallerState::kDamaged;
+  } else if (!IsSameVersion(platform::GetProgramVersion(file), package.version)) {
+    LOG(ERROR) << "CanUseDownloadedInstaller: Installer version not match.";
+    state = InstallerState::kOtherVersion;
+  }
+  if (state != InstallerState::kUsable) platform::DeletePath(file, false);
+  return state;
+}
+
+bool RunInstaller(const std::string& file, const Package& package, bool is_incremental) {
+  // From here on nobody else can change it.
+  const bool ready = platform::MakeOwnFolder(platform::FolderOf(file)) &&
+                     CheckInstaller(file, package) == InstallerState::kUsable && platform::AllowToRun(file);
+  if (!ready) return false;
+  std::vector<std::string> command = platform::CommandLine::Parse("setup " + package.command_line).words();
+  command.insert(command.begin(), file);
+  const int exit_code = platform::RunProcess(command).value_or(-1);
+  // A window that was closed ends well, too.
+  const std::string registered = ReadClientValue("version");
+  if (exit_code != 0 || !IsSameVersion(registered, package.version)) {
+    LOG(ERROR) << "Error Install. exit_code:" << exit_code << ", installed is " << registered;
+    if (is_incremental) WriteIncrementalFailed();
+    return false;
+  }
+  ClearIncrementalFailed();
+  platform::DeletePath(file, false);
+  platform::DeletePath(platform::FolderOf(file), false);  // when it is empty
+  return true;
+}
+
+}  // namespace updater
