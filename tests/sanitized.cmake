@@ -44,6 +44,7 @@ quorvane_tests(setup_test setup USES setup_windows
                ENV QT_QPA_PLATFORM=offscreen RESOURCES=${CMAKE_SOURCE_DIR}/resources)
 quorvane_tests(ui_test ui USES window_support TOGETHER EXCLUDE "/ui/(framework|support)/"
                ENV QT_QPA_PLATFORM=offscreen QTWEBENGINE_DISABLE_SANDBOX=1)
+add_dependencies(ui_test stand_in_installer)
 quorvane_tests(launcher_test launcher USES platform_system EXCLUDE "/entry/"
                ENV LAUNCHER=${QUORVANE_OUTPUT}/quorvane ENTRY=${QUORVANE_OUTPUT}/libtest_entry.so)
 add_library(test_entry MODULE launcher/entry/entry.cpp)

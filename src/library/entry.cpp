@@ -47,7 +47,7 @@ int RunEntry() {
   // for.
   constexpr int64_t kPatienceMs = 2000;
   if (!platform::WorkerPool::Stop(kPatienceMs)) LOG(WARNING) << "Something still waits in the worker pool";
-  // A client that is being started again swaps nothing: its successor runs already.
+  // A client that is being started again has done this before: its successor runs already.
   if (shared::win::TryCreateRelaunchMutex()) {
     installer::SwapLauncherExecutable(platform::GetKnownFolder(platform::KnownFolder::kProgram));
   }

@@ -32,6 +32,12 @@ std::string ProgramKey(std::string_view name) {
   return key;
 }
 
+// The one that starts next: an update may have put this one aside.
+std::string GetLauncherFile() {
+  const std::string file = platform::GetProgramFile(), next = platform::JoinPath(platform::FolderOf(file), "quorvane");
+  return platform::NameOf(file) == "old_quorvane" && platform::PathExists(next) ? next : file;
+}
+
 }  // namespace
 
 bool IsProcessRunning(std::string_view name) {
@@ -102,7 +108,7 @@ bool HasAutoRunEntry() {
 }
 
 bool AddAutoRunEntry() {
-  const std::string program = platform::GetProgramFile();
+  const std::string program = GetLauncherFile();
   return !program.empty() && platform::SetAutostart(kAutoRunName, {program, "--auto-run"});
 }
 
@@ -120,7 +126,7 @@ bool TryCreateRelaunchMutex() {
 
 void ReLaunchApp(const platform::CommandLine& line) {
   if (!TryCreateRelaunchMutex()) return;
-  std::vector<std::string> command = {platform::GetProgramFile(),
+  std::vector<std::string> command = {GetLauncherFile(),
                                       "--wait-for-relaunch=" + std::to_string(platform::GetProcessId())};
   for (const std::string& word : line.words()) {
     if (!word.starts_with("--wait-for-relaunch")) command.push_back(word);

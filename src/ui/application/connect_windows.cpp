@@ -1,5 +1,6 @@
 #include "ui/application/connect_windows.h"
 
+#include "engine/update/installation.h"
 #include "protocol/rorav/core.h"
 #include "protocol/services/veskel_translate.h"
 #include "ui/application/startup_window.h"
@@ -10,6 +11,8 @@
 #include "ui/mail_read_window/mail_translation_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
+#include "ui/update/update_msg_box.h"
+#include "ui/update/update_window.h"
 #include "ui/webview/page_hooks.h"
 
 namespace ui {
@@ -28,6 +31,10 @@ void ConnectWindows() {
   if (protocol::HasTranslationService()) {
     hooks.make_mail_translation_window = [](const auto& mail, bool) { return new MailTranslationWindow(mail); };
   }
+  hooks.is_updating = IsUpdateWindowAtWork;
+  hooks.can_install_updates = updater::CanInstallSilently;
+  hooks.show_update_box = ShowUpdateMsgBox;
+  hooks.close_update_window = CloseUpdateWindow;
   InstallPageHooks();
 }
 

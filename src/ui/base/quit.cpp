@@ -1,8 +1,10 @@
 #include "ui/base/quit.h"
 
 #include "engine/sending/mail_send_service.h"
+#include "install/setup_util.h"
 #include "platform/base/log.h"
 #include "platform/base/run_loop.h"
+#include "platform/files/known_folders.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/thread_manager.h"
 #include "shared/win.h"
@@ -50,6 +52,8 @@ void ReLaunchAppHelper(const platform::CommandLine& line) {
   const auto relaunch = [line] {
     if (!GetUnsavedMails().empty()) return ReLaunchAppHelper(line);  // begun while the others were saved
     QuitInOrder();
+    // Or the version before an update would start once more.
+    installer::SwapLauncherExecutable(platform::GetKnownFolder(platform::KnownFolder::kProgram));
     shared::win::ReLaunchApp(proxy::WithCommandLineProxy(line));
   };
   shared::PostTaskToMain([relaunch] {

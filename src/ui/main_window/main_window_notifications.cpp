@@ -33,6 +33,7 @@
 #include "ui/popups/mail_notification_queue.h"
 #include "ui/popups/notification_target.h"
 #include "ui/settings_page/settings_view_controller.h"
+#include "ui/update/update_msg_box.h"
 
 namespace ui {
 namespace {
@@ -57,11 +58,13 @@ MainWindowNotifications::MainWindowNotifications(MainWindow* window)
   ListenToNetwork();
   ListenToClock();
   ListenToCalendars();
+  updater::QuorvaneUpdater::GetInstance()->AddObserver(this);
 }
 
 MainWindowNotifications::~MainWindowNotifications() {
   qx::NewMailNotifier::GetInstance()->SetWindows({});
   qx::ScheduleMailChecker::GetInstance()->SetOutdatedCallback({});
+  updater::QuorvaneUpdater::GetInstance()->RemoveObserver(this);
 }
 
 void MainWindowNotifications::ListenToMails() {
@@ -188,13 +191,13 @@ void MainWindowNotifications::ReloadStoreConfig() {
 }
 
 void MainWindowNotifications::OnUpdaterStateChanged(int state, bool silent) {
-  enum BoxKind { kOfferDownload = 1, kOfferInstall = 2, kNeedsRights = 4 };
+  using updater::QuorvaneUpdater;
   const WindowHooks& hooks = GetWindowHooks();
   if (silent || !hooks.show_update_box || (hooks.is_updating && hooks.is_updating())) return;
-  if (state == kUpdateAvailable) hooks.show_update_box(kOfferDownload, product_text_);
-  if (state != kUpdateDownloaded) return;
-  const bool may_install = hooks.can_install_updates && hooks.can_install_updates();
-  hooks.show_update_box(may_install ? kOfferInstall : kNeedsRights, may_install ? product_text_ : "");
+  if (state == QuorvaneUpdater::kWaitingForUser) hooks.show_update_box(kUpdateOffered, product_text_);
+  if (state != QuorvaneUpdater::kInstalled) return;
+  const bool unasked = hooks.can_install_updates && hooks.can_install_updates();
+  hooks.show_update_box(unasked ? kUpdateInstalled : kUpdateInstalledAsWished, unasked ? product_text_ : "");
 }
 
 }  // namespace ui

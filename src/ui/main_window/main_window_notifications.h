@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/update/quorvane_updater.h"
 #include "entity/mail_meta.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
@@ -19,7 +20,7 @@ class MainWindow;
 //
 //   main_window_notifications.cpp           mails, network, clock, updates
 //   main_window_account_notifications.cpp   accounts and the cloud account
-class MainWindowNotifications {
+class MainWindowNotifications : private updater::QuorvaneUpdater::Observer {
  public:
   explicit MainWindowNotifications(MainWindow* window);
   ~MainWindowNotifications();
@@ -29,12 +30,13 @@ class MainWindowNotifications {
   void OnNewMails(int64_t account, const entity::MailMetas& mails);
   void OnMailboxRefreshed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails);
 
-  // For the updater. `silent`: nobody is to be told.
-  enum UpdaterState { kUpdateAvailable = 7, kUpdateDownloaded = 12 };
-  void OnUpdaterStateChanged(int state, bool silent);
+  void OnUpdaterStateChanged(int state, bool silent);  // silent: nobody is to be told
   void OnProductInfo(std::string text) { product_text_ = std::move(text); }
 
  private:
+  void OnStateChanged(int state, int error) override { OnUpdaterStateChanged(state, error != 0); }
+  void OnProductInfo(const updater::QuorvaneUpdater::ProductInfo& info) override { OnProductInfo(info.introduction); }
+
   void ListenToMails();
   void OnScheduleOutdatedMails(const std::vector<entity::MailKey>& mails);
   void ShowOutdatedMailsPrompt(int64_t account);

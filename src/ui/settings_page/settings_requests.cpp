@@ -1,3 +1,4 @@
+#include "engine/update/quorvane_updater.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -12,6 +13,7 @@
 #include "ui/settings_page/settings_view.h"
 #include "ui/settings_page/settings_view_controller.h"
 #include "ui/signature/signature_manage_window.h"
+#include "ui/update/update_window.h"
 #include "ui/utils/mail_window_util.h"
 
 namespace ui {
@@ -89,7 +91,7 @@ std::vector<SettingsViewController::Request> SettingsViewController::MakeRequest
       {"privacyPolicy", kObject, Do(call(&Page::OpenPrivacyPolicy))},
       {"folderSetting", kObject, ForAccount(ShowMailboxSettingWindow)},
       {"serverSetting", kObject, ForAccount([](int64_t account) { ShowServerSettingWindow(account); })},
-      {"checkVersion", kObject, {}},
+      {"checkVersion", kObject, updater::IsUpdatable() ? Handler(Do(ShowUpdateWindow)) : Handler()},
       {"autoRun", kBool, With<bool>(call(&Page::AutoRunChanged))},
       {"enableGPU", kBool, With<bool>(call(&Page::SetEnableGpu))},
       {"playAudio", kBool, With<bool>([this](bool on) { SetAppBool("PlayAudio", "stat_play_audio", on); })},

@@ -11,11 +11,14 @@ namespace ui {
 // user is typing into.
 class CornerPopup : public WindowEx {
  public:
+  ~CornerPopup() override;
   bool CreatePopup();  // false: the object ends by itself
   void ShowAtCorner(bool slide_in = false);
 
  protected:
   void MoveToCorner();  // after its content has changed
+  // Stays until it is answered: the others take the corner meanwhile, and it stands above them.
+  virtual bool IsLasting() const { return false; }
   bool IsMouseInWindow() const;
 
   // The window fades away when it could have closed for so long, and the pointer was elsewhere.
@@ -27,6 +30,7 @@ class CornerPopup : public WindowEx {
 
  private:
   Rect GetCornerRect() const;
+  void MoveLastingOnes() const;
   void OnCheckTimer(int64_t stay_ms);
 
   platform::Timer check_timer_, close_timer_, after_slide_;

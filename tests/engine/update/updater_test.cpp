@@ -88,6 +88,8 @@ class UpdaterTest : public testing::Test, QuorvaneUpdater::Observer {
 
 TEST_F(UpdaterTest, InstallsWhatTheUserWantsAndThenWaitsForTheNextStart) {
   server_.Offer("9.0.0.1", package_, kWorks);
+  platform::CreateFolder(platform::FolderOf(installer()));
+  test::WriteText(installer() + "1234.part", "from a client that was killed");
   Check(true, 7);
   EXPECT_FALSE(updater()->CheckForUpdate(false));
   EXPECT_EQ(news_, "9.0.0.1 News");
