@@ -20,7 +20,7 @@ namespace {
 
 using platform::CommandLine;
 
-__attribute__((section(".qxversion"), used)) const char kVersion[] = QUORVANE_VERSION;
+__attribute__((section(".qxversion"), used, retain)) const char kVersion[] = QUORVANE_VERSION;
 
 bool IsAnySet(std::initializer_list<const char*> variables) {
   return std::any_of(variables.begin(), variables.end(), [](const char* name) {

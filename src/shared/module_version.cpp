@@ -4,7 +4,7 @@ namespace shared {
 namespace {
 
 // In a section of its own, where installers read it without running the program.
-__attribute__((section(".qxversion"), used)) const char kVersion[] = QUORVANE_VERSION;
+__attribute__((section(".qxversion"), used, retain)) const char kVersion[] = QUORVANE_VERSION;
 
 }  // namespace
 

@@ -1,5 +1,7 @@
 #include "engine/update/installation.h"
 
+#include <compare>
+
 #include "model/cache/accounts.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
@@ -31,9 +33,19 @@ std::string ReadClientValue(const std::string& name) {
   return value ? value->data : "";
 }
 
-bool IsSameVersion(const std::string& a, const std::string& b) {
+// None: one of them is no version.
+std::optional<std::strong_ordering> Compare(const std::string& a, const std::string& b) {
   const auto first = DottedVersion::Parse(a), second = DottedVersion::Parse(b);
-  return first && second && *first == *second;
+  return first && second ? std::optional(*first <=> *second) : std::nullopt;
+}
+
+bool IsSameVersion(const std::string& a, const std::string& b) {
+  return Compare(a, b) == std::strong_ordering::equal;
+}
+
+void DropInstaller(const std::string& file) {
+  platform::DeletePath(file, false);
+  platform::DeletePath(platform::FolderOf(file), false);  // when it is empty
 }
 
 // In any letter case.
@@ -63,9 +75,7 @@ std::optional<Installation> FindInstallation() {
 
 bool IsNewerInstalled() {
   const auto installation = FindInstallation();
-  const auto installed = DottedVersion::Parse(installation ? installation->version : "");
-  const auto running = DottedVersion::Parse(shared::GetAppVersion());
-  return installed && running && *installed > *running;
+  return installation && Compare(installation->version, shared::GetAppVersion()) == std::strong_ordering::greater;
 }
 
 bool CanInstallSilently() {
@@ -117,6 +127,11 @@ InstallerState CheckInstaller(const std::string& file, const Package& package) {
 }
 
 bool RunInstaller(const std::string& file, const Package& package, bool is_incremental) {
+  // The offer may have waited while the user installed a newer version himself.
+  if (Compare(ReadClientValue("version"), package.version) == std::strong_ordering::greater) {
+    DropInstaller(file);
+    return true;
+  }
   // From here on nobody else can change it.
   const bool ready = platform::MakeOwnFolder(platform::FolderOf(file)) &&
                      CheckInstaller(file, package) == InstallerState::kUsable && platform::AllowToRun(file);
@@ -132,8 +147,7 @@ bool RunInstaller(const std::string& file, const Package& package, bool is_incre
     return false;
   }
   ClearIncrementalFailed();
-  platform::DeletePath(file, false);
-  platform::DeletePath(platform::FolderOf(file), false);  // when it is empty
+  DropInstaller(file);
   return true;
 }
 

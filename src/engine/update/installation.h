@@ -27,8 +27,8 @@ enum class InstallerState { kMissing, kDamaged, kOtherVersion, kUsable };
 // Takes a while. What is not usable is deleted.
 InstallerState CheckInstaller(const std::string& file, const Package& package);
 
-// Checks the file once more, lets it run and waits for its end. True: the package is installed. On failure the file
-// stays for the next time.
+// Checks the file once more, lets it run and waits for its end. True: its version is installed, or a newer one. On
+// failure the file stays for the next time.
 bool RunInstaller(const std::string& file, const Package& package, bool is_incremental);
 
 }  // namespace updater

@@ -48,8 +48,12 @@ void UpdateMsgBox::OnClick(const std::string& name) {
   Close(1);
 }
 
-void ShowUpdateMsgBox(int kind, const std::string& introduction) {
+void CloseUpdateMsgBox() {
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<UpdateMsgBox>(UpdateMsgBox::kName)) open->Destroy();
+}
+
+void ShowUpdateMsgBox(int kind, const std::string& introduction) {
+  CloseUpdateMsgBox();
   auto* const box = new UpdateMsgBox(introduction);
   if (kind == kUpdateOffered) box->SetOfferMode();
   box->ShowBox();

@@ -36,5 +36,6 @@ enum UpdateBoxKind {
 };
 // In place of an open one. `introduction`: what the version brings; "" says nothing of it.
 void ShowUpdateMsgBox(int kind, const std::string& introduction);
+void CloseUpdateMsgBox();  // nobody has answered it
 
 }  // namespace ui

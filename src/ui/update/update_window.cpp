@@ -11,6 +11,7 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/update/news_text.h"
+#include "ui/update/update_msg_box.h"
 
 namespace ui {
 namespace {
@@ -139,6 +140,7 @@ void UpdateWindow::OnClick(const std::string& name) {
 
 void ShowUpdateWindow() {
   if (DialogWindow::ActivateOpen(UpdateWindow::kName)) return;
+  CloseUpdateMsgBox();  // this window says the same, and more
   auto* const window = new UpdateWindow;
   if (!window->CreateOver(0)) return;
   window->CenterWindow();

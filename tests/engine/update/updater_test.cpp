@@ -187,6 +187,16 @@ TEST_F(UpdaterTest, AsksWhoCannotInstallByHimselfUntilHeHasAnswered) {
   EXPECT_EQ(GetRegistered(), "");
 }
 
+TEST_F(UpdaterTest, AnOfferThatHasWaitedReplacesNothingNewer) {
+  server_.Offer("9.0.0.1", package_, kWorks);
+  Check(true, 7);
+  RegisterInstallation("9.0.0.2");
+  updater()->StartUpdate();
+  Await(12);
+  EXPECT_EQ(heard_.back(), std::pair(12, 0));
+  EXPECT_EQ(GetRegistered(), "9.0.0.2");
+}
+
 TEST_F(UpdaterTest, AfterAnIncrementalPackageThatFailedComesTheWholeOne) {
   server_.Offer("9.0.0.1", package_, R"(, "cmd_line": "--exit=7")");
   std::string document = server_.document();
