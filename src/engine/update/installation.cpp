@@ -1,7 +1,7 @@
 #include "engine/update/installation.h"
 
-#include <compare>
-
+#include "engine/update/machine_state.h"
+#include "install/installer_state.h"
 #include "model/cache/accounts.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
@@ -12,7 +12,6 @@
 #include "platform/files/path.h"
 #include "platform/system/process.h"
 #include "platform/system/registry.h"
-#include "shared/version.h"
 
 namespace updater {
 namespace {
@@ -22,26 +21,10 @@ using platform::RegistryRoot;
 using platform::crypto::HashKind;
 using shared::DottedVersion;
 
-constexpr char kClientsKey[] = "Software\\Brellin\\Quorvane\\Update\\Clients\\{3D7A21C8-6E04-4B5F-A912-7C0E4B9D2F61}";
 constexpr char kInstallationKey[] = "Software\\Brellin\\Quorvane\\installation";
 constexpr char kIncrementalFailed[] = "incremental_failed";
 constexpr uint32_t kNumberType = 4;
 const std::string kOne("\1\0\0\0", 4);
-
-std::string ReadClientValue(const std::string& name) {
-  const auto value = Registry::GetInstance()->GetValue(RegistryRoot::kLocalMachine, kClientsKey, name);
-  return value ? value->data : "";
-}
-
-// None: one of them is no version.
-std::optional<std::strong_ordering> Compare(const std::string& a, const std::string& b) {
-  const auto first = DottedVersion::Parse(a), second = DottedVersion::Parse(b);
-  return first && second ? std::optional(*first <=> *second) : std::nullopt;
-}
-
-bool IsSameVersion(const std::string& a, const std::string& b) {
-  return Compare(a, b) == std::strong_ordering::equal;
-}
 
 void DropInstaller(const std::string& file) {
   platform::DeletePath(file, false);
@@ -67,15 +50,15 @@ bool IsWhole(const std::string& file, const Package& package) {
 }  // namespace
 
 std::optional<Installation> FindInstallation() {
-  const Installation found = {ReadClientValue("AppPath"), ReadClientValue("version")};
+  const installer::InstalledState found = installer::ReadInstalledVersion();
   const std::string own = platform::GetKnownFolder(platform::KnownFolder::kProgram);
-  if (found.folder.empty() || found.version.empty() || !platform::IsSameFile(found.folder, own)) return std::nullopt;
-  return found;
+  if (found.app_path.empty() || !found.version || !platform::IsSameFile(found.app_path, own)) return std::nullopt;
+  return Installation{found.app_path, *found.version};
 }
 
 bool IsNewerInstalled() {
   const auto installation = FindInstallation();
-  return installation && Compare(installation->version, shared::GetAppVersion()) == std::strong_ordering::greater;
+  return installation && installation->version > MachineState::GetInstance()->app_version();
 }
 
 bool CanInstallSilently() {
@@ -118,7 +101,8 @@ InstallerState CheckInstaller(const std::string& file, const Package& package) {
   if (!IsWhole(file, package)) {
     LOG(ERROR) << "CanUseDownloadedInstaller: Installer digest not match.";
     state = InstallerState::kDamaged;
-  } else if (!IsSameVersion(platform::GetProgramVersion(file), package.version)) {
+  } else if (const auto version = installer::GetProgramVersion(file);
+             !version || version != DottedVersion::Parse(package.version)) {
     LOG(ERROR) << "CanUseDownloadedInstaller: Installer version not match.";
     state = InstallerState::kOtherVersion;
   }
@@ -128,7 +112,8 @@ InstallerState CheckInstaller(const std::string& file, const Package& package) {
 
 bool RunInstaller(const std::string& file, const Package& package, bool is_incremental) {
   // The offer may have waited while the user installed a newer version himself.
-  if (Compare(ReadClientValue("version"), package.version) == std::strong_ordering::greater) {
+  const auto offered = DottedVersion::Parse(package.version);
+  if (offered && installer::ReadInstalledVersion().version > offered) {
     DropInstaller(file);
     return true;
   }
@@ -140,9 +125,10 @@ bool RunInstaller(const std::string& file, const Package& package, bool is_incre
   command.insert(command.begin(), file);
   const int exit_code = platform::RunProcess(command).value_or(-1);
   // A window that was closed ends well, too.
-  const std::string registered = ReadClientValue("version");
-  if (exit_code != 0 || !IsSameVersion(registered, package.version)) {
-    LOG(ERROR) << "Error Install. exit_code:" << exit_code << ", installed is " << registered;
+  const auto registered = installer::ReadInstalledVersion().version;
+  if (exit_code != 0 || registered != offered) {
+    LOG(ERROR) << "Error Install. exit_code:" << exit_code << ", installed is "
+               << (registered ? registered->ToString() : "nothing");
     if (is_incremental) WriteIncrementalFailed();
     return false;
   }

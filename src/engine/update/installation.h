@@ -10,7 +10,8 @@ namespace updater {
 
 // As the installer has registered it.
 struct Installation {
-  std::string folder, version;
+  std::string folder;
+  shared::DottedVersion version;
 };
 std::optional<Installation> FindInstallation();  // that of the client that runs; none: it was only built, or copied
 bool IsNewerInstalled();                         // than the client that runs: it comes with the next start

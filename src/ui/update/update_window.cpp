@@ -96,7 +96,8 @@ void UpdateWindow::OnStateChanged(int state, int error) {
       return ShowPage(kInstall);
     case QuorvaneUpdater::kInstalled: {
       const auto installation = updater::FindInstallation();
-      FindControl<Label>("version_installed")->SetText(NameVersion(installation ? installation->version : ""));
+      FindControl<Label>("version_installed")
+          ->SetText(NameVersion(installation ? installation->version.ToString() : ""));
       return ShowPage(kSuccess);
     }
   }
