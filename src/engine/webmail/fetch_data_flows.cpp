@@ -2,6 +2,8 @@
 
 #include "engine/frame/flow_scheduler.h"
 #include "engine/server_ids/server_place.h"
+#include "platform/base/ids.h"
+#include "platform/files/path.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
@@ -9,8 +11,9 @@
 namespace qx {
 namespace {
 
+// Of its own for each download: the files are named after the part, and several mails may want the same one.
 std::string GetReceiveFolder(int64_t account) {
-  return storage::AccountPathProvider::GetInstance()->GetReceiveDir(account);
+  return platform::JoinPath(storage::AccountPathProvider::GetInstance()->GetReceiveDir(account), platform::NewGuid());
 }
 
 }  // namespace

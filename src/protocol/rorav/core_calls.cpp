@@ -153,8 +153,9 @@ void Core::GetMessageData(int64_t account, const std::string& mid, int64_t part,
     response->SetProgressCallback([tell](int64_t received, bool) { tell(received, 0); });
   }
   Call<GetMessageDataRequest>(
-      account, std::move(param), std::move(response),
-      [callback = std::move(callback)](const shared::ErrorPtr& error, xqp::JsonResult* result) {
+      account, std::move(param), response,
+      [response, callback = std::move(callback)](const shared::ErrorPtr& error, xqp::JsonResult* result) {
+        if (error) response->DeleteFile();  // whatever there is of it, also when the line broke
         callback(error, result ? std::move(static_cast<MessageDataResult*>(result)->data) : std::string());
       });
 }

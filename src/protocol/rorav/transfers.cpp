@@ -35,14 +35,13 @@ void GetMessageDataResponseSerializer::OpenBodyFile(const std::string& path) {
 std::shared_ptr<xqp::JsonResult> GetMessageDataResponseSerializer::GetResult() {
   auto result = std::static_pointer_cast<MessageDataResult>(MailResponseSerializer::GetResult());
   if (result->success) result->data = IsKeptInMemory() ? TakeBody() : HasWrittenAll() ? path_ : "";
-  if (!result->success || result->data.empty()) {
-    if (!path_.empty()) platform::DeletePath(path_, false);
-    if (result->success) {
-      LOG(ERROR) << "RORAV GetMessageData result empty.";
-      return MakeError(kMailErrorDomain, kUnknownFailure);
-    }
-  }
-  return result;
+  if (!result->success || !result->data.empty()) return result;
+  LOG(ERROR) << "RORAV GetMessageData result empty.";
+  return MakeError(kMailErrorDomain, kUnknownFailure);
+}
+
+void GetMessageDataResponseSerializer::DeleteFile() {
+  if (!path_.empty()) platform::DeletePath(path_, false);
 }
 
 ComposeMIMERequest::ComposeMIMERequest(const ComposeWithMIMEParam& param)

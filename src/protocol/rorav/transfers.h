@@ -44,6 +44,7 @@ class GetMessageDataResponseSerializer final : public MailResponseSerializer {
   using MailResponseSerializer::MailResponseSerializer;
   void OpenBodyFile(const std::string& path) override;
   std::shared_ptr<xqp::JsonResult> GetResult() override;
+  void DeleteFile();  // once the request has failed, on any thread
 
  private:
   std::shared_ptr<xqp::JsonResult> NewResult() const override { return std::make_shared<MessageDataResult>(); }

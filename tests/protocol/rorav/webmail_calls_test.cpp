@@ -167,6 +167,12 @@ TEST_F(WebmailCallsTest, AMailIsWrittenSentAndTakenBack) {
                        TransferProgress([&](int64_t done, int64_t) { progress = done; }));
   EXPECT_EQ(test::ReadText(path), content);
   EXPECT_EQ(progress, 600'000);
+  // The line breaks in the middle: no half file stays.
+  services_.Order(R"({"do":"next","service":128,"name":"xqpm:getMessageData","cut":1000})");
+  Ask<std::string>(&Core::GetMessageData, kOfBen, arrived[0], int64_t{parts.attachments[0].id}, folder.path(),
+                   TransferProgress());
+  EXPECT_TRUE(error_);
+  EXPECT_FALSE(std::filesystem::exists(path));
   // A folder that cannot be written to is no success.
   EXPECT_EQ(Ask<std::string>(&Core::GetMessageData, kOfBen, arrived[0], int64_t{parts.attachments[0].id}, file,
                              TransferProgress()),
