@@ -52,6 +52,7 @@ constexpr AccountTraits kTraitsOfImap = {
     .folder_ids_are_paths = true,
     .folder_roles_are_chosen = true,
     .ids_count_per_folder = true,
+    .moves_change_ids = true,
     .fetches_parts = true,
     .can_search = true,
     .learns_changes = true,
@@ -84,8 +85,10 @@ constexpr AccountTraits kTraitsOfActiveSync = {
     .preload_off = "no-exchange-preload",
     .keeps_folders = true,
     .nests_folders = true,
+    .moves_change_ids = true,
     .listing_tells_changes = true,
     .learns_changes = true,
+    .frees_space = true,
     .has_own_rules = true,
     .has_service_settings = true,
 };
@@ -104,6 +107,10 @@ const IMAPServerConfig* GetImapServer(const AccountConfig& config) {
 
 const POPServerConfig* GetPopServer(const AccountConfig& config) {
   return config.Type == kPop ? config.POPServerConfig.get() : nullptr;
+}
+
+const ActiveSyncServerConfig* GetActiveSyncServer(const AccountConfig& config) {
+  return config.Type == kActiveSync ? config.ActiveSyncServerConfig.get() : nullptr;
 }
 
 }  // namespace entity

@@ -29,6 +29,7 @@ struct AccountTraits {
   // How its mails are known.
   bool keeps_ids = false;             // a mail has its id for ever, wherever it lies
   bool ids_count_per_folder = false;  // and only until the server rebuilds the folder (UIDVALIDITY)
+  bool moves_change_ids = false;      // in another folder a mail has another id, and its old one is another mail's
   bool has_second_ids = false;        // beside the id, by which other lists know the mail
   bool remembers_past_ids = false;    // here, or mails that were deleted here would come again
 
@@ -69,5 +70,6 @@ const AccountTraits& TraitsOf(AccountKind kind);
 // The settings of the server that receives. Null: the account has none, or is of another kind.
 const IMAPServerConfig* GetImapServer(const AccountConfig& config);
 const POPServerConfig* GetPopServer(const AccountConfig& config);
+const ActiveSyncServerConfig* GetActiveSyncServer(const AccountConfig& config);
 
 }  // namespace entity

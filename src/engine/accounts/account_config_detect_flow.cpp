@@ -7,12 +7,13 @@
 #include "protocol/imap/imap_operations.h"
 #include "protocol/pop/pop_operations.h"
 #include "protocol/smtp/smtp_operations.h"
+#include "shared/thread_manager.h"
 
 namespace qx {
 namespace {
 
 constexpr int kOperationPriority = 3;
-constexpr int64_t kPatienceMs = 15000;
+constexpr int64_t kPatienceMs = 15000, kExchangePatienceMs = 60000;  // the second: for half a dozen requests
 
 template <class Config>
 std::shared_ptr<Config> MakeServerConfig(const DetectInfo& server) {
@@ -22,6 +23,18 @@ std::shared_ptr<Config> MakeServerConfig(const DetectInfo& server) {
   config->host = server.host;
   config->port = server.port ? server.port : GetUsualPort(server);
   config->sslType = server.security;
+  return config;
+}
+
+entity::ActiveSyncServerConfig MakeExchangeConfig(const DetectInfo& server) {
+  entity::ActiveSyncServerConfig config;
+  if (server.stored) config = *server.stored;
+  config.url = BuildActiveSyncURL(server);
+  config.user = server.localPartUser ? server.user.substr(0, server.user.rfind('@')) : server.user;
+  config.pass = server.pass;
+  config.verify_domain = server.domain;
+  const bool is_same = server.stored && server.stored->url == config.url && server.stored->user == config.user;
+  if (!is_same) config.sync_key.clear();
   return config;
 }
 
@@ -69,7 +82,7 @@ std::vector<DetectInfo> MakeCandidates(const ServerConfig& servers) {
                           servers.pop3_account_type),
             smtp};
   }
-  // Only where nothing else is offered: it is refused with its own words.
+  // Only where nothing else is offered.
   DetectInfo exchange =
       MakeCandidate(DetectInfo::kActiveSync, servers.exchange_server, servers.exchange_port,
                     servers.exchange_ssl ? entity::ConnectionSecurity::TLS : entity::ConnectionSecurity::Clear,
@@ -79,6 +92,13 @@ std::vector<DetectInfo> MakeCandidates(const ServerConfig& servers) {
 }
 
 }  // namespace
+
+std::string BuildActiveSyncURL(const DetectInfo& server) {
+  if (!server.url.empty() || server.host.empty()) return server.url;
+  const bool encrypted = server.security != entity::ConnectionSecurity::Clear;
+  const std::string port = server.port ? ":" + std::to_string(server.port) : "";
+  return (encrypted ? "https://" : "http://") + server.host + port + "/Microsoft-Server-ActiveSync";
+}
 
 int GetUsualPort(const DetectInfo& server) {
   const bool tls = server.security == entity::ConnectionSecurity::TLS;
@@ -94,6 +114,11 @@ int GetUsualPort(const DetectInfo& server) {
 }
 
 void SetServerConfig(const DetectInfo& server, entity::AccountConfig* config) {
+  if (server.type == DetectInfo::kActiveSync) {
+    config->ActiveSyncServerConfig = std::make_shared<entity::ActiveSyncServerConfig>(MakeExchangeConfig(server));
+    config->MailBackupType = server.backupType;
+    return;
+  }
   if (server.type == DetectInfo::kSMTP) {
     config->SMTPServerConfig = MakeServerConfig<entity::SMTPServerConfig>(server);
     return;
@@ -131,6 +156,7 @@ void AccountConfigDetectFlow::Cancel() {
   cancelled_ = true;
   queue_.clear();
   if (operation_) operation_->Cancel();
+  if (exchange_) DidDetectActiveSync(shared::MakeNetError(kExchangeNoAnswer, kExchangeErrorDomain, "Cancelled"), {});
 }
 
 void AccountConfigDetectFlow::Detect() {
@@ -148,8 +174,7 @@ void AccountConfigDetectFlow::Detect() {
         TakeServerConfig();
         break;
       case DetectInfo::kActiveSync:
-        RefuseActiveSync();
-        break;
+        return DetectActiveSync();
     }
   }
   Finish();
@@ -176,9 +201,31 @@ void AccountConfigDetectFlow::DetectSMTP() {
       CreateSMTPSessionInfo(*MakeServerConfig<entity::SMTPServerConfig>(candidate_)));
 }
 
-void AccountConfigDetectFlow::RefuseActiveSync() {
-  LOG(WARNING) << "Accounts of an Exchange server cannot be added.";
-  error_ = shared::MakeLogicError(0, kExchangeErrorDomain, "Exchange is not supported.");
+void AccountConfigDetectFlow::DetectActiveSync() {
+  exchange_ = std::make_unique<ExchangeProbe>();
+  exchange_->Run(MakeExchangeConfig(candidate_), [this](const shared::ErrorPtr& error, const as::ServerPtr& found) {
+    // The probe goes with its owner, and not within its own callback.
+    shared::PostTaskToMain(weak_.Bind([this, error, found] { DidDetectActiveSync(error, found); }));
+  });
+  timed_out_ = false;
+  patience_.Start(kExchangePatienceMs, [this] {
+    timed_out_ = true;
+    DidDetectActiveSync(shared::MakeNetError(kExchangeNoAnswer, kExchangeErrorDomain, "No answer"), {});
+  });
+}
+
+void AccountConfigDetectFlow::DidDetectActiveSync(const shared::ErrorPtr& error, const as::ServerPtr& server) {
+  if (!exchange_) return;  // it was too late
+  exchange_.reset();
+  patience_.Stop();
+  if (error) {
+    error_ = error;
+    failed_ = candidate_;
+  } else {
+    result_.config.ActiveSyncServerConfig = server;
+    result_.config.MailBackupType = candidate_.backupType;
+  }
+  Detect();
 }
 
 template <class Operation>
@@ -224,13 +271,16 @@ bool AccountConfigDetectFlow::HasFound(int type) const {
   const entity::AccountConfig& config = result_.config;
   return (type == DetectInfo::kIMAP && config.IMAPServerConfig) ||
          (type == DetectInfo::kPOP3 && config.POPServerConfig) ||
-         (type == DetectInfo::kSMTP && config.SMTPServerConfig);
+         (type == DetectInfo::kSMTP && config.SMTPServerConfig) ||
+         (type == DetectInfo::kActiveSync && config.ActiveSyncServerConfig);
 }
 
 entity::AccountKind AccountConfigDetectFlow::ChooseAccountKind() const {
-  if (cancelled_ || (detect_smtp_ && !HasFound(DetectInfo::kSMTP))) return entity::kNoAccountKind;
-  if (HasFound(DetectInfo::kIMAP)) return entity::kImap;
-  return HasFound(DetectInfo::kPOP3) ? entity::kPop : entity::kNoAccountKind;
+  if (cancelled_) return entity::kNoAccountKind;
+  const bool can_send = !detect_smtp_ || HasFound(DetectInfo::kSMTP);
+  if (can_send && HasFound(DetectInfo::kIMAP)) return entity::kImap;
+  if (can_send && HasFound(DetectInfo::kPOP3)) return entity::kPop;
+  return HasFound(DetectInfo::kActiveSync) ? entity::kActiveSync : entity::kNoAccountKind;
 }
 
 void AccountConfigDetectFlow::Finish() {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "engine/accounts/exchange_probe.h"
 #include "entity/account.h"
 #include "entity/published_server_config.h"
 #include "platform/base/timer.h"
@@ -20,17 +21,18 @@ struct DetectInfo {
 
   std::string user, pass, host;
   std::string domain;  // ActiveSync: the Windows domain of the login
-  int port = 0;        // 0: the usual one
+  std::string url;     // ActiveSync: instead of host, port and security. Neither it nor a host: it is found by the user
+  as::ServerPtr stored;  // ActiveSync: what the account has, whose device and keys go on to count
+  int port = 0;          // 0: the usual one
   entity::ConnectionSecurity security = entity::ConnectionSecurity::Clear;
   int type = 0;
   bool localPartUser = false;  // the login name is the part of the address before its last "@"
   int32_t retentionTime = -1;  // POP3
   int32_t backupType = 0;
 };
-int GetUsualPort(const DetectInfo& server);  // of its type and security
+int GetUsualPort(const DetectInfo& server);                // of its type and security
+std::string BuildActiveSyncURL(const DetectInfo& server);  // "": it has to be found
 void SetServerConfig(const DetectInfo& server, entity::AccountConfig* config);
-
-inline constexpr char kExchangeErrorDomain[] = "Account Detect Exchange Error Domain";  // only such a server is known
 
 // Finds out which server settings of an account work: tries one candidate after another with a real login, and takes
 // the first of each protocol that succeeds. Without a probe of SMTP the first SMTP candidate is taken as it is; it is
@@ -55,7 +57,8 @@ class AccountConfigDetectFlow {
   void DetectIMAP();
   void DetectPOP3();
   void DetectSMTP();
-  void RefuseActiveSync();
+  void DetectActiveSync();
+  void DidDetectActiveSync(const shared::ErrorPtr& error, const as::ServerPtr& server);
   void DidVerify(const shared::ErrorPtr& error);
   bool IsHopeless(const DetectInfo& candidate) const;
   void TakeServerConfig();
@@ -72,6 +75,7 @@ class AccountConfigDetectFlow {
   platform::Timer patience_;
   bool timed_out_ = false;
   std::shared_ptr<mail::MailOperation> operation_;
+  std::unique_ptr<ExchangeProbe> exchange_;
   bool detect_smtp_ = false, cancelled_ = false;
   shared::ErrorPtr error_;
   entity::AccountInfo result_;

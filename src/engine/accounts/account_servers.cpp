@@ -35,6 +35,7 @@ bool StoreOnDb(int64_t account, const entity::AccountConfig& config) {
            (!config.POPServerConfig || provider->SetPOPServerConfig(config.POPServerConfig)) &&
            (!config.SMTPServerConfig || provider->SetSMTPServerConfig(config.SMTPServerConfig)) &&
            (!config.RoravServerConfig || provider->SetRoravServerConfig(config.RoravServerConfig)) &&
+           (!config.ActiveSyncServerConfig || provider->SetActiveSyncServerConfig(config.ActiveSyncServerConfig)) &&
            provider->SetMailBackupType(config.MailBackupType);
   });
   if (!stored) LOG(ERROR) << "The servers of an account cannot be stored. " << shared::ToText(storage->GetLastError());
@@ -56,6 +57,7 @@ shared::ErrorPtr DidStore(int64_t account, const entity::AccountConfig& config, 
     if (config.POPServerConfig) info->config.POPServerConfig = config.POPServerConfig;
     if (config.SMTPServerConfig) info->config.SMTPServerConfig = config.SMTPServerConfig;
     if (config.RoravServerConfig) info->config.RoravServerConfig = config.RoravServerConfig;
+    if (config.ActiveSyncServerConfig) info->config.ActiveSyncServerConfig = config.ActiveSyncServerConfig;
     info->config.MailBackupType = config.MailBackupType;
   });
   EndSessions(*old);
@@ -75,6 +77,15 @@ std::vector<DetectInfo> GetAccountServers(const entity::AccountConfig& config, c
   } else if (const auto* const pop = entity::GetPopServer(config)) {
     servers.push_back(MakeCandidate(*pop, DetectInfo::kPOP3, password));
     servers.back().retentionTime = pop->retentionTime;
+  }
+  if (const auto* const exchange = entity::GetActiveSyncServer(config)) {
+    DetectInfo& server = servers.emplace_back();
+    server.type = DetectInfo::kActiveSync;
+    server.url = exchange->url;
+    server.user = exchange->user;
+    server.domain = exchange->verify_domain;
+    server.pass = password.empty() ? exchange->pass : password;
+    server.stored = config.ActiveSyncServerConfig;
   }
   for (DetectInfo& server : servers) server.backupType = config.MailBackupType;
   if (!config.SMTPServerConfig) return servers;

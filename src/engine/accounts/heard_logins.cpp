@@ -20,9 +20,12 @@ bool HasLogin(int64_t account, const mail::SessionInfo& tried) {
   return own && own->GetKey() == tried.GetKey() && own->HasCredentialsOf(tried);
 }
 
-void DidLogIn(int64_t id, bool accepted) {
+}  // namespace
+
+void HearLogin(int64_t id, bool accepted) {
   using Asked = std::set<int64_t>;  // in this run
   const cache::AccountMetaPtr account = cache::GetAccountMeta(id);
+  if (!account) return;
   const bool worked = cache::GetAccountConfig(id)->Authentication;
   if (!accepted && (platform::Lazy<Asked>::Get()->insert(id).second || worked)) {
     LOG(WARNING) << "The server refuses the login of " << LogAccountKey(account->key());
@@ -33,13 +36,11 @@ void DidLogIn(int64_t id, bool accepted) {
   }
 }
 
-}  // namespace
-
 void HearLogins() {
   mail::GetSessionServices().did_log_in = [](const mail::SessionInfoPtr& info, bool accepted) {
     shared::PostTaskToMain([info, accepted] {
       for (const int64_t account : cache::GetAccountIds()) {
-        if (HasLogin(account, *info)) DidLogIn(account, accepted);
+        if (HasLogin(account, *info)) HearLogin(account, accepted);
       }
     });
   };

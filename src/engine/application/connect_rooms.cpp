@@ -4,6 +4,7 @@
 #include "engine/accounts/sync_web_mail_settings_flow.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/downlink/sync_downlink_flow.h"
+#include "engine/exchange/exchange_server.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
@@ -42,6 +43,7 @@ void ConnectRooms() {
   MailServer::Serve(entity::kImap, std::make_unique<ImapServer>());
   MailServer::Serve(entity::kPop, std::make_unique<PopServer>());
   MailServer::Serve(entity::kWebmail, std::make_unique<WebmailServer>());
+  MailServer::Serve(entity::kActiveSync, std::make_unique<ExchangeServer>());
 
   HearLogins();
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());

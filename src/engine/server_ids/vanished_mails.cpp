@@ -22,10 +22,7 @@ constexpr const char* kName = "qx::RemoveVanishedMails";
 
 bool ChangeStore(int64_t account, const std::vector<int64_t>& mails, bool keep) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  if (!storage) return false;
-  if (keep) return storage->mailmeta_provider()->SetAsBackup(mails);
-  return storage->ExecuteInTransaction(
-      [&] { return storage->RecycleMails(mails) && storage->search_provider()->DeleteMails(mails); });
+  return storage && StoreVanishedMails(storage, mails, keep);
 }
 
 // A mail that moved has lost its UID, or has another one in another mailbox.
@@ -58,7 +55,30 @@ std::optional<LostMails> KeepImportedMails(int64_t account, const std::vector<in
   return provider->SetAsBackup(lost.kept) ? std::optional(lost) : std::nullopt;
 }
 
-void TellAll(int64_t account, const std::vector<int64_t>& mails, bool kept) {
+void ChangeMails(int64_t account, const std::vector<int64_t>& mails, bool keep, DoneCallback done) {
+  if (mails.empty()) {
+    if (done) done(nullptr);
+    return;
+  }
+  const auto reply = [account, mails, keep, done = std::move(done)](bool changed) {
+    if (changed) TellVanishedMails(account, mails, keep);
+    if (done) done(changed ? nullptr : shared::MakeDatabaseError(0, kName, "Vanished mails cannot be removed."));
+  };
+  if (!shared::PostTaskForResult(
+          shared::QX_DB, [account, mails, keep] { return ChangeStore(account, mails, keep); }, reply)) {
+    reply(false);
+  }
+}
+
+}  // namespace
+
+bool StoreVanishedMails(storage::AccountStorage* storage, const std::vector<int64_t>& mails, bool kept) {
+  if (kept) return storage->mailmeta_provider()->SetAsBackup(mails);
+  return storage->ExecuteInTransaction(
+      [&] { return storage->RecycleMails(mails) && storage->search_provider()->DeleteMails(mails); });
+}
+
+void TellVanishedMails(int64_t account, const std::vector<int64_t>& mails, bool kept) {
   if (kept) {
     std::vector<entity::MailKey> keys;
     for (const int64_t mail : mails) keys.push_back({account, mail});
@@ -71,23 +91,6 @@ void TellAll(int64_t account, const std::vector<int64_t>& mails, bool kept) {
   UpdateCache(changes);
   MailboxUtil::GetMailboxUnreads(account);
 }
-
-void ChangeMails(int64_t account, const std::vector<int64_t>& mails, bool keep, DoneCallback done) {
-  if (mails.empty()) {
-    if (done) done(nullptr);
-    return;
-  }
-  const auto reply = [account, mails, keep, done = std::move(done)](bool changed) {
-    if (changed) TellAll(account, mails, keep);
-    if (done) done(changed ? nullptr : shared::MakeDatabaseError(0, kName, "Vanished mails cannot be removed."));
-  };
-  if (!shared::PostTaskForResult(
-          shared::QX_DB, [account, mails, keep] { return ChangeStore(account, mails, keep); }, reply)) {
-    reply(false);
-  }
-}
-
-}  // namespace
 
 bool IsOnServer(storage::AccountStorage* storage, const std::string& mailbox) {
   entity::Mailbox stored;
@@ -127,7 +130,7 @@ void RemoveLostMails(int64_t account, std::vector<int64_t> mails, DoneCallback d
   if (mails.empty()) return done(nullptr);
   const auto reply = [account, mails, done](const std::optional<LostMails>& lost) {
     if (!lost) return done(shared::MakeDatabaseError(0, kName, "Lost mails cannot be read."));
-    TellAll(account, lost->kept, true);
+    TellVanishedMails(account, lost->kept, true);
     RemoveVanishedMails(account, lost->vanished, [account, mails, done](const shared::ErrorPtr& error) {
       if (!error && cache::GetAccountMeta(account)) {
         storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->DropMails(mails);

@@ -20,6 +20,9 @@ bool IsOnServer(storage::AccountStorage* storage, const std::string& mailbox);
 // The server has these mails no more. They go here, too, or stay as the user's backup, as the account is set. Store,
 // caches, search index and observers learn it. UI thread.
 void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, DoneCallback done);
+// Its halves, for whoever stores more in the same transaction. kept: as the user's backup.
+bool StoreVanishedMails(storage::AccountStorage* storage, const std::vector<int64_t>& mails, bool kept);  // QX_DB
+void TellVanishedMails(int64_t account, const std::vector<int64_t>& mails, bool kept);                    // UI thread
 
 // The same for mails that go here in any case.
 void RemoveMailsHere(int64_t account, const std::vector<int64_t>& mails, DoneCallback done);

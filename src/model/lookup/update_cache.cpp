@@ -36,8 +36,8 @@ void ApplyChange(const entity::SyncInfo& change, entity::MailMeta* mail) {
       break;
     case entity::kMoveMail:
       mail->Mailbox = change.MailboxDest;
-      // There the old UID is another mail's.
-      if (entity::TraitsOf(mail->account_kind).ids_count_per_folder &&
+      // There the old id is another mail's.
+      if (entity::TraitsOf(mail->account_kind).moves_change_ids &&
           (storage::IsValidRemoteId(mail->RemoteId) || mail->RemoteId == entity::kIdLost)) {
         mail->RemoteId = entity::kIdOnItsWay;
       }

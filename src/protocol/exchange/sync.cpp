@@ -13,7 +13,7 @@ void AddOptions(const SyncCollection& collection, Mode mode, WbxmlWriter* body) 
   body->Add("AirSync:Options", [&] {
     if (mode == Mode::kList || mode == Mode::kFetch) {
       body->Add("AirSync:FilterType", collection.filter_type);
-      if (mode == Mode::kList) body->Add("AirSync:MIMETruncation", 1);
+      if (mode == Mode::kList) body->Add("AirSync:MIMETruncation", collection.mime_truncation);
       body->Add("AirSync:MIMESupport", collection.mime_support);
     }
     body->Add("AirSyncBase:BodyPreference", [&] {

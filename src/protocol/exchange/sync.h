@@ -20,6 +20,8 @@ struct SyncCollection {
   // kList
   int window_size = 25;  // at most as many changes, up to 100
   int truncation_size = 1024;
+  // Longer messages come cut: 0 all text, 1 4 KB, 2 5, 3 7, 4 10, 5 20, 6 50, 7 100 KB, 8 none.
+  int mime_truncation = 1;
 
   // All others
   std::vector<std::string> server_ids;

@@ -31,10 +31,10 @@ bool HasMailsOnTheirWay(AccountStorage* storage, const std::string& mailbox, boo
   return true;
 }
 
-// What is marked is never compared with the server's mails again, so it must not be a mail that an IMAP server has.
+// What is marked is never compared with the server's mails again, so it must not be a mail that the server has.
 bool RetainMails(AccountStorage* storage, const std::string& mailbox) {
   MailMetaProvider* const mails = storage->mailmeta_provider();
-  return entity::TraitsOf(storage->account().kind).ids_count_per_folder
+  return entity::TraitsOf(storage->account().kind).moves_change_ids
              ? mails->RetainMailsOnlyHere(mailbox)
              : mails->SetImportedInMailbox(mailbox, entity::kNothingToUpload);
 }
@@ -46,7 +46,7 @@ bool AccountStorage::RemoveMailbox(const entity::Mailbox& mailbox) {
   if (entity::TraitsOf(account_.kind).has_earlier_files &&
       !mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported))
     return false;
-  if (entity::TraitsOf(account_.kind).ids_count_per_folder && !HasMailsOnTheirWay(this, mailbox.Id, &has_coming))
+  if (entity::TraitsOf(account_.kind).moves_change_ids && !HasMailsOnTheirWay(this, mailbox.Id, &has_coming))
     return false;
   if (has_imported || has_coming) {
     LOG(INFO) << "Server remove but local retain mailbox " << mailbox;

@@ -174,8 +174,8 @@ bool MailMetaProvider::SetAsBackup(const std::vector<int64_t>& mail_ids) {
 
 bool MailMetaProvider::MoveMails(const std::vector<int64_t>& mail_ids, const entity::Mailbox& target) {
   const int64_t delete_date = target.Type == entity::kDeletedItems ? platform::NowMs() : 0;
-  // IMAP: the old UID means nothing in the new mailbox. What the server never had keeps its mark.
-  const std::string new_id = entity::TraitsOf(account_.kind).ids_count_per_folder
+  // The old id means nothing in the new mailbox. What the server never had keeps its mark.
+  const std::string new_id = entity::TraitsOf(account_.kind).moves_change_ids
                                  ? ",RemoteId=CASE WHEN RemoteId IN ('','-2','-4') THEN RemoteId ELSE '-1' END"
                                  : "";
   return RunForEach(mail_ids,
@@ -204,7 +204,7 @@ bool MailMetaProvider::RecycleMailboxMails(const std::string& mailbox, int64_t h
 }
 
 bool MailMetaProvider::RecycleNonImportedMails(const std::string& mailbox) {
-  const std::string spared = entity::TraitsOf(account_.kind).ids_count_per_folder ? " AND NOT " + IsOnItsWay() : "";
+  const std::string spared = entity::TraitsOf(account_.kind).moves_change_ids ? " AND NOT " + IsOnItsWay() : "";
   return RunWith(PrepareRecycle("WHERE Deleted=0 AND Mailbox=? AND IFNULL(Imported,0) NOT IN (2,3)" + spared).get(),
                  GetLocalRecycleMailboxId(account_), true, mailbox);
 }

@@ -120,9 +120,12 @@ class Binder {
 
 bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
   bool counts = true;  // an id counts only with the UIDVALIDITY that its mailbox has here
+  // Whatever it was taken for, the server has it: from now on it is compared with the server's mails.
+  if (entity::TraitsOf(storage->account().kind).moves_change_ids &&
+      !storage->mailmeta_provider()->SetImported({place.mail_id}, 0)) {
+    return false;
+  }
   if (entity::TraitsOf(storage->account().kind).ids_count_per_folder) {
-    // Whatever it was taken for, the server has it: from now on it is compared with the server's mails.
-    if (!storage->mailmeta_provider()->SetImported({place.mail_id}, 0)) return false;
     const uint32_t known = ReadUidValidity(storage, place.mailbox);
     if (known == 0 && place.uid_validity != 0 &&
         !storage->mailbox_provider()->SetUidValidity(place.mailbox, place.uid_validity)) {
@@ -225,8 +228,9 @@ bool ForgetRemoteIds(AccountStorage* storage, const std::string& mailbox, uint32
   return storage->ExecuteInTransaction([&] {
     return storage->mailmeta_provider()->ForgetRemoteIds(mailbox) &&
            storage->sync_provider()->ForgetRemoteIds(mailbox) &&
-           storage->mailbox_provider()->SetUidValidity(mailbox, uid_validity) &&
-           storage->mailbox_provider()->SetAgreedStatus(mailbox, {});
+           (!entity::TraitsOf(storage->account().kind).ids_count_per_folder ||
+            (storage->mailbox_provider()->SetUidValidity(mailbox, uid_validity) &&
+             storage->mailbox_provider()->SetAgreedStatus(mailbox, {})));
   });
 }
 

@@ -49,7 +49,7 @@ bool SetMovedRemoteIds(AccountStorage* storage, const std::vector<ServerPlace>& 
 bool RestoreRefusedMoves(AccountStorage* storage, const std::vector<entity::SyncInfo>& moves);
 // Where to fetch a body from: the mail may wait for its move. False: the server has none.
 bool GetServerPlace(AccountStorage* storage, int64_t mail_id, ServerPlace* place);
-// The mailbox has a new UIDVALIDITY: its ids are void.
+// The mailbox has a new UIDVALIDITY, or its server knows the client no more: its ids are void.
 bool ForgetRemoteIds(AccountStorage* storage, const std::string& mailbox, uint32_t uid_validity);
 // After the whole listing that follows ForgetRemoteIds: the mails that the server has no more.
 bool GetUnboundMails(AccountStorage* storage, const std::string& mailbox, std::vector<int64_t>* mail_ids);

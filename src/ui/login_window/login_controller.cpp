@@ -60,13 +60,13 @@ void LoginController::Login(Request request, Callback callback) {
   error_ = nullptr;
   search_.reset();
   detect_flow_.reset();
-  setting_up_ = false;
+  setting_up_ = has_autodiscovered_ = false;
   if (IsOffline()) return Finish({.failure = {.text_id = kOfflineText}});
   if (!request_.servers.empty()) return DetectConfig(request_.servers);
   if (const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin)) {
     if (known->RoravServerConfig) return SetupWebmail();
     const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(*known, request_.password);
-    return servers.empty() ? Finish({.failure = {.text_id = kUnsupportedAccountText}}) : DetectConfig(servers);
+    return servers.empty() ? Fail(nullptr) : DetectConfig(servers);
   }
   if (IsWebmail(request_.address)) return SetupWebmail();
   search_.emplace(shared::GetMailDomain(request_.address));
@@ -107,9 +107,19 @@ void LoginController::AskForServers() {
 }
 
 void LoginController::DidFindServers(const ServerConfig* servers) {
-  if (!servers) return servers_ ? Fail(error_) : DidFindNothing();
+  if (!servers) return Autodiscover();
   servers_ = *servers;
   DetectConfig({});
+}
+
+// The servers of many offices speak only this, and their address gives nothing away.
+void LoginController::Autodiscover() {
+  has_autodiscovered_ = true;
+  qx::DetectInfo exchange;
+  exchange.type = qx::DetectInfo::kActiveSync;
+  exchange.user = request_.address;
+  exchange.pass = request_.password;
+  DetectConfig({exchange});
 }
 
 void LoginController::DetectConfig(const std::vector<qx::DetectInfo>& candidates) {
@@ -127,6 +137,11 @@ void LoginController::DetectConfig(const std::vector<qx::DetectInfo>& candidates
 void LoginController::DidDetectConfig(const shared::ErrorPtr& error, std::unique_ptr<entity::AccountInfo> account) {
   if (!error) return SetupAccount(std::move(*account));
   LOG(ERROR) << "Account login detect config failure. " << shared::ToText(error);
+  if (has_autodiscovered_) {
+    const bool is_there = error->domain == qx::kExchangeErrorDomain && error->code != qx::kExchangeNotFound;
+    if (is_there) return Fail(error);
+    return servers_ ? Fail(error_) : DidFindNothing();
+  }
   if (!search_ || !IsAbsent(error)) return Fail(error);
   error_ = error;
   AskForServers();

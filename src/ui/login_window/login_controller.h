@@ -2,9 +2,9 @@
 
 // LoginController makes an account of an address and a password. Where the servers are says
 // engine/accounts/mail_server_search.h: the table resources/data/server.cfg, then the service that takes the domain's
-// mails (a line of the table may be named after its mail exchanger), then the usual names. None of these leads to an
-// open connection; only the page with the servers does, when the user chooses so there. DescribeLoginFailure is the one
-// table of what a refusal means and what helps.
+// mails (a line of the table may be named after its mail exchanger), then the usual names, and at last an Exchange
+// server that tells of itself. None of these leads to an open connection; only the page with the servers does, when the
+// user chooses so there. DescribeLoginFailure is the one table of what a refusal means and what helps.
 
 #include <cstdint>
 #include <functional>
@@ -54,6 +54,7 @@ class LoginController {
   void DidSetupAccount(const shared::ErrorPtr& error, entity::AccountKey account);
 
   void Fail(const shared::ErrorPtr& error);
+  void Autodiscover();
   void DidFindNothing();
   void CheckProxy(Result result);
   void Finish(const Result& result);
@@ -64,6 +65,7 @@ class LoginController {
   std::optional<ServerConfig> servers_;  // the last that were found
   shared::ErrorPtr error_;               // of these
   std::unique_ptr<qx::AccountConfigDetectFlow> detect_flow_;
+  bool has_autodiscovered_ = false;
   bool setting_up_ = false;
   platform::WeakBinder weak_;
 };

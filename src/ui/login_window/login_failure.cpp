@@ -136,10 +136,21 @@ const Service* FindService(std::string_view name) {
   return found == std::end(kServices) ? nullptr : found;
 }
 
-LoginFailure DescribeOtherFailure(const shared::ErrorPtr& error) {
-  if (error && error->domain == qx::kExchangeErrorDomain) {
-    return {.help = LoginFailure::kServers, .text_id = kUnsupportedAccountText};  // many of them speak IMAP, too
+LoginFailure DescribeExchangeFailure(const shared::Error& error) {
+  LoginFailure failure{.help = LoginFailure::kServers,
+                       .text_id = "STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1",
+                       .server_type = DetectInfo::kActiveSync,
+                       .field = LoginFailure::kHost};
+  if (error.code == qx::kExchangeLoginRefused) {
+    failure.help = LoginFailure::kNone;
+    failure.text_id = "STRID_LOGIN_ERROR_AUTHFAIL";
+    failure.field = LoginFailure::kPassword;
   }
+  if (error.code == qx::kExchangeTooOld) failure.text_id = "STRID_LOGIN_ERROR_EXCHANGE_TOO_OLD";
+  return failure;
+}
+
+LoginFailure DescribeOtherFailure(const shared::ErrorPtr& error) {
   const bool is_stored = !error || error->category != shared::Error::kDatabase;
   return {.text_id = is_stored ? "STRID_LOGIN_ERROR_DEFAULT" : "STRID_LOGIN_ERROR_NOT_STORED"};
 }
@@ -148,6 +159,7 @@ LoginFailure DescribeOtherFailure(const shared::ErrorPtr& error) {
 
 LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_view domain, const DetectInfo& server) {
   if (!error || error->category != shared::Error::kNet) return DescribeOtherFailure(error);
+  if (error->domain == qx::kExchangeErrorDomain) return DescribeExchangeFailure(*error);
   const mail::ErrorSource source = mail::SourceOf(*error);
   if (source == mail::ErrorSource::kWebmailLogin || source == mail::ErrorSource::kChannel) {
     const bool by_sms = source == mail::ErrorSource::kWebmailLogin && error->code == rorav::kWebLoginNeeded;

@@ -8,8 +8,6 @@
 
 namespace ui {
 
-inline constexpr char kUnsupportedAccountText[] = "STRID_LOGIN_ERROR_UNSUPPORTED";  // neither IMAP nor POP3
-
 // Why a login failed, as the user is told, and what helps.
 struct LoginFailure {
   enum Help {

@@ -29,13 +29,27 @@ void ServerPage::DoInit() {
   retention_ = static_cast<ComboBox*>(FindSubControl("pop_retention"));
   FillRetentionItems(retention_);
   retention_->SelectItemByKey(RetentionDaysToId(-1));
-  FindSubControl("protocol1")->AttachSelect([this](const EventArgs&) {
-    SelectProtocol(false);
-    return true;
-  });
-  FindSubControl("protocol2")->AttachSelect([this](const EventArgs&) {
-    SelectProtocol(true);
-    return true;
+  InitExchange();
+  constexpr std::pair<const char*, int> kProtocols[] = {
+      {"protocol1", DetectInfo::kIMAP}, {"protocol2", DetectInfo::kPOP3}, {"protocol3", DetectInfo::kActiveSync}};
+  for (const auto& [name, type] : kProtocols) {
+    FindSubControl(name)->AttachSelect([this, type](const EventArgs&) {
+      SelectProtocol(type);
+      return true;
+    });
+  }
+}
+
+void ServerPage::InitExchange() {
+  const auto edit = [this](const char* name) { return static_cast<RichEdit*>(FindSubControl(name)); };
+  exchange_.emplace(ExchangeFields::Controls{
+      .host = edit("exchange_server_edit"),
+      .domain = edit("exchange_domain_edit"),
+      .user = edit("exchange_account_edit"),
+      .password = edit("exchange_password_edit"),
+      .tls = static_cast<CheckBox*>(FindSubControl("exchange_use_ssl")),
+      .no_tls = FindSubControl("exchange_no_ssl"),
+      .error = static_cast<Label*>(FindSubControl("exchange_error")),
   });
 }
 
@@ -51,10 +65,11 @@ void ServerPage::InitProtocol(const std::string& prefix, int type, Protocol* pro
   protocol->sending_failed = FindSubControl(prefix + "_status_sent");
 }
 
-void ServerPage::SelectProtocol(bool pop) {
-  uses_pop_ = pop;
-  imap_.box->SetVisible(!pop);
-  pop_.box->SetVisible(pop);
+void ServerPage::SelectProtocol(int type) {
+  type_ = type;
+  imap_.box->SetVisible(type == DetectInfo::kIMAP);
+  pop_.box->SetVisible(type == DetectInfo::kPOP3);
+  FindSubControl("exchange_protocol")->SetVisible(type == DetectInfo::kActiveSync);
   HideError();
 }
 
@@ -65,6 +80,7 @@ void ServerPage::Suggest(const std::string& address, const std::string& password
     protocol->receiving->SuggestUser(address);
     if (new_password) protocol->receiving->password->SetText(password);  // else one may have been typed here
   }
+  exchange_->SuggestLogin(address, password);
   if (servers || new_address) SuggestServers(servers ? *servers : ServerConfig());
 }
 
@@ -80,12 +96,16 @@ void ServerPage::SuggestServers(const ServerConfig& s) {
     if (other) sending.SetLogin("", "");  // which was for the server before
   }
   const auto is_empty = [](const Protocol& protocol) { return GetTrimmedText(protocol.receiving->host).empty(); };
-  if (!is_empty(current()) || is_empty(imap_) == is_empty(pop_)) return;
-  static_cast<Option*>(FindSubControl(uses_pop_ ? "protocol1" : "protocol2"))->Selected(true, true);
+  if (type_ == DetectInfo::kActiveSync || !is_empty(current()) || is_empty(imap_) == is_empty(pop_)) return;
+  static_cast<Option*>(FindSubControl(is_empty(pop_) ? "protocol1" : "protocol2"))->Selected(true, true);
 }
 
 std::optional<std::vector<DetectInfo>> ServerPage::Read(const std::string& address, const std::string& password) {
   HideError();
+  if (type_ == DetectInfo::kActiveSync) {
+    if (exchange_->ShowMissing()) return std::nullopt;
+    return std::vector{exchange_->Read()};
+  }
   DetectInfo receiving = current().receiving->Read(), sending = current().sending->Read();
   if (receiving.host.empty()) {
     ShowMissingField(GetWindow(), "STRID_LOGIN_RECEIVE_SEVER_NULL", current().receiving->host);
@@ -99,7 +119,7 @@ std::optional<std::vector<DetectInfo>> ServerPage::Read(const std::string& addre
   if (sending_has_login) CompleteLogin(&receiving, sending.user, sending.pass);
   CompleteLogin(&receiving, address, password);
   CompleteLogin(&sending, receiving.user, receiving.pass);
-  if (uses_pop_) {
+  if (type_ == DetectInfo::kPOP3) {
     std::string id, text;
     retention_->GetSelectedItem(&id, &text);
     receiving.retentionTime = RetentionIdToDays(id);
@@ -108,6 +128,7 @@ std::optional<std::vector<DetectInfo>> ServerPage::Read(const std::string& addre
 }
 
 void ServerPage::ShowError(const LoginFailure& failure) {
+  if (type_ == DetectInfo::kActiveSync) return exchange_->ShowError(failure);
   auto* const label = static_cast<Label*>(FindSubControl("lab_config_error_tips"));
   label->SetText(GetStringById(failure.text_id));
   label->SetVisible(true);
@@ -119,6 +140,7 @@ void ServerPage::ShowError(const LoginFailure& failure) {
 
 void ServerPage::HideError() {
   FindSubControl("lab_config_error_tips")->SetVisible(false);
+  exchange_->HideError();
   for (const Protocol* protocol : {&imap_, &pop_}) {
     protocol->receiving_failed->SetVisible(false);
     protocol->sending_failed->SetVisible(false);
@@ -133,6 +155,7 @@ void ServerPage::SetBusy(bool busy) {
 }
 
 void ServerPage::FocusFirstField() {
+  if (type_ == DetectInfo::kActiveSync) return exchange_->FocusFirstField();
   const ServerFields& receiving = *current().receiving;
   (receiving.host->GetText().empty() ? receiving.host : receiving.password)->SetFocus();
 }

@@ -21,18 +21,6 @@ namespace {
 
 constexpr char kDelete[] = "delete", kKeep[] = "leave_as_local";
 
-// One of an earlier client, whose mails can be read here.
-void ShowUnsupportedAccount(const std::string& address) {
-  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(address)) return open->ActivateWindow();
-  auto* const box = new MsgBox;
-  box->SetWindowId(address);
-  box->SetIconType(MsgBox::kIconWrong);
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubject(address + "\n" + GetStringById(kUnsupportedAccountText));
-  box->SetButtonTexts("STRID_OK", "", "");
-  box->ShowModal(GetMainWindowHWND(), {});
-}
-
 }  // namespace
 
 ServerSettingWindow::ServerSettingWindow(int64_t account, std::function<void()> verified)
@@ -56,16 +44,32 @@ void ServerSettingWindow::InitWindow() {
                    FindControl<ComboBox>("sent_server_use_ssl"), edit("rch_sent_server_username"),
                    edit("rch_sent_server_password"));
   FindControl<Label>("lab_address")->SetText(account->meta.email);
-  FindControl<Label>("lab_protocol_tips")->SetText(pop ? "POP3" : "IMAP");
+  const bool exchange = entity::GetActiveSyncServer(account->config);
+  FindControl<Label>("lab_protocol_tips")->SetText(exchange ? "Exchange" : pop ? "POP3" : "IMAP");
+  if (exchange) InitExchange();
   ShowServers(account->config);
   ShowDeletion(account->config);
   CloseOnAccountEvent(account_);
-  receiving_->password->SetFocus();
-  receiving_->password->SetSelAll();
+  auto* const password = exchange ? edit("rch_exchange_server_password") : receiving_->password;
+  password->SetFocus();
+  password->SetSelAll();
+}
+
+void ServerSettingWindow::InitExchange() {
+  FindControl("box_server_settings_IMAP_POP3")->SetVisible(false);
+  FindControl("box_server_settings_Exchange")->SetVisible(true);
+  exchange_.emplace(ExchangeFields::Controls{.host = FindControl<RichEdit>("rch_exchange_server"),
+                                             .domain = FindControl<RichEdit>("rch_exchange_server_domain"),
+                                             .user = FindControl<RichEdit>("rch_exchange_server_username"),
+                                             .password = FindControl<RichEdit>("rch_exchange_server_password"),
+                                             .tls = FindControl<CheckBox>("checkbox_exchange_use_ssl"),
+                                             .no_tls = FindControl("exchange_no_ssl"),
+                                             .error = FindControl<Label>("exchange_error")});
 }
 
 void ServerSettingWindow::ShowServers(const entity::AccountConfig& config) {
   const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(config);
+  if (exchange_ && !servers.empty()) return exchange_->Fill(servers.front());
   for (const qx::DetectInfo& server : servers) {
     const bool sends = server.type == qx::DetectInfo::kSMTP;
     ServerFields& fields = sends ? *sending_ : *receiving_;
@@ -125,6 +129,12 @@ bool ServerSettingWindow::KeepsDeletedMails() const {
 }
 
 std::optional<std::vector<qx::DetectInfo>> ServerSettingWindow::ReadServers() {
+  if (exchange_) {
+    if (exchange_->ShowMissing()) return std::nullopt;
+    qx::DetectInfo server = exchange_->Read();
+    server.backupType = KeepsDeletedMails() ? ReadDays("delete_time") : 0;
+    return std::vector{server};
+  }
   qx::DetectInfo receiving = receiving_->Read(), sending = sending_->Read();
   const std::tuple<const std::string&, const char*, Control*> needed[] = {
       {receiving.host, "STRID_LOGIN_RECEIVE_SEVER_NULL", receiving_->host},
@@ -147,6 +157,7 @@ std::optional<std::vector<qx::DetectInfo>> ServerSettingWindow::ReadServers() {
 }
 
 void ServerSettingWindow::ShowError(const LoginFailure* failure) {
+  if (exchange_) return failure ? exchange_->ShowError(*failure) : exchange_->HideError();
   const bool sending = failure && failure->server_type == qx::DetectInfo::kSMTP;
   auto* const label = FindControl<Label>("lab_error");
   label->SetText(failure ? GetStringById(failure->text_id) : "");
@@ -197,8 +208,6 @@ void ShowServerSettingWindow(int64_t account, std::function<void()> verified) {
       if (success && verified) verified();
     });
   }
-  const bool has_servers = entity::GetImapServer(*config) || entity::GetPopServer(*config);
-  if (!has_servers) return ShowUnsupportedAccount(meta->email);
   if (DialogWindow::ActivateOpen(ServerSettingWindow::kName)) return;
   auto* const window = new ServerSettingWindow(account, std::move(verified));
   if (window->CreateOver(GetMainWindowHWND())) window->ShowAsModal();

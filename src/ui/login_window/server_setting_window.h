@@ -6,12 +6,13 @@
 #include <vector>
 
 #include "ui/base/dialog_window.h"
+#include "ui/login_window/exchange_form.h"
 #include "ui/login_window/server_form.h"
 #include "ui/login_window/server_setting_controller.h"
 
 namespace ui {
 
-// Corrects the servers and the password of an IMAP or POP3 account, and what becomes of its deleted mails.
+// Corrects the servers and the password of an account, and what becomes of its deleted mails.
 class ServerSettingWindow final : public DialogWindow {
  public:
   static constexpr char kName[] = "ServerSettingWindow";
@@ -24,11 +25,12 @@ class ServerSettingWindow final : public DialogWindow {
   void OnClick(const std::string& name) override;
   bool OnKey(const platform::KeyEvent& event) override;
 
+  void InitExchange();
   void ShowServers(const entity::AccountConfig& config);
   void ShowDeletion(const entity::AccountConfig& config);
   std::optional<std::vector<qx::DetectInfo>> ReadServers();
   int32_t ReadDays(const char* combo_box) const;
-  bool KeepsDeletedMails() const;  // IMAP
+  bool KeepsDeletedMails() const;  // but for POP3
   void Save(bool save_only);
   void SetBusy(bool busy, bool verifies);
   void DidSave(const shared::ErrorPtr& error);
@@ -38,7 +40,8 @@ class ServerSettingWindow final : public DialogWindow {
   const std::function<void()> verified_;
   ServerSettingController controller_;
   std::optional<ServerFields> receiving_, sending_;
-  int32_t pop_retention_ = -1;  // before the user changed it
+  std::optional<ExchangeFields> exchange_;  // instead of both
+  int32_t pop_retention_ = -1;              // before the user changed it
 };
 
 // There is one at most. `verified` may be empty; it runs when the servers have accepted the login.

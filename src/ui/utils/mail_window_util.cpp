@@ -90,8 +90,7 @@ void RemoveDuplicateMails(int64_t account, entity::MailMetas* mails) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
   // Without a key only the row tells mails apart.
-  const auto key_of = [by_message_id =
-                           entity::TraitsOf(meta->type).ids_count_per_folder](const entity::MailMetaPtr& mail) {
+  const auto key_of = [by_message_id = entity::TraitsOf(meta->type).moves_change_ids](const entity::MailMetaPtr& mail) {
     std::string_view key = by_message_id ? mail->MessageId : mail->RemoteId;
     if (!by_message_id && !storage::IsValidRemoteId(mail->RemoteId)) key = {};
     return std::pair(key, key.empty() ? mail->LocalId : 0);

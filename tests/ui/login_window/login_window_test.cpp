@@ -12,12 +12,14 @@
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
 #include "tests/peers/proxy_server.h"
+#include "tests/peers/sogo_server.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/fields/combo_box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/reback_pass_window.h"
+#include "ui/login_window/server_setting_window.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace test {
@@ -217,16 +219,32 @@ TEST_F(LoginWindowTest, TypedServersStayWhenTheUserGoesBack) {
   for (const auto& [name, text] : fields) EXPECT_EQ(TextOf(window, name), text) << name;
 }
 
-TEST_F(LoginWindowTest, AServerWithoutImapIsNamedAsWhatItIs) {
-  ServerConfig servers;
-  servers.exchange_server = "127.0.0.1";
-  servers.exchange_count = 1;
-  LocalConfig::GetInstance()->SetTableForTests({{"example.org", servers}});
+TEST_F(LoginWindowTest, AnExchangeServerHasFieldsOfItsOwn) {
+  if (!SogoServer::IsAvailable()) GTEST_SKIP() << "needs SOGo, and root to start it";
+  const SmtpServer sending(server_);
+  const SogoServer exchange(server_, sending, {{kAddress, "secret"}});
   ui::LoginWindow* const window = Open();
   window->SetAddress(kAddress);
-  LogIn("secret");
-  EXPECT_EQ(TextOf(window, "lab_config_error_tips"), ui::GetStringById("STRID_LOGIN_ERROR_UNSUPPORTED"));
-  EXPECT_TRUE(IsShown(window, "imap_edit_receive"));
+  act::Type("secret");
+  Click(window, "btn_open_severs_config");
+  Click(window, "protocol3");
+  Click(window, "btn_config_ok");  // nothing is typed yet
+  EXPECT_EQ(TextOf(window, "exchange_error"), ui::GetStringById("STRID_LOGIN_EXCHANGE_SEVER_NULL"));
+  LogIn("127.0.0.1:1");
+  EXPECT_EQ(TextOf(window, "exchange_error"), ui::GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1"));
+  SavePicture(window->GetHandle(), "login_exchange_failed");
+  LogIn(exchange.url());  // in place of the other one, which is selected
+  EXPECT_EQ(ended_, kAddress);
+  const cache::AccountInfoPtr account = cache::FindAccountByEmail(kAddress);
+  ASSERT_TRUE(account && account->config.ActiveSyncServerConfig);
+
+  ui::ShowServerSettingWindow(account->meta.id);
+  act::Settle();
+  auto* const settings = FindOpen<ui::ServerSettingWindow>();
+  EXPECT_EQ(TextOf(settings, "rch_exchange_server"), "127.0.0.1:" + std::to_string(exchange.port()));
+  SavePicture(settings->GetHandle(), "exchange_settings");
+  Click(settings, "btn_verify_and_save");
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::ServerSettingWindow>(); }));
 }
 
 TEST_F(LoginWindowTest, TypedServersReachAnyAccountByTheKeyboardAlone) {

@@ -1,0 +1,118 @@
+#include "engine/accounts/exchange_probe.h"
+
+#include "platform/base/log.h"
+#include "platform/http/url.h"
+#include "protocol/exchange/folder_commands.h"
+#include "shared/version.h"
+
+namespace qx {
+namespace {
+
+bool IsLoginRefused(const shared::ErrorPtr& error) {
+  return error->domain == "Exchange Http Error" && error->code == 401;
+}
+
+}  // namespace
+
+void ExchangeProbe::Run(entity::ActiveSyncServerConfig server, Callback done) {
+  server_ = std::move(server);
+  done_ = std::move(done);
+  // The policy that it accepts counts for this device.
+  if (server_.device_id.empty()) server_.device_id = shared::ClientId::GetInstance()->Get();
+  server_.url.empty() ? Autodiscover() : Options();
+}
+
+void ExchangeProbe::CheckLogin(const as::ServerPtr& server, Callback done) {
+  server_ = *server;
+  done_ = std::move(done);
+  only_login_ = true;
+  PrefetchFolders();
+}
+
+void ExchangeProbe::Autodiscover() {
+  discovery_ = std::make_unique<as::AutoDiscover>(server_.user, server_.pass);
+  discovery_->Start([this](as::AutoDiscover::Code code, const std::string& address, const std::string& url) {
+    DidAutodiscover(code, address, url);
+  });
+}
+
+void ExchangeProbe::DidAutodiscover(as::AutoDiscover::Code code, const std::string& address, const std::string& url) {
+  if (code != as::AutoDiscover::kFound) {
+    const bool refused = code == as::AutoDiscover::kLoginRefused;
+    return Fail(refused ? kExchangeLoginRefused : kExchangeNotFound, "Exchange.Failed autodiscover");
+  }
+  LOG(INFO) << "Autodiscover detect url success : " << url;
+  server_.url = url;
+  server_.user = address;
+  Options();
+}
+
+void ExchangeProbe::Options() {
+  options_ = std::make_unique<as::ProtocolCommandGetter>(GetServer(), false);
+  options_->Start([this](const shared::ErrorPtr& error, uint32_t commands, uint32_t versions) {
+    DidOptions(error, commands, versions);
+  });
+}
+
+void ExchangeProbe::DidOptions(const shared::ErrorPtr& error, uint32_t commands, uint32_t versions) {
+  constexpr uint32_t kOldest = 0x8;  // 12.1
+  constexpr uint32_t kNeeded = as::kSync | as::kSendMail | as::kFolderSync;
+  if (error) return Fail(IsLoginRefused(error) ? kExchangeLoginRefused : kExchangeNoAnswer, error->description);
+  if (versions < kOldest) {
+    LOG(WARNING) << "Exchange server support version is too low :" << versions;
+    return Fail(kExchangeTooOld, "Exchange server support version is too low.");
+  }
+  if ((commands & kNeeded) == 0) {
+    LOG(WARNING) << "Exchange server commands isn't enough :" << commands;
+    return Fail(kExchangeTooOld, "Exchange server commands isn't enough");
+  }
+  server_.supported_version = static_cast<int32_t>(versions);
+  server_.supported_command = static_cast<int32_t>(commands);
+  commands& as::kProvision ? Provision() : PrefetchFolders();
+}
+
+void ExchangeProbe::Provision() {
+  provision_ = std::make_unique<as::Provision>(GetServer());
+  provision_->Start([this](const std::string& policy_key, const shared::ErrorPtr& error) {
+    if (error) {
+      LOG(WARNING) << "Provision: " << error;
+      return Fail(kExchangeNoPolicy, "Provision Error");
+    }
+    server_.policy_key = policy_key;
+    PrefetchFolders();
+  });
+}
+
+// With the key that the account has: the server tells the same once more when it is asked for the folders.
+void ExchangeProbe::PrefetchFolders() {
+  const auto command = std::make_shared<as::FolderSyncRequestSerializer>();
+  command->server = GetServer();
+  command->sync_key = server_.sync_key;
+  folders_ = std::make_unique<as::ExchangeRequest>(
+      command, [this](std::shared_ptr<as::FolderSyncResponse> answer, const shared::ErrorPtr& error) {
+        DidPrefetchFolders(answer ? answer->status : 0, error);
+      });
+  folders_->Start();
+}
+
+void ExchangeProbe::DidPrefetchFolders(int status, const shared::ErrorPtr& error) {
+  if (only_login_) return Finish(error);  // whatever it says of the folders, it has let us in
+  if (error && IsLoginRefused(error)) return Fail(kExchangeLoginRefused, error->description);
+  if (error || status != 1) return Fail(kExchangeNoFolders, "Exchange.Prefetch exchange folders error");
+  Finish(nullptr);
+}
+
+void ExchangeProbe::Fail(ExchangeProbeError code, const std::string& description) {
+  Finish(shared::MakeNetError(code, kExchangeErrorDomain, description));
+}
+
+void ExchangeProbe::Finish(const shared::ErrorPtr& error) {
+  if (!error) {
+    const auto url = platform::http::Url::Parse(server_.url);
+    if (url) server_.server_domain = url->host();
+  }
+  const Callback done = std::exchange(done_, nullptr);
+  done(error, GetServer());
+}
+
+}  // namespace qx

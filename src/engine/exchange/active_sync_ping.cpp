@@ -1,0 +1,151 @@
+#include "engine/exchange/active_sync_ping.h"
+
+#include <algorithm>
+
+#include "engine/downlink/downlink_service.h"
+#include "engine/exchange/exchange_account.h"
+#include "engine/folders/folder_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "protocol/base/error_meaning.h"
+
+namespace qx {
+namespace {
+
+constexpr int kPriority = 2, kFirstDelay = 10, kLongestDelay = 640;
+
+// The inbox first: some servers watch only a few.
+std::vector<std::string> ChooseFolders(int64_t account, size_t most) {
+  entity::Mailboxes mailboxes = cache::GetRemindMailboxes(account);
+  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return mailbox.SyncState != entity::kOnServer; });
+  if (mailboxes.empty()) mailboxes = cache::SelectMailboxes(account, {entity::kInbox}, true);
+  std::ranges::stable_partition(mailboxes, [](const auto& mailbox) { return mailbox.Type == entity::kInbox; });
+  mailboxes.resize(std::min(mailboxes.size(), most));
+  std::vector<std::string> ids;
+  for (const entity::Mailbox& mailbox : mailboxes) ids.push_back(mailbox.Id);
+  return ids;
+}
+
+}  // namespace
+
+void ActiveSyncPing::Start() {
+  weak_.Invalidate();
+  timer_.Stop();
+  command_.reset();
+  folders_.clear();
+  retry_delay_ = kFirstDelay;
+  quick_answers_ = 0;
+  DoPing();
+}
+
+void ActiveSyncPing::DoPing() {
+  const as::ServerPtr server = GetExchangeServer(account_);
+  if (!server) return;
+  if (!(static_cast<uint32_t>(server->supported_command) & as::kPing)) {
+    LOG(ERROR) << "Exchange.Ping is not supported by the server of account " << account_;
+    return;
+  }
+  const std::vector<std::string> folders = ChooseFolders(account_, most_folders_);
+  if (folders.empty()) {  // they come with the first list of folders
+    LOG(ERROR) << "Exchange.No Subscribe folders!";
+    return DelayDoPing();
+  }
+  // Of a folder that it has never listed a server tells nothing.
+  std::set<std::string> unlisted(folders.begin(), folders.end());
+  std::erase_if(unlisted, [this](const std::string& id) { return listed_.contains(id); });
+  if (!unlisted.empty()) {
+    listed_.insert(unlisted.begin(), unlisted.end());
+    return BringIntoStep(std::move(unlisted));
+  }
+  as::PingRequestSerializer command;
+  command.heartbeat_interval = interval_;
+  if (folders != folders_) {  // else it knows them from the last time
+    for (const std::string& id : folders) command.folders.push_back({id});
+  }
+  folders_ = folders;
+  started_at_ = platform::TicksMs();
+  command_ = std::make_unique<ExchangeCommand>();
+  command_->Run(account_, std::move(command),
+                weak_.Bind([this](const std::shared_ptr<as::PingResponse>& answer, const shared::ErrorPtr& error) {
+                  DidPing(answer, error);
+                }));
+}
+
+void ActiveSyncPing::DidPing(const std::shared_ptr<as::PingResponse>& answer, const shared::ErrorPtr& error) {
+  enum Status { kExpired = 1, kChanges = 2, kInterval = 5, kTooManyFolders = 6, kFoldersChanged = 7 };
+  constexpr int64_t kQuickMs = 1000;
+  if (error) {
+    LOG(WARNING) << "Exchange.Ping of account " << account_ << " failed: " << error;
+    folders_.clear();
+    if (mail::IsSignInError(error)) return;  // the next login that works starts it again
+    return DelayDoPing();
+  }
+  LOG(INFO) << "Exchange.Ping returned with status : " << answer->status;
+  quick_answers_ = platform::TicksMs() - started_at_ < kQuickMs ? quick_answers_ + 1 : 0;
+  switch (answer->status) {
+    case kExpired:
+      retry_delay_ = kFirstDelay;
+      return Wait(0);
+    case kChanges:
+      retry_delay_ = kFirstDelay;
+      return BringIntoStep({answer->changed_folders.begin(), answer->changed_folders.end()});
+    case kInterval:
+      LOG(ERROR) << "Exchange.Invalid heartbeat interval: " << interval_;
+      folders_.clear();
+      if (answer->heartbeat_interval <= 0 || answer->heartbeat_interval == interval_) return DelayDoPing();
+      interval_ = answer->heartbeat_interval;
+      return Wait(0);
+    case kTooManyFolders: {
+      const size_t fewer = std::max<size_t>(folders_.size(), 2) - 1;
+      most_folders_ = answer->max_folders > 0 ? std::min(fewer, static_cast<size_t>(answer->max_folders)) : fewer;
+      return DelayDoPing();
+    }
+    case kFoldersChanged:
+      folders_.clear();
+      return SyncFolders(account_, kPriority,
+                         weak_.Bind([this](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
+                           DidSyncFolders(fault);
+                         }));
+    default:
+      folders_.clear();
+      return DelayDoPing();
+  }
+}
+
+void ActiveSyncPing::BringIntoStep(std::set<std::string> changed) {
+  if (changed.empty()) return DidBringIntoStep(nullptr);
+  const std::string id = changed.extract(changed.begin()).value();
+  const entity::Mailbox mailbox = cache::GetMailboxById(account_, id);
+  if (mailbox.Id.empty()) return BringIntoStep(std::move(changed));
+  qx::BringIntoStep(mailbox, kPriority, weak_.Bind([this, changed](const shared::ErrorPtr& error) {
+    error ? DidBringIntoStep(error) : BringIntoStep(changed);
+  }));
+}
+
+// A server that tells of changes again and again while there are none must not be asked without end.
+void ActiveSyncPing::DidBringIntoStep(const shared::ErrorPtr& error) {
+  if (error) {
+    listed_.clear();
+    return DelayDoPing();
+  }
+  Wait(quick_answers_ < 3 ? 0 : quick_answers_ < 20 ? 1000 : 30'000);
+}
+
+void ActiveSyncPing::DidSyncFolders(const shared::ErrorPtr& error) {
+  LOG(INFO) << "Exchange.DidSyncFolder of account " << account_ << ", continue Ping" << (error ? " later" : "");
+  error ? DelayDoPing() : Wait(0);
+}
+
+void ActiveSyncPing::DelayDoPing() {
+  LOG(INFO) << "Exchange.DoPing delay after " << retry_delay_ << " seconds";
+  Wait(int64_t{1000} * retry_delay_);
+  retry_delay_ = std::min(2 * retry_delay_, kLongestDelay);
+}
+
+void ActiveSyncPing::Wait(int64_t ms) {
+  timer_.Start(ms, [this] { DoPing(); });
+}
+
+}  // namespace qx

@@ -1,0 +1,196 @@
+#include "engine/exchange/collection_sync.h"
+
+#include "engine/folders/folder_service.h"
+#include "engine/frame/flow_scheduler.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/server_ids/vanished_mails.h"
+#include "model/lookup/mail_cache_util.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::CollectionSync";
+constexpr char kNoKey[] = "0";
+
+// Sync's numbers, of the whole answer and of its folder.
+enum Status {
+  kDone = 1,
+  kUnknownKey = 3,
+  kProtocolError = 4,
+  kServerError = 5,
+  kStateLost = 9,
+  kFoldersChanged = 12,
+  kIncomplete = 13,
+  kTryAgain = 16,
+};
+
+bool HasKey(const std::string& key) {
+  return !key.empty() && key != kNoKey;
+}
+
+shared::ErrorPtr MakeStorageError() {
+  return shared::MakeDatabaseError(0, "ErrorDomainActiveSync", "The answer of the server cannot be stored.");
+}
+
+}  // namespace
+
+void CollectionSync::Run(Job job, DoneCallback done) {
+  job_ = std::make_shared<const Job>(std::move(job));
+  done_ = std::move(done);
+  has_synced_folders_ = false;
+  restarts_ = listings_ = delays_ = 0;
+  WaitForTurn();
+}
+
+void CollectionSync::WaitForTurn() {
+  FolderTurns::GetInstance()->Wait(job_->mailbox, job_->urgent, weak_.Bind([this](FolderTurns::Turn turn) {
+    turn_ = std::move(turn);
+    DoPrepare();
+  }));
+}
+
+void CollectionSync::DoPrepare() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [job = job_] { return Prepare(*job); },
+      weak_.Bind([this](const Prepared& prepared) { DidPrepare(prepared); }));
+  if (!posted) End(MakeNoAccountError(kName));
+}
+
+CollectionSync::Prepared CollectionSync::Prepare(const Job& job) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(job.mailbox.account_id);
+  Prepared prepared;
+  if (!storage || !IsOnServer(storage, job.mailbox.Id)) return prepared;
+  prepared.is_there = storage->mailbox_provider()->GetActiveSyncKey(job.mailbox.Id, &prepared.wanted.sync_key);
+  prepared.wanted.collection_id = job.mailbox.Id;
+  prepared.has_work = !job.fill || job.fill(storage, &prepared.wanted);
+  return prepared;
+}
+
+void CollectionSync::DidPrepare(const Prepared& prepared) {
+  if (!prepared.is_there) return End(shared::MakeLogicError(0, kName, "The folder is not on the server."));
+  gets_first_key_ = !HasKey(prepared.wanted.sync_key);
+  const bool is_listing = job_->mode == as::SyncRequestSerializer::kList;
+  if (gets_first_key_ && !is_listing) {
+    return ListFirst(shared::MakeNetError(0, "Net", "Exchange.Mailbox synckey is empty"));
+  }
+  if (!prepared.has_work) return End(nullptr);
+  Send(prepared.wanted);
+}
+
+void CollectionSync::Send(as::SyncCollection wanted) {
+  as::SyncRequestSerializer command;
+  command.mode = job_->mode;
+  command.collections.push_back(std::move(wanted));
+  command_.Run(job_->mailbox.account_id, std::move(command),
+               weak_.Bind([this](const std::shared_ptr<as::SyncResponse>& response, const shared::ErrorPtr& error) {
+                 DidSend(response, error);
+               }));
+}
+
+void CollectionSync::DidSend(const std::shared_ptr<as::SyncResponse>& response, const shared::ErrorPtr& error) {
+  if (error) return End(error);
+  const bool has_folder = !response->collections.empty();
+  const int status = response->status == kDone && has_folder ? response->collections[0].status : response->status;
+  const shared::ErrorPtr fault = as::CreateStatusError(as::StatusOf::kSync, status);
+  switch (status) {
+    case kDone:
+      if (!has_folder) return End(nullptr);  // nothing is new
+      if (response->collections[0].collection_id == job_->mailbox.Id) return Read(response);
+      return End(shared::MakeNetError(0, "Net", "Exchange.The answer is about another folder"));
+    case kUnknownKey:
+    case kStateLost:
+      return StartOver(fault);
+    case kFoldersChanged:
+      return has_synced_folders_ ? StartOver(fault) : SyncFoldersFirst(fault);
+    case kProtocolError:
+    case kServerError:
+    case kIncomplete:
+    case kTryAgain:
+      return TryAgainLater(fault);
+    default:
+      return End(fault);
+  }
+}
+
+void CollectionSync::Read(const std::shared_ptr<as::SyncResponse>& response) {
+  if (!job_->read || gets_first_key_) return Store(response);
+  const bool posted = shared::PostTaskAndReply(
+      shared::QX_SEARCH, [job = job_, response] { job->read(&response->collections[0]); },
+      weak_.Bind([this, response] { Store(response); }));
+  if (!posted) End(MakeNoAccountError(kName));
+}
+
+void CollectionSync::Store(const std::shared_ptr<as::SyncResponse>& response) {
+  const auto store = [job = job_, response, is_first = gets_first_key_] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(job->mailbox.account_id);
+    as::SyncCollectionResult& answer = response->collections[0];
+    return storage && storage->ExecuteInTransaction([&] {
+      return (is_first || !job->store || job->store(storage, &answer)) &&
+             (answer.sync_key.empty() ||
+              storage->mailbox_provider()->UpdateActiveSyncKey(job->mailbox.Id, answer.sync_key));
+    });
+  };
+  const bool posted = shared::PostTaskForResult(shared::QX_DB, store, weak_.Bind([this](bool stored) {
+    if (!stored) return End(MakeStorageError());
+    gets_first_key_ ? DoPrepare() : End(nullptr);
+  }));
+  if (!posted) End(MakeNoAccountError(kName));
+}
+
+void CollectionSync::End(const shared::ErrorPtr& error) {
+  turn_.reset();
+  const DoneCallback done = done_;  // it may delete this
+  done(error);
+}
+
+void CollectionSync::SyncFoldersFirst(const shared::ErrorPtr& error) {
+  has_synced_folders_ = true;
+  SyncFolders(job_->mailbox.account_id, 2,
+              weak_.Bind([this, error](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
+                fault ? End(error) : DoPrepare();
+              }));
+}
+
+// An id may name another mail from now on.
+void CollectionSync::StartOver(const shared::ErrorPtr& error) {
+  if (restarts_++ > 0) return End(error);
+  const entity::Mailbox& mailbox = job_->mailbox;
+  LOG(INFO) << "Exchange.The server knows the client no more: " << mailbox << " starts over.";
+  cache::ForgetRemoteIds(mailbox.account_id, mailbox.Id);
+  const auto forget = [mailbox] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+    return storage && storage->ExecuteInTransaction([&] {
+      return storage::ForgetRemoteIds(storage, mailbox.Id, 0) &&
+             storage->mailbox_provider()->UpdateActiveSyncKey(mailbox.Id, kNoKey);
+    });
+  };
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, forget, weak_.Bind([this](bool stored) { stored ? DoPrepare() : End(MakeStorageError()); }));
+  if (!posted) End(MakeNoAccountError(kName));
+}
+
+// The server answers questions about mails only after it has told of them.
+void CollectionSync::ListFirst(const shared::ErrorPtr& error) {
+  if (listings_++ > 0) return End(error);
+  turn_.reset();
+  ListNewMails(job_->mailbox, {}, kAllMails, 2,
+               weak_.Bind([this](const shared::ErrorPtr& fault, const entity::MailMetas&, const ListMailResult&) {
+                 fault ? End(fault) : WaitForTurn();
+               }));
+}
+
+void CollectionSync::TryAgainLater(const shared::ErrorPtr& error) {
+  constexpr int kMostDelays = 3;
+  constexpr int64_t kDelayMs = 1000;
+  if (delays_++ == kMostDelays) return End(error);
+  LOG(INFO) << "Exchange.Sync of " << job_->mailbox << " is tried again: " << error;
+  pause_.Start(kDelayMs, [this] { DoPrepare(); });
+}
+
+}  // namespace qx

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "engine/exchange/exchange_command.h"
+#include "engine/exchange/folder_turns.h"
+#include "entity/mailbox.h"
+#include "model/lookup/flow_types.h"
+#include "platform/base/timer.h"
+#include "protocol/exchange/sync.h"
+
+namespace storage {
+class AccountStorage;
+}
+
+namespace qx {
+
+// One Sync command for a folder, from its turn to the commit of its answer: what the answer brings is stored in one
+// transaction with the folder's next key. Killed in between, the client gets the same answer again. When the server
+// knows the client no more, the folder starts over: its mails lose their ids and get new ones while it is listed.
+// UI thread; who destroys it hears nothing more.
+class CollectionSync {
+ public:
+  struct Job {
+    entity::Mailbox mailbox;
+    as::SyncRequestSerializer::Mode mode = as::SyncRequestSerializer::kList;
+    bool urgent = false;  // the user waits for it
+    // On QX_DB, before each attempt: ids may have changed. False: nothing is left to ask for.
+    std::function<bool(storage::AccountStorage* storage, as::SyncCollection* wanted)> fill;
+    // On QX_SEARCH: reads the messages of the answer.
+    std::function<void(as::SyncCollectionResult* answer)> read;
+    // On QX_DB, in the transaction. False: nothing of the answer counts, and it comes again.
+    std::function<bool(storage::AccountStorage* storage, as::SyncCollectionResult* answer)> store;
+  };
+  void Run(Job job, DoneCallback done);  // one after the other
+
+ private:
+  struct Prepared {
+    bool is_there = false, has_work = false;
+    as::SyncCollection wanted;
+  };
+  static Prepared Prepare(const Job& job);  // QX_DB
+
+  // The steps, in the order in which they run.
+  void WaitForTurn();
+  void DoPrepare();
+  void DidPrepare(const Prepared& prepared);
+  void Send(as::SyncCollection wanted);
+  void DidSend(const std::shared_ptr<as::SyncResponse>& response, const shared::ErrorPtr& error);
+  void Read(const std::shared_ptr<as::SyncResponse>& response);
+  void Store(const std::shared_ptr<as::SyncResponse>& response);
+  void End(const shared::ErrorPtr& error);
+
+  // What a status asks for.
+  void SyncFoldersFirst(const shared::ErrorPtr& error);
+  void StartOver(const shared::ErrorPtr& error);
+  void ListFirst(const shared::ErrorPtr& error);
+  void TryAgainLater(const shared::ErrorPtr& error);
+
+  std::shared_ptr<const Job> job_;
+  DoneCallback done_;
+  FolderTurns::Turn turn_;
+  bool gets_first_key_ = false, has_synced_folders_ = false;
+  int restarts_ = 0, listings_ = 0, delays_ = 0;
+  ExchangeCommand command_;
+  platform::Timer pause_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx

@@ -1,0 +1,93 @@
+#include "engine/exchange/folder_operation_flow_active_sync.h"
+
+#include <algorithm>
+
+#include "engine/exchange/exchange_account.h"
+#include "engine/folders/folder_service.h"
+#include "engine/frame/flow_scheduler.h"
+#include "engine/uplink/uplink_service.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "protocol/exchange/folder_commands.h"
+
+namespace qx {
+namespace {
+
+constexpr int kDone = 1, kExists = 2, kNotExists = 4;
+
+}  // namespace
+
+template <class Serializer, class Then>
+void FolderOperationFlowActiveSync::Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then) {
+  using Result = typename Serializer::Result;
+  std::unique_ptr<HierarchyCommand>& running = commands_[request.get()];
+  running = std::make_unique<HierarchyCommand>();
+  running->Run(account_.id, std::move(command),
+               weak_.Bind([=, this](const std::shared_ptr<Result>& answer, const shared::ErrorPtr& error) {
+                 const bool is_gone = answer && kind == as::StatusOf::kFolderDelete && answer->status == kNotExists;
+                 if (!error && (answer->status == kDone || is_gone)) {
+                   StoreKeyBehind(request, answer->sync_key);
+                   return then(*answer);
+                 }
+                 const shared::ErrorPtr fault = error ? error : as::CreateStatusError(kind, answer->status);
+                 const auto ended = commands_.extract(request.get());
+                 Answer(request, fault);
+               }));
+}
+
+void FolderOperationFlowActiveSync::StoreKeyBehind(const RequestPtr& request, const std::string& sync_key) {
+  request->callback = [this, request = request.get(), sync_key, callback = request->callback](
+                          const FolderOperationInfo& folder, const shared::ErrorPtr& error) {
+    const std::shared_ptr<HierarchyCommand> turn = std::move(commands_.extract(request).mapped());
+    if (error || sync_key.empty()) return callback ? callback(folder, error) : void();
+    ChangeExchangeServer(
+        account_.id, [sync_key](auto* server) { server->sync_key = sync_key; },
+        [=](bool) {
+          if (callback) callback(folder, error);
+          (void)turn;  // ends here
+        });
+  };
+}
+
+void FolderOperationFlowActiveSync::DoCreate(const RequestPtr& request) {
+  const FolderOperationInfo& folder = request->folder;
+  // Not every server has a status for that.
+  const bool exists =
+      std::ranges::any_of(cache::FindMailboxesByName(account_.id, folder.parent_id),
+                          [&](const entity::Mailbox& mailbox) { return mailbox.DisplayName == folder.display_name; });
+  if (exists) return Answer(request, as::CreateStatusError(as::StatusOf::kFolderCreate, kExists));
+  as::FolderCreateRequestSerializer command;
+  command.parent_id = folder.parent_id;
+  command.display_name = folder.display_name;
+  Run(request, std::move(command), as::StatusOf::kFolderCreate, [=, this](const as::FolderCreateResponse& created) {
+    request->folder.mailbox_id = created.server_id;
+    request->folder.sync_key = created.sync_key;
+    DidAfterCreateSuccess(request);
+  });
+}
+
+void FolderOperationFlowActiveSync::DoRename(const RequestPtr& request) {
+  as::FolderUpdateRequestSerializer command;
+  command.server_id = request->folder.mailbox_id;
+  command.parent_id = cache::GetMailboxById(account_.id, request->folder.mailbox_id).Parent;
+  command.display_name = request->folder.display_name;
+  Run(request, std::move(command), as::StatusOf::kFolderUpdate,
+      [=, this](const as::FolderChangeResponse&) { TakeNewName(request); });
+}
+
+// What the user has moved out of it lies there until the server hears of that.
+void FolderOperationFlowActiveSync::DoDelete(const RequestPtr& request) {
+  StartSyncUplinkLoop(account_.id, priority_, weak_.Bind([this, request] {
+    as::FolderDeleteRequestSerializer command;
+    command.server_id = request->folder.mailbox_id;
+    Run(request, std::move(command), as::StatusOf::kFolderDelete,
+        [=, this](const as::FolderChangeResponse&) { DidAfterDeleteSuccess(request); });
+  }));
+}
+
+void FolderOperationFlowActiveSync::DoUpdate(const RequestPtr& request) {
+  SyncLocalFolders(account_.id, priority_, weak_.Bind([this, request](int64_t, bool, const shared::ErrorPtr& error) {
+    Answer(request, error);
+  }));
+}
+
+}  // namespace qx

@@ -1,0 +1,179 @@
+#include "engine/exchange/list_mail_flow_active_sync.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "engine/exchange/exchange_account.h"
+#include "engine/exchange/listed_items.h"
+#include "engine/fetching/mail_fetch_service.h"
+#include "engine/frame/flow_scheduler.h"
+#include "engine/imap/mail_marks.h"
+#include "engine/server_ids/vanished_mails.h"
+#include "engine/usage/mail_statistics.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mail_cache_util.h"
+#include "model/lookup/update_cache.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_cache.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr int kBackground = 1;
+constexpr int kUpTo100K = 7;  // a page of 25 stays small, and most mails come whole
+
+// What the server says of each mail of an answer; what it leaves out stays.
+struct ServerMarks {
+  std::optional<bool> read, starred;
+  int last_verb = 0;
+};
+using MarksById = std::map<std::string, ServerMarks>;
+
+MarksById CollectMarks(const as::SyncCollectionResult& answer) {
+  using Item = as::ChangeSyncItem;
+  constexpr int kFlagged = 2;
+  MarksById marks;
+  for (const as::AddSyncItem& item : answer.added) {
+    marks[item.server_id] = {item.read, item.flag_status == kFlagged, item.last_verb_executed};
+  }
+  for (const Item& item : answer.changed) {
+    ServerMarks& known = marks[item.server_id];
+    if (item.changed & Item::kRead) known.read = item.read;
+    if (item.changed & Item::kFlag) known.starred = item.flag_status == kFlagged;
+    if (item.changed & Item::kLastVerbExecuted) known.last_verb = item.last_verb_executed;
+  }
+  return marks;
+}
+
+// What was answered or forwarded here the server may not know.
+std::shared_ptr<entity::MailMeta> TakeMarks(const entity::MailMeta& stored, const ServerMarks& marks) {
+  constexpr int kForwarded = 3;
+  auto mail = std::make_shared<entity::MailMeta>(stored);
+  mail->Unread = !marks.read.value_or(!stored.Unread);
+  mail->Starred = marks.starred.value_or(stored.Starred);
+  mail->Forwarded |= marks.last_verb == kForwarded;
+  mail->Replied |= marks.last_verb > 0 && marks.last_verb != kForwarded;
+  return mail;
+}
+
+// What the user has done to them the server has yet to learn.
+std::optional<std::set<int64_t>> ReadChangedMails(storage::AccountStorage* storage) {
+  std::vector<entity::SyncInfo> queued;
+  if (!storage->sync_provider()->ReadAll(&queued)) return std::nullopt;
+  std::set<int64_t> mails;
+  for (const entity::SyncInfo& change : queued) mails.insert(change.MailId);
+  return mails;
+}
+
+bool GetMails(storage::AccountStorage* storage, const entity::Mailbox& mailbox, const std::vector<std::string>& ids,
+              entity::MailMetas* mails) {
+  return ids.empty() ||
+         storage->mailmeta_provider()->GetMailMetasByRemoteIds(mailbox.Id, ids, storage::RowScope::kLive, mails);
+}
+
+}  // namespace
+
+void ListMailFlowActiveSync::DoList(const ListMailOptions&, int) {
+  ListPage();
+}
+
+void ListMailFlowActiveSync::ListPage() {
+  const as::ServerPtr server = GetExchangeServer(mailbox().account_id);
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox().account_id);
+  if (!server) return Finish(MakeNoAccountError("qx::ListMailFlowActiveSync"));
+  const int filter = as::GetFilterTypeOverride().value_or(server->filter_type);
+  const auto page = std::make_shared<Page>();
+  page->keeps_vanished = config->MailBackupType != 0;
+
+  CollectionSync::Job job{.mailbox = mailbox()};
+  job.fill = [page, filter](storage::AccountStorage*, as::SyncCollection* wanted) {
+    page->starts_over |= wanted->sync_key.empty() || wanted->sync_key == "0";
+    wanted->filter_type = filter;
+    wanted->mime_truncation = kUpTo100K;
+    return true;
+  };
+  const entity::AccountKey account{mailbox().account_id, mailbox().account_kind};
+  job.read = [page, account, address = user_address(),
+              folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.id)](auto* answer) {
+    for (as::AddSyncItem& item : answer->added) {
+      page->mails.push_back(ReadSyncItem(&item, account, folder));
+      page->mails.back()->meta->Mailbox = answer->collection_id;
+      page->mails.back()->meta->UpdateAtMe(address);
+    }
+  };
+  job.store = [page, mailbox = mailbox(), lists_all = filter == 0](auto* storage, auto* answer) {
+    return Store(mailbox, lists_all, storage, answer, page.get());
+  };
+  sync_ = std::make_unique<CollectionSync>();
+  sync_->Run(std::move(job), weak_.Bind([this, page](const shared::ErrorPtr& error) { DidListPage(error, *page); }));
+}
+
+bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_all, storage::AccountStorage* storage,
+                                   as::SyncCollectionResult* answer, Page* page) {
+  page->has_more = answer->more_available;
+  const auto changed_here = ReadChangedMails(storage);
+  if (!changed_here) return false;
+  if (!page->mails.empty()) page->saved = SaveListedMails(mailbox, 0, page->mails);
+  if (page->saved.error) return false;
+  for (const auto& mail : page->mails) {
+    const bool is_cut = std::ranges::any_of(mail->contents, [](const auto& content) { return !content->OrigBody; });
+    if (is_cut && mail->meta->LocalId != 0) page->cut.push_back(mail->meta->LocalId);
+  }
+
+  const MarksById marks = CollectMarks(*answer);
+  std::vector<std::string> ids;
+  for (const auto& [id, mark] : marks) ids.push_back(id);
+  entity::MailMetas known, gone;
+  if (!GetMails(storage, mailbox, ids, &known) || !GetMails(storage, mailbox, answer->deleted, &gone)) return false;
+  for (const entity::MailMetaPtr& mail : known) {
+    if (changed_here->contains(mail->LocalId)) continue;
+    const auto changed = TakeMarks(*mail, marks.at(mail->RemoteId));
+    const bool is_forwarded = changed->Forwarded && !mail->Forwarded;
+    if (is_forwarded) page->forwarded.push_back(mail->LocalId);
+    if (is_forwarded || MailMarks(*changed) != MailMarks(*mail)) page->changed.push_back(changed);
+  }
+  for (const entity::MailMetaPtr& mail : gone) page->vanished.push_back(mail->LocalId);
+  // After a new beginning: those that have not got an id again are not there any more.
+  std::vector<int64_t> unbound;
+  if (!page->has_more && lists_all && !storage->mailmeta_provider()->GetUnboundMails(mailbox.Id, &unbound)) {
+    return false;
+  }
+  page->vanished.insert(page->vanished.end(), unbound.begin(), unbound.end());
+  return storage->mailmeta_provider()->UpdateMailStatus(page->changed) &&
+         StoreVanishedMails(storage, page->vanished, page->keeps_vanished);
+}
+
+void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Page& page) {
+  if (error) return Finish(error);
+  const int64_t account = mailbox().account_id;
+  cache::TakeRemoteIds(account, page.saved.given);
+  CountListedMails(account, page.saved.added);
+  PublishMarks(account, page.changed);
+  std::vector<entity::MailKey> forwarded;
+  for (const int64_t mail : page.forwarded) forwarded.push_back({account, mail});
+  UpdateCachedFlags(forwarded, kSetForwarded);
+  if (!page.vanished.empty()) TellVanishedMails(account, page.vanished, page.keeps_vanished);
+  if (!page.saved.mails.empty()) TellLists(page.saved.mails);
+  starts_over_ |= page.starts_over;
+  listed_.insert(listed_.end(), page.saved.mails.begin(), page.saved.mails.end());
+  if (!page.cut.empty()) GetMailFetchService()->PrefetchContents(account, page.cut, kBackground, true);
+  page.has_more ? ListPage() : Finish(nullptr);
+}
+
+void ListMailFlowActiveSync::Finish(const shared::ErrorPtr& error) {
+  // Whose mail has got no id by now waits for one that the server does not have.
+  if (!error && starts_over_) {
+    storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->DropLost(mailbox().Id);
+  }
+  InvokeCallback(error, listed_, error != nullptr);
+  Complete();
+}
+
+}  // namespace qx

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/exchange/collection_sync.h"
+#include "engine/listing/list_mail_flow.h"
+#include "engine/listing/save_listed_mails.h"
+
+namespace qx {
+
+// Lists an ActiveSync folder: asks page after page what has happened there since the last time, until the server has no
+// more to tell. New mails come whole, but for long ones, whose texts are fetched behind them; what others have done to
+// known ones is done here, and who is gone there goes here.
+class ListMailFlowActiveSync final : public ListMailFlow {
+ public:
+  explicit ListMailFlowActiveSync(const entity::Mailbox& mailbox) : ListMailFlow(mailbox) {}
+
+ private:
+  struct Page {
+    std::vector<std::shared_ptr<entity::Mail>> mails;
+    bool has_more = false, starts_over = false;
+    SavedMails saved;
+    std::vector<int64_t> cut;  // of the saved ones: their texts are missing
+    entity::MailMetas changed;
+    std::vector<int64_t> forwarded, vanished;
+    bool keeps_vanished = false;  // as the user's backup
+  };
+  static bool Store(const entity::Mailbox& mailbox, bool lists_all, storage::AccountStorage* storage,
+                    as::SyncCollectionResult* answer, Page* page);  // QX_DB
+
+  // The steps, in the order in which they run; again from the first for each page.
+  void DoList(const ListMailOptions& options, int filter) override;
+  void ListPage();
+  void DidListPage(const shared::ErrorPtr& error, const Page& page);
+  void Finish(const shared::ErrorPtr& error);
+  ListingFacts GetFacts() const override { return {.told = true}; }
+
+  std::unique_ptr<CollectionSync> sync_;
+  entity::MailMetas listed_;
+  bool starts_over_ = false;  // the folder is listed from its beginning
+};
+
+}  // namespace qx

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/care/mail_free_delete.h"
+#include "engine/care/mail_free_flow.h"
+#include "engine/exchange/active_sync_delete_mail_job.h"
+
+namespace qx {
+
+class MailFreeFlowActiveSync final : public MailFreeFlow {
+ public:
+  explicit MailFreeFlowActiveSync(const entity::AccountKey& account) : MailFreeFlow(account) {}
+
+ private:
+  size_t GetGroupSize() const override { return 1; }
+  void Delete(const Places& places, DoneCallback done) override;
+  void LookFor(const Places& places, Outcomes found) override;
+
+  std::unique_ptr<ActiveSyncDeleteMailJob> job_;
+  std::unique_ptr<CollectionSync> look_;
+};
+
+class ActiveSyncMailFreeDelete final : public MailFreeDelete {
+ public:
+  explicit ActiveSyncMailFreeDelete(MailSpaceContext* context) : MailFreeDelete(context) {}
+
+ private:
+  void Run() override;
+
+  std::unique_ptr<ActiveSyncDeleteMailJob> job_;
+};
+
+}  // namespace qx

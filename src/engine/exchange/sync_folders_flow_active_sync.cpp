@@ -1,0 +1,112 @@
+#include "engine/exchange/sync_folders_flow_active_sync.h"
+
+#include <algorithm>
+
+#include "engine/exchange/exchange_account.h"
+#include "engine/frame/flow_scheduler.h"
+#include "engine/rules/rule_folders.h"
+#include "engine/server_ids/mail_changes.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sent_mail.h"
+
+namespace qx {
+namespace {
+
+constexpr const char* kName = "qx::SyncFoldersFlowActiveSync";
+constexpr int kKeyMismatch = 9;
+
+// What the user has chosen for a folder, and the key of its mails, stay.
+bool StoreFolder(storage::MailboxProvider* provider, const entity::Mailboxes& known, const entity::Mailbox& folder) {
+  const auto found = std::ranges::find(known, folder.Id, &entity::Mailbox::Id);
+  if (found == known.end()) return provider->InsertMailbox(folder);
+  const bool is_same = found->DisplayName == folder.DisplayName && found->Parent == folder.Parent;
+  return is_same || provider->UpdateMailboxPath(folder.Id, folder.Id, folder.Parent, folder.DisplayName);
+}
+
+bool IsOfServer(const entity::Mailbox& mailbox) {
+  return mailbox.SyncState == entity::kOnServer && mailbox.Type > entity::kUnclassified;
+}
+
+}  // namespace
+
+void SyncFoldersFlowActiveSync::SyncInternal() {
+  const as::ServerPtr server = GetExchangeServer(account_id_);
+  if (!server) return Finish({}, MakeNoAccountError(kName));
+  is_full_ = server->sync_key.empty() || server->sync_key == "0";
+  DoSyncFolder();
+}
+
+void SyncFoldersFlowActiveSync::DoSyncFolder() {
+  command_.Run(account_id_, as::FolderSyncRequestSerializer(),
+               weak_.Bind([this](const std::shared_ptr<as::FolderSyncResponse>& answer, const shared::ErrorPtr& error) {
+                 DidSyncFolder(answer, error);
+               }));
+}
+
+void SyncFoldersFlowActiveSync::DidSyncFolder(const std::shared_ptr<as::FolderSyncResponse>& answer,
+                                              const shared::ErrorPtr& error) {
+  if (error) return Finish({}, error);
+  if (answer->status == kKeyMismatch && !is_full_) {
+    LOG(INFO) << "Exchange full sync happen.";
+    is_full_ = true;
+    command_.StartOver();
+    return DoSyncFolder();
+  }
+  if (answer->status != 1) return Finish({}, as::CreateStatusError(as::StatusOf::kFolderCreate, answer->status));
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account_id_, answer, is_full = is_full_] { return Store(id, *answer, is_full); },
+      weak_.Bind([this, answer](const Stored& stored) { DidUpdateOnDB(answer->sync_key, stored); }));
+  if (!posted) Finish({}, MakeNoAccountError(kName));
+}
+
+SyncFoldersFlowActiveSync::Stored SyncFoldersFlowActiveSync::Store(int64_t account,
+                                                                   const as::FolderSyncResponse& answer, bool is_full) {
+  Stored stored;
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::Mailboxes known;
+  if (!storage || !storage->mailbox_provider()->ReadMailboxes(&known)) return stored;
+  entity::Mailboxes present = as::FolderSyncItemsToMailboxes(answer.added);
+  std::ranges::move(as::FolderSyncItemsToMailboxes(answer.updated), std::back_inserter(present));
+  for (entity::Mailbox& mailbox : present) mailbox.account_id = account;
+  const auto is_gone = [&](const entity::Mailbox& mailbox) {
+    const bool is_listed = std::ranges::find(present, mailbox.Id, &entity::Mailbox::Id) != present.end();
+    return IsOfServer(mailbox) && (is_full ? !is_listed : std::ranges::count(answer.deleted, mailbox.Id) > 0);
+  };
+  stored.done = storage->ExecuteInTransaction([&] {
+    for (const entity::Mailbox& mailbox : known) {
+      if (!is_gone(mailbox)) continue;
+      std::vector<int64_t> mails;
+      if (!storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox.Id, &mails) || !storage->RemoveMailbox(mailbox)) {
+        return false;
+      }
+      stored.changes.removed.insert(stored.changes.removed.end(), mails.begin(), mails.end());
+    }
+    return std::ranges::all_of(
+               present,
+               [&](const auto& mailbox) { return StoreFolder(storage->mailbox_provider(), known, mailbox); }) &&
+           ChangeStoredExchangeServer(storage, [&](auto* server) { server->sync_key = answer.sync_key; });
+  });
+  if (!stored.done) return stored;
+  // What has waited for these folders.
+  storage::FileKeptDrafts(storage, &stored.changes);
+  storage::FileSentMails(storage, &stored.changes);
+  storage->mailbox_provider()->ReadMailboxes(&stored.mailboxes);
+  return stored;
+}
+
+void SyncFoldersFlowActiveSync::DidUpdateOnDB(const std::string& sync_key, const Stored& stored) {
+  if (!stored.done) return Finish({}, shared::MakeDatabaseError(0, "ErrorDomainActiveSync", ""));
+  ChangeCachedExchangeServer(account_id_, [&](auto* server) { server->sync_key = sync_key; });
+  if (!stored.mailboxes.empty()) cache::UpdateMailboxes(account_id_, stored.mailboxes);
+  if (!stored.changes.removed.empty() || !stored.changes.saved.empty()) PublishMailChanges(account_id_, stored.changes);
+  CheckRulesMailbox(account_id_);
+  Finish(stored.mailboxes, nullptr);
+}
+
+}  // namespace qx

@@ -1,0 +1,227 @@
+#include "engine/exchange/sync_uplink_loop_active_sync.h"
+
+#include <algorithm>
+
+#include "engine/folders/folder_service.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/server_ids/vanished_mails.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mail_list_cache.h"
+#include "model/lookup/mail_cache_util.h"
+#include "model/lookup/mail_util.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_meaning.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+namespace {
+
+using Batch = storage::SyncCache::Changes;
+
+constexpr const char* kName = "qx::SyncUplinkLoopActiveSync";
+enum MoveStatus { kNoSource = 1, kMoved = 3, kSameFolder = 4, kLocked = 7 };
+
+// Not an error of the database, which would be final.
+shared::ErrorPtr MakeTryAgainError() {
+  return shared::MakeNetError(0, kName, "Changes of mails have to be tried again.");
+}
+
+// As the queue has them now: a folder that has started over has other ids.
+std::optional<entity::SyncInfo> ReadQueued(storage::AccountStorage* storage, const entity::SyncInfo& change) {
+  Batch queued;
+  if (!storage->sync_provider()->ReadByMail(change.MailId, &queued)) return std::nullopt;
+  const auto found = std::ranges::find(queued, change.LocalId, &entity::SyncInfo::LocalId);
+  return found == queued.end() ? std::nullopt : std::optional(*found);
+}
+
+}  // namespace
+
+SyncUplinkLoop::Verdict SyncUplinkLoopActiveSync::Judge(const shared::ErrorPtr& error) const {
+  if (error->domain == "Exchange Sync Status") {
+    constexpr uint32_t kServerError = 5, kTryAgain = 16;
+    return error->code == kServerError || error->code == kTryAgain ? Verdict::kFailed : Verdict::kRefused;
+  }
+  if (error->category == shared::Error::kLogic) return Verdict::kRefused;  // the folder is gone, and its mails with it
+  switch (mail::MeaningOf(error)) {
+    case mail::Meaning::kNoConnection:
+    case mail::Meaning::kLoginRefused:
+    case mail::Meaning::kLater:
+      return Verdict::kUnreachable;
+    default:
+      return Verdict::kFailed;
+  }
+}
+
+void SyncUplinkLoopActiveSync::DoMarkRead(bool unread, DoneCallback done) {
+  as::SyncCollection change;
+  change.change_flags = as::SyncCollection::kRead;
+  change.read = !unread;
+  Run(as::SyncRequestSerializer::kChange, change, std::move(done));
+}
+
+void SyncUplinkLoopActiveSync::DoMarkStar(bool star, DoneCallback done) {
+  constexpr int kFlagged = 2;
+  as::SyncCollection change;
+  change.change_flags = as::SyncCollection::kFlag;
+  change.flag_status = star ? kFlagged : 0;
+  Run(as::SyncRequestSerializer::kChange, change, std::move(done));
+}
+
+void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const as::SyncCollection& change,
+                                   DoneCallback done) {
+  CollectionSync::Job job{.mailbox = cache::GetMailboxById(account().id, batch().front().Mailbox), .mode = mode};
+  job.mailbox.account_id = account().id;
+  job.mailbox.Id = batch().front().Mailbox;
+  job.fill = [changes = batch(), change](storage::AccountStorage* storage, as::SyncCollection* wanted) {
+    as::SyncCollection filled = change;
+    filled.sync_key = wanted->sync_key;
+    filled.collection_id = wanted->collection_id;
+    for (const entity::SyncInfo& each : changes) {
+      const auto queued = ReadQueued(storage, each);
+      if (queued && storage::IsValidRemoteId(queued->RemoteId)) filled.server_ids.push_back(queued->RemoteId);
+    }
+    *wanted = std::move(filled);
+    return !wanted->server_ids.empty();
+  };
+  sync_ = std::make_unique<CollectionSync>();
+  sync_->Run(std::move(job), weak_.Bind(std::move(done)));
+}
+
+void SyncUplinkLoopActiveSync::DoMoveMails(const std::string& target, DoneCallback done) {
+  if (cache::GetMailboxById(account().id, target).SyncState == entity::kNotOnServer) return DoMakeTarget(target, done);
+  as::MoveItemsRequestSerializer command;
+  for (const entity::SyncInfo& move : batch()) command.moves.push_back({move.RemoteId, move.Mailbox, target});
+  move_command_.Run(
+      account().id, std::move(command),
+      weak_.Bind([this, done](const std::shared_ptr<as::MoveItemsResponse>& answer, const shared::ErrorPtr& error) {
+        error ? done(error) : DidMoveMails(*answer, done);
+      }));
+}
+
+// Another client has deleted it while mails were on their way there. It gets another id, and the moves know it.
+void SyncUplinkLoopActiveSync::DoMakeTarget(const std::string& target, const DoneCallback& done) {
+  SyncLocalFolders(account().id, priority(),
+                   weak_.Bind([this, target, done](int64_t, bool, const shared::ErrorPtr& error) {
+                     const std::string made = cache::GetPresentMailboxId(account().id, target);
+                     const bool is_made = cache::GetMailboxById(account().id, made).SyncState == entity::kOnServer;
+                     is_made ? DoMoveMails(made, done) : done(error ? error : MakeTryAgainError());
+                   }));
+}
+
+// The same id may be that of mails in several folders, so each answer belongs to the next move that has it.
+SyncUplinkLoopActiveSync::Moves SyncUplinkLoopActiveSync::SortMoves(const Batch& batch,
+                                                                    const as::MoveItemsResponse& answer) {
+  Moves moves;
+  std::vector<as::MoveItemsResponse::Item> items = answer.items;
+  for (const entity::SyncInfo& move : batch) {
+    const auto item = std::ranges::find(items, move.RemoteId, &as::MoveItemsResponse::Item::source_message_id);
+    if (item == items.end()) {
+      moves.has_waiting = true;
+      continue;
+    }
+    if (item->status == kMoved || item->status == kSameFolder) {
+      const std::string& id = item->status == kMoved ? item->destination_message_id : move.RemoteId;
+      moves.moved.push_back({move.MailId, move.MailboxDest, id.empty() ? entity::kIdOnItsWay : id});
+      moves.finished.push_back(move.LocalId);
+    } else if (item->status == kNoSource) {
+      moves.unknown.push_back(move);
+    } else if (item->status == kLocked) {
+      moves.has_waiting = true;
+    } else {
+      LOG(ERROR) << "Exchange.Move one item " << item->source_message_id << " return status " << item->status;
+      moves.refused.push_back(move);
+      moves.finished.push_back(move.LocalId);
+    }
+    items.erase(item);
+  }
+  return moves;
+}
+
+void SyncUplinkLoopActiveSync::DidMoveMails(const as::MoveItemsResponse& answer, const DoneCallback& done) {
+  const auto moves = std::make_shared<Moves>(SortMoves(batch(), answer));
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account().id, moves] { return StoreMoves(id, moves.get()); },
+      weak_.Bind([this, moves, done](bool stored) {
+        stored ? DidStoreMoves(*moves, done) : done(MakeTryAgainError());  // those that were moved are found then
+      }));
+  if (!posted) done(MakeTryAgainError());
+}
+
+bool SyncUplinkLoopActiveSync::StoreMoves(int64_t account, Moves* moves) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return false;
+  const bool stored = storage->ExecuteInTransaction([&] {
+    return storage::SetMovedRemoteIds(storage, moves->moved) && storage::RestoreRefusedMoves(storage, moves->refused) &&
+           storage->sync_provider()->RemoveSyncInfos(moves->finished);
+  });
+  if (!stored) return false;
+  for (const entity::SyncInfo& move : moves->refused) {
+    entity::MailMetaPtr mail;
+    if (storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail) && mail->Mailbox == move.Mailbox) {
+      moves->restored.push_back(mail);
+    }
+  }
+  return true;
+}
+
+void SyncUplinkLoopActiveSync::DidStoreMoves(const Moves& moves, const DoneCallback& done) {
+  cache::TakeRemoteIds(account().id, moves.moved);
+  if (!moves.restored.empty()) {
+    if (cache::MailListCache* const cache = cache::GetMailListCache(account().id)) {
+      for (const entity::MailMetaPtr& mail : moves.restored) cache->UpdateMail(mail);
+    }
+    MailUtil::HandleMovedMails(account().id, moves.restored);
+    MailboxUtil::GetMailboxUnreads(account().id);
+    SyncFolders(account().id, priority(), {});  // the target may be gone
+  }
+  if (!moves.unknown.empty()) return LookForUnknown(moves.unknown, done);
+  done(moves.has_waiting ? MakeTryAgainError() : nullptr);
+}
+
+// An earlier attempt may have moved them without an answer, another client may have, or the folder has other ids.
+void SyncUplinkLoopActiveSync::LookForUnknown(const Batch& unknown, const DoneCallback& done) {
+  const auto list = [this](const std::string& mailbox, std::function<void()> then) {
+    ListNewMails(cache::GetMailboxById(account().id, mailbox), {}, kAllMails, priority(),
+                 weak_.Bind([then = std::move(then)](const shared::ErrorPtr&, const entity::MailMetas&,
+                                                     const ListMailResult&) { then(); }));
+  };
+  const entity::SyncInfo& first = unknown.front();
+  list(first.Mailbox, [=, this] {
+    list(first.MailboxDest, [=, this] {
+      const bool posted = shared::PostTaskForResult(
+          shared::QX_DB, [id = account().id, unknown] { return FindLostMails(id, unknown); },
+          weak_.Bind([=, this](const std::optional<std::vector<int64_t>>& lost) { DidLookForUnknown(lost, done); }));
+      if (!posted) done(MakeTryAgainError());
+    });
+  });
+}
+
+std::optional<std::vector<int64_t>> SyncUplinkLoopActiveSync::FindLostMails(int64_t account, const Batch& unknown) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  std::vector<int64_t> lost;
+  if (!storage) return std::nullopt;
+  for (const entity::SyncInfo& move : unknown) {
+    entity::MailMetaPtr mail;
+    if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail)) continue;  // deleted meanwhile
+    if (storage::IsValidRemoteId(mail->RemoteId)) continue;                        // it was found in the target
+    const auto queued = ReadQueued(storage, move);
+    if (queued && queued->RemoteId != move.RemoteId && storage::IsValidRemoteId(queued->RemoteId)) return std::nullopt;
+    lost.push_back(move.MailId);
+  }
+  return lost;
+}
+
+void SyncUplinkLoopActiveSync::DidLookForUnknown(const std::optional<std::vector<int64_t>>& lost,
+                                                 const DoneCallback& done) {
+  if (!lost) return done(MakeTryAgainError());
+  RemoveLostMails(account().id, *lost,
+                  weak_.Bind([done](const shared::ErrorPtr& error) { done(error ? MakeTryAgainError() : nullptr); }));
+}
+
+}  // namespace qx

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/exchange/collection_sync.h"
+#include "engine/uplink/sync_uplink_loop.h"
+#include "protocol/exchange/mail_commands.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+
+// Replays changes on an ActiveSync server: marks and deletions are commands of their folder, and wait for its turn;
+// mails are moved by one command of the account, which answers their new ids.
+class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
+ public:
+  using SyncUplinkLoop::SyncUplinkLoop;
+
+ private:
+  struct Moves {
+    std::vector<storage::ServerPlace> moved;
+    Batch refused;                  // for good
+    Batch unknown;                  // the server does not find the mail where it lay
+    bool has_waiting = false;       // the server has no time for some
+    std::vector<int64_t> finished;  // the others: their rows of the queue
+    entity::MailMetas restored;     // once it is stored: lie in their old folder again
+  };
+  static Moves SortMoves(const Batch& batch, const as::MoveItemsResponse& answer);
+  static bool StoreMoves(int64_t account, Moves* moves);  // QX_DB
+  // QX_DB. Of those that were not found, after both folders have been listed: which ones the server has nowhere. None:
+  // the store cannot be read, or some have got other ids and are to be tried again.
+  static std::optional<std::vector<int64_t>> FindLostMails(int64_t account, const Batch& unknown);
+
+  Verdict Judge(const shared::ErrorPtr& error) const override;
+  void DoMarkRead(bool unread, DoneCallback done) override;
+  void DoMarkStar(bool star, DoneCallback done) override;
+  void DoMoveMails(const std::string& target, DoneCallback done) override;
+  void DoDeleteMails(DoneCallback done) override { Run(as::SyncRequestSerializer::kDelete, {}, std::move(done)); }
+  void DoSaveDrafts(DoneCallback done) override { done(nullptr); }   // they stay here
+  void DoMarkReplied(DoneCallback done) override { done(nullptr); }  // no command says that
+
+  void Run(as::SyncRequestSerializer::Mode mode, const as::SyncCollection& change, DoneCallback done);
+  void DoMakeTarget(const std::string& target, const DoneCallback& done);
+  void DidMoveMails(const as::MoveItemsResponse& answer, const DoneCallback& done);
+  void DidStoreMoves(const Moves& moves, const DoneCallback& done);
+  void LookForUnknown(const Batch& unknown, const DoneCallback& done);
+  void DidLookForUnknown(const std::optional<std::vector<int64_t>>& lost, const DoneCallback& done);
+
+  std::unique_ptr<CollectionSync> sync_;
+  ExchangeCommand move_command_;
+};
+
+}  // namespace qx

@@ -1,0 +1,250 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "engine/accounts/account_config_detect_flow.h"
+#include "engine/accounts/setup_account_flow.h"
+#include "engine/downlink/downlink_service.h"
+#include "engine/fetching/mail_fetch_service.h"
+#include "engine/folders/folder_service.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/sending/mail_send_service.h"
+#include "engine/uplink/sync_mail.h"
+#include "engine/uplink/uplink_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/sockets/network_monitor.h"
+#include "platform/sockets/trust.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/server_ids.h"
+#include "tests/engine_harness/client.h"
+#include "tests/peers/sogo_server.h"
+
+namespace qx {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+constexpr char kAnna[] = "anna@example.org", kPassword[] = "secret";
+
+std::string MakeMessage(const std::string& subject, const std::string& text = "text\r\n") {
+  return "From: Bert <bert@example.org>\r\nTo: anna@example.org\r\nSubject: " + subject + "\r\nMessage-ID: <" +
+         subject +
+         "@example.org>\r\nDate: Mon, 02 Feb 2026 10:00:00 +0000\r\nMIME-Version: 1.0\r\n"
+         "Content-Type: text/plain; charset=utf-8\r\nContent-Transfer-Encoding: 8bit\r\n\r\n" +
+         text;
+}
+
+class ExchangeServerTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!test::SogoServer::IsAvailable()) GTEST_SKIP() << "needs SOGo, and root to start it";
+    dovecot_.AddUser(kAnna, kPassword);
+    sogo_.emplace(dovecot_, sending_, std::vector<std::pair<std::string, std::string>>{{kAnna, kPassword}});
+    platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+    platform::SetLoopbackCounts(true);
+    client_.emplace(profile_.path());
+  }
+  void TearDown() override {
+    client_.reset();
+    platform::SetExtraCaFile("");
+  }
+
+  // As the login window does it.
+  shared::ErrorPtr AddAccount(const std::string& password = kPassword) {
+    AccountConfigDetectFlow detect;
+    DetectInfo candidate;
+    candidate.type = DetectInfo::kActiveSync;
+    candidate.user = kAnna;
+    candidate.pass = password;
+    candidate.host = "127.0.0.1";
+    candidate.port = sogo_->port();
+    candidate.security = entity::ConnectionSecurity::TLS;
+    detect.AddServerConfig(candidate);
+    shared::ErrorPtr error;
+    std::unique_ptr<entity::AccountInfo> found;
+    detect.Start(false, [&](const shared::ErrorPtr& fault, std::unique_ptr<entity::AccountInfo> account) {
+      error = fault;
+      found = std::move(account);
+    });
+    EXPECT_TRUE(test::RunUntil([&] { return found != nullptr; }));
+    if (error) return error;
+    found->meta.email = found->meta.name = found->config.Email = kAnna;
+    const auto added = client_->Expect<SetupAccountFlow::Callback>();
+    std::make_shared<SetupAccountFlow>()->Start(*found, added);
+    account_ = std::get<1>(added.Wait()).id;
+    return std::get<0>(added.Wait());
+  }
+
+  entity::Mailbox Folder(int type) { return cache::GetMailboxByType(account_, type); }
+  entity::Mailbox Folder(const std::string& name) {
+    for (const entity::Mailbox& mailbox : cache::GetMailboxes(account_)) {
+      if (mailbox.DisplayName == name) return mailbox;
+    }
+    return {};
+  }
+  // All subjects that are stored then, "!": unread, "*": starred.
+  std::vector<std::string> List(const entity::Mailbox& mailbox) {
+    const auto listed = client_->Expect<ListMailCallback>();
+    ListNewMails(mailbox, {}, kAllMails, 2, listed);
+    const auto& [error, mails, result] = listed.Wait();
+    EXPECT_FALSE(error) << shared::ToText(error);
+    return Read(mailbox);
+  }
+  std::vector<std::string> Read(const entity::Mailbox& mailbox) {
+    std::vector<std::string> subjects;
+    for (const auto& mail : client_->ReadStoredMails(account_, mailbox.Id)) {
+      subjects.push_back(mail->Subject + (mail->Unread ? "!" : "") + (mail->Starred ? "*" : ""));
+    }
+    return subjects;
+  }
+  entity::MailMetas Find(const entity::Mailbox& mailbox, const std::string& subject) {
+    entity::MailMetas found = client_->ReadStoredMails(account_, mailbox.Id);
+    std::erase_if(found, [&](const auto& mail) { return mail->Subject != subject; });
+    return found;
+  }
+  // What Dovecot has in a folder: subjects with Maildir's letters.
+  std::vector<std::string> ReadServer(const std::string& folder) {
+    std::vector<std::string> mails;
+    const std::string inbox = dovecot_.mail_folder(kAnna);
+    for (const char* const part : {"/new", "/cur"}) {
+      const std::string path = (folder == "INBOX" ? inbox : inbox + "/." + folder) + part;
+      if (!std::filesystem::exists(path)) continue;
+      for (const auto& file : std::filesystem::directory_iterator(path)) {
+        const std::string text = test::ReadText(file.path()), name = file.path().filename();
+        const size_t subject = text.find("Subject: ") + 9, flags = name.find(":2,");
+        mails.push_back(text.substr(subject, text.find('\r', subject) - subject) +
+                        (flags == name.npos ? "" : ":" + name.substr(flags + 3)));
+      }
+    }
+    return mails;
+  }
+  void SyncUp() {
+    bool done = false;
+    StartSyncUplinkLoop(account_, 2, [&] { done = true; });
+    EXPECT_TRUE(test::RunUntil([&] { return done; }));
+  }
+
+  test::Dovecot dovecot_;
+  test::SmtpServer sending_{dovecot_, {.unknown_recipient = "nobody@example.org"}};
+  std::optional<test::SogoServer> sogo_;
+  const test::TemporaryFolder profile_;
+  std::optional<test::Client> client_;
+  int64_t account_ = 0;
+};
+
+TEST_F(ExchangeServerTest, AnAccountComesWithItsFoldersAndMails) {
+  const std::string text = "Grüße\r\n\r\nlast line\r\n";
+  dovecot_.Deliver(kAnna, "INBOX", MakeMessage("one", text));
+  dovecot_.Deliver(kAnna, "INBOX", MakeMessage("long", std::string(150'000, 'x') + "\r\n"), true);
+  const shared::ErrorPtr refused = AddAccount("wrong");
+  ASSERT_TRUE(refused);
+  EXPECT_EQ(refused->code, kExchangeLoginRefused);
+  const shared::ErrorPtr error = AddAccount();
+  ASSERT_FALSE(error) << shared::ToText(error);
+  EXPECT_THAT(List(Folder(entity::kInbox)), UnorderedElementsAre("one!", "long"));
+  for (const auto& mail : client_->ReadStoredMails(account_, Folder(entity::kInbox).Id)) {
+    const auto fetched = client_->Expect<decltype(FetchMailCallbacks::fetch_done)>();
+    FetchMail(account_, mail->LocalId, false, 2, {.fetch_done = fetched});
+    const auto& [whole, fault] = fetched.Wait();
+    EXPECT_FALSE(fault) << shared::ToText(fault);
+    ASSERT_TRUE(whole && whole->FindContent(0));
+    if (mail->Subject == "one") EXPECT_EQ(*whole->FindContent(0)->OrigBody, text);
+    if (mail->Subject == "long") EXPECT_GT(whole->FindContent(0)->OrigBody->size(), 150'000u);
+  }
+}
+
+TEST_F(ExchangeServerTest, WhatTheUserDoesReachesTheServer) {
+  for (const char* const subject : {"read", "starred", "moved", "deleted"}) {
+    dovecot_.Deliver(kAnna, "INBOX", MakeMessage(subject));
+  }
+  ASSERT_FALSE(AddAccount());
+  const entity::Mailbox inbox = Folder(entity::kInbox);
+  EXPECT_EQ(List(inbox).size(), 4u);
+  const auto created = client_->Expect<FolderOperationCallback>();
+  CreateFolder(account_, {}, {.display_name = "Work"}, 2, created);
+  EXPECT_FALSE(std::get<1>(created.Wait())) << shared::ToText(std::get<1>(created.Wait()));
+  const entity::Mailbox folder = Folder("Work");
+  ASSERT_FALSE(folder.Id.empty());
+
+  SyncMail::MarkRead(Find(inbox, "read"));
+  SyncMail::MarkFlagged(Find(inbox, "starred"));
+  MarkMoved(Find(inbox, "moved"), folder.Id);
+  SyncMail::DeleteMails(Find(inbox, "deleted"));
+  EXPECT_TRUE(test::RunUntil([&] { return ReadServer("Work").size() == 1; }));
+  SyncUp();
+  EXPECT_THAT(ReadServer("INBOX"), testing::IsSupersetOf({"read:S", "starred:F"}));
+  EXPECT_THAT(List(inbox), UnorderedElementsAre("read", "starred!*"));
+  EXPECT_THAT(List(folder), ElementsAre("moved!"));
+  EXPECT_TRUE(storage::IsValidRemoteId(Find(folder, "moved")[0]->RemoteId));
+}
+
+TEST_F(ExchangeServerTest, ItStartsOverWhenTheServerForgetsTheClient) {
+  for (const char* const subject : {"one", "two", "three"}) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(subject));
+  ASSERT_FALSE(AddAccount());
+  const entity::Mailbox inbox = Folder(entity::kInbox);
+  EXPECT_EQ(List(inbox).size(), 3u);
+  const int64_t kept = Find(inbox, "one")[0]->LocalId;
+  sogo_->Forget(kAnna, cache::GetAccountConfig(account_)->ActiveSyncServerConfig->device_id);
+  dovecot_.Deliver(kAnna, "INBOX", MakeMessage("four"));
+  SyncMail::MarkFlagged(Find(inbox, "one"));
+  SyncUp();
+  EXPECT_THAT(List(inbox), UnorderedElementsAre("one!*", "two!", "three!", "four!"));
+  EXPECT_EQ(Find(inbox, "one")[0]->LocalId, kept);
+  EXPECT_TRUE(test::RunUntil([&] { return std::ranges::count(ReadServer("INBOX"), "one:F") == 1; }));
+}
+
+TEST_F(ExchangeServerTest, AMailIsSentOnceAndARefusedOneIsADraftAgain) {
+  ASSERT_FALSE(AddAccount());
+  const auto send = [&](const std::string& recipient) {
+    auto written = std::make_shared<entity::Mail>();
+    written->meta = std::make_shared<entity::MailMeta>();
+    written->meta->account_id = account_;
+    written->meta->account_kind = entity::kActiveSync;
+    written->meta->Subject = "Letter";
+    written->meta->Froms = {"Anna", kAnna};
+    written->meta->Tos = entity::ParseMailAddressList(recipient);
+    written->meta->Bccs = entity::ParseMailAddressList("cat@example.org");
+    written->contents = {entity::CreateMailContentForAccountType(entity::kActiveSync)};
+    written->contents[0]->OrigBody = std::make_shared<std::string>("<p>Grüße</p>");
+    const auto outgoing = client_->Expect<WriteMailCallback>();
+    SaveMailToOutbox(written, {}, outgoing);
+    const auto reported = client_->Expect<SendReportCallback>();
+    SendMail(std::get<0>(outgoing.Wait()), {}, {}, reported);
+    return std::get<0>(reported.Wait())[0].error;
+  };
+  EXPECT_FALSE(send("Bert <bert@example.org>"));
+  const auto sent = sending_.WaitForMails(1);
+  ASSERT_EQ(sent.size(), 1u);
+  EXPECT_EQ(sent[0].recipients.size(), 2u);
+  const auto has_copy = [&] {
+    const auto copies = Find(Folder(entity::kSent), "Letter");
+    return copies.size() == 1 && storage::IsValidRemoteId(copies[0]->RemoteId);
+  };
+  EXPECT_TRUE(test::RunUntil(has_copy));
+  EXPECT_TRUE(send("nobody@example.org"));
+  EXPECT_EQ(Find(Folder(entity::kSent), "Letter").size(), 1u);
+}
+
+TEST_F(ExchangeServerTest, NewMailShowsWithinTwoSecondsAndTheServerIsLeftInPeace) {
+  dovecot_.Deliver(kAnna, "INBOX", MakeMessage("old"));
+  ASSERT_FALSE(AddAccount());
+  client_->StartBackgroundWorks();
+  const auto count_pings = [&] {
+    return std::ranges::count_if(sogo_->ReadRequests(),
+                                 [](const std::string& line) { return line.contains("Cmd=Ping"); });
+  };
+  ASSERT_TRUE(test::RunUntil([&] { return Read(Folder(entity::kInbox)).size() == 1; }));
+  test::RunUntil([] { return false; }, 3000);  // one waits by now
+  const auto before = count_pings();
+  dovecot_.Deliver(kAnna, "INBOX", MakeMessage("new"));
+  EXPECT_TRUE(test::RunUntil([&] { return Read(Folder(entity::kInbox)).size() == 2; }, 4000));
+  test::RunUntil([] { return false; }, 5000);
+  EXPECT_LE(count_pings() - before, 3);
+}
+
+}  // namespace
+}  // namespace qx
