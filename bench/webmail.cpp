@@ -63,9 +63,9 @@ double BringHome(test::Client* client, int64_t account, const std::string& inbox
   Expect(!std::get<0>(done.Wait(1'800'000)), "Listing");
   constexpr int kMostSeconds = 1800;
   size_t found = 0;
-  for (int i = 0; i < kMostSeconds && found < kMails; ++i) {
+  for (int i = 0; i < kMostSeconds / 5 && found < kMails; ++i) {
     found = CountFoundMails(client, account);
-    if (found < kMails) test::RunUntil([] { return false; }, 1000);
+    if (found < kMails) test::RunUntil([] { return false; }, 5000);
   }
   Expect(found >= kMails, "Finding every mail");
   return ReadProcessorTime() - begin;
