@@ -1,7 +1,6 @@
 #include "ui/mail_page/mail_list.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
@@ -221,8 +220,7 @@ void MailList::BindNotifications() {
     for (MailItem* item : GetItems()) item->RefreshTime();
   };
   HearPhotos(&photo_events_, [this](const std::string& address, const std::string& path) {
-    std::string& known = portraits_[address];
-    if (std::exchange(known, path) == path) return;
+    portraits_[address] = path;
     for (MailItem* item : GetItems()) {
       if (item->GetPortraitAddress() == address) item->ShowPortrait(path);
     }

@@ -23,7 +23,12 @@ void HearPhotos(notify::PhotoNotificationDelegate* photos,
 PhotoHelper::PhotoHelper(Control* portrait, int size_kind, std::string default_image)
     : portrait_(portrait), size_kind_(size_kind), default_image_(std::move(default_image)) {
   HearPhotos(&photos_, [this](const std::string& address, const std::string& path) {
-    if (!address_.empty() && address == address_ && !path.empty()) ShowPhoto(path);
+    if (address_.empty() || address != address_) return;
+    if (!path.empty()) {
+      ShowPhoto(path);
+    } else if (has_photo_) {
+      ShowLetter();
+    }
   });
   photos_.OnPhotoChanged = [this](const std::string& address) {
     if (!address_.empty() && address == address_) cache::GetPhotoCache()->RequestContactPhoto(address_);
@@ -35,14 +40,14 @@ void PhotoHelper::Load(const std::string& name, const std::string& address) {
   if (!portrait_->GetBkImage().empty() && name == name_ && lower == address_) return;
   name_ = name;
   address_ = lower;
-  has_photo_ = false;
-  portrait_->SetClip(false);
-  portrait_->SetBorderRound(0, 0);
   ShowLetter();
   if (!address_.empty() && cache::GetPhotoCache()) cache::GetPhotoCache()->RequestContactPhoto(address_);
 }
 
 void PhotoHelper::ShowLetter() {
+  has_photo_ = false;
+  portrait_->SetClip(false);
+  portrait_->SetBorderRound(0, 0);
   letter_.Cancel();
   const std::string letter = GetPortraitLetter(name_);
   portrait_->SetBkImage(letter.empty() ? default_image_ : "");

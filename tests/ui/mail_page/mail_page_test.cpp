@@ -4,6 +4,7 @@
 #include "engine/rules/aggregation_rules.h"
 #include "engine/uplink/sync_mail.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/notification_center.h"
 #include "platform/base/time.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -77,6 +78,23 @@ class MailPageTest : public test::WindowTest {
   ui::MainWindow* window_ = nullptr;
   ui::MailPage* page_ = nullptr;
 };
+
+TEST_F(MailPageTest, APortraitIsShownAsSoonAsItHasComeAndNoLongerThanThereIsOne) {
+  Store(1);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  ui::Control* const portrait = page_->FindSubControl("head_portrait");
+  const std::string letter = portrait->GetBkImage();
+  const std::string file = profile_ / "photo.png";
+  const auto tell = [](const std::string& path) {
+    using Photos = notify::PhotoNotification;
+    Photos::GetList()->Notify(&Photos::Observer::OnPhotoReady, std::string("a0@b.example"), path);
+  };
+  tell(file);
+  EXPECT_EQ(portrait->GetBkImage(), file);
+  tell("");
+  EXPECT_EQ(portrait->GetBkImage(), letter);
+}
 
 TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   Store(12);
