@@ -49,6 +49,7 @@ class Installation {
     }
     DeleteAfterRebootHelper::DropPendingDeletions(state_.target_path());
     const int result = InstallOrUpdate();
+    state_.StoreInstallerResult(result, kNoMessage);
     if (ResultToExitCode(result) == 0) {
       TellDesktop({.state = state_, .preferences = preferences_, .line = line_, .version = version_, .result = result});
       TidyUp();

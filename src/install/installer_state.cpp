@@ -93,6 +93,8 @@ void InstallerState::StoreInstallerResult(int result, MessageId message) const {
   list.AddWorkItem(WorkItem::CreateSetRegValue(kRoot, key, "InstallerError", static_cast<uint32_t>(result)));
   if (message != kNoMessage) {
     list.AddWorkItem(WorkItem::CreateSetRegValue(kRoot, key, "InstallerResultUIString", LoadLocalizedText(message)));
+  } else {
+    list.AddWorkItem(WorkItem::CreateDeleteRegValue(kRoot, key, "InstallerResultUIString"));
   }
   if (!list.Do()) LOG(ERROR) << "Failed to record installer error information in registry.";
 }

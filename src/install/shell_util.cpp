@@ -16,12 +16,6 @@ using platform::RegistryRoot;
 
 const std::string kClasses = "Software\\Classes\\", kClients = "Software\\Clients\\Mail";
 
-std::string GetProgId(const std::string& suffix) {
-  constexpr size_t kLongest = 39;
-  const std::string id = AppDistribution::GetMailFileProgId() + suffix;
-  return suffix == ComputeUserSuffix() ? id.substr(0, kLongest) : id;
-}
-
 std::string GetClientKey(const std::string& suffix) {
   return kClients + "\\" + AppDistribution::GetProductName() + suffix;
 }
@@ -107,6 +101,12 @@ bool EntriesMatch(const std::vector<RegEntry>& entries) {
 }
 
 }  // namespace
+
+std::string GetProgId(const std::string& suffix) {
+  constexpr size_t kLongest = 39;
+  const std::string id = AppDistribution::GetMailFileProgId() + suffix;
+  return suffix == ComputeUserSuffix() ? id.substr(0, kLongest) : id;
+}
 
 std::string EncodeBase32(std::string_view bytes) {
   constexpr char kDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";

@@ -24,6 +24,7 @@ bool RegisterMailClient(const std::string& program, const std::string& suffix = 
 std::string FindInstallSuffix(const std::string& program);  // of a copy that is registered
 std::string ComputeUserSuffix();                            // "" when the user has no identity
 std::string ComputeUserNameSuffix();
+std::string GetProgId(const std::string& suffix);  // of its mail files
 enum RegistrationMode { kProgId, kClientKey, kMachineClientKey };
 bool IsRegisteredFor(const std::string& program, const std::string& suffix, RegistrationMode mode);
 

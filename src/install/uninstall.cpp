@@ -26,8 +26,7 @@ using Root = platform::RegistryRoot;
 void RemoveFileAssociations(Root root, const std::string& suffix, const std::string& program) {
   const std::string classes = "Software\\Classes\\", clients = "Software\\Clients\\Mail",
                     command = "\\shell\\open\\command";
-  const std::string id = AppDistribution::GetMailFileProgId() + suffix,
-                    name = AppDistribution::GetVisibleName() + suffix;
+  const std::string id = ShellUtil::GetProgId(suffix), name = AppDistribution::GetVisibleName() + suffix;
   const std::string file = platform::NameOf(program);
   const InstallUtil::ProgramCompare starts_it(program);
   const auto is = [](const std::string& text) { return [text](const std::string& value) { return value == text; }; };

@@ -56,23 +56,28 @@ class InstallTest : public testing::Test {
 };
 
 TEST_F(InstallTest, ComesAndGoesWithoutATrace) {
-  const std::string mimeapps = home_ / "home/.config/mimeapps.list";
-  const std::string mine = "# mine\n[Default Applications]\ntext/plain=editor.desktop\n";
+  const std::string mine = "# mine\n[Default Applications]\ntext/plain=a.desktop\nx-scheme-handler/mailto=b.desktop;\n";
+  const std::string mimeapps = home_ / "home/.config/mimeapps.list", reader = home_ / "home/.config/xfce4/helpers.rc";
+  std::filesystem::create_directories(home_ / "home/.config/xfce4");
   test::WriteText(mimeapps, mine);
-  const std::string before = ListFiles();
-  test::WriteText(home_ / "prefs", R"({"distribution": {"auto_run": true}})");
-  EXPECT_EQ(Install(home_.MakePackage("1.0.0.1"), "--make-quorvane-default --installerdata=" + home_ / "prefs"),
-            kFirstInstall);
-  EXPECT_TRUE(platform::HasAutostart("BrellinQuorvane"));
-  EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
-  EXPECT_EQ(GetInstalledSetupPath(), home_.installed("1.0.0.1/Installer/setup"));
-  EXPECT_EQ(test::ReadText(GetInstalledSetupPath()), "setup 1.0.0.1");
-  EXPECT_EQ(ShellUtil::GetMailClientDefaultState(GetInstalledClientPath()), ShellUtil::kDefault);
-  EXPECT_FALSE(PathExists(home_ / "home/.local/opt/Brellin/Quorvane/Temp"));
+  test::WriteText(reader, "MailReader=b\n");
+  const std::string before = ListFiles(), package = home_.MakePackage("1.0.0.1");
+  for (const std::string& folder : {home_ / "home/.local/opt/Brellin", home_ / "home/my/apps"}) {
+    const std::string target = folder + "/Quorvane/Application";
+    test::WriteText(home_ / "prefs", R"({"distribution": {"auto_run": true, "product_dir": ")" + folder + "\"}}");
+    EXPECT_EQ(Install(package, "--make-quorvane-default --installerdata=" + home_ / "prefs"), kFirstInstall);
+    EXPECT_EQ(GetInstalledClientPath(), target + "/quorvane");
+    EXPECT_EQ(platform::GetProgramVersion(GetInstalledClientPath()), "1.0.0.1");
+    EXPECT_EQ(GetInstalledSetupPath(), target + "/1.0.0.1/Installer/setup");
+    EXPECT_EQ(test::ReadText(GetInstalledSetupPath()), "setup 1.0.0.1");
+    EXPECT_TRUE(platform::HasAutostart("BrellinQuorvane"));
+    EXPECT_EQ(ShellUtil::GetMailClientDefaultState(GetInstalledClientPath()), ShellUtil::kDefault);
+    EXPECT_FALSE(PathExists(folder + "/Quorvane/Temp"));
 
-  EXPECT_EQ(Uninstall(), kUninstalled);
-  EXPECT_EQ(ListFiles(), before);
-  EXPECT_EQ(test::ReadText(mimeapps), mine);
+    EXPECT_EQ(Uninstall(), kUninstalled);
+    EXPECT_EQ(ListFiles(), before) << folder;
+    EXPECT_EQ(test::ReadText(mimeapps) + test::ReadText(reader), mine + "MailReader=b\n") << folder;
+  }
   EXPECT_EQ(Uninstall(), kNotInstalled);
 }
 

@@ -105,7 +105,11 @@ bool SetDefaultApp(const std::string& mime_type, const std::string& entry_name) 
     KeyFile list;
     if (!list.Load(path) && PathExists(path)) return false;  // or the rest of it would be lost
     if (name != kListName && list.GetList(kDefaults, mime_type).empty()) continue;
-    list.SetList(kDefaults, mime_type, {entry_name});
+    // The earlier ones stay behind it, for when it goes.
+    std::vector<std::string> names = list.GetList(kDefaults, mime_type);
+    std::erase(names, entry_name);
+    names.insert(names.begin(), entry_name);
+    list.SetList(kDefaults, mime_type, names);
     if (!CreateFolder(folder) || !list.Save(path)) return false;
   }
   return GetDefaultApp(mime_type) == entry;

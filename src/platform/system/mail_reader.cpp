@@ -12,7 +12,7 @@ namespace platform {
 namespace {
 
 constexpr int64_t kMostBytes = 1 << 20;
-constexpr std::string_view kKey = "MailReader=";
+constexpr std::string_view kKey = "MailReader=", kGroup = "Desktop Entry", kReplaced = "X-Replaced";
 
 bool HasOwnChoice() {
   const char* const desktop = getenv("XDG_CURRENT_DESKTOP");
@@ -37,6 +37,12 @@ std::pair<size_t, size_t> FindChoice(const std::string& text) {
   return {text.size(), text.size()};
 }
 
+std::string ReadChoice() {
+  const std::string text = PathExists(GetChoiceFile()) ? ReadFile(GetChoiceFile(), kMostBytes).value_or("") : "";
+  const auto [start, end] = FindChoice(text);
+  return start == end ? "" : text.substr(start + kKey.size(), end - start - kKey.size());
+}
+
 bool WriteChoice(const std::string& name) {
   const std::string file = GetChoiceFile();
   std::string text;
@@ -55,15 +61,13 @@ bool WriteChoice(const std::string& name) {
 
 bool IsMailReader(const std::string& name) {
   if (!HasOwnChoice()) return true;
-  const std::string text = ReadFile(GetChoiceFile(), kMostBytes).value_or("");
-  const auto [start, end] = FindChoice(text);
-  return text.substr(start, end - start) == std::string(kKey) + name;
+  return ReadChoice() == name;
 }
 
 bool SetMailReader(const std::string& name, const DesktopEntry& program) {
   if (!HasOwnChoice()) return true;
-  constexpr std::string_view kGroup = "Desktop Entry";
   const std::string file = GetHelperFile(name);
+  const std::string before = ReadChoice();
   KeyFile helper;
   helper.Set(kGroup, "Version", "1.0");
   helper.Set(kGroup, "Type", "X-XFCE-Helper");
@@ -73,15 +77,21 @@ bool SetMailReader(const std::string& name, const DesktopEntry& program) {
   helper.SetList(kGroup, "X-XFCE-Binaries", {program.command.front()});
   helper.SetList(kGroup, "X-XFCE-Commands", {"%B"});
   helper.SetList(kGroup, "X-XFCE-CommandsWithParameter", {"\"%B\" \"mailto:%s\""});
+  if (!before.empty() && before != name) helper.Set(kGroup, kReplaced, before);
   return CreateFolder(FolderOf(file)) && helper.Save(file) && WriteChoice(name);
 }
 
 bool ForgetMailReader(const std::string& name) {
-  std::string text = PathExists(GetChoiceFile()) ? ReadFile(GetChoiceFile(), kMostBytes).value_or("") : "";
-  const auto [start, end] = FindChoice(text);
-  const bool chosen = text.substr(start, end - start) == std::string(kKey) + name;
-  if (chosen) text.erase(start, end + 1 - start);
-  if (chosen && !(text.empty() ? DeletePath(GetChoiceFile(), false) : WriteFile(GetChoiceFile(), text))) return false;
+  KeyFile helper;
+  helper.Load(GetHelperFile(name));
+  if (const std::string before = helper.Get(kGroup, kReplaced); ReadChoice() == name && !before.empty()) {
+    if (!WriteChoice(before)) return false;
+  } else if (ReadChoice() == name) {
+    std::string text = ReadFile(GetChoiceFile(), kMostBytes).value_or("");
+    const auto [start, end] = FindChoice(text);
+    text.erase(start, end + 1 - start);
+    if (!(text.empty() ? DeletePath(GetChoiceFile(), false) : WriteFile(GetChoiceFile(), text))) return false;
+  }
   if (!DeletePath(GetHelperFile(name), false)) return false;
   const std::string choices = FolderOf(GetChoiceFile()), helpers = FolderOf(GetHelperFile(name));
   DeleteEmptyFolders(choices, choices);

@@ -185,7 +185,7 @@ TEST_F(DesktopTest, DefaultAppsFollowTheListsInTheirOrder) {
   EXPECT_EQ(GetDefaultApp(kMailto), home_ / "data/applications/quorvane.desktop");
   EXPECT_EQ(test::ReadText(list), kept +
                                       "[Default Applications]\nx-scheme-handler/mailto=quorvane.desktop;\n"
-                                      "text/html=b.desktop;\n");
+                                      "text/html=b.desktop;c.desktop;\n");
 }
 
 TEST_F(DesktopTest, AChoiceIsMadeWhereItsDesktopLooks) {
