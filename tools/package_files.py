@@ -75,7 +75,7 @@ def main():
     qt, libraries = home / "qt", home / "lib"
     copy(build / "quorvane", folder / "quorvane")
     own = [copy(build / name, home / name) for name in ("libquorvane.so", "libquorvane_web.so")]
-    for name in ("package.zip", "webui.zip", "NOTICES.txt"):
+    for name in ("package.zip", "webui.zip", "NOTICES.txt", "quorvane.png"):
         copy(build / name, home / name)
     for name in ("data", "res"):
         shutil.copytree(build / name, home / name)

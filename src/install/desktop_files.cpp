@@ -24,6 +24,7 @@ using ShellUtil::kDesktopEntryName;
 
 constexpr const char* kTypes[] = {"x-scheme-handler/mailto", "message/rfc822"};
 constexpr char kReaderName[] = "quorvane";
+constexpr RegistryRoot kRoot = RegistryRoot::kLocalMachine;
 
 std::string GetDataPath(const std::string& relative) {
   return platform::JoinPath(platform::GetKnownFolder(platform::KnownFolder::kData), relative);
@@ -40,13 +41,12 @@ std::string FindRegisteredProgram() {
   std::vector<std::string> names = {InstallUtil::ReadText(RegistryRoot::kCurrentUser, clients, ""),
                                     InstallUtil::ReadText(RegistryRoot::kLocalMachine, clients, ""),
                                     AppDistribution::GetProductName()};
-  for (std::string& name : platform::Registry::GetInstance()->GetSubkeys(RegistryRoot::kLocalMachine, clients)) {
+  for (std::string& name : platform::Registry::GetInstance()->GetSubkeys(kRoot, clients)) {
     names.push_back(std::move(name));
   }
   for (const std::string& name : names) {
     if (name.empty()) continue;
-    const std::string command =
-        InstallUtil::ReadText(RegistryRoot::kLocalMachine, clients + "\\" + name + "\\shell\\open\\command", "");
+    const std::string command = InstallUtil::ReadText(kRoot, clients + "\\" + name + "\\shell\\open\\command", "");
     const std::string program = platform::CommandLine::Parse(command).program();
     if (!program.empty() && platform::HasProgram(program)) return program;
   }
@@ -57,6 +57,28 @@ std::string FindRegisteredProgram() {
 bool UpdateListOfTypes() {
   constexpr char kLister[] = "update-desktop-database";
   return platform::HasProgram(kLister) && platform::StartProcess({kLister, GetDataPath("applications")}) != 0;
+}
+
+// Of programs that stay the default only because we wrote it down.
+std::string GetKeptKey() {
+  return AppDistribution::GetProductKey() + "\\KeptDefaults";
+}
+
+void KeepDefault(const std::string& type, const std::string& entry) {
+  if (platform::IsChosenApp(type, entry) || !platform::SetDefaultApp(type, entry)) return;
+  platform::Registry::GetInstance()->CreateKey(kRoot, GetKeptKey());
+  platform::Registry::GetInstance()->SetValue(kRoot, GetKeptKey(), {.name = type, .data = entry});
+}
+
+// Brings the list of types up to date, or removes it when it is all that is left there.
+void TidyApplications(const std::string& folder) {
+  constexpr char kCache[] = "mimeinfo.cache";
+  const std::vector<platform::FileInfo> left = platform::ListFolder(folder);
+  if (left.size() == 1 && left[0].name == kCache) {
+    platform::DeletePath(platform::JoinPath(folder, kCache), false);
+  } else if (!left.empty()) {
+    UpdateListOfTypes();
+  }
 }
 
 }  // namespace
@@ -76,11 +98,15 @@ void ShellUtil::NotifyAssociationsChanged() {
   if (program.empty()) {
     if (platform::PathExists(file)) platform::DeletePath(file, false);
     platform::ForgetApp(kDesktopEntryName);
+    for (const platform::RegistryValue& kept : platform::Registry::GetInstance()->GetValues(kRoot, GetKeptKey())) {
+      platform::ForgetApp(kept.data, kept.name);
+    }
+    InstallUtil::DeleteKeyTree(kRoot, GetKeptKey());
     platform::ForgetMailReader(kReaderName);
     if (platform::PathExists(GetIconFile()) && platform::DeletePath(GetIconFile(), false)) {
       platform::DeleteEmptyFolders(platform::FolderOf(GetIconFile()), GetDataPath("icons"));
     }
-    UpdateListOfTypes();
+    if (platform::IsFolder(folder)) TidyApplications(folder);
     return;
   }
   // Where nobody has chosen, the programs of the user come before those of the computer.
@@ -99,7 +125,7 @@ void ShellUtil::NotifyAssociationsChanged() {
   const bool listed = UpdateListOfTypes();
   for (const auto& [type, entry] : defaults) {
     if (!entry.empty()) {
-      platform::SetDefaultApp(type, entry);
+      KeepDefault(type, entry);
     } else if (!listed) {
       platform::SetDefaultApp(type, kDesktopEntryName);  // or nothing would open it
     }

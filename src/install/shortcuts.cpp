@@ -62,10 +62,14 @@ bool WriteShortcut(ShortcutLocation location, const ShortcutSpec& spec, Shortcut
   if (operation == kReplaceExisting && !exists) return false;
   std::vector<std::string> command = {spec.target};
   command.insert(command.end(), spec.arguments.begin(), spec.arguments.end());
-  return platform::CreateFolder(folder) &&
-         platform::WriteDesktopEntry(
-             path, {.name = name, .comment = spec.description, .icon = spec.icon, .command = std::move(command)},
-             location == kDesktop);
+  return platform::CreateFolder(folder) && platform::WriteDesktopEntry(path,
+                                                                       {.name = name,
+                                                                        .comment = spec.description,
+                                                                        .icon = spec.icon,
+                                                                        .command = std::move(command),
+                                                                        .categories = {"Network", "Email"},
+                                                                        .window_class = "quorvane"},
+                                                                       location == kDesktop);
 }
 
 bool DeleteShortcuts(ShortcutLocation location, const std::string& target) {

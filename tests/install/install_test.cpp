@@ -15,6 +15,7 @@
 #include "platform/files/path.h"
 #include "platform/sql/connection.h"
 #include "platform/system/autostart.h"
+#include "platform/system/default_apps.h"
 #include "platform/system/process.h"
 #include "shared/paths.h"
 #include "tests/install/faults.h"
@@ -79,6 +80,20 @@ TEST_F(InstallTest, ComesAndGoesWithoutATrace) {
     EXPECT_EQ(test::ReadText(mimeapps) + test::ReadText(reader), mine + "MailReader=b\n") << folder;
   }
   EXPECT_EQ(Uninstall(), kNotInstalled);
+}
+
+TEST_F(InstallTest, WhoeverOpenedAddressesGoesOnWithIt) {
+  const std::string before = ListFiles(), other = home_ / "share/applications/other.desktop";
+  std::filesystem::create_directories(home_ / "share/applications");
+  test::WriteText(other, "[Desktop Entry]\nExec=/bin/true\n");
+  test::WriteText(home_ / "share/applications/mimeinfo.cache", "[MIME Cache]\nx-scheme-handler/mailto=other.desktop\n");
+  EXPECT_EQ(Install(home_.MakePackage("1.0.0.1")), kFirstInstall);
+  test::WriteText(home_ / "home/.local/share/applications/mimeinfo.cache",
+                  "[MIME Cache]\nx-scheme-handler/mailto=quorvane.desktop\n");
+  EXPECT_EQ(platform::GetDefaultApp("x-scheme-handler/mailto"), other);
+  EXPECT_EQ(platform::GetDefaultApp("message/rfc822"), home_ / "home/.local/share/applications/quorvane.desktop");
+  EXPECT_EQ(Uninstall(), kUninstalled);
+  EXPECT_EQ(ListFiles(), before);
 }
 
 TEST_F(InstallTest, WhatTheUserPutThereStays) {

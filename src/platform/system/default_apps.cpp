@@ -94,6 +94,15 @@ std::string GetDefaultApp(const std::string& mime_type) {
   return {};
 }
 
+bool IsChosenApp(const std::string& mime_type, const std::string& entry_name) {
+  return std::ranges::any_of(ListNames(), [&](const std::string& name) {
+    KeyFile list;
+    list.Load(JoinPath(GetKnownFolder(KnownFolder::kConfig), name));
+    const std::vector<std::string> names = list.GetList(kDefaults, mime_type);
+    return !names.empty() && names.front() == entry_name;
+  });
+}
+
 bool SetDefaultApp(const std::string& mime_type, const std::string& entry_name) {
   const std::string entry = FindDesktopEntry(entry_name), folder = GetKnownFolder(KnownFolder::kConfig);
   if (entry.empty()) {
@@ -115,7 +124,7 @@ bool SetDefaultApp(const std::string& mime_type, const std::string& entry_name) 
   return GetDefaultApp(mime_type) == entry;
 }
 
-bool ForgetApp(const std::string& entry_name) {
+bool ForgetApp(const std::string& entry_name, const std::string& mime_type) {
   bool done = true;
   for (const std::string& name : ListNames()) {
     const std::string path = JoinPath(GetKnownFolder(KnownFolder::kConfig), name);
@@ -125,7 +134,7 @@ bool ForgetApp(const std::string& entry_name) {
     for (const char* group : {kDefaults, kAdded}) {
       for (const std::string& type : list.GetKeys(group)) {
         std::vector<std::string> names = list.GetList(group, type);
-        if (std::erase(names, entry_name) == 0) continue;
+        if ((!mime_type.empty() && type != mime_type) || std::erase(names, entry_name) == 0) continue;
         changed = true;
         if (names.empty()) {
           list.Remove(group, type);
@@ -134,7 +143,7 @@ bool ForgetApp(const std::string& entry_name) {
         }
       }
     }
-    if (changed) done &= list.Save(path);
+    if (changed) done &= list.HoldsNothing() ? DeletePath(path, false) : list.Save(path);
   }
   return done;
 }

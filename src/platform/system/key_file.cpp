@@ -139,6 +139,11 @@ std::vector<std::string> KeyFile::GetKeys(std::string_view group) const {
   return keys;
 }
 
+bool KeyFile::HoldsNothing() const {
+  return std::ranges::all_of(lines_,
+                             [](const std::string& line) { return Trim(line).empty() || Trim(line)[0] == '['; });
+}
+
 void KeyFile::Remove(std::string_view group, std::string_view key) {
   if (const Place place = Find(group, key); place.key)
     lines_.erase(lines_.begin() + static_cast<ptrdiff_t>(place.line));

@@ -18,6 +18,7 @@ class KeyFile {
   void Set(std::string_view group, std::string_view key, std::string_view value);
   void SetList(std::string_view group, std::string_view key, const std::vector<std::string>& values);
   std::vector<std::string> GetKeys(std::string_view group) const;
+  bool HoldsNothing() const;  // but names of groups
   void Remove(std::string_view group, std::string_view key);
 
  private:
