@@ -6,7 +6,7 @@
 
 namespace {
 
-__attribute__((section(".qxversion"), used)) const char kVersion[] = QUORVANE_VERSION;
+__attribute__((section(".qxversion"), used, retain)) const char kVersion[] = QUORVANE_VERSION;
 
 int Run() {
   const platform::ExitManager exit_manager;

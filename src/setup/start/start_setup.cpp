@@ -23,7 +23,7 @@ namespace {
 
 using platform::JoinPath;
 
-__attribute__((section(".qxversion"), used)) const char kVersion[] = QUORVANE_VERSION;
+__attribute__((section(".qxversion"), used, retain)) const char kVersion[] = QUORVANE_VERSION;
 
 constexpr int kMarkSize = 16, kNoArchive = 13, kNotStarted = 22;
 constexpr int64_t kStoredAt = 32;  // where a 7z archive has the content of its first file
