@@ -230,7 +230,8 @@ TEST_F(MailMetaProviderTest, MovedMails) {
     const int64_t on_server = Add({.RemoteId = "9", .Mailbox = "a"})->LocalId;
     const int64_t only_here = Add({.RemoteId = "-2", .Mailbox = "a"})->LocalId;
     ASSERT_TRUE(mails_->MoveMails({on_server, only_here}, {.Id = "trash", .Type = entity::kDeletedItems}));
-    EXPECT_EQ(Get(on_server)->RemoteId, kind == 2 ? "-1" : "9");
+    const bool gets_new_id = kind == entity::kImap || kind == entity::kActiveSync;
+    EXPECT_EQ(Get(on_server)->RemoteId, gets_new_id ? "-1" : "9");
     EXPECT_EQ(Get(only_here)->RemoteId, "-2");
     EXPECT_GT(Get(on_server)->DeleteDate, 0);
     ASSERT_TRUE(mails_->MoveMails({on_server}, {.Id = "b"}) && mails_->SetRemoteId(on_server, "3"));
