@@ -34,6 +34,7 @@ constexpr AccountTraits kTraitsOfWebmail = {
     .reuses_files = true,
     .sends_at_time = true,
     .files_sent_mails = true,
+    .recalls_mails = true,
     .keeps_sender_names = true,
     .has_service_settings = true,
     .collects_accounts = true,

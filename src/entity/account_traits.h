@@ -55,6 +55,7 @@ struct AccountTraits {
   bool sends_at_time = false;        // it waits with a scheduled mail; else the client has to run then
   bool files_sent_mails = false;     // always
   bool may_file_sent_mails = false;  // some do, some do not
+  bool recalls_mails = false;        // that were sent to others of the same provider
   bool keeps_sender_names = false;   // else the client has one for each account
 
   // What else the provider has for it.

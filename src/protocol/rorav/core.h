@@ -9,6 +9,7 @@
 #include "platform/base/exit_manager.h"
 #include "protocol/rorav/account_calls.h"
 #include "protocol/rorav/folder_calls.h"
+#include "protocol/rorav/huge_attachments.h"
 #include "protocol/rorav/message_info.h"
 #include "protocol/rorav/request_wrapper.h"
 #include "protocol/rorav/transfers.h"
@@ -89,6 +90,16 @@ class Core {
   void WithdrawQuery(int64_t account, Callback<bool> callback);
   void WithdrawSet(int64_t account, bool allow, Callback<bool> callback);
 
+  // Files that are too large for a mail.
+  void QueryHugeAttach(int64_t account, const HugeFile& file, Callback<HugeFileInfo> callback);
+  void RangeHugeAttach(int64_t account, const HugeFileInfo& file, int64_t offset, int64_t length,
+                       Callback<bool> callback);
+  void UploadHugeAttach(int64_t account, const HugeFileInfo& file, std::string block, Callback<bool> callback);
+  void ByeHugeAttachment(int64_t account, const std::string& upload);
+  void ListHugeAttachments(int64_t account, Callback<std::vector<HugeAttachmentEntry>> callback);
+  void DeleteHugeAttachments(int64_t account, const std::vector<int64_t>& files,
+                             Callback<DeletedHugeAttachments> callback);
+
   // The account.
   void GetUserInfo(int64_t account, bool display_name, Callback<UserInfo> callback);
   void SetSenderName(int64_t account, const std::string& uid, const entity::SenderEntry& sender,
@@ -106,6 +117,9 @@ class Core {
                     Callback<T> callback);
   void CallForSuccess(int64_t account, const char* function, std::string body, ErrorCallback callback);
   void CallWithFolder(int64_t account, const char* function, std::optional<std::string> body, ErrorCallback callback);
+  template <class T>
+  void CallHugeAttach(int64_t account, std::shared_ptr<HugeAttachCall> call, typename ValueResponse<T>::Reader reader,
+                      Callback<T> callback);
   void CallWithdraw(int64_t account, std::optional<bool> allow, Callback<bool> callback);
   void TellTokens();
 

@@ -1,5 +1,6 @@
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
+#include "platform/files/path.h"
 #include "protocol/rorav/core.h"
 
 namespace rorav {
@@ -239,6 +240,66 @@ void Core::WithdrawQuery(int64_t account, Callback<bool> callback) {
 
 void Core::WithdrawSet(int64_t account, bool allow, Callback<bool> callback) {
   CallWithdraw(account, allow, std::move(callback));
+}
+
+template <class T>
+void Core::CallHugeAttach(int64_t account, std::shared_ptr<HugeAttachCall> call,
+                          typename ValueResponse<T>::Reader reader, Callback<T> callback) {
+  VLOG(1) << "largeAttach: " << call->operation;
+  Call<HugeAttachRequest>(account, std::move(call), std::make_shared<ValueResponse<T>>(std::move(reader)),
+                          [callback = std::move(callback)](const shared::ErrorPtr& error, xqp::JsonResult* result) {
+                            callback(error, result ? std::move(static_cast<ValueResult<T>*>(result)->value) : T());
+                          });
+}
+
+void Core::QueryHugeAttach(int64_t account, const HugeFile& file, Callback<HugeFileInfo> callback) {
+  const auto call = std::make_shared<HugeAttachCall>("check");
+  if (!file.md5.empty()) call->options.Set("md5", file.md5);
+  if (!file.path.empty()) {
+    call->options.Set("path", platform::FolderOf(file.path));
+    call->options.Set("name", platform::NameOf(file.path));
+  }
+  call->SetNumber("size", file.size);
+  CallHugeAttach<HugeFileInfo>(account, call, ReadHugeFileInfo, std::move(callback));
+}
+
+void Core::RangeHugeAttach(int64_t account, const HugeFileInfo& file, int64_t offset, int64_t length,
+                           Callback<bool> callback) {
+  const auto call = std::make_shared<HugeAttachCall>("range");
+  call->options.Set("fid", file.fid);
+  call->options.Set("id", file.id);
+  call->SetNumber("offset", offset);
+  call->SetNumber("length", length);
+  CallHugeAttach<bool>(account, call, ReadHugeStatus, std::move(callback));
+}
+
+void Core::UploadHugeAttach(int64_t account, const HugeFileInfo& file, std::string block, Callback<bool> callback) {
+  const auto call = std::make_shared<HugeAttachCall>("upload");
+  call->options.Set("fid", file.fid);
+  call->options.Set("id", file.id);
+  call->block = std::move(block);
+  CallHugeAttach<bool>(account, call, ReadHugeStatus, std::move(callback));
+}
+
+void Core::ByeHugeAttachment(int64_t account, const std::string& upload) {
+  const auto call = std::make_shared<HugeAttachCall>("bye");
+  call->options.Set("id", upload);
+  Call<HugeAttachRequest>(account, call, std::make_shared<MailResponseSerializer>(),
+                          [](const shared::ErrorPtr&, xqp::JsonResult*) {});
+}
+
+void Core::ListHugeAttachments(int64_t account, Callback<std::vector<HugeAttachmentEntry>> callback) {
+  CallHugeAttach<std::vector<HugeAttachmentEntry>>(account, std::make_shared<HugeAttachCall>("list"),
+                                                   ReadHugeAttachments, std::move(callback));
+}
+
+void Core::DeleteHugeAttachments(int64_t account, const std::vector<int64_t>& files,
+                                 Callback<DeletedHugeAttachments> callback) {
+  const auto call = std::make_shared<HugeAttachCall>("del");
+  shared::Json ids = shared::Json::MakeArray();
+  for (const int64_t file : files) ids.Add(std::to_string(file));
+  if (!files.empty()) call->options.Set("fileIds", std::move(ids));
+  CallHugeAttach<DeletedHugeAttachments>(account, call, ReadDeletedHugeAttachments, std::move(callback));
 }
 
 void Core::GetUserInfo(int64_t account, bool display_name, Callback<UserInfo> callback) {

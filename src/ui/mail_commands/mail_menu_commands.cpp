@@ -16,6 +16,7 @@
 #include "ui/mail_commands/aggregation.h"
 #include "ui/mail_commands/mail_display_text.h"
 #include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_commands/mail_recall_helper.h"
 #include "ui/mail_export/mail_attach_export_window.h"
 #include "ui/mail_export/save_mails_as.h"
 #include "ui/mail_write_window/compose.h"
@@ -181,6 +182,9 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
     case kSetPromotion:
     case kRemovePromotion:
       AskAboutPromotion(owner, *mail, command.kind == kSetPromotion);
+      break;
+    case kMailRecall:
+      MailRecallHelper::RecallMail(owner, mail);
       break;
     case kTranslate:
       ShowMailTranslationWindow(mail, false);

@@ -3,6 +3,7 @@
 #include "engine/lock/shortcut_manager.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
+#include "protocol/channel/session_manager.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/folders/move_to_menu.h"
@@ -56,13 +57,14 @@ constexpr Item kItems[] = {
     {MailMenuHandler::kLookCorrespondence, "look_x_correspondence", "STRID_MENU_LOOK_X_CORRESPONDENCE"},
 };
 
-// Whether there is a window for it.
+// Whether there is a window, or a service, for it.
 bool IsAvailable(MailMenuHandler::ItemKind kind) {
   const WindowHooks& hooks = GetWindowHooks();
   switch (kind) {
     case MailMenuHandler::kTranslate:
       return hooks.make_mail_translation_window != nullptr;
     case MailMenuHandler::kMailRecall:
+      return xqp::HasChannelServices();
     case MailMenuHandler::kSelectEncoding:
       return false;
     default:

@@ -12,6 +12,7 @@
 #include "ui/framework/window.h"
 #include "ui/mail_commands/encoding_menu.h"
 #include "ui/mail_commands/mail_menu_handler.h"
+#include "ui/mail_commands/mail_recall_helper.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/mail_read_window/print_preview_window.h"
 #include "ui/mail_write_window/compose.h"
@@ -81,6 +82,7 @@ void MailReadViewController::DispatchReadMailEvent(const std::string& text, cons
       {"showAsSent", &MailReadViewController::ShowAsSent},
       {"layOut", &MailReadViewController::LayOut},
       {"mailsOpened", &MailReadViewController::DidOpenFound},
+      {"recallMail", &MailReadViewController::RecallMail},
   };
   const Json request = shared::JsonRead(text);
   for (const auto& [name, run] : kActions) {
@@ -93,6 +95,15 @@ void MailReadViewController::SelectMail(const Json& request, const Query& query)
   if (!MailReadViewHelper::ParseMailKey(request, &mail)) return FailParameters(query);
   const bool none = mail == entity::MailKey();
   if (select_mail_ && (none || model_->FindMail(mail))) select_mail_(mail, request.Get("byUser", false));
+  query->Success();
+}
+
+void MailReadViewController::RecallMail(const Json& request, const Query& query) {
+  entity::MailKey key;
+  const entity::MailMetaPtr mail =
+      MailReadViewHelper::ParseMailKey(request, &key) ? model_->FindMail(key) : entity::MailMetaPtr();
+  if (!mail) return FailParameters(query);
+  MailRecallHelper::RecallMail(view()->GetWindow()->GetHandle(), mail);
   query->Success();
 }
 

@@ -158,6 +158,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void DispatchReadMailEvent(const std::string& request, const Query& query);
   void SelectMail(const shared::Json& request, const Query& query);
   void MarkFlag(const shared::Json& request, const Query& query);
+  void RecallMail(const shared::Json& request, const Query& query);
   void RunMenuAction(const shared::Json& request, const Query& query);
   void LoadMore(const shared::Json& request, const Query& query);
   void OpenFakeMailURL(const shared::Json& request, const Query& query);

@@ -6,6 +6,7 @@
 #include "entity/part_kinds.h"
 #include "entity/visible_text.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/mailbox_util.h"
 #include "model/lookup/update_cache.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -17,6 +18,7 @@
 #include "storage/mail/load_mail.h"
 #include "storage/mail/server_ids.h"
 #include "ui/base/window_hooks.h"
+#include "ui/mail_commands/mail_recall_helper.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/network/network_status_manager.h"
 #include "ui/webview/page_script.h"
@@ -118,6 +120,10 @@ void MailReadViewController::DidFetchContent(const entity::MailKey& mail, bool h
   if (error) return ReportFetchFailure(mail, error);
   ResetContentSrc(mail, "", !fetches_[mail].was_whole);
   if (has_calendar) ResetCalendarSrc(mail);
+  const entity::MailMetaPtr meta = model_->FindMail(mail);
+  if (meta && qx::MailboxUtil::GetMailboxType(meta->account_id, meta->Mailbox) == entity::kSent) {
+    MailRecallHelper::QueryRecallStatus(meta, false);
+  }
 }
 
 void MailReadViewController::ReloadMailContent(const entity::MailKey& mail, bool has_calendar) {

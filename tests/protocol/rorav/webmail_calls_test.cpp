@@ -1,4 +1,5 @@
 #include "entity/mail_meta.h"
+#include "platform/crypto/crypto.h"
 #include "protocol/rorav/core.h"
 #include "protocol/rorav/token_manager.h"
 #include "tests/protocol/services_test.h"
@@ -185,6 +186,42 @@ TEST_F(WebmailCallsTest, AMailIsWrittenSentAndTakenBack) {
   EXPECT_TRUE(Ask<DeliveryRecords>(&Core::ListDeliveryHistory, kOfAnna, sent[0])[kBen].recallable);
   EXPECT_EQ(Ask<RecallResults>(&Core::MailRecall, kOfAnna, sent[0], Core::Ids()), (RecallResults{{kBen, 2}}));
   EXPECT_TRUE(ListInbox(kOfBen).empty());
+}
+
+TEST_F(WebmailCallsTest, AHugeFileGoesOnWhereItWas) {
+  const std::string first(600'000, 'a'), second = "the end";
+  const HugeFile file = {
+      .path = "/films/旅行.bin",
+      .md5 = platform::crypto::ToHex(platform::crypto::Hash(platform::crypto::HashKind::kMd5, first + second)),
+      .size = static_cast<int64_t>(first.size() + second.size())};
+  const auto check = [&] { return Ask<HugeFileInfo>(&Core::QueryHugeAttach, kOfAnna, file); };
+  const auto begin = [&](const HugeFileInfo& info) {
+    return Ask<bool>(&Core::RangeHugeAttach, kOfAnna, info, info.existing, file.size - info.existing);
+  };
+  const HugeFileInfo fresh = check();
+  EXPECT_FALSE(fresh.fid.empty());
+  EXPECT_TRUE(begin(fresh));
+  EXPECT_TRUE(Ask<bool>(&Core::UploadHugeAttach, kOfAnna, fresh, first));
+  core().ByeHugeAttachment(kOfAnna, fresh.id);
+
+  const HugeFileInfo half = check();
+  EXPECT_EQ(half.fid, fresh.fid);
+  EXPECT_EQ(half.existing, 600'000);
+  EXPECT_FALSE(half.exists);
+  EXPECT_TRUE(begin(half));
+  EXPECT_TRUE(Ask<bool>(&Core::UploadHugeAttach, kOfAnna, half, second));
+  EXPECT_TRUE(check().exists);
+
+  using Entries = std::vector<HugeAttachmentEntry>;
+  const Entries files = Ask<Entries>(&Core::ListHugeAttachments, kOfAnna);
+  ASSERT_EQ(files.size(), 1);
+  EXPECT_EQ(files[0].file_name, "旅行.bin");
+  EXPECT_EQ(files[0].size, file.size);
+  const auto deleted =
+      Ask<DeletedHugeAttachments>(&Core::DeleteHugeAttachments, kOfAnna, std::vector<int64_t>{files[0].fid, 7});
+  EXPECT_EQ(deleted.deleted, std::vector{files[0].fid});
+  EXPECT_EQ(deleted.failed.count(7), 1);
+  EXPECT_TRUE(Ask<Entries>(&Core::ListHugeAttachments, kOfAnna).empty());
 }
 
 TEST_F(WebmailCallsTest, AWholeMailGoesWithItsOwnHeaders) {

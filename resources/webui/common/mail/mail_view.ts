@@ -18,6 +18,14 @@ interface Recall {
   detail: string;
 }
 
+const recallFailed = 7; // without a reason
+
+function recallMark(status: number): HTMLElement {
+  if (status === 2) return el("span.spin");
+  if (status === 1) return icon("dash-circle", "i14");
+  return status === 0 ? icon("check-circle-fill", "i14 good") : icon("x-circle-fill", "i14 bad");
+}
+
 export interface MailViewOptions {
   showSubject: boolean; // in every mail, since the set has no subject of its own
   active?: boolean; // has buttons; true unless said
@@ -236,22 +244,40 @@ export class MailView {
 
   setRecall(list: Recall[], expand: boolean): void {
     const done = list.filter(one => one.status === 0).length;
-    const running = list.some(one => one.status === 2);
-    const word = running
+    const word = list.some(one => one.status === 2)
       ? "正在撤回"
       : done === list.length
         ? "已全部撤回"
-        : `撤回了${done}人的邮件，共${list.length}人`;
+        : done
+          ? `${list.length}人中${done}人已撤回`
+          : "没有撤回";
+    const again = () => tell("ui.readMailEvent", { recallMail: this.ids });
     const recall = el(
       "details",
       { className: "notice recall", open: expand || (this.recall as HTMLDetailsElement | null)?.open },
-      el("summary", null, running ? el("span.spin") : icon("arrow-counterclockwise", "i14"), word),
-      list.map(one =>
-        el(
-          "div.row",
-          null,
-          el("span", { className: "grow one" }, nameOf({ mail: one.email, name: one.name })),
-          el("span", { className: one.status === 0 ? "good" : one.status === 2 ? "" : "bad" }, one.detail),
+      el(
+        "summary",
+        null,
+        icon("arrow-counterclockwise", "i14"),
+        el("b", null, "撤回"),
+        el("span", { className: "grow" }, word),
+        this.active && list.some(one => one.status === recallFailed)
+          ? el("button", { className: "link", onclick: again }, "重试")
+          : null,
+        icon("chevron-down", "i14"),
+      ),
+      el(
+        "div.list",
+        null,
+        list.map(one =>
+          el(
+            "div.row",
+            null,
+            el("span.one", null, nameOf({ mail: one.email, name: one.name })),
+            el("span.grow.one.address", null, one.email),
+            recallMark(one.status),
+            el("span", { className: one.status === 0 ? "good" : one.status > 2 ? "bad" : "" }, one.detail),
+          ),
         ),
       ),
     );
