@@ -41,7 +41,10 @@ quorvane_tests(ui_framework_test ui/framework USES ui_framework
                ENV QT_QPA_PLATFORM=offscreen PACKAGE=${QUORVANE_OUTPUT}/package.zip
                    SKINS=${CMAKE_SOURCE_DIR}/resources/package/themes/default)
 quorvane_tests(setup_test setup USES setup_windows
-               ENV QT_QPA_PLATFORM=offscreen RESOURCES=${CMAKE_SOURCE_DIR}/resources)
+               ENV QT_QPA_PLATFORM=offscreen RESOURCES=${CMAKE_SOURCE_DIR}/resources
+                   START_SETUP=${QUORVANE_OUTPUT}/start_setup)
+target_sources(setup_test PRIVATE install/package.cpp)
+add_dependencies(setup_test start_setup)
 quorvane_tests(ui_test ui USES window_support TOGETHER EXCLUDE "/ui/(framework|support)/"
                ENV QT_QPA_PLATFORM=offscreen QTWEBENGINE_DISABLE_SANDBOX=1)
 add_dependencies(ui_test stand_in_installer)

@@ -1,0 +1,58 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "platform/system/process.h"
+#include "tests/install/package.h"
+
+namespace {
+
+// The archive, its length and a mark.
+std::string Behind(const std::string& archive, const std::string& mark) {
+  std::string length(8, '\0');
+  for (int i = 0; i < 8; ++i) length[i] = static_cast<char>(archive.size() >> (8 * i));
+  return archive + length + mark;
+}
+
+// A download whose setup is a script: it says what it was given, and ends with 7.
+class StartSetupTest : public testing::Test {
+ protected:
+  StartSetupTest() {
+    std::filesystem::create_directory(folder_ / "tmp");
+    const std::string version = "Quorvane-Bin/1.0.0.1/";
+    installer::WriteArchive(folder_ / "inner", {{version + "A/library", "what setup needs"},
+                                                {version + "Installer/qt.rcc", "the last of it"},
+                                                {version + "client", "all else"}});
+    installer::WriteArchive(folder_ / "setup", {{"setup",
+                                                 "#!/bin/sh\ncd \"$(dirname \"$0\")/..\"\n"
+                                                 "{ cat A/library; ls; echo \"$@\"; } >\"$SAID\"\nexit 7\n"}});
+    const std::string packed = std::string(32, '-') + test::ReadText(folder_ / "inner");  // the head of the outer one
+    content_ = test::ReadText(getenv("START_SETUP")) + Behind(test::ReadText(folder_ / "setup"), "QXSETUP1") +
+               Behind(packed, "QXARCHIV");
+  }
+
+  std::optional<int> Run(const std::string& content) {
+    test::WriteText(download_, content);
+    std::filesystem::permissions(download_, std::filesystem::perms::owner_all);
+    return platform::RunProcess({download_, "--silent-install"});
+  }
+
+  const test::TemporaryFolder folder_;
+  const test::Environment environment_{{{"TMPDIR", folder_ / "tmp"}, {"SAID", folder_ / "said"}}};
+  const std::string download_ = folder_ / "download";
+  std::string content_;
+};
+
+TEST_F(StartSetupTest, RunsSetupWithWhatItNeedsAndLeavesNothing) {
+  EXPECT_EQ(Run(content_), 7);
+  EXPECT_EQ(test::ReadText(folder_ / "said"),
+            "what setup needsA\nInstaller\n--install-archive=" + download_ + " --silent-install\n");
+  EXPECT_TRUE(std::filesystem::is_empty(folder_ / "tmp"));
+}
+
+TEST_F(StartSetupTest, ADownloadThatEndedEarlyRunsNothing) {
+  EXPECT_EQ(Run(content_.substr(0, content_.size() - 1)), 13);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "said"));
+}
+
+}  // namespace
