@@ -43,6 +43,7 @@ SelectionTranslateWindow::~SelectionTranslateWindow() {
 
 void SelectionTranslateWindow::InitWindow() {
   text_ = FindControl<RichEdit>("rchedt_content");
+  text_->SetCaretHiddenWhenReadOnly();
   text_->SetAttribute("menu", "true");
   text_->AttachEvent(kEventMenu, [this](const EventArgs&) {
     ShowTextMenu(platform::GetCursorPosition());
