@@ -24,8 +24,8 @@ class StartSetupTest : public testing::Test {
                                                 {version + "Installer/qt.rcc", "the last of it"},
                                                 {version + "client", "all else"}});
     installer::WriteArchive(folder_ / "setup", {{"setup",
-                                                 "#!/bin/sh\ncd \"$(dirname \"$0\")/..\"\n"
-                                                 "{ cat A/library; ls; echo \"$@\"; } >\"$SAID\"\nexit 7\n"}});
+                                                 "#!/bin/sh\npwd >\"$SAID\"; cd \"$(dirname \"$0\")/..\"\n"
+                                                 "{ cat A/library; ls; echo \"$@\"; } >>\"$SAID\"\nexit 7\n"}});
     const std::string packed = std::string(32, '-') + test::ReadText(folder_ / "inner");  // the head of the outer one
     content_ = test::ReadText(getenv("START_SETUP")) + Behind(test::ReadText(folder_ / "setup"), "QXSETUP1") +
                Behind(packed, "QXARCHIV");
@@ -34,7 +34,7 @@ class StartSetupTest : public testing::Test {
   std::optional<int> Run(const std::string& content) {
     test::WriteText(download_, content);
     std::filesystem::permissions(download_, std::filesystem::perms::owner_all);
-    return platform::RunProcess({download_, "--silent-install"});
+    return platform::RunProcess({download_, "--silent-install"}, {.folder = folder_.path()});
   }
 
   const test::TemporaryFolder folder_;
@@ -46,7 +46,7 @@ class StartSetupTest : public testing::Test {
 TEST_F(StartSetupTest, RunsSetupWithWhatItNeedsAndLeavesNothing) {
   EXPECT_EQ(Run(content_), 7);
   EXPECT_EQ(test::ReadText(folder_ / "said"),
-            "what setup needsA\nInstaller\n--install-archive=" + download_ + " --silent-install\n");
+            folder_.path() + "\nwhat setup needsA\nInstaller\n--install-archive=" + download_ + " --silent-install\n");
   EXPECT_TRUE(std::filesystem::is_empty(folder_ / "tmp"));
 }
 

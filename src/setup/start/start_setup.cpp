@@ -109,7 +109,8 @@ std::optional<int> RunSetupIn(const std::string& parent, Piece* setup, Piece* ne
   const std::string program = end.empty() ? "" : Unpack(setup, platform::FolderOf(end), "setup");
   if (!program.empty()) {
     command.front() = program;
-    result = platform::RunProcess(command);
+    std::error_code error;  // files that the command line names lie here
+    result = platform::RunProcess(command, {.folder = std::filesystem::current_path(error).string()});
   }
   platform::DeletePath(folder, true);
   return result;
