@@ -5,14 +5,17 @@
 #include "engine/accounts/account_config_detect_flow.h"
 #include "engine/accounts/setup_account_flow.h"
 #include "engine/downlink/downlink_service.h"
+#include "engine/fetching/fetch_message_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
+#include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/command_line.h"
 #include "platform/sockets/network_monitor.h"
 #include "platform/sockets/trust.h"
 #include "storage/mail/load_mail.h"
@@ -155,6 +158,37 @@ TEST_F(ExchangeServerTest, AnAccountComesWithItsFoldersAndMails) {
     if (mail->Subject == "one") EXPECT_EQ(*whole->FindContent(0)->OrigBody, text);
     if (mail->Subject == "long") EXPECT_GT(whole->FindContent(0)->OrigBody->size(), 150'000u);
   }
+}
+
+// The server is a proxy, too, which finds itself under every name.
+TEST_F(ExchangeServerTest, AddressAndPasswordFindTheServer) {
+  client_.reset();
+  const std::string proxy = "--qx-proxy-server=http:127.0.0.1:" + std::to_string(sogo_->port());
+  const char* const words[] = {"quorvane", proxy.c_str()};
+  platform::CommandLine::Start(2, words);
+  client_.emplace(profile_.path());
+  AccountConfigDetectFlow detect;
+  detect.AddServerConfig({.user = kAnna, .pass = kPassword, .type = DetectInfo::kActiveSync});
+  std::unique_ptr<entity::AccountInfo> account;
+  detect.Start(false,
+               [&](const shared::ErrorPtr&, std::unique_ptr<entity::AccountInfo> info) { account = std::move(info); });
+  ASSERT_TRUE(test::RunUntil([&] { return account != nullptr; }));
+  ASSERT_TRUE(account->config.ActiveSyncServerConfig);
+  EXPECT_EQ(account->config.ActiveSyncServerConfig->url, "https://example.org/Microsoft-Server-ActiveSync");
+}
+
+TEST_F(ExchangeServerTest, AMessageStaysWhatItWas) {
+  const std::string message = MakeMessage("signed", "Grüße ]]> &amp; <b>\r\n\r\n.\r\n--\r\nend\r\n");
+  dovecot_.Deliver(kAnna, "INBOX", message);
+  ASSERT_FALSE(AddAccount());
+  List(Folder(entity::kInbox));
+  const entity::MailKey mail = Find(Folder(entity::kInbox), "signed").at(0)->key();
+  const auto flow = MailServer::Of(entity::kActiveSync)->MakeFetchMessageFlow(mail, 2).flow;
+  const auto fetched = client_->Expect<FetchMessageFlow::Callback>();
+  flow->Fetch(fetched);
+  const auto& [error, whole] = fetched.Wait();
+  ASSERT_TRUE(whole.text) << shared::ToText(error);
+  EXPECT_EQ(*whole.text, message);
 }
 
 TEST_F(ExchangeServerTest, WhatTheUserDoesReachesTheServer) {
