@@ -1,0 +1,96 @@
+#include <filesystem>
+#include <fstream>
+
+#include "engine/cloud_files/upload_huge_attachment.h"
+#include "engine/webmail/request_context_getter.h"
+#include "platform/sockets/network_monitor.h"
+#include "protocol/channel/session_manager.h"
+#include "protocol/rorav/core.h"
+#include "shared/service_settings.h"
+#include "shared/thread_manager.h"
+#include "tests/engine_harness/client.h"
+#include "tests/peers/channel_services.h"
+
+namespace qx {
+namespace {
+
+class HugeAttachmentsTest : public testing::Test {
+ protected:
+  HugeAttachmentsTest() : client_(profile_.path()) {
+    platform::SetLoopbackCounts(true);
+    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
+    rorav::Core::GetInstance()->SetContextProvider(std::make_shared<RequestContextGetter>());
+    entity::AccountInfo account;
+    account.meta.type = account.config.Type = entity::kWebmail;
+    account.meta.email = account.meta.name = account.config.Email = "anna@mail.example";
+    auto server = std::make_shared<entity::RoravServerConfig>();
+    server->user = account.meta.email;
+    server->pass = "anna";
+    account.config.RoravServerConfig = server;
+    account_ = client_.AddAccount(std::move(account));
+  }
+  ~HugeAttachmentsTest() override {
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
+  }
+
+  struct Upload {
+    std::unique_ptr<UploadHugeAttachment> flow;
+    std::vector<int64_t> steps;
+    std::optional<std::string> outcome;  // the file's name, or the error
+  };
+  std::unique_ptr<Upload> Start(const std::string& path) {
+    auto upload = std::make_unique<Upload>();
+    const auto done = [to = upload.get()](const HugeAttachUploadResult& result, const shared::ErrorPtr& error) {
+      to->outcome = error ? error->description : result.file_name;
+    };
+    const auto progress = [to = upload.get()](int64_t sent, int64_t) { to->steps.push_back(sent); };
+    upload->flow = std::make_unique<UploadHugeAttachment>(account_, path, done, progress);
+    upload->flow->Start();
+    return upload;
+  }
+  std::string MakeFile(const char* name, int64_t size) {
+    const std::string path = folder_ / name;
+    std::ofstream(path) << "begin";
+    std::filesystem::resize_file(path, size);
+    return path;
+  }
+
+  test::ChannelServices services_;
+  const test::TemporaryFolder profile_, folder_;
+  test::Client client_;
+  int64_t account_ = 0;
+};
+
+TEST_F(HugeAttachmentsTest, WhatTheServerHasIsNotSentAgain) {
+  constexpr int64_t kPiece = 512 * 1024;
+  const std::string path = MakeFile("film.bin", 4 * kPiece);
+  auto upload = Start(path);
+  ASSERT_TRUE(test::RunUntil([&] { return upload->steps.size() == 3; }));
+  upload->flow.reset();  // the client ends
+  upload = Start(path);
+  ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }));
+  EXPECT_EQ(upload->outcome, "film.bin");
+  EXPECT_GE(upload->steps.at(0), 2 * kPiece);
+  upload = Start(path);
+  ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }));
+  EXPECT_TRUE(upload->steps.empty());
+}
+
+TEST_F(HugeAttachmentsTest, WhatCannotBeUploadedSaysWhy) {
+  const std::string path = MakeFile("changing.bin", 4 << 20);
+  auto upload = Start(path);
+  ASSERT_TRUE(test::RunUntil([&] { return upload->steps.size() == 1; }));
+  std::ofstream(path, std::ios::in | std::ios::out) << "other";
+  ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }));
+  EXPECT_EQ(upload->outcome, "Get attachment data failed");
+  upload = Start(folder_ / "missing");
+  ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }));
+  EXPECT_EQ(upload->outcome, "Calculate Hash failed");
+  upload = Start(MakeFile("larger than the space.bin", int64_t{1} << 30));
+  ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }, 60000));
+  EXPECT_EQ(upload->outcome, "Not enough space for this attach.");
+}
+
+}  // namespace
+}  // namespace qx
