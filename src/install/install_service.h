@@ -18,8 +18,7 @@ class InstallService {
 
   InstallType install_type() const { return install_type_; }
   const std::string& install_path() const { return install_path_; }  // above "Quorvane/Application"; "" for none
-  void set_install_path(const std::string& path) { install_path_ = path; }
-  bool is_path_ok() const { return is_path_ok_; }  // it has room, and we may write there
+  bool is_path_ok() const { return is_path_ok_; }                    // it has room, and we may write there
 
   // The windows say whether the client has started, as far as it should.
   bool launch_handled() const { return launch_handled_; }

@@ -42,14 +42,14 @@ std::string GetProductInstallPathUnder(const std::string& base) {
 }
 
 InstallerState::InstallerState(const MasterPreferences& preferences, bool uninstall)
-    : uninstall_(uninstall), installed_(ReadInstalledVersion()) {
+    : installed_(ReadInstalledVersion()) {
   const std::string chosen = preferences.GetString("product_dir");
-  if (!uninstall_ && chosen.starts_with('/')) {
+  if (!uninstall && chosen.starts_with('/')) {
     target_path_ = GetProductInstallPathUnder(platform::CleanPath(chosen));
   } else {
     target_path_ = installed_.version && !installed_.app_path.empty() ? installed_.app_path : GetProductInstallPath();
   }
-  VLOG(1) << (uninstall_ ? "Uninstall" : "Install") << " distribution: " << AppDistribution::GetVisibleName() << " in "
+  VLOG(1) << (uninstall ? "Uninstall" : "Install") << " distribution: " << AppDistribution::GetVisibleName() << " in "
           << target_path_;
 }
 

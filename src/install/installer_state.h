@@ -38,7 +38,6 @@ class InstallerState {
  public:
   InstallerState(const MasterPreferences& preferences, bool uninstall);
 
-  bool is_uninstall() const { return uninstall_; }
   const InstalledState& installed() const { return installed_; }
   const std::string& target_path() const { return target_path_; }  // of the launcher and the versions' folders
   std::string PathOf(std::string_view name) const;                 // in there
@@ -51,7 +50,6 @@ class InstallerState {
   void StoreInstallerResult(int result, MessageId message) const;  // for the updater
 
  private:
-  bool uninstall_;
   InstalledState installed_;
   std::string target_path_;
 };

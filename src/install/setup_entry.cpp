@@ -126,12 +126,15 @@ int RunSetupEntry(const std::function<bool(bool install)>& show_ui) {
     platform::MakeFolderAndBecomeUser(
         platform::CleanPath(platform::FolderOf(GetProductInstallPathUnder(preferences.GetString("product_dir")))));
   }
+  if (platform::FindDesktopUser()) {  // still root: it would write into another home
+    LOG(ERROR) << "Start setup as yourself. It asks for more rights where it needs them.";
+    return kNoRights;
+  }
   InitLogging(preferences);
   shared::RegisterPathProvider(shared::ReadDataPathFromProfile());
   VLOG(1) << "Command Line: " << line.ToString();
   if (line.Has("register-chrome-browser")) return RegisterClient(line);
   if (const std::optional<int> handed_over = HandOver(line)) return *handed_over;
-  if (platform::FindDesktopUser()) return kNoRights;  // still root: it would write into another home
   if (MayWrite(InstallerState(preferences, line.Has("uninstall")).target_path())) return RunWithRights(line, show_ui);
   return elevated ? kNoRights : RunElevated(line);
 }

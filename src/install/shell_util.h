@@ -25,7 +25,7 @@ std::string FindInstallSuffix(const std::string& program);  // of a copy that is
 std::string ComputeUserSuffix();                            // "" when the user has no identity
 std::string ComputeUserNameSuffix();
 std::string GetProgId(const std::string& suffix);  // of its mail files
-enum RegistrationMode { kProgId, kClientKey, kMachineClientKey };
+enum RegistrationMode { kProgId, kClientKey };
 bool IsRegisteredFor(const std::string& program, const std::string& suffix, RegistrationMode mode);
 
 // Writes the desktop's files anew from the registry, after a change there.
