@@ -1,5 +1,6 @@
 #include "engine/pages/js_storage_module.h"
 
+#include "engine/cloud_files/download_huge_attachment.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/pages/attachment_preview.h"
 #include "engine/pages/js_hooks.h"
@@ -68,6 +69,10 @@ void JsStorageModule::OpenAttachment(const std::string& params, const JsQueryPtr
   FetchFile(id, [query, id, owner = GetOwnerWindow()](const entity::AttachmentPtr& file, const std::string& error) {
     if (!file) return query->Failure(-1, error);
     if (const auto* huge = dynamic_cast<const entity::HugeMailAttachment*>(file.get())) {
+      if (const std::string saved = GetSavedHugeFile(id); !saved.empty()) {
+        win::PreviewAttachmentOnWorkerPool(owner, id.mail.account_id, saved, "", false, false);
+        return query->Success();
+      }
       if (!GetJsHooks().open_link) return query->Failure(-1, "No browser");
       GetJsHooks().open_link(owner, huge->HudgeAttachUrl);
     } else {
@@ -123,6 +128,7 @@ void JsStorageModule::CancelAttachment(const std::string& params, const JsQueryP
   AttachmentId id;
   if (!ReadAttachment(params, &id)) return RefuseParameters(query);
   CancelAttachmentFetch(id.mail.account_id, id.mail.mail_id, id.attachment);
+  GetHugeDownloads()->Cancel({id.mail.account_id, id.attachment});
   query->Success();
 }
 
@@ -135,7 +141,9 @@ void JsStorageModule::GetAttachmentProgress(const std::string& params, const JsQ
     Json list = Json::MakeArray();
     for (const entity::AttachmentPtr& attachment : attachments) {
       if (std::ranges::find(ids, attachment->LocalId) == ids.end()) continue;
-      const int64_t done = qx::GetAttachmentProgress(mail.account_id, mail.mail_id, attachment->LocalId);
+      const int64_t done = attachment->IsHuge()
+                               ? GetHugeDownloads()->GetProgress({mail.account_id, attachment->LocalId}).second
+                               : qx::GetAttachmentProgress(mail.account_id, mail.mail_id, attachment->LocalId);
       if (done < 0) continue;
       list.Add(MakeProgress({mail, attachment->LocalId}, done, static_cast<int64_t>(attachment->Size)));
     }
@@ -148,7 +156,21 @@ void JsStorageModule::GetAttachmentProgress(const std::string& params, const JsQ
 void JsStorageModule::DownloadHugeAttachment(const std::string& params, const JsQueryPtr& query) {
   AttachmentId id;
   if (!ReadAttachment(params, &id)) return RefuseParameters(query);
-  query->Failure(-1, "Files of a file service cannot be downloaded here; open their link");
+  if (!GetJsHooks().choose_file) return query->Failure(-1, "No file dialog");
+  const auto download = [query, id, begun = download_huge_](const std::string& path) {
+    if (path.empty()) return query->Success("");
+    if (begun) begun(id.mail.account_id, id.mail.mail_id, id.attachment, path);
+    SaveHugeFile(id, path, [query, path](const shared::ErrorPtr& error) {
+      if (error) return query->Failure(-1, error->description);
+      Json answer = Json::MakeObject();
+      answer.Set("path", path);
+      query->Success(shared::JsonWrite(answer));
+    });
+  };
+  LoadAttachment(id, [query, download, owner = GetOwnerWindow()](const entity::AttachmentPtr& attachment) {
+    if (!attachment || !attachment->IsHuge()) return query->Failure(-1, "No such attachment");
+    GetJsHooks().choose_file(owner, GetSaveName(*attachment), download);
+  });
 }
 
 void JsStorageModule::DragAttachments(const std::string& params, const JsQueryPtr& query) {

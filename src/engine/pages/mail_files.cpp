@@ -1,5 +1,6 @@
 #include "engine/pages/mail_files.h"
 
+#include "engine/cloud_files/download_huge_attachment.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/pages/mail_virtual_part_mapper.h"
 #include "entity/mail_json.h"
@@ -105,6 +106,22 @@ void FetchFile(const AttachmentId& id, std::function<void(const entity::Attachme
 
 std::string GetSaveName(const entity::MailAttachment& attachment) {
   return shared::SanitizeFileName(shared::AssignAttachmentFileNames({attachment.Clone()}).front());
+}
+
+void SaveHugeFile(const AttachmentId& id, const std::string& path, std::function<void(const shared::ErrorPtr&)> done) {
+  TellState(id, kBeingFetched);
+  GetHugeDownloads()->Download({id.mail.account_id, id.attachment}, path,
+                               [id, done = std::move(done)](int64_t, const std::string& saved_as, const auto& error) {
+                                 const bool cancelled = error && error->category == shared::Error::kNone;
+                                 TellState(id, cancelled ? kNotHere : error ? kFailed : kHere);
+                                 if (!cancelled) TellSaved(id, saved_as, !error);
+                                 done(error);
+                               });
+}
+
+std::string GetSavedHugeFile(const AttachmentId& id) {
+  const std::string path = GetHugeDownloads()->GetSavedPath({id.mail.account_id, id.attachment});
+  return !path.empty() && platform::PathExists(path) ? path : "";
 }
 
 void SaveFile(const AttachmentId& id, const std::string& path, std::function<void(bool saved)> done) {

@@ -7,6 +7,7 @@
 
 #include "entity/mail_address.h"
 #include "entity/mail_attachment.h"
+#include "shared/error.h"
 #include "shared/scheme_url.h"
 
 // What the pages do with the attachments of stored mails. UI thread; each answer comes once, there.
@@ -29,6 +30,9 @@ void FetchFile(const AttachmentId& id,
 std::string GetSaveName(const entity::MailAttachment& attachment);  // that may stand in any folder
 // These two fetch what is not here, and tell the observers of each file.
 void SaveFile(const AttachmentId& id, const std::string& path, std::function<void(bool saved)> done);
+// One of a file service.
+void SaveHugeFile(const AttachmentId& id, const std::string& path, std::function<void(const shared::ErrorPtr&)> done);
+std::string GetSavedHugeFile(const AttachmentId& id);  // "": it was not saved since the start, or has gone
 // All that the mail lists, one after the other, under free names.
 void SaveListedFiles(const entity::MailKey& mail, const std::string& folder, std::function<void(int failed)> done);
 

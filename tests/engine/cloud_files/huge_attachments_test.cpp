@@ -1,13 +1,19 @@
 #include <filesystem>
 #include <fstream>
 
+#include "engine/cloud_files/download_huge_attachment.h"
 #include "engine/cloud_files/upload_huge_attachment.h"
+#include "engine/fetching/mail_fetch_service.h"
+#include "engine/listing/mail_list_service.h"
 #include "engine/webmail/request_context_getter.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/crypto/crypto.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/rorav/core.h"
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
+#include "storage/mail/load_mail.h"
 #include "tests/engine_harness/client.h"
 #include "tests/peers/channel_services.h"
 
@@ -16,7 +22,7 @@ namespace {
 
 class HugeAttachmentsTest : public testing::Test {
  protected:
-  HugeAttachmentsTest() : client_(profile_.path()) {
+  explicit HugeAttachmentsTest(const std::string& options = {}) : services_(options), client_(profile_.path()) {
     platform::SetLoopbackCounts(true);
     shared::SetServiceSettings(shared::JsonRead(services_.settings()));
     shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
@@ -62,6 +68,11 @@ class HugeAttachmentsTest : public testing::Test {
   int64_t account_ = 0;
 };
 
+class HugeAttachmentsWithMailsTest : public HugeAttachmentsTest {
+ protected:
+  HugeAttachmentsWithMailsTest() : HugeAttachmentsTest("--with-mails") {}
+};
+
 TEST_F(HugeAttachmentsTest, WhatTheServerHasIsNotSentAgain) {
   constexpr int64_t kPiece = 512 * 1024;
   const std::string path = MakeFile("film.bin", 4 * kPiece);
@@ -90,6 +101,52 @@ TEST_F(HugeAttachmentsTest, WhatCannotBeUploadedSaysWhy) {
   upload = Start(MakeFile("larger than the space.bin", int64_t{1} << 30));
   ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }, 60000));
   EXPECT_EQ(upload->outcome, "Not enough space for this attach.");
+}
+
+// The mail of the demo whose film lies on the server.
+TEST_F(HugeAttachmentsWithMailsTest, ADownloadGoesOnWhereItWas) {
+  const auto listed = client_.Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxByType(account_, entity::kInbox), {}, kAllMails, 2, listed);
+  const entity::MailMetas mails = std::get<1>(listed.Wait());
+  const auto film = std::ranges::find(mails, "The film", &entity::MailMeta::Subject);
+  ASSERT_NE(film, mails.end());
+  const auto fetched = client_.Expect<decltype(FetchMailCallbacks::fetch_done)>();
+  FetchMail(account_, (*film)->LocalId, false, 2, {.fetch_done = fetched});
+  fetched.Wait();
+  const auto mail = client_.OnDb([&] { return storage::LoadFullMail(account_, (*film)->LocalId); });
+  ASSERT_EQ(mail->huge_attachments.size(), 1);
+  const HugeAttachKey key{account_, mail->huge_attachments[0]->LocalId};
+
+  const std::string path = folder_ / "new/film.bin";
+  int finished = 0;
+  const auto download = [&] {
+    const auto done = client_.Expect<HugeAttachFinishCallback>();
+    GetHugeDownloads()->Download(key, path, done);
+    GetHugeDownloads()->AddListener(key, [&](auto...) { ++finished; });
+    const shared::ErrorPtr error = std::get<2>(done.Wait());
+    return error ? error->description : "";
+  };
+  EXPECT_EQ(download(), "");
+  const std::string whole = test::ReadText(path);
+  EXPECT_EQ(whole.size(), 1'280'000);
+  EXPECT_EQ(finished, 1);
+  EXPECT_EQ(GetHugeDownloads()->GetSavedPath(key), path);
+  EXPECT_FALSE(GetHugeDownloads()->IsDownloading(key));
+
+  // An attempt that was broken off leaves its piece beside the place.
+  const auto link = std::static_pointer_cast<const entity::HugeMailAttachment>(mail->huge_attachments[0]);
+  const std::string mark =
+      platform::crypto::ToHex(platform::crypto::Hash(platform::crypto::HashKind::kMd5, link->HudgeAttachUrl));
+  std::ofstream(folder_ / "new/.film.bin-" + mark.substr(0, 8) + ".part") << whole.substr(0, 1'000'000);
+  std::filesystem::remove(path);
+  EXPECT_EQ(download(), "");
+  EXPECT_EQ(test::ReadText(path), whole);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_ / "new"), {}), 1);
+
+  std::ofstream(path) << "mine";
+  services_.Stop();
+  EXPECT_NE(download(), "");
+  EXPECT_EQ(test::ReadText(path), "mine");
 }
 
 }  // namespace
