@@ -29,9 +29,7 @@ bool IsDefaultMailClient() {
 
 bool MakeDefaultMailClient() {
   const std::string program = platform::GetProgramFile();
-  if (program.empty()) return false;
-  ShellUtil::SetAsDefaultMailClient(ShellUtil::kCurrentUser, program);
-  return true;
+  return !program.empty() && ShellUtil::SetAsDefaultMailClient(ShellUtil::kCurrentUser, program);
 }
 
 }  // namespace qx
