@@ -2,6 +2,7 @@
 
 #include "install/app_distribution.h"
 #include "install/install_util.h"
+#include "install/installed_files.h"
 #include "install/setup_util.h"
 #include "platform/base/log.h"
 #include "platform/files/empty_folders.h"
@@ -87,7 +88,8 @@ void DeleteAfterRebootHelper::DeletePending() {
   const size_t gone = std::erase_if(renames, [](const auto& rename) {
     const std::string path = ToPath(rename.first);
     if (!rename.second.empty() || !IsOurs(path) || IsInUse(path)) return false;
-    return platform::DeletePath(path, true);
+    const bool version = platform::IsFolder(path) && platform::IsInside(path, GetInstalledAppPath());
+    return version ? DeleteInstalledFiles(path) : platform::DeletePath(path, true);
   });
   if (gone > 0) Write(renames);
 }
@@ -113,12 +115,23 @@ bool SelfCleaningTempDir::Initialize(const std::string& parent, const std::strin
     missing = folder;
   }
   const std::string path = platform::JoinPath(parent, name);
-  // What a run that was ended left there is of no use; a link would lead elsewhere.
-  const auto old = platform::GetFileInfo(path);
-  if ((old && !platform::DeletePath(path, true)) || !platform::CreateFolder(path)) return false;
-  base_to_delete_ = missing;
-  temp_dir_ = path;
-  return true;
+  if (DeleteLeftover(path)) {
+    temp_dir_ = platform::CreateFolder(path) ? path : "";
+  } else {
+    temp_dir_ = platform::CreateTemporaryFolder(parent, name);
+  }
+  if (!temp_dir_.empty()) base_to_delete_ = missing;
+  return !temp_dir_.empty();
+}
+
+bool SelfCleaningTempDir::DeleteLeftover(const std::string& path) {
+  const auto info = platform::GetFileInfo(path);
+  if (!info) return true;
+  const bool ours = info->folder && !info->link &&
+                    std::ranges::all_of(platform::ListFolder(path), [](const platform::FileInfo& entry) {
+                      return entry.name.starts_with("source") || entry.name.starts_with("scoped_dir_");
+                    });
+  return ours && platform::DeletePath(path, true);
 }
 
 bool SelfCleaningTempDir::Delete() {

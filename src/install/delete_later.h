@@ -25,7 +25,8 @@ class SelfCleaningTempDir {
   ~SelfCleaningTempDir();
   SelfCleaningTempDir(const SelfCleaningTempDir&) = delete;
 
-  bool Initialize(const std::string& parent, const std::string& name);  // once; an earlier one is taken over
+  bool Initialize(const std::string& parent, const std::string& name);  // once; one that is the user's gets company
+  static bool DeleteLeftover(const std::string& path);                  // of a run that was ended. False: not ours
   bool Delete();
   const std::string& path() const { return temp_dir_; }
 

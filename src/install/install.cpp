@@ -168,16 +168,14 @@ class Installation {
     const std::string archive = JoinPath(installer, kArchiveName);
     const bool ours = platform::IsInside(archive_, temp_.path());
     return (ours ? platform::MovePath(archive_, archive) : platform::LinkOrCopyFile(archive_, archive)) &&
-           WriteListOfFiles(folder);
+           WriteListOfFiles(folder) && KeepUsersFiles(state_.PathOf(version_.ToString()), folder);
   }
 
   void AddFiles(WorkItemList* list) {
     const std::string folder = version_.ToString(), launcher = AppDistribution::GetProgramFileName();
-    const bool flat = line_.Has("app-in-same-dir");
     list->AddWorkItem(WorkItem::CreateCreateDir(state_.target_path()));
     list->AddWorkItem(WorkItem::CreateDeleteTree(state_.PathOf(kNewLauncher), temp_.path()));
-    list->AddWorkItem(WorkItem::CreateMoveTree(JoinPath(source_, folder),
-                                               flat ? state_.target_path() : state_.PathOf(folder), temp_.path(),
+    list->AddWorkItem(WorkItem::CreateMoveTree(JoinPath(source_, folder), state_.PathOf(folder), temp_.path(),
                                                WorkItem::kCheckDuplicate));
     // The launcher must not come to the disk before what it starts.
     if (current_) {

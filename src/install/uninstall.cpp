@@ -2,6 +2,7 @@
 
 #include "install/app_distribution.h"
 #include "install/delete_later.h"
+#include "install/install_service.h"
 #include "install/install_util.h"
 #include "install/installed_files.h"
 #include "install/installer_state.h"
@@ -97,7 +98,9 @@ bool DeleteFiles(const InstallerState& state) {
 
 int UninstallProducts(const InstallerState& state, const platform::CommandLine& line, bool delete_data) {
   SetupNotifier::GetInstance()->NotifyProgress(80);
-  if (!state.installed().version && !line.Has("force-uninstall")) {
+  // Once more for the data alone, when some of it could not be deleted.
+  const bool again = InstallService::GetInstance()->status() == kUninstalledButData;
+  if (!state.installed().version && !line.Has("force-uninstall") && !again) {
     LOG(ERROR) << AppDistribution::GetVisibleName() << " not found for uninstall.";
     return kNotInstalled;
   }
@@ -111,7 +114,7 @@ int UninstallProducts(const InstallerState& state, const platform::CommandLine& 
   SetupNotifier::GetInstance()->NotifyProgress(90);
   const bool data_done = !delete_data || DeleteUserData();
   const std::string& target = state.target_path();
-  platform::DeletePath(JoinPath(platform::FolderOf(target), "Temp"), true);
+  SelfCleaningTempDir::DeleteLeftover(JoinPath(platform::FolderOf(target), "Temp"));
   platform::DeleteEmptyFolders(target, !first.empty() && platform::IsInside(target, first) ? first : target);
   DeleteAfterRebootHelper::DropPendingDeletions(platform::FolderOf(target));
   for (const std::string& key : {AppDistribution::GetUninstallKey(), AppDistribution::GetProductKey()}) {

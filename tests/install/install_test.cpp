@@ -97,14 +97,29 @@ TEST_F(InstallTest, WhoeverOpenedAddressesGoesOnWithIt) {
 }
 
 TEST_F(InstallTest, WhatTheUserPutThereStays) {
-  const std::string notes = home_.installed("notes.txt"), plugin = home_.installed("1.0.0.1/lib/mine.so");
-  EXPECT_EQ(Install(home_.MakePackage("1.0.0.1")), kFirstInstall);
-  test::WriteText(notes, "mine");
-  test::WriteText(plugin, "mine");
-  EXPECT_EQ(Uninstall(), kUninstalled);
-  EXPECT_EQ(test::ReadText(notes) + test::ReadText(plugin), "minemine");
-  EXPECT_FALSE(PathExists(home_.installed("quorvane")));
+  const std::string package = home_.MakePackage("1.0.0.1");
+  const std::string files[] = {home_.installed("notes.txt"), home_.installed("1.0.0.1/lib/mine.so"),
+                               platform::FolderOf(home_.installed()) + "/Temp/draft"};
+  const auto expect_files = [&](const char* after) {
+    for (const std::string& file : files) EXPECT_EQ(test::ReadText(file), "mine") << file << " after " << after;
+  };
+  EXPECT_EQ(Install(package), kFirstInstall);
+  for (const std::string& file : files) {
+    std::filesystem::create_directories(platform::FolderOf(file));
+    test::WriteText(file, "mine");
+  }
+  test::WriteText(home_.installed("1.0.0.1/libquorvane.so"), "damaged");
+  EXPECT_EQ(Install(package, "--app-in-same-dir"), kRepaired);
+  EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
+  expect_files("a repair");
+  EXPECT_EQ(Install(home_.MakePackage("1.0.0.2")), kUpdated);
+  DeleteAfterRebootHelper::DeletePending();
   EXPECT_FALSE(PathExists(home_.installed("1.0.0.1/libquorvane.so")));
+  expect_files("an update");
+  EXPECT_EQ(Uninstall(), kUninstalled);
+  EXPECT_FALSE(PathExists(home_.installed("quorvane")));
+  EXPECT_FALSE(PathExists(home_.installed("1.0.0.2")));
+  expect_files("the end");
 }
 
 TEST_F(InstallTest, ARunningClientGoesOnWithItsOwnVersion) {
