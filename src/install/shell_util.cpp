@@ -21,7 +21,8 @@ std::string GetClientKey(const std::string& suffix) {
 }
 
 std::string Quote(const std::string& program) {
-  return "\"" + program + "\"";
+  const std::string word = platform::CommandLine(program).ToString();
+  return word.starts_with('"') ? word : "\"" + word + "\"";
 }
 
 std::string GetOpenCommand(const std::string& program) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "install/delete_later.h"
 #include "install/installer_state.h"
 #include "install/master_preferences.h"
@@ -63,9 +65,10 @@ TEST_F(InstallTest, ComesAndGoesWithoutATrace) {
   test::WriteText(mimeapps, mine);
   test::WriteText(reader, "MailReader=b\n");
   const std::string before = ListFiles(), package = home_.MakePackage("1.0.0.1");
-  for (const std::string& folder : {home_ / "home/.local/opt/Brellin", home_ / "home/my/apps"}) {
+  for (const std::string& folder : {home_ / "home/.local/opt/Brellin", home_ / "home/my/100% \"x\" $a"}) {
     const std::string target = folder + "/Quorvane/Application";
-    test::WriteText(home_ / "prefs", R"({"distribution": {"auto_run": true, "product_dir": ")" + folder + "\"}}");
+    const std::string text = std::regex_replace(folder, std::regex("\""), "\\\"");
+    test::WriteText(home_ / "prefs", R"({"distribution": {"auto_run": true, "product_dir": ")" + text + "\"}}");
     EXPECT_EQ(Install(package, "--make-quorvane-default --installerdata=" + home_ / "prefs"), kFirstInstall);
     EXPECT_EQ(GetInstalledClientPath(), target + "/quorvane");
     EXPECT_EQ(platform::GetProgramVersion(GetInstalledClientPath()), "1.0.0.1");
