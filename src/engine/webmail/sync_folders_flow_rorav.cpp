@@ -43,6 +43,7 @@ bool StoreFolder(storage::MailboxProvider* provider, const entity::Mailboxes& kn
 }  // namespace
 
 void SyncFoldersFlowRorav::SyncInternal() {
+  known_ = cache::GetMailboxes(account_id_);
   rorav::Core::GetInstance()->ListAllFolders(
       account_id_, weak_.Bind([this](const shared::ErrorPtr& error, const std::vector<rorav::FolderEntry>& folders) {
         DidListFolders(error, folders);
@@ -57,13 +58,14 @@ void SyncFoldersFlowRorav::DidListFolders(const shared::ErrorPtr& error,
     return Finish({}, shared::MakeLogicError(0, kName, "The server tells no inbox."));
   }
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_id_, folders] { return Store(account, folders); },
+      shared::QX_DB, [account = account_id_, folders, known = known_] { return Store(account, folders, known); },
       weak_.Bind([this](const Stored& stored) { DidStore(stored); }));
   if (!posted) Finish({}, MakeNoAccountError(kName));
 }
 
 SyncFoldersFlowRorav::Stored SyncFoldersFlowRorav::Store(int64_t account,
-                                                         const std::vector<rorav::FolderEntry>& folders) {
+                                                         const std::vector<rorav::FolderEntry>& folders,
+                                                         const entity::Mailboxes& asked_for) {
   Stored stored;
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::Mailboxes known;
@@ -71,6 +73,7 @@ SyncFoldersFlowRorav::Stored SyncFoldersFlowRorav::Store(int64_t account,
   const auto is_gone = [&](const entity::Mailbox& mailbox) {
     const bool was_there = mailbox.SyncState == entity::kOnServer || mailbox.SyncState == entity::kMadeHere;
     return was_there && mailbox.Type > 0 && IsListableRemoteMailbox(mailbox) &&
+           std::ranges::find(asked_for, mailbox.Id, &entity::Mailbox::Id) != asked_for.end() &&
            std::ranges::find(folders, mailbox.Id, &rorav::FolderEntry::id) == folders.end();
   };
   stored.saved = storage->ExecuteInTransaction([&] {
@@ -79,11 +82,14 @@ SyncFoldersFlowRorav::Stored SyncFoldersFlowRorav::Store(int64_t account,
     }
     for (const entity::Mailbox& mailbox : known) {
       if (!is_gone(mailbox)) continue;
-      std::vector<int64_t> mails;
-      if (!storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox.Id, &mails) || !storage->RemoveMailbox(mailbox)) {
+      std::vector<int64_t> mails, retained;  // those that are only here
+      storage::MailMetaProvider* const provider = storage->mailmeta_provider();
+      if (!provider->GetMailIdsOfMailbox(mailbox.Id, &mails) || !storage->RemoveMailbox(mailbox) ||
+          !provider->GetMailIdsOfMailbox(mailbox.Id, &retained)) {
         return false;
       }
-      stored.removed_mails.insert(stored.removed_mails.end(), mails.begin(), mails.end());
+      std::ranges::copy_if(mails, std::back_inserter(stored.removed_mails),
+                           [&](int64_t mail) { return std::ranges::count(retained, mail) == 0; });
     }
     return storage->mailbox_provider()->ReadMailboxes(&stored.mailboxes);
   });

@@ -18,11 +18,14 @@ class SyncFoldersFlowRorav final : public SyncFoldersFlow {
     std::vector<int64_t> removed_mails;
     bool saved = false;
   };
-  static Stored Store(int64_t account, const std::vector<rorav::FolderEntry>& folders);  // QX_DB
+  static Stored Store(int64_t account, const std::vector<rorav::FolderEntry>& folders,
+                      const entity::Mailboxes& asked_for);  // QX_DB
 
   void SyncInternal() override;
   void DidListFolders(const shared::ErrorPtr& error, const std::vector<rorav::FolderEntry>& folders);
   void DidStore(const Stored& stored);
+
+  entity::Mailboxes known_;  // when the server was asked: of later ones its answer says nothing
 };
 
 }  // namespace qx

@@ -139,7 +139,7 @@ void SendMailFlowRorav::DidLoadMail(const std::shared_ptr<entity::Mail>& mail) {
         Progress(kBefore + (total > 0 ? uploaded * kUploading / total : kUploading));
       },
       [this](const shared::ErrorPtr& error, const std::string& composition) {
-        error ? Finish(error) : Deliver(composition);
+        error ? Fail(error) : Deliver(composition);
       });
 }
 
@@ -202,10 +202,16 @@ void SendMailFlowRorav::DidSend(const shared::ErrorPtr& error) {
     refused->code = rorav::kNoScheduledSending;
     return Finish(refused);
   }
-  if (!IsInDoubt(*error)) return Finish(error);
+  if (!IsInDoubt(*error)) return Fail(error);
   auto doubtful = std::make_shared<shared::Error>(*error);
   doubtful->user_info = kUnconfirmedReason;
   LookForMail(doubtful);
+}
+
+// A session that the server has ended has done nothing, and the next call logs in anew.
+void SendMailFlowRorav::Fail(const shared::ErrorPtr& error) {
+  const bool is_ended = error->domain == rorav::kMailErrorDomain && error->code == rorav::kInvalidSession;
+  is_ended && !std::exchange(is_second_try_, true) ? Run() : Finish(error);
 }
 
 // It may have come all the same. Then it is among the sent mails now, or among the drafts until its time; the scheduler

@@ -32,9 +32,11 @@ class SendMailFlowRorav final : public SendMailFlow {
   void Deliver(const std::string& composition);
 
   void DidSend(const shared::ErrorPtr& error);
+  void Fail(const shared::ErrorPtr& error);
   void LookForMail(const shared::ErrorPtr& doubtful);
   void MarkOriginal() const;
 
+  bool is_second_try_ = false;
   std::unique_ptr<UploadAttachFlowRorav> uploader_;
 };
 

@@ -1,6 +1,8 @@
 #include "ui/login_window/login_controller.h"
 
 #include "engine/accounts/account_servers.h"
+#include "engine/webmail/mail_recall_switch.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -178,6 +180,7 @@ void LoginController::SetupAccount(entity::AccountInfo account) {
 
 void LoginController::DidSetupAccount(const shared::ErrorPtr& error, entity::AccountKey account) {
   if (error) return Fail(error);
+  if (entity::TraitsOf(account.kind).recalls_mails) qx::OpenMailRecallSwitch(account.id, {});
   Finish({.account = account.id});
 }
 

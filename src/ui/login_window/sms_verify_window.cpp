@@ -53,6 +53,7 @@ void SMSVerifyWindow::ShowAfterSent(int error) {
     ShowError(error);
   }
   CenterWindow();
+  if (before_show_) before_show_();
   ShowWindow();
 }
 
@@ -217,12 +218,12 @@ void SmsCheck::DidGetMobile(int error, const std::string& mobile) {
     return std::exchange(done_, nullptr)(kNoPhone);
   }
   LOG(INFO) << "SMSAuth get mobile success.";
-  login_->ShowWindow(false);
   const auto did_verify = [this](int result) {
     login_->ShowWindow();
     std::exchange(done_, nullptr)(result);
   };
   window_ = ShowSMSVerifyWindow(std::move(client_), mobile, weak_.Bind(did_verify), login_->IsShownWhenLocked());
+  if (window_) window_->SetBeforeShow(weak_.Bind([this] { login_->ShowWindow(false); }));
 }
 
 void SmsCheck::Cancel() {

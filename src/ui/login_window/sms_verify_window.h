@@ -22,6 +22,7 @@ class SMSVerifyWindow final : public DialogWindow {
   using Callback = std::function<void(int result)>;
 
   SMSVerifyWindow(std::unique_ptr<protocol::SmsVerifyClient> client, std::string mobile, Callback done);
+  void SetBeforeShow(std::function<void()> callback) { before_show_ = std::move(callback); }
 
  private:
   void InitWindow() override;
@@ -46,6 +47,7 @@ class SMSVerifyWindow final : public DialogWindow {
   const std::unique_ptr<protocol::SmsVerifyClient> client_;
   const std::string mobile_;
   Callback done_;
+  std::function<void()> before_show_;
   bool no_sms_ = false;  // the other way
   std::string uplink_code_;
   int countdown_ = 0;  // seconds
@@ -57,8 +59,8 @@ WeakReference<SMSVerifyWindow> ShowSMSVerifyWindow(std::unique_ptr<protocol::Sms
                                                    const std::string& mobile, SMSVerifyWindow::Callback done,
                                                    bool shown_when_locked = false);
 
-// What a window does whose login the maker's mail answers by asking for an SMS: it is hidden until that is done. Who
-// drops the check ends it.
+// What a window does whose login the maker's mail answers by asking for an SMS: it is hidden while the other one shows.
+// Who drops the check ends it.
 class SmsCheck {
  public:
   static constexpr int kNoPhone = -1;                // where the code would go is not known

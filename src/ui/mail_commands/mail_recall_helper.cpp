@@ -69,7 +69,7 @@ Outcome GetOutcome(bool supported, int state) {
 }
 
 bool IsOfProvider(const entity::MailAddress& address) {
-  const std::string domain = shared::GetMailDomain(address.mail);
+  const std::string domain = platform::ToLowerAscii(shared::GetMailDomain(address.mail));
   return shared::IsBrellinMailDomain(domain) || std::ranges::count(shared::GetServiceTexts("mail_domains"), domain) > 0;
 }
 

@@ -13,6 +13,7 @@
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
+#include "model/lookup/account_util.h"
 #include "model/lookup/calendar_sync_error.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
@@ -47,6 +48,13 @@ bool LogsInOnAPage(const entity::AccountInfo& account) {
          qx::OAuthSwitchStatus::GetInstance()->GetQQLoginVariantNow() != kQQLoginByCode;
 }
 
+// "": the user has given none, and that of the address counts.
+std::string GetSenderName(const entity::AccountInfo& account) {
+  if (!entity::TraitsOf(account.meta.type).keeps_sender_names) return account.config.CloudSenderName;
+  const std::string name = qx::GetAccountSenderName(account.meta.id);
+  return account.meta.email.starts_with(name + "@") ? "" : name;
+}
+
 Json SerializeAccount(const entity::AccountInfo& account) {
   const entity::AccountConfig& config = account.config;
   Json item = Json::Object{
@@ -54,7 +62,7 @@ Json SerializeAccount(const entity::AccountInfo& account) {
       {"email", account.meta.email},
       {"displayName", account.meta.name},
       {"accountType", static_cast<int>(account.meta.type)},
-      {"cloudSenderName", config.CloudSenderName},
+      {"cloudSenderName", GetSenderName(account)},
       {"mailTemplate", Json::Object{{"writeTempId", config.WriteTemplate},
                                     {"replyTempId", config.ReplyTemplate},
                                     {"forwardTempId", config.ForwardTemplate}}},

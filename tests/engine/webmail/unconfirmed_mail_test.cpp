@@ -53,6 +53,15 @@ TEST_F(UnconfirmedMailTest, IsFoundWithItsFiles) {
   EXPECT_EQ(CountOutbox(), 0);
 }
 
+// Nothing is in doubt then: it just goes again.
+TEST_F(UnconfirmedMailTest, GoesAgainWhenTheSessionHadEnded) {
+  List("1");  // logs in
+  services_.Order(R"({"do":"refuse_token"})");
+  const shared::ErrorPtr error = Send(Write("Later"));
+  EXPECT_FALSE(error) << shared::ToText(error);
+  EXPECT_EQ(CountMails("ben@mail.example", "Later"), 1);
+}
+
 TEST_F(UnconfirmedMailTest, IsFoundWaitingForItsTime) {
   CutAnswer("xqpm:composeWithMime", 0);
   const auto mail = Write("Later");
