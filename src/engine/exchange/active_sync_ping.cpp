@@ -87,7 +87,7 @@ void ActiveSyncPing::DidPing(const std::shared_ptr<as::PingResponse>& answer, co
   switch (answer->status) {
     case kExpired:
       retry_delay_ = kFirstDelay;
-      return Wait(0);
+      return GoOn();
     case kChanges:
       retry_delay_ = kFirstDelay;
       return BringIntoStep({answer->changed_folders.begin(), answer->changed_folders.end()});
@@ -96,7 +96,7 @@ void ActiveSyncPing::DidPing(const std::shared_ptr<as::PingResponse>& answer, co
       folders_.clear();
       if (answer->heartbeat_interval <= 0 || answer->heartbeat_interval == interval_) return DelayDoPing();
       interval_ = answer->heartbeat_interval;
-      return Wait(0);
+      return GoOn();
     case kTooManyFolders: {
       const size_t fewer = std::max<size_t>(folders_.size(), 2) - 1;
       most_folders_ = answer->max_folders > 0 ? std::min(fewer, static_cast<size_t>(answer->max_folders)) : fewer;
@@ -124,18 +124,22 @@ void ActiveSyncPing::BringIntoStep(std::set<std::string> changed) {
   }));
 }
 
-// A server that tells of changes again and again while there are none must not be asked without end.
 void ActiveSyncPing::DidBringIntoStep(const shared::ErrorPtr& error) {
   if (error) {
     listed_.clear();
     return DelayDoPing();
   }
-  Wait(quick_answers_ < 3 ? 0 : quick_answers_ < 20 ? 1000 : 30'000);
+  GoOn();
 }
 
 void ActiveSyncPing::DidSyncFolders(const shared::ErrorPtr& error) {
   LOG(INFO) << "Exchange.DidSyncFolder of account " << account_ << ", continue Ping" << (error ? " later" : "");
-  error ? DelayDoPing() : Wait(0);
+  error ? DelayDoPing() : GoOn();
+}
+
+// A server that does not wait, or tells of changes while there are none, must not be asked without end.
+void ActiveSyncPing::GoOn() {
+  Wait(quick_answers_ < 3 ? 0 : quick_answers_ < 20 ? 1000 : 30'000);
 }
 
 void ActiveSyncPing::DelayDoPing() {

@@ -29,6 +29,7 @@ class ActiveSyncPing {
   void BringIntoStep(std::set<std::string> changed);
   void DidBringIntoStep(const shared::ErrorPtr& error);
   void DidSyncFolders(const shared::ErrorPtr& error);
+  void GoOn();
   void DelayDoPing();
   void Wait(int64_t ms);
 

@@ -95,14 +95,24 @@ void CollectionSync::Send(as::SyncCollection wanted) {
 
 void CollectionSync::DidSend(const std::shared_ptr<as::SyncResponse>& response, const shared::ErrorPtr& error) {
   if (error) return End(error);
+  // Nothing is new: the end of a listing all the same.
+  const bool is_listing = job_->mode == as::SyncRequestSerializer::kList && !gets_first_key_;
+  if (response->status == kDone && response->collections.empty() && is_listing) {
+    response->collections.emplace_back().collection_id = job_->mailbox.Id;
+  }
   const bool has_folder = !response->collections.empty();
   const int status = response->status == kDone && has_folder ? response->collections[0].status : response->status;
   const shared::ErrorPtr fault = as::CreateStatusError(as::StatusOf::kSync, status);
   switch (status) {
     case kDone:
-      if (!has_folder) return End(nullptr);  // nothing is new
-      if (response->collections[0].collection_id == job_->mailbox.Id) return Read(response);
-      return End(shared::MakeNetError(0, "Net", "Exchange.The answer is about another folder"));
+      if (!has_folder) return End(nullptr);
+      if (response->collections[0].collection_id != job_->mailbox.Id) {
+        return End(shared::MakeNetError(0, "Net", "Exchange.The answer is about another folder"));
+      }
+      if (gets_first_key_ && !HasKey(response->collections[0].sync_key)) {
+        return End(shared::MakeNetError(0, "Net", "Exchange.The answer has no key"));
+      }
+      return Read(response);
     case kUnknownKey:
     case kStateLost:
       return StartOver(fault);

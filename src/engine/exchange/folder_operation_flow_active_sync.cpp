@@ -12,26 +12,32 @@
 namespace qx {
 namespace {
 
-constexpr int kDone = 1, kExists = 2, kNotExists = 4;
+constexpr int kDone = 1, kExists = 2, kNotExists = 4, kUnknownKey = 9;
 
 }  // namespace
 
 template <class Serializer, class Then>
-void FolderOperationFlowActiveSync::Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then) {
+void FolderOperationFlowActiveSync::Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then,
+                                        bool may_repeat) {
   using Result = typename Serializer::Result;
   std::unique_ptr<HierarchyCommand>& running = commands_[request.get()];
   running = std::make_unique<HierarchyCommand>();
-  running->Run(account_.id, std::move(command),
-               weak_.Bind([=, this](const std::shared_ptr<Result>& answer, const shared::ErrorPtr& error) {
-                 const bool is_gone = answer && kind == as::StatusOf::kFolderDelete && answer->status == kNotExists;
-                 if (!error && (answer->status == kDone || is_gone)) {
-                   StoreKeyBehind(request, answer->sync_key);
-                   return then(*answer);
-                 }
-                 const shared::ErrorPtr fault = error ? error : as::CreateStatusError(kind, answer->status);
-                 const auto ended = commands_.extract(request.get());
-                 Answer(request, fault);
-               }));
+  running->Run(
+      account_.id, command, weak_.Bind([=, this](const std::shared_ptr<Result>& answer, const shared::ErrorPtr& error) {
+        const bool is_gone = answer && kind == as::StatusOf::kFolderDelete && answer->status == kNotExists;
+        if (!error && (answer->status == kDone || is_gone)) {
+          StoreKeyBehind(request, answer->sync_key);
+          return then(*answer);
+        }
+        const shared::ErrorPtr fault = error ? error : as::CreateStatusError(kind, answer->status);
+        const auto ended = commands_.extract(request.get());
+        if (error || answer->status != kUnknownKey || !may_repeat) return Answer(request, fault);
+        // The server has forgotten the client, which then learns all folders anew.
+        SyncFolders(account_.id, priority_,
+                    weak_.Bind([=, this](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& not_listed) {
+                      not_listed ? Answer(request, fault) : Run(request, command, kind, then, false);
+                    }));
+      }));
 }
 
 void FolderOperationFlowActiveSync::StoreKeyBehind(const RequestPtr& request, const std::string& sync_key) {

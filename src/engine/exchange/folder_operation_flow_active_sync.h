@@ -24,7 +24,7 @@ class FolderOperationFlowActiveSync final : public FolderOperationFlow {
 
   // then(answer): the server has done it.
   template <class Serializer, class Then>
-  void Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then);
+  void Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then, bool may_repeat = true);
   void StoreKeyBehind(const RequestPtr& request, const std::string& sync_key);
 
   const int priority_;

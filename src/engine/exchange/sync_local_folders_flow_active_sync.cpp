@@ -17,6 +17,12 @@ void SyncLocalFoldersFlowActiveSync::DoSyncLocalFolders(const entity::Mailboxes&
 
 void SyncLocalFoldersFlowActiveSync::CreateNext() {
   if (waiting_.empty()) return Finish(created_any_, nullptr);
+  // The client may have ended before it stored the answer to an earlier attempt.
+  for (const entity::Mailbox& known : cache::FindMailboxesByName(account_id_, waiting_.front().Parent)) {
+    const bool is_it = known.DisplayName == waiting_.front().DisplayName && known.SyncState == entity::kOnServer &&
+                       known.Type == entity::kUserFolder;
+    if (is_it) return StoreFolder({.server_id = known.Id});
+  }
   as::FolderCreateRequestSerializer command;
   command.display_name = waiting_.front().DisplayName;
   command.parent_id = waiting_.front().Parent;
@@ -39,9 +45,13 @@ void SyncLocalFoldersFlowActiveSync::DidCreateRemoteFolder(const std::shared_ptr
   if (status != 1 || created->server_id.empty()) {
     return Finish(created_any_, as::CreateStatusError(as::StatusOf::kFolderCreate, status));
   }
+  StoreFolder(*created);
+}
+
+void SyncLocalFoldersFlowActiveSync::StoreFolder(const as::FolderCreateResponse& created) {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [local = waiting_.front(), created] { return Replace(local, *created); },
-      weak_.Bind([this, key = created->sync_key](const Replaced& replaced) { DidReplace(key, replaced); }));
+      shared::QX_DB, [local = waiting_.front(), created] { return Replace(local, created); },
+      weak_.Bind([this, key = created.sync_key](const Replaced& replaced) { DidReplace(key, replaced); }));
   if (!posted) Finish(created_any_, MakeNoAccountError("qx::SyncLocalFoldersFlowActiveSync"));
 }
 
@@ -58,7 +68,8 @@ SyncLocalFoldersFlowActiveSync::Replaced SyncLocalFoldersFlowActiveSync::Replace
     return storage->RenameMailbox(local.Id, mailbox, 0, &renamed) &&
            storage->mailbox_provider()->UpdateSyncState(mailbox.Id, entity::kOnServer) &&
            storage->mailbox_provider()->UpdateActiveSyncKey(mailbox.Id, mailbox.ActiveSyncKey) &&
-           ChangeStoredExchangeServer(storage, [&](auto* server) { server->sync_key = created.sync_key; });
+           (created.sync_key.empty() ||
+            ChangeStoredExchangeServer(storage, [&](auto* server) { server->sync_key = created.sync_key; }));
   });
   return replaced;
 }
@@ -67,7 +78,9 @@ void SyncLocalFoldersFlowActiveSync::DidReplace(const std::string& sync_key, con
   if (!replaced.stored) {
     return Finish(created_any_, shared::MakeDatabaseError(0, "ErrorDomainActiveSync", "A folder cannot be stored."));
   }
-  ChangeCachedExchangeServer(account_id_, [&](auto* server) { server->sync_key = sync_key; });
+  if (!sync_key.empty()) {
+    ChangeCachedExchangeServer(account_id_, [&](auto* server) { server->sync_key = sync_key; });
+  }
   cache::ReplaceMailbox(account_id_, waiting_.front().Id, replaced.mailbox);
   created_any_ = true;
   waiting_.pop_front();

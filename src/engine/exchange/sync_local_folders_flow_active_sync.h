@@ -24,6 +24,7 @@ class SyncLocalFoldersFlowActiveSync final : public SyncLocalFoldersFlow {
 
   void DoSyncLocalFolders(const entity::Mailboxes& local) override;
   void CreateNext();
+  void StoreFolder(const as::FolderCreateResponse& created);
   void DidCreateRemoteFolder(const std::shared_ptr<as::FolderCreateResponse>& created, const shared::ErrorPtr& error);
   void DidReplace(const std::string& sync_key, const Replaced& replaced);
 

@@ -186,10 +186,13 @@ void SyncUplinkLoopActiveSync::DidStoreMoves(const Moves& moves, const DoneCallb
 
 // An earlier attempt may have moved them without an answer, another client may have, or the folder has other ids.
 void SyncUplinkLoopActiveSync::LookForUnknown(const Batch& unknown, const DoneCallback& done) {
-  const auto list = [this](const std::string& mailbox, std::function<void()> then) {
+  const auto list = [this, done](const std::string& mailbox, std::function<void()> then) {
     ListNewMails(cache::GetMailboxById(account().id, mailbox), {}, kAllMails, priority(),
-                 weak_.Bind([then = std::move(then)](const shared::ErrorPtr&, const entity::MailMetas&,
-                                                     const ListMailResult&) { then(); }));
+                 weak_.Bind([done, then = std::move(then)](const shared::ErrorPtr& error, const entity::MailMetas&,
+                                                           const ListMailResult&) {
+                   const bool is_folder_gone = error && error->category == shared::Error::kLogic;
+                   error && !is_folder_gone ? done(error) : then();
+                 }));
   };
   const entity::SyncInfo& first = unknown.front();
   list(first.Mailbox, [=, this] {

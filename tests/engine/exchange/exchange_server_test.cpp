@@ -118,6 +118,7 @@ class ExchangeServerTest : public testing::Test {
       if (!std::filesystem::exists(path)) continue;
       for (const auto& file : std::filesystem::directory_iterator(path)) {
         const std::string text = test::ReadText(file.path()), name = file.path().filename();
+        if (text.empty()) continue;  // it gets another name just now
         const size_t subject = text.find("Subject: ") + 9, flags = name.find(":2,");
         mails.push_back(text.substr(subject, text.find('\r', subject) - subject) +
                         (flags == name.npos ? "" : ":" + name.substr(flags + 3)));
@@ -174,7 +175,20 @@ TEST_F(ExchangeServerTest, AddressAndPasswordFindTheServer) {
                [&](const shared::ErrorPtr&, std::unique_ptr<entity::AccountInfo> info) { account = std::move(info); });
   ASSERT_TRUE(test::RunUntil([&] { return account != nullptr; }));
   ASSERT_TRUE(account->config.ActiveSyncServerConfig);
-  EXPECT_EQ(account->config.ActiveSyncServerConfig->url, "https://example.org/Microsoft-Server-ActiveSync");
+  const std::string url = "https://example.org/Microsoft-Server-ActiveSync";
+  EXPECT_EQ(account->config.ActiveSyncServerConfig->url, url);
+
+  // It is looked for again where it answers no more.
+  const auto left = std::make_shared<entity::ActiveSyncServerConfig>(*account->config.ActiveSyncServerConfig);
+  left->url = "https://example.org/left";
+  account->config.ActiveSyncServerConfig = left;
+  account->meta.email = account->meta.name = account->config.Email = kAnna;
+  const auto added = client_->Expect<SetupAccountFlow::Callback>();
+  std::make_shared<SetupAccountFlow>()->Start(*account, added);
+  EXPECT_FALSE(std::get<0>(added.Wait())) << shared::ToText(std::get<0>(added.Wait()));
+  account_ = std::get<1>(added.Wait()).id;
+  EXPECT_EQ(cache::GetAccountConfig(account_)->ActiveSyncServerConfig->url, url);
+  EXPECT_FALSE(Folder(entity::kInbox).Id.empty());
 }
 
 TEST_F(ExchangeServerTest, AMessageStaysWhatItWas) {

@@ -1,0 +1,392 @@
+#include <gmock/gmock.h>
+
+#include "engine/care/mail_space_manager.h"
+#include "engine/exchange/active_sync_ping.h"
+#include "engine/fetching/fetch_message_flow.h"
+#include "engine/fetching/mail_fetch_service.h"
+#include "engine/folders/folder_service.h"
+#include "engine/frame/mail_server.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/sending/read_receipt.h"
+#include "engine/uplink/sync_mail.h"
+#include "engine/uplink/uplink_service.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/time.h"
+#include "platform/files/files.h"
+#include "platform/sockets/trust.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/server_ids.h"
+#include "tests/engine/exchange/strict_exchange.h"
+#include "tests/engine_harness/client.h"
+
+namespace qx {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
+using testing::UnorderedElementsAre;
+
+constexpr char kAnna[] = "anna@example.org";
+
+std::string MakeMessage(const std::string& subject, const std::string& text = "text\r\n") {
+  return "From: Bert <bert@example.org>\r\nTo: anna@example.org\r\nSubject: " + subject + "\r\nMessage-ID: <" +
+         subject +
+         "@example.org>\r\nDate: Mon, 02 Feb 2026 10:00:00 +0000\r\nMIME-Version: 1.0\r\n"
+         "Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n\r\n" +
+         text;
+}
+
+class StrictExchangeTest : public testing::Test {
+ protected:
+  void AddAccount(const std::string& scheme = "http") {
+    client_.emplace(profile_.path());
+    entity::AccountInfo account;
+    account.meta.type = account.config.Type = entity::kActiveSync;
+    account.meta.email = account.config.Email = account.meta.name = kAnna;
+    const auto server = std::make_shared<entity::ActiveSyncServerConfig>();
+    server->url = scheme + "://127.0.0.1:" + std::to_string(server_->port()) + "/as";
+    server->user = kAnna;
+    server->pass = "secret";
+    server->device_id = "D1";
+    server->supported_version = as::kVersion14_1;
+    server->supported_command = -1;
+    account.config.ActiveSyncServerConfig = server;
+    account_ = client_->AddAccount(std::move(account));
+    SyncFolders();
+  }
+  void SyncFolders() {
+    const auto synced = client_->Expect<SyncFoldersCallback>();
+    qx::SyncFolders(account_, 2, synced);
+    EXPECT_FALSE(std::get<2>(synced.Wait())) << shared::ToText(std::get<2>(synced.Wait()));
+  }
+  entity::Mailbox Folder(const std::string& name) {
+    for (const entity::Mailbox& mailbox : cache::GetMailboxes(account_)) {
+      if (mailbox.DisplayName == name) return mailbox;
+    }
+    return {};
+  }
+  shared::ErrorPtr TryToList(const std::string& mailbox) {
+    const auto listed = client_->Expect<ListMailCallback>();
+    ListNewMails(cache::GetMailboxById(account_, mailbox), {}, kAllMails, 2, listed);
+    return std::get<0>(listed.Wait());
+  }
+  std::vector<std::string> List(const std::string& mailbox) {
+    const shared::ErrorPtr error = TryToList(mailbox);
+    EXPECT_FALSE(error) << shared::ToText(error);
+    return Read(mailbox);
+  }
+  std::vector<std::string> Read(const std::string& mailbox) {
+    std::vector<std::string> subjects;
+    for (const auto& mail : client_->ReadStoredMails(account_, mailbox)) {
+      subjects.push_back(mail->Subject + (mail->Unread ? "!" : "") + (mail->Starred ? "*" : ""));
+    }
+    return subjects;
+  }
+  entity::MailMetas Find(const std::string& mailbox, const std::string& subject) {
+    entity::MailMetas found = client_->ReadStoredMails(account_, mailbox);
+    std::erase_if(found, [&](const auto& mail) { return mail->Subject != subject; });
+    return found;
+  }
+  // Until the server has been asked.
+  void Move(const std::string& subject, const std::string& target) {
+    const size_t asked = server_->Requests("MoveItems").size();
+    MarkMoved(Find("in", subject), target);
+    EXPECT_TRUE(test::RunUntil([&] { return server_->Requests("MoveItems").size() > asked; }));
+    test::RunUntil([] { return false; }, 200);
+  }
+  void SyncUp() {
+    bool done = false;
+    StartSyncUplinkLoop(account_, 2, [&] { done = true; });
+    EXPECT_TRUE(test::RunUntil([&] { return done; }));
+  }
+  as::ServerPtr settings() { return cache::GetAccountConfig(account_)->ActiveSyncServerConfig; }
+
+  std::optional<test::StrictExchange> server_{std::in_place};
+  const test::TemporaryFolder profile_;
+  std::optional<test::Client> client_;
+  int64_t account_ = 0;
+};
+
+TEST_F(StrictExchangeTest, APageThatWasNotStoredComesAgain) {
+  for (const char* const subject : {"a", "b", "c", "d", "e"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  client_.reset();
+  test::ClientProcess process(profile_.path(), [this](test::Client& client) {
+    shared::PostTask(shared::QX_SEARCH, [] { pause(); });  // where answers are read before they are stored
+    ListNewMails(cache::GetMailboxById(account_, "in"), {}, kAllMails, 2, {});
+    client.TellStep();
+    test::RunUntil([] { return false; }, 60'000);
+  });
+  EXPECT_TRUE(process.WaitForSteps(1));
+  for (int i = 0; i < 1000 && server_->Requests("Sync").size() < 2; ++i) usleep(10'000);
+  usleep(300'000);
+  process.Kill();
+  EXPECT_EQ(server_->Requests("Sync").size(), 2u);
+  client_.emplace(profile_.path());
+  EXPECT_THAT(Read("in"), IsEmpty());
+  EXPECT_THAT(List("in"), UnorderedElementsAre("a!", "b!", "c!", "d!", "e!"));
+}
+
+TEST_F(StrictExchangeTest, AcceptsANewPolicyAndFollowsAMovedServer) {
+  AddAccount();
+  for (const bool told_by_status : {false, true}) {
+    const std::string subject = told_by_status ? "status" : "code";
+    server_->SetPolicy(subject, told_by_status);
+    server_->Deliver("in", MakeMessage(subject));
+    EXPECT_THAT(List("in"), testing::Contains(subject + "!"));
+    EXPECT_EQ(settings()->policy_key, subject);
+  }
+  test::StrictExchange other;
+  other.Deliver("in", MakeMessage("there"));
+  other.SetPolicy("status", false);
+  const std::string url = "http://127.0.0.1:" + std::to_string(other.port()) + "/as";
+  server_->AnswerNext("Sync", {451, "", {"X-MS-Location: " + url}});
+  EXPECT_THAT(List("in"), ElementsAre("there!"));  // which knows nothing of this client
+  EXPECT_EQ(settings()->url, url);
+  client_.reset();
+  client_.emplace(profile_.path());
+  EXPECT_EQ(settings()->url, url);
+  EXPECT_EQ(settings()->policy_key, "status");
+}
+
+TEST_F(StrictExchangeTest, NeverFollowsAServerToAnOpenLine) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  server_.emplace(test::CertificateAuthority::Get().Issue("IP:127.0.0.1"));
+  AddAccount("https");
+  test::StrictExchange open;
+  const std::string url = settings()->url;
+  server_->AnswerNext("Sync", {451, "", {"X-MS-Location: http://127.0.0.1:" + std::to_string(open.port()) + "/as"}});
+  EXPECT_TRUE(TryToList("in"));
+  EXPECT_EQ(settings()->url, url);
+  EXPECT_THAT(open.Requests("Sync"), IsEmpty());
+  platform::SetExtraCaFile("");
+}
+
+TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
+  const std::string work = server_->AddFolder("Work");
+  for (const char* const subject : {"refused", "lost", "silent", "moved"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  const std::string refused_id = Find("in", "refused")[0]->RemoteId;
+  const auto answer = [](const std::string& id, int status) {
+    as::WbxmlWriter body;
+    body.Add("Move:MoveItems", [&] {
+      body.Add("Move:Response", [&] {
+        body.Add("Move:SrcMsgId", id);
+        body.Add("Move:Status", status);
+      });
+    });
+    return test::HttpAnswer{200, body.Take()};
+  };
+  server_->AnswerNext("MoveItems", answer(refused_id, 5));
+  Move("refused", work);
+  ASSERT_TRUE(test::RunUntil([&] { return Find("in", "refused").size() == 1; }));
+  EXPECT_EQ(Find("in", "refused")[0]->RemoteId, refused_id);
+
+  // The server has done it, and the answer is lost.
+  const test::HttpAnswer reset{.talk = [](test::Peer& peer) { peer.Reset(); }};
+  server_->AnswerNext("MoveItems", reset, true);
+  const int64_t silent = Find("in", "silent")[0]->LocalId;
+  Move("silent", work);
+  SyncUp();
+  ASSERT_EQ(Find(work, "silent").size(), 1u);
+  EXPECT_EQ(Find(work, "silent")[0]->LocalId, silent);
+  EXPECT_TRUE(storage::IsValidRemoteId(Find(work, "silent")[0]->RemoteId));
+
+  // The server does not find it where it was, and then there is no server to look for it elsewhere.
+  server_->AnswerNext("MoveItems", reset, true);
+  const int64_t lost = Find("in", "lost")[0]->LocalId;
+  Move("lost", work);
+  server_->AnswerNext("Sync", {503});
+  SyncUp();
+  EXPECT_EQ(Find(work, "lost").size(), 1u);
+  List("in");
+  List(work);
+  SyncUp();
+  ASSERT_EQ(Find(work, "lost").size(), 1u);
+  EXPECT_EQ(Find(work, "lost")[0]->LocalId, lost);
+  EXPECT_THAT(server_->Subjects(work), UnorderedElementsAre("silent!", "lost!"));
+  EXPECT_FALSE(server_->has_overlapped());
+}
+
+TEST_F(StrictExchangeTest, AServerWithoutTimeIsAskedAgain) {
+  server_->Deliver("in", MakeMessage("one"));
+  AddAccount();
+  List("in");
+  server_->AnswerNext("Sync", {503, "", {"Retry-After: 30"}});
+  const size_t asked = server_->Requests("Sync").size();
+  SyncMail::MarkFlagged(Find("in", "one"));
+  EXPECT_TRUE(test::RunUntil([&] { return server_->Requests("Sync").size() > asked; }));
+  test::RunUntil([] { return false; }, 200);
+  EXPECT_THAT(server_->Subjects("in"), ElementsAre("one!"));
+  SyncUp();
+  EXPECT_THAT(server_->Subjects("in"), ElementsAre("one!*"));
+}
+
+TEST_F(StrictExchangeTest, StartsOverWithAFolderThatIsEmptyByNow) {
+  for (const char* const subject : {"a", "b"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  EXPECT_EQ(List("in").size(), 2u);
+  server_->ForgetClients();
+  server_->Remove("in", "a");
+  EXPECT_THAT(List("in"), ElementsAre("b!"));
+  server_->ForgetClients();
+  server_->Remove("in", "b");
+  EXPECT_THAT(List("in"), IsEmpty());
+}
+
+TEST_F(StrictExchangeTest, FoldersFollowOtherClients) {
+  const std::string old = server_->AddFolder("Old"), gone = server_->AddFolder("Gone");
+  AddAccount();
+  server_->RenameFolder(old, "New");
+  server_->RemoveFolder(gone);
+  server_->AddFolder("Third");
+  SyncFolders();
+  EXPECT_EQ(Folder("New").Id, old);
+  EXPECT_TRUE(Folder("Gone").Id.empty());
+  EXPECT_FALSE(Folder("Third").Id.empty());
+
+  server_->ForgetClients();  // and who has not heard of that yet makes a folder all the same
+  const auto created = client_->Expect<FolderOperationCallback>();
+  CreateFolder(account_, {}, {.display_name = "Fourth"}, 2, created);
+  EXPECT_FALSE(std::get<1>(created.Wait())) << shared::ToText(std::get<1>(created.Wait()));
+  EXPECT_THAT(server_->FolderNames(), testing::Contains("Fourth"));
+  server_->ForgetClients();
+  server_->RemoveFolder(old);
+  SyncFolders();
+  EXPECT_TRUE(Folder("New").Id.empty());
+  EXPECT_FALSE(Folder("Fourth").Id.empty());
+}
+
+TEST_F(StrictExchangeTest, LocalFoldersAreMadeOneAfterTheOther) {
+  AddAccount();
+  server_->AddFolder("Second");  // as it is when the client was killed before it stored the answer
+  EXPECT_TRUE(client_->OnDb([&] {
+    return std::ranges::all_of(std::vector{"First", "Second", "Third"}, [&](const char* name) {
+      entity::Mailbox mailbox;
+      mailbox.Id = std::string("local ") + name;
+      mailbox.DisplayName = name;
+      mailbox.Type = entity::kUserFolder;
+      mailbox.SyncState = entity::kNotOnServer;
+      return storage::GetMailboxProvider(account_)->InsertMailbox(mailbox);
+    });
+  }));
+  SyncFolders();
+  const auto made = client_->Expect<SyncLocalFoldersCallback>();
+  SyncLocalFolders(account_, 2, made);
+  EXPECT_FALSE(std::get<2>(made.Wait())) << shared::ToText(std::get<2>(made.Wait()));
+  SyncFolders();
+  EXPECT_THAT(server_->FolderNames(), IsSupersetOf({"First", "Second", "Third"}));
+  const entity::Mailboxes folders = cache::GetMailboxes(account_);
+  for (const char* const name : {"First", "Second", "Third"}) {
+    EXPECT_EQ(std::ranges::count(folders, name, &entity::Mailbox::DisplayName), 1) << name;
+    EXPECT_EQ(Folder(name).SyncState, entity::kOnServer) << name;
+    EXPECT_FALSE(Folder(name).Id.starts_with("local")) << name;
+  }
+}
+
+TEST_F(StrictExchangeTest, AMessageKeepsItsBytesAndItsFilesComeBack) {
+  const std::string strange = MakeMessage("strange", "\x01\x0c ]]> &amp; \xe4\xff\r\n\r\n.\r\n \r\n");
+  const std::string with_file =
+      "From: bert@example.org\r\nSubject: file\r\nMessage-ID: <f@example.org>\r\nMIME-Version: 1.0\r\n"
+      "Disposition-Notification-To: bert@example.org\r\n"
+      "Content-Type: multipart/mixed; boundary=m\r\n\r\n--m\r\nContent-Type: text/plain\r\n\r\nText\r\n--m\r\n"
+      "Content-Type: text/csv; name=a.csv\r\nContent-Disposition: attachment; filename=a.csv\r\n\r\n1,2\r\n--m--\r\n";
+  server_->Deliver("in", strange);
+  server_->Deliver("in", with_file);
+  AddAccount();
+  List("in");
+  const auto flow = MailServer::Of(entity::kActiveSync)->MakeFetchMessageFlow(Find("in", "strange")[0]->key(), 2).flow;
+  const auto fetched = client_->Expect<FetchMessageFlow::Callback>();
+  flow->Fetch(fetched);
+  ASSERT_TRUE(std::get<1>(fetched.Wait()).text);
+  EXPECT_EQ(*std::get<1>(fetched.Wait()).text, strange);
+
+  const entity::MailKey mail = Find("in", "file").at(0)->key();
+  const auto load = [&] {
+    return client_->OnDb([&] {
+      const auto whole = storage::LoadFullMail(mail.account_id, mail.mail_id);
+      return whole->attachments.empty() ? nullptr : whole->attachments[0];
+    });
+  };
+  entity::MailAttachmentPtr attachment = load();
+  ASSERT_TRUE(attachment && IsAttachmentDownloaded(*attachment));
+  platform::DeletePath(attachment->LocalPath, false);
+  EXPECT_FALSE(IsAttachmentDownloaded(*load()));
+  const auto again = client_->Expect<DoneCallback>();
+  FetchAttachment(mail.account_id, mail.mail_id, attachment->LocalId, 2, again);
+  EXPECT_FALSE(std::get<0>(again.Wait())) << shared::ToText(std::get<0>(again.Wait()));
+  attachment = load();
+  EXPECT_TRUE(IsAttachmentDownloaded(*attachment));
+  EXPECT_EQ(test::ReadText(attachment->LocalPath), "1,2");
+
+  const auto answered = client_->Expect<DoneCallback>();
+  SendReadReceiptManager::GetInstance()->Send(
+      {.mail = mail, .sender = {"Anna", kAnna}, .html = "<p>It was read.</p>", .chinese = false}, answered);
+  EXPECT_FALSE(std::get<0>(answered.Wait())) << shared::ToText(std::get<0>(answered.Wait()));
+  ASSERT_EQ(server_->sent().size(), 1u);
+  EXPECT_THAT(server_->sent()[0], HasSubstr("To: bert@example.org"));
+}
+
+TEST_F(StrictExchangeTest, SpaceIsFreedAndTheMailsStayHere) {
+  for (const char* const subject : {"kept", "deleted"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  const auto free = [&](MailSpaceMode mode) {
+    MailSpaceManager manager(cache::GetAccountMeta(account_)->key(), {cache::GetMailboxById(account_, "in")}, 0,
+                             platform::NowMs() + 1000);
+    const auto done = client_->Expect<MailSpaceCallback>();
+    manager.Execute(
+        mode, [](uint64_t, uint64_t) {}, done);
+    return std::get<0>(done.Wait());
+  };
+  server_->AnswerNext("Sync", {200, ""}, false);  // nothing is said of the deletion
+  EXPECT_EQ(free(MailSpaceMode::kBackUpAndDelete), MailSpaceResult::kDone);
+  EXPECT_THAT(server_->Subjects("in"), IsEmpty());
+  EXPECT_THAT(List("in"), UnorderedElementsAre("kept!", "deleted!"));
+
+  server_->Deliver("in", MakeMessage("new"));
+  EXPECT_EQ(List("in").size(), 3u);
+  EXPECT_EQ(free(MailSpaceMode::kDelete), MailSpaceResult::kDone);
+  EXPECT_THAT(server_->Subjects("in"), IsEmpty());
+}
+
+TEST_F(StrictExchangeTest, PingDoesWhatItsStatusAsksFor) {
+  AddAccount();
+  const auto answer = [&](int status, as::Tag tag = "Ping:MaxFolders", int value = 1) {
+    as::WbxmlWriter body;
+    body.Add("Ping:Ping", [&] {
+      body.Add("Ping:Status", status);
+      body.Add(tag, value);
+    });
+    server_->AnswerNext("Ping", {200, body.Take()});
+  };
+  const auto pings = [&] { return server_->Requests("Ping"); };
+  const size_t folder_syncs = server_->Requests("FolderSync").size();
+  answer(5, "Ping:HeartbeatInterval", 120);
+  answer(7);
+  for (int i = 0; i < 6; ++i) answer(1);  // at once, again and again: not a reason to ask without end
+  answer(8);
+  ActiveSyncPing ping(account_);
+  ping.Start();
+  ASSERT_TRUE(test::RunUntil([&] { return pings().size() >= 3; }));
+  EXPECT_EQ(server_->Requests("FolderSync").size(), folder_syncs + 1);
+  std::string interval;
+  pings()[1].Take("Ping:HeartbeatInterval", &interval);
+  EXPECT_EQ(interval, "120");
+  EXPECT_TRUE(pings()[1].Find("Ping:Folders"));
+  test::RunUntil([] { return false; }, 1500);
+  EXPECT_LE(pings().size(), 6u);
+  ASSERT_TRUE(test::RunUntil([&] { return pings().size() == 9; }));
+  test::RunUntil([] { return false; }, 1500);
+  EXPECT_EQ(pings().size(), 9u);
+}
+
+}  // namespace
+}  // namespace qx
