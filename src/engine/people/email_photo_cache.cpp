@@ -112,14 +112,19 @@ void EmailPhotoCache::NoteUse(Entry* entry) {
   ++entry->Weight;
   MarkDirty(entry->Email);
   if (!PortraitService::GetInstance()->query_addresses || !IsPortraitQueryDue(entry->RequestTime)) return;
-  entry->RequestTime = entry->AccessTime;
   if (!querying_.contains(entry->Email)) to_query_.insert(entry->Email);
 }
 
-// One query at a time; what is asked for meanwhile goes together in the next.
+// One query at a time; what is asked for meanwhile goes together in the next, unless the user wants no portraits then.
 void EmailPhotoCache::QueryService() {
-  if (!querying_.empty() || to_query_.empty()) return;
+  if (!querying_.empty()) return;
+  std::erase_if(to_query_, [this](const auto& address) { return !IsPortraitQueryDue(index_.at(address).RequestTime); });
+  if (to_query_.empty()) return;
   querying_.swap(to_query_);
+  for (const std::string& address : querying_) {
+    index_.at(address).RequestTime = platform::NowSeconds();
+    MarkDirty(address);
+  }
   PortraitService::GetInstance()->query_addresses(
       std::vector(querying_.begin(), querying_.end()),
       weak_.Bind([this](bool ok, const std::vector<PhotoUpdate>& portraits) { DidQueryService(ok, portraits); }));

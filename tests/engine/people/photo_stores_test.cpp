@@ -5,6 +5,7 @@
 #include "engine/people/portrait_service.h"
 #include "model/cache/cache_manager.h"
 #include "model/notify/delegates.h"
+#include "model/settings/sys_setting.h"
 #include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -118,6 +119,31 @@ TEST_F(PhotoCacheTest, APortraitIsAskedForOnceAndKnownAfterARestart) {
   GetPhotoCache()->RequestContactPhoto("LI@example.org");
   EXPECT_EQ(test::ReadText(heard.WaitFor("li@example.org")), kGif + "/new");
   EXPECT_EQ(downloads_, 3);
+}
+
+TEST_F(PhotoCacheTest, NobodyWaitsToBeAskedForAfterTheUserHasSwitchedPortraitsOff) {
+  test::Client client(profile_.path());
+  std::vector<qx::PortraitService::PortraitsCallback> queries;
+  *qx::PortraitService::GetInstance() = {[&](const auto&, auto answer) { queries.push_back(answer); }, {}};
+  int loaded = 0;
+  notify::PhotoNotificationDelegate events;
+  events.OnPhotoLoaded = [&](bool, const std::string&, const std::string&) { ++loaded; };
+  const auto show_photos = [](bool on) {
+    config::SysSettingConfigValue flags = config::GetSysSetting();
+    flags.ShowMailPhoto = on;
+    config::StoreSysSetting(flags);
+  };
+  for (const char* address : {"a@example.org", "b@example.org"}) {
+    GetPhotoCache()->RequestContactPhoto(address);
+    ASSERT_TRUE(test::RunUntil([&, before = loaded] { return loaded > before; }));
+  }
+  ASSERT_EQ(queries.size(), 1u);
+  show_photos(false);
+  queries[0](true, {});
+  EXPECT_EQ(queries.size(), 1u);
+  show_photos(true);
+  GetPhotoCache()->RequestContactPhoto("b@example.org");
+  EXPECT_EQ(queries.size(), 2u);
 }
 
 }  // namespace
