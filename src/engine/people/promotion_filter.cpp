@@ -70,16 +70,16 @@ bool Matches(const entity::MailMeta& mail, const PromotionExpression& test, cons
   }
   if (test.name != PromotionExpression::kFrom) return false;
   const std::string& sender = mail.Froms.mail;
-  const auto domain_is_in = [&](int list) {
-    return IsListed(shared::GetMailDomain(sender), system.GetSysList(list), test.ignore_case);
+  const auto is_in = [&](SystemPromotionCache::List list, const std::string& text) {
+    return !text.empty() && system.IsInSysList(list, text, test.ignore_case);
   };
   switch (test.value) {
     case kSysDomainWhite:
-      return domain_is_in(SystemPromotionCache::kDomainWhiteList);
+      return is_in(SystemPromotionCache::kDomainWhiteList, shared::GetMailDomain(sender));
     case kSysDomainBlack:
-      return domain_is_in(SystemPromotionCache::kDomainBlackList);
+      return is_in(SystemPromotionCache::kDomainBlackList, shared::GetMailDomain(sender));
     case kSysAddressBlack:
-      return IsListed(sender, system.GetSysList(SystemPromotionCache::kAddressBlackList), test.ignore_case);
+      return is_in(SystemPromotionCache::kAddressBlackList, sender);
     case kUserWhite:
       return user && IsListed(sender, user->white_list(), test.ignore_case);
     case kUserBlack:

@@ -12,8 +12,13 @@ const std::set<std::string>& SystemPromotionCache::GetSysList(int list) const {
   return list >= 0 && list < kListCount ? sys_lists_[list] : none;
 }
 
+bool SystemPromotionCache::IsInSysList(List list, const std::string& text, bool ignore_case) const {
+  return ignore_case ? folded_lists_[list].contains(text) : sys_lists_[list].contains(text);
+}
+
 void SystemPromotionCache::SetSysLists(const std::string& sync_key, Lists lists) {
   sys_list_sync_key_ = sync_key;
+  for (int i = 0; i < kListCount; ++i) folded_lists_[i] = {lists[i].begin(), lists[i].end()};
   sys_lists_ = std::move(lists);
 }
 

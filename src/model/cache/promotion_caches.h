@@ -4,6 +4,8 @@
 #include <set>
 #include <string>
 
+#include "platform/base/ascii.h"
+
 namespace cache {
 
 // What the product's server says about advertising mail.
@@ -19,12 +21,14 @@ class SystemPromotionCache {
 
   const std::string& GetSysListSyncKey() const { return sys_list_sync_key_; }
   const std::set<std::string>& GetSysList(int list) const;
+  bool IsInSysList(List list, const std::string& text, bool ignore_case) const;
   void SetSysLists(const std::string& sync_key, Lists lists);
   void ClearSysLists() { SetSysLists("0", {}); }
 
  private:
   std::string rule_, rule_sync_key_, sys_list_sync_key_;
   Lists sys_lists_;
+  std::array<std::set<std::string, platform::LessIgnoringCase>, kListCount> folded_lists_;  // they may be long
 };
 
 // Whose mails the user of one account calls advertising, and whose not.
