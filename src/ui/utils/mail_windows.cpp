@@ -30,8 +30,8 @@ WindowEx* ShowWindowOnce(const std::string& class_name, const std::string& id, b
 WindowEx* ShowMailTranslationWindow(const entity::MailMetaPtr& mail, bool external) {
   const auto& make = GetWindowHooks().make_mail_translation_window;
   if (!mail || !make) return nullptr;
-  return ShowWindowOnce("MailTranslationWindow", FormatMailWindowId(*mail), false,
-                        [&] { return make(mail, external); });
+  return ShowWindowOnce("MailTranslationWindow", FormatMailWindowId(*mail),
+                        GetWindowSizeConfig().MailReadWindowMaximize, [&] { return make(mail, external); });
 }
 
 }  // namespace ui
