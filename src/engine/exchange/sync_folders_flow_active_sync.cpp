@@ -19,7 +19,7 @@ namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SyncFoldersFlowActiveSync";
-constexpr int kKeyMismatch = 9;
+constexpr int kKeyMismatch = 9, kInboxType = 2;
 
 // What the user has chosen for a folder, and the key of its mails, stay.
 bool StoreFolder(storage::MailboxProvider* provider, const entity::Mailboxes& known, const entity::Mailbox& folder) {
@@ -59,6 +59,11 @@ void SyncFoldersFlowActiveSync::DidSyncFolder(const std::shared_ptr<as::FolderSy
     return DoSyncFolder();
   }
   if (answer->status != 1) return Finish({}, as::CreateStatusError(as::StatusOf::kFolderCreate, answer->status));
+  // A server that cannot read its mails just now may list none of their folders. They and their mails stay here.
+  const bool had_inbox = cache::GetMailboxByType(account_id_, entity::kInbox).SyncState == entity::kOnServer;
+  if (is_full_ && had_inbox && std::ranges::count(answer->added, kInboxType, &as::FolderSyncItem::folder_type) == 0) {
+    return Finish({}, shared::MakeNetError(0, "Net", "Exchange.The list of folders has no inbox"));
+  }
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account_id_, answer, is_full = is_full_] { return Store(id, *answer, is_full); },
       weak_.Bind([this, answer](const Stored& stored) { DidUpdateOnDB(answer->sync_key, stored); }));

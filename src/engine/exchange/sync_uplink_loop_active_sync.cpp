@@ -44,8 +44,9 @@ std::optional<entity::SyncInfo> ReadQueued(storage::AccountStorage* storage, con
 
 SyncUplinkLoop::Verdict SyncUplinkLoopActiveSync::Judge(const shared::ErrorPtr& error) const {
   if (error->domain == "Exchange Sync Status") {
-    constexpr uint32_t kServerError = 5, kTryAgain = 16;
-    return error->code == kServerError || error->code == kTryAgain ? Verdict::kFailed : Verdict::kRefused;
+    // The key is unknown again and again, or the server has a fault or other work.
+    constexpr uint32_t kPassing[] = {3, 5, 9, 13, 16};
+    return std::ranges::find(kPassing, error->code) != std::end(kPassing) ? Verdict::kFailed : Verdict::kRefused;
   }
   if (error->category == shared::Error::kLogic) return Verdict::kRefused;  // the folder is gone, and its mails with it
   switch (mail::MeaningOf(error)) {

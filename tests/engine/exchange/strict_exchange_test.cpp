@@ -60,6 +60,7 @@ class StrictExchangeTest : public testing::Test {
     account_ = client_->AddAccount(std::move(account));
     SyncFolders();
   }
+  void TearDown() override { EXPECT_FALSE(server_->has_overlapped()) << "two commands of one folder at once"; }
   void SyncFolders() {
     const auto synced = client_->Expect<SyncFoldersCallback>();
     qx::SyncFolders(account_, 2, synced);
@@ -212,7 +213,6 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   ASSERT_EQ(Find(work, "lost").size(), 1u);
   EXPECT_EQ(Find(work, "lost")[0]->LocalId, lost);
   EXPECT_THAT(server_->Subjects(work), UnorderedElementsAre("silent!", "lost!"));
-  EXPECT_FALSE(server_->has_overlapped());
 }
 
 TEST_F(StrictExchangeTest, AServerWithoutTimeIsAskedAgain) {
@@ -258,6 +258,19 @@ TEST_F(StrictExchangeTest, FoldersFollowOtherClients) {
   EXPECT_FALSE(std::get<1>(created.Wait())) << shared::ToText(std::get<1>(created.Wait()));
   EXPECT_THAT(server_->FolderNames(), testing::Contains("Fourth"));
   server_->ForgetClients();
+  as::WbxmlWriter nothing;  // as long as it cannot read its mails
+  nothing.Add("FolderHierarchy:FolderSync", [&] {
+    nothing.Add("FolderHierarchy:Status", 1);
+    nothing.Add("FolderHierarchy:SyncKey", "k");
+  });
+  as::WbxmlWriter mismatch;
+  mismatch.Add("FolderHierarchy:FolderSync", [&] { mismatch.Add("FolderHierarchy:Status", 9); });
+  server_->AnswerNext("FolderSync", {200, mismatch.Take()});
+  server_->AnswerNext("FolderSync", {200, nothing.Take()});
+  const auto synced = client_->Expect<SyncFoldersCallback>();
+  qx::SyncFolders(account_, 2, synced);
+  EXPECT_TRUE(std::get<2>(synced.Wait()));
+  EXPECT_FALSE(Folder("Inbox").Id.empty());
   server_->RemoveFolder(old);
   SyncFolders();
   EXPECT_TRUE(Folder("New").Id.empty());

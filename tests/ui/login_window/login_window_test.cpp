@@ -11,6 +11,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/peers/sogo_server.h"
 #include "tests/ui/network/network_test_support.h"
@@ -245,6 +246,26 @@ TEST_F(LoginWindowTest, AnExchangeServerHasFieldsOfItsOwn) {
   SavePicture(settings->GetHandle(), "exchange_settings");
   Click(settings, "btn_verify_and_save");
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::ServerSettingWindow>(); }));
+}
+
+// The server is a proxy, too, which finds itself under every name.
+TEST_F(LoginWindowTest, AnExchangeServerIsFoundByTheAddressAlone) {
+  if (!SogoServer::IsAvailable()) GTEST_SKIP() << "needs SOGo, and root to start it";
+  const SmtpServer sending(server_);
+  const SogoServer exchange(server_, sending, {{kAddress, "secret"}});
+  LocalConfig::GetInstance()->SetTableForTests({{"elsewhere.test", {}}});
+  const proxy::CustomProxy settings = {proxy::CustomProxy::kHttp, "127.0.0.1", exchange.port(), "", ""};
+  proxy::CustomProxyManager::GetInstance()->SetProxyConfig(std::make_shared<proxy::CustomProxy>(settings), true);
+  Open();
+  act::Type(kAddress);
+  act::Press(platform::kKeyReturn);
+  LogIn("secret");
+  EXPECT_EQ(ended_, kAddress);
+  const cache::AccountInfoPtr account = cache::FindAccountByEmail(kAddress);
+  ASSERT_TRUE(account && account->config.ActiveSyncServerConfig);
+  EXPECT_EQ(account->config.ActiveSyncServerConfig->url, "https://example.org/Microsoft-Server-ActiveSync");
+  EXPECT_FALSE(cache::GetMailboxByType(account->meta.id, entity::kInbox).Id.empty());
+  proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
 }
 
 TEST_F(LoginWindowTest, TypedServersReachAnyAccountByTheKeyboardAlone) {
