@@ -1,17 +1,21 @@
 #include "engine/exchange/sync_folders_flow_active_sync.h"
 
 #include <algorithm>
+#include <set>
 
 #include "engine/exchange/exchange_account.h"
+#include "engine/exchange/renumbered_folders.h"
+#include "engine/folders/deleted_folder.h"
+#include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/flow_scheduler.h"
 #include "engine/rules/rule_folders.h"
 #include "engine/server_ids/mail_changes.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
-#include "storage/mail/account_storage.h"
-#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sent_mail.h"
 
@@ -26,11 +30,28 @@ bool StoreFolder(storage::MailboxProvider* provider, const entity::Mailboxes& kn
   const auto found = std::ranges::find(known, folder.Id, &entity::Mailbox::Id);
   if (found == known.end()) return provider->InsertMailbox(folder);
   const bool is_same = found->DisplayName == folder.DisplayName && found->Parent == folder.Parent;
-  return is_same || provider->UpdateMailboxPath(folder.Id, folder.Id, folder.Parent, folder.DisplayName);
+  return (is_same || provider->UpdateMailboxPath(folder.Id, folder.Id, folder.Parent, folder.DisplayName)) &&
+         (found->SyncState == entity::kOnServer || provider->UpdateSyncState(folder.Id, entity::kOnServer));
 }
 
-bool IsOfServer(const entity::Mailbox& mailbox) {
-  return mailbox.SyncState == entity::kOnServer && mailbox.Type > entity::kUnclassified;
+// With a folder go those below it, unless they have another place now.
+entity::Mailboxes SelectGone(const entity::Mailboxes& known, const entity::Mailboxes& present,
+                             const std::vector<std::string>& deleted, bool is_full) {
+  std::set<std::string> ids(deleted.begin(), deleted.end());
+  entity::Mailboxes gone;
+  for (size_t before = 1; before != gone.size();) {
+    before = gone.size();
+    for (const entity::Mailbox& mailbox : known) {
+      const bool is_listed = std::ranges::find(present, mailbox.Id, &entity::Mailbox::Id) != present.end();
+      const bool is_gone = is_full || ids.contains(mailbox.Id) || ids.contains(mailbox.Parent);
+      const bool is_of_server = mailbox.SyncState == entity::kOnServer && mailbox.Type > entity::kUnclassified;
+      if (!is_of_server || is_listed || !is_gone) continue;
+      if (std::ranges::find(gone, mailbox.Id, &entity::Mailbox::Id) != gone.end()) continue;
+      ids.insert(mailbox.Id);
+      gone.push_back(mailbox);
+    }
+  }
+  return gone;
 }
 
 }  // namespace
@@ -64,37 +85,36 @@ void SyncFoldersFlowActiveSync::DidSyncFolder(const std::shared_ptr<as::FolderSy
   if (is_full_ && had_inbox && std::ranges::count(answer->added, kInboxType, &as::FolderSyncItem::folder_type) == 0) {
     return Finish({}, shared::MakeNetError(0, "Net", "Exchange.The list of folders has no inbox"));
   }
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
+  const bool keep_mails = config && config->MailBackupType != 0;
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [id = account_id_, answer, is_full = is_full_] { return Store(id, *answer, is_full); },
+      shared::QX_DB,
+      [id = account_id_, answer, is_full = is_full_, keep_mails] { return Store(id, *answer, is_full, keep_mails); },
       weak_.Bind([this, answer](const Stored& stored) { DidUpdateOnDB(answer->sync_key, stored); }));
   if (!posted) Finish({}, MakeNoAccountError(kName));
 }
 
 SyncFoldersFlowActiveSync::Stored SyncFoldersFlowActiveSync::Store(int64_t account,
-                                                                   const as::FolderSyncResponse& answer, bool is_full) {
+                                                                   const as::FolderSyncResponse& answer, bool is_full,
+                                                                   bool keep_mails) {
   Stored stored;
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  entity::Mailboxes known;
-  if (!storage || !storage->mailbox_provider()->ReadMailboxes(&known)) return stored;
+  if (!storage) return stored;
+  storage::MailboxProvider* const provider = storage->mailbox_provider();
   entity::Mailboxes present = as::FolderSyncItemsToMailboxes(answer.added);
   std::ranges::move(as::FolderSyncItemsToMailboxes(answer.updated), std::back_inserter(present));
   for (entity::Mailbox& mailbox : present) mailbox.account_id = account;
-  const auto is_gone = [&](const entity::Mailbox& mailbox) {
-    const bool is_listed = std::ranges::find(present, mailbox.Id, &entity::Mailbox::Id) != present.end();
-    return IsOfServer(mailbox) && (is_full ? !is_listed : std::ranges::count(answer.deleted, mailbox.Id) > 0);
+  const bool has_drafts = std::ranges::count(present, entity::kDrafts, &entity::Mailbox::Type) > 0;
+  const auto remove = [&](const entity::Mailbox& mailbox) {
+    const bool has_other_drafts = mailbox.Type == entity::kDrafts && has_drafts;
+    return (!has_other_drafts || RescueDrafts(storage, mailbox)) &&
+           RemoveVanishedFolder(storage, mailbox, keep_mails, &stored.changes.removed);
   };
   stored.done = storage->ExecuteInTransaction([&] {
-    for (const entity::Mailbox& mailbox : known) {
-      if (!is_gone(mailbox)) continue;
-      std::vector<int64_t> mails;
-      if (!storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox.Id, &mails) || !storage->RemoveMailbox(mailbox)) {
-        return false;
-      }
-      stored.changes.removed.insert(stored.changes.removed.end(), mails.begin(), mails.end());
-    }
-    return std::ranges::all_of(
-               present,
-               [&](const auto& mailbox) { return StoreFolder(storage->mailbox_provider(), known, mailbox); }) &&
+    entity::Mailboxes known;
+    return (!is_full || TakeNewFolderIds(storage, present, &stored.renamed)) && provider->ReadMailboxes(&known) &&
+           std::ranges::all_of(SelectGone(known, present, answer.deleted, is_full), remove) &&
+           std::ranges::all_of(present, [&](const auto& folder) { return StoreFolder(provider, known, folder); }) &&
            ChangeStoredExchangeServer(storage, [&](auto* server) { server->sync_key = answer.sync_key; });
   });
   if (!stored.done) return stored;
@@ -108,6 +128,8 @@ SyncFoldersFlowActiveSync::Stored SyncFoldersFlowActiveSync::Store(int64_t accou
 void SyncFoldersFlowActiveSync::DidUpdateOnDB(const std::string& sync_key, const Stored& stored) {
   if (!stored.done) return Finish({}, shared::MakeDatabaseError(0, "ErrorDomainActiveSync", ""));
   ChangeCachedExchangeServer(account_id_, [&](auto* server) { server->sync_key = sync_key; });
+  if (!stored.renamed.empty()) PublishRenamedMailboxes(account_id_, stored.renamed);
+  for (const auto& [old_id, mailbox] : stored.renamed) cache::ForgetRemoteIds(account_id_, mailbox.Id);
   if (!stored.mailboxes.empty()) cache::UpdateMailboxes(account_id_, stored.mailboxes);
   if (!stored.changes.removed.empty() || !stored.changes.saved.empty()) PublishMailChanges(account_id_, stored.changes);
   CheckRulesMailbox(account_id_);

@@ -5,6 +5,7 @@
 #include "engine/exchange/hierarchy_command.h"
 #include "engine/folders/sync_folders_flow.h"
 #include "protocol/exchange/folder_commands.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/outgoing_mail.h"
 
 namespace qx {
@@ -19,9 +20,10 @@ class SyncFoldersFlowActiveSync final : public SyncFoldersFlow {
   struct Stored {
     bool done = false;
     entity::Mailboxes mailboxes;
+    storage::AccountStorage::RenamedMailboxes renamed;
     storage::MailChanges changes;
   };
-  static Stored Store(int64_t account, const as::FolderSyncResponse& answer, bool is_full);  // QX_DB
+  static Stored Store(int64_t account, const as::FolderSyncResponse& answer, bool is_full, bool keep_mails);  // QX_DB
 
   // The steps, in the order in which they run.
   void SyncInternal() override;

@@ -1,9 +1,14 @@
 #include "engine/folders/deleted_folder.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/long_changes.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_provider.h"
 
@@ -51,6 +56,36 @@ std::optional<std::vector<int64_t>> DeleteFolderHere(int64_t account, const std:
            storage->mailbox_provider()->EndFolderChange(mailbox);
   });
   return deleted ? std::optional(mails) : std::nullopt;
+}
+
+bool RemoveVanishedFolder(storage::AccountStorage* storage, const entity::Mailbox& mailbox, bool keep_mails,
+                          std::vector<int64_t>* removed_mails) {
+  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
+  std::vector<int64_t> before, after;
+  const bool removed = mails->GetMailIdsOfMailbox(mailbox.Id, &before) &&
+                       (keep_mails ? mails->SetImportedInMailbox(mailbox.Id, entity::kNothingToUpload)
+                                   : mails->RetainMailsOnlyHere(mailbox.Id)) &&
+                       storage->RemoveMailbox(mailbox) && mails->GetMailIdsOfMailbox(mailbox.Id, &after);
+  std::ranges::sort(before);
+  std::ranges::sort(after);
+  std::ranges::set_difference(before, after, std::back_inserter(*removed_mails));
+  return removed;
+}
+
+bool RescueDrafts(storage::AccountStorage* storage, const entity::Mailbox& mailbox) {
+  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
+  std::vector<int64_t> waiting, tried;
+  if (!mails->GetMailIdsByMarker(mailbox.Id, entity::kToBeUploaded, &waiting) ||
+      !mails->GetMailIdsByMarker(mailbox.Id, entity::kIdOnItsWay, &tried)) {
+    return false;
+  }
+  for (const int64_t id : tried) {  // one that the user is moving there is on the server, in its old folder
+    std::vector<entity::SyncInfo> queued;
+    if (!storage->sync_provider()->ReadByMail(id, &queued)) return false;
+    if (std::ranges::count(queued, entity::kMoveMail, &entity::SyncInfo::Type) == 0) waiting.push_back(id);
+  }
+  return std::ranges::all_of(waiting, [&](int64_t id) { return storage->property_provider()->SetDraftId(id, id); }) &&
+         mails->MoveMails(waiting, {.Id = storage::GetLocalDraftMailboxId(storage->account())});
 }
 
 }  // namespace qx

@@ -20,12 +20,10 @@
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
-#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sent_mail.h"
-#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
@@ -38,38 +36,6 @@ bool StoreMailbox(storage::MailboxProvider* provider, const entity::Mailbox& mai
   if (!provider->HasMailbox(mailbox.Id)) return provider->InsertMailbox(mailbox);
   return provider->UpdateImapState(mailbox.Id, mailbox.Type, mailbox.Selectable) &&
          provider->UpdateSyncState(mailbox.Id, mailbox.SyncState);
-}
-
-// What only the client has of a folder stays here with it; all of its mails do when the user keeps what servers delete.
-bool RemoveMailbox(storage::AccountStorage* storage, const entity::Mailbox& mailbox, bool keep_mails,
-                   std::vector<int64_t>* removed_mails) {
-  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
-  std::vector<int64_t> before, after;
-  const bool removed = mails->GetMailIdsOfMailbox(mailbox.Id, &before) &&
-                       (keep_mails ? mails->SetImportedInMailbox(mailbox.Id, entity::kNothingToUpload)
-                                   : mails->RetainMailsOnlyHere(mailbox.Id)) &&
-                       storage->RemoveMailbox(mailbox) && mails->GetMailIdsOfMailbox(mailbox.Id, &after);
-  std::ranges::sort(before);
-  std::ranges::sort(after);
-  std::ranges::set_difference(before, after, std::back_inserter(*removed_mails));
-  return removed;
-}
-
-// Drafts that the server never had do not stay with a folder that is gone: they wait in the local drafts for the next.
-bool RescueDrafts(storage::AccountStorage* storage, const entity::Mailbox& mailbox) {
-  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
-  std::vector<int64_t> waiting, tried;
-  if (!mails->GetMailIdsByMarker(mailbox.Id, entity::kToBeUploaded, &waiting) ||
-      !mails->GetMailIdsByMarker(mailbox.Id, entity::kIdOnItsWay, &tried)) {
-    return false;
-  }
-  for (const int64_t id : tried) {  // one that the user is moving there is on the server, in its old folder
-    std::vector<entity::SyncInfo> queued;
-    if (!storage->sync_provider()->ReadByMail(id, &queued)) return false;
-    if (std::ranges::count(queued, entity::kMoveMail, &entity::SyncInfo::Type) == 0) waiting.push_back(id);
-  }
-  return std::ranges::all_of(waiting, [&](int64_t id) { return storage->property_provider()->SetDraftId(id, id); }) &&
-         mails->MoveMails(waiting, {.Id = storage::GetLocalDraftMailboxId(storage->account())});
 }
 
 // A folder that is only here is an ordinary one when the server has another in its role.
@@ -228,7 +194,7 @@ SyncFoldersFlowIMAP::Stored SyncFoldersFlowIMAP::Store(int64_t account, const Me
   const auto remove = [&](const entity::Mailbox& mailbox) {
     if (mailbox.Type == entity::kDrafts && merged.HasType(entity::kDrafts) && !RescueDrafts(storage, mailbox))
       return false;
-    return RemoveMailbox(storage, mailbox, keep_mails, &removed_mails);
+    return RemoveVanishedFolder(storage, mailbox, keep_mails, &removed_mails);
   };
   const bool stored = storage->ExecuteInTransaction([&] {
     return std::ranges::all_of(merged.removed, remove) && std::ranges::all_of(merged.changed, store) &&

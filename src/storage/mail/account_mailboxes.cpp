@@ -43,9 +43,7 @@ bool RetainMails(AccountStorage* storage, const std::string& mailbox) {
 
 bool AccountStorage::RemoveMailbox(const entity::Mailbox& mailbox) {
   bool has_imported = false, has_coming = false;
-  if (entity::TraitsOf(account_.kind).has_earlier_files &&
-      !mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported))
-    return false;
+  if (!mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported)) return false;
   if (entity::TraitsOf(account_.kind).moves_change_ids && !HasMailsOnTheirWay(this, mailbox.Id, &has_coming))
     return false;
   if (has_imported || has_coming) {

@@ -152,10 +152,9 @@ TEST_F(AccountStorageTest, AMailboxThatTheServerRemoved) {
     const int64_t imported = AddMail(storage, "it's", entity::kNotReconciled), ordinary = AddMail(storage, "it's");
     EXPECT_TRUE(storage->RemoveMailbox(mailbox));
     EXPECT_EQ(MailboxOf(storage, ordinary), bin);
-    const bool stays = kind != 4;
-    EXPECT_EQ(MailboxOf(storage, imported), stays ? "it's" : bin);
-    EXPECT_EQ(storage->mailbox_provider()->GetMailbox("it's", &found), stays);
-    EXPECT_EQ(found.SyncState, stays ? 4 : 0);
+    EXPECT_EQ(MailboxOf(storage, imported), "it's");
+    EXPECT_TRUE(storage->mailbox_provider()->GetMailbox("it's", &found));
+    EXPECT_EQ(found.SyncState, entity::kNotOnServer);
   }
 }
 
