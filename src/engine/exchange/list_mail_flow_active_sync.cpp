@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 
 #include "engine/exchange/exchange_account.h"
 #include "engine/exchange/listed_items.h"
@@ -52,24 +51,30 @@ MarksById CollectMarks(const as::SyncCollectionResult& answer) {
   return marks;
 }
 
-// What was answered or forwarded here the server may not know.
-std::shared_ptr<entity::MailMeta> TakeMarks(const entity::MailMeta& stored, const ServerMarks& marks) {
+// What the user has done to them the server has yet to learn. By mail.
+using QueuedChanges = std::multimap<int64_t, entity::SyncInfo>;
+std::optional<QueuedChanges> ReadQueuedChanges(storage::AccountStorage* storage) {
+  std::vector<entity::SyncInfo> queued;
+  if (!storage->sync_provider()->ReadAll(&queued)) return std::nullopt;
+  QueuedChanges changes;
+  for (const entity::SyncInfo& change : queued) changes.emplace(change.MailId, change);
+  return changes;
+}
+
+// The server tells each change once, so all that it says counts, but for what the user has changed since. What was
+// answered or forwarded here it may not know.
+std::shared_ptr<entity::MailMeta> TakeMarks(const entity::MailMeta& stored, const ServerMarks& marks,
+                                            const QueuedChanges& queued) {
   constexpr int kForwarded = 3;
   auto mail = std::make_shared<entity::MailMeta>(stored);
   mail->Unread = !marks.read.value_or(!stored.Unread);
   mail->Starred = marks.starred.value_or(stored.Starred);
   mail->Forwarded |= marks.last_verb == kForwarded;
   mail->Replied |= marks.last_verb > 0 && marks.last_verb != kForwarded;
+  MailMarks now(*mail);
+  for (auto [change, end] = queued.equal_range(mail->LocalId); change != end; ++change) now.Overlay(change->second);
+  now.WriteTo(mail.get());
   return mail;
-}
-
-// What the user has done to them the server has yet to learn.
-std::optional<std::set<int64_t>> ReadChangedMails(storage::AccountStorage* storage) {
-  std::vector<entity::SyncInfo> queued;
-  if (!storage->sync_provider()->ReadAll(&queued)) return std::nullopt;
-  std::set<int64_t> mails;
-  for (const entity::SyncInfo& change : queued) mails.insert(change.MailId);
-  return mails;
 }
 
 bool GetMails(storage::AccountStorage* storage, const entity::Mailbox& mailbox, const std::vector<std::string>& ids,
@@ -118,8 +123,8 @@ void ListMailFlowActiveSync::ListPage() {
 bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_all, storage::AccountStorage* storage,
                                    as::SyncCollectionResult* answer, Page* page) {
   page->has_more = answer->more_available;
-  const auto changed_here = ReadChangedMails(storage);
-  if (!changed_here) return false;
+  const auto queued = ReadQueuedChanges(storage);
+  if (!queued) return false;
   if (!page->mails.empty()) page->saved = SaveListedMails(mailbox, 0, page->mails);
   if (page->saved.error) return false;
   for (const auto& mail : page->mails) {
@@ -133,8 +138,7 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
   entity::MailMetas known, gone;
   if (!GetMails(storage, mailbox, ids, &known) || !GetMails(storage, mailbox, answer->deleted, &gone)) return false;
   for (const entity::MailMetaPtr& mail : known) {
-    if (changed_here->contains(mail->LocalId)) continue;
-    const auto changed = TakeMarks(*mail, marks.at(mail->RemoteId));
+    const auto changed = TakeMarks(*mail, marks.at(mail->RemoteId), *queued);
     const bool is_forwarded = changed->Forwarded && !mail->Forwarded;
     if (is_forwarded) page->forwarded.push_back(mail->LocalId);
     if (is_forwarded || MailMarks(*changed) != MailMarks(*mail)) page->changed.push_back(changed);

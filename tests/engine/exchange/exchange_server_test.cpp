@@ -8,10 +8,12 @@
 #include "engine/fetching/fetch_message_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/uplink/sync_mail.h"
+#include "engine/uplink/sync_uplink_loop_scheduler.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -228,6 +230,30 @@ TEST_F(ExchangeServerTest, WhatTheUserDoesReachesTheServer) {
   EXPECT_THAT(List(inbox), UnorderedElementsAre("read", "starred!*"));
   EXPECT_THAT(List(folder), ElementsAre("moved!"));
   EXPECT_TRUE(storage::IsValidRemoteId(Find(folder, "moved")[0]->RemoteId));
+}
+
+// The server tells it once.
+TEST_F(ExchangeServerTest, WhatOthersDoCountsBesideAChangeThatWaits) {
+  dovecot_.Deliver(kAnna, "INBOX", MakeMessage("both"));
+  ASSERT_FALSE(AddAccount());
+  const entity::Mailbox inbox = Folder(entity::kInbox);
+  EXPECT_THAT(List(inbox), ElementsAre("both!"));
+  SyncUplinkLoop::Hold hold;
+  FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->StartAndHold(
+      {account_, entity::kActiveSync}, 2, SyncUplinkLoop::HoldWhen::kAfterPass,
+      [&](const SyncUplinkLoop::Hold& given) { hold = given; });
+  ASSERT_TRUE(test::RunUntil([&] { return hold.use_count() > 0; }));
+  SyncMail::MarkRead(Find(inbox, "both"));
+  const std::string folder = dovecot_.mail_folder(kAnna);
+  for (const char* const part : {"/new", "/cur"}) {
+    const std::filesystem::directory_iterator file(folder + part);
+    if (file == end(file)) continue;
+    const std::string name = file->path().filename();
+    std::filesystem::rename(file->path(), folder + "/cur/" + name.substr(0, name.find(":2,")) + ":2,F");
+  }
+  EXPECT_THAT(List(inbox), ElementsAre("both*"));
+  hold.reset();
+  EXPECT_TRUE(test::RunUntil([&] { return ReadServer("INBOX") == std::vector<std::string>{"both:FS"}; }));
 }
 
 TEST_F(ExchangeServerTest, ItStartsOverWhenTheServerForgetsTheClient) {
