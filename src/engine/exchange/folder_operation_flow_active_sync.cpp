@@ -18,25 +18,35 @@ constexpr int kDone = 1, kExists = 2, kNotExists = 4, kUnknownKey = 9;
 
 template <class Serializer, class Then>
 void FolderOperationFlowActiveSync::Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then,
-                                        bool may_repeat) {
+                                        bool may_start_over) {
   using Result = typename Serializer::Result;
   std::unique_ptr<HierarchyCommand>& running = commands_[request.get()];
   running = std::make_unique<HierarchyCommand>();
-  running->Run(
-      account_.id, command, weak_.Bind([=, this](const std::shared_ptr<Result>& answer, const shared::ErrorPtr& error) {
-        const bool is_gone = answer && kind == as::StatusOf::kFolderDelete && answer->status == kNotExists;
-        if (!error && (answer->status == kDone || is_gone)) {
-          StoreKeyBehind(request, answer->sync_key);
-          return then(*answer);
-        }
-        const shared::ErrorPtr fault = error ? error : as::CreateStatusError(kind, answer->status);
-        const auto ended = commands_.extract(request.get());
-        if (error || answer->status != kUnknownKey || !may_repeat) return Answer(request, fault);
-        // The server has forgotten the client, which then learns all folders anew.
-        SyncFolders(account_.id, priority_,
-                    weak_.Bind([=, this](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& not_listed) {
-                      not_listed ? Answer(request, fault) : Run(request, command, kind, then, false);
-                    }));
+  running->Run(account_.id, command,
+               weak_.Bind([=, this](const std::shared_ptr<Result>& answer, const shared::ErrorPtr& error) {
+                 const bool is_gone = answer && kind == as::StatusOf::kFolderDelete && answer->status == kNotExists;
+                 if (!error && (answer->status == kDone || is_gone)) {
+                   StoreKeyBehind(request, answer->sync_key);
+                   return then(*answer);
+                 }
+                 const shared::ErrorPtr fault = error ? error : as::CreateStatusError(kind, answer->status);
+                 const auto ended = commands_.extract(request.get());
+                 if (!answer || answer->status != kUnknownKey || !may_start_over) return Answer(request, fault);
+                 StartOver(request, fault, [=, this] { Run(request, command, kind, then, false); });
+               }));
+}
+
+// The server knows the client no more. With the new list of folders it does what the user wants, unless the id means
+// another folder by now.
+void FolderOperationFlowActiveSync::StartOver(const RequestPtr& request, const shared::ErrorPtr& error,
+                                              std::function<void()> then) {
+  const FolderOperationInfo& folder = request->folder;
+  const std::string id = folder.mailbox_id.empty() ? folder.parent_id : folder.mailbox_id;
+  const auto get_name = [account = account_.id, id] { return cache::GetMailboxById(account, id).DisplayName; };
+  SyncFolders(
+      account_.id, priority_,
+      weak_.Bind([=, this, name = get_name()](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
+        fault || get_name() != name ? Answer(request, error) : then();
       }));
 }
 

@@ -1,6 +1,7 @@
 #include "engine/exchange/sync_local_folders_flow_active_sync.h"
 
 #include "engine/exchange/exchange_account.h"
+#include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/flow_scheduler.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
@@ -81,7 +82,7 @@ void SyncLocalFoldersFlowActiveSync::DidReplace(const std::string& sync_key, con
   if (!sync_key.empty()) {
     ChangeCachedExchangeServer(account_id_, [&](auto* server) { server->sync_key = sync_key; });
   }
-  cache::ReplaceMailbox(account_id_, waiting_.front().Id, replaced.mailbox);
+  PublishRenamedMailboxes(account_id_, {{waiting_.front().Id, replaced.mailbox}});
   created_any_ = true;
   waiting_.pop_front();
   CreateNext();
