@@ -12,7 +12,7 @@ namespace qx {
 class ActiveSyncDeleteMailJob {
  public:
   void Run(const entity::Mailbox& mailbox, std::vector<std::string> ids, DoneCallback done) {
-    CollectionSync::Job job{.mailbox = mailbox, .mode = as::SyncRequestSerializer::kDelete};
+    CollectionSync::Job job{.mailbox = mailbox, .mode = as::SyncRequestSerializer::kDelete, .names_ids = true};
     job.fill = [ids = std::move(ids)](auto*, as::SyncCollection* wanted) {
       wanted->server_ids = ids;
       return !ids.empty();

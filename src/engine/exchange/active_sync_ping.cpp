@@ -28,6 +28,12 @@ std::vector<std::string> ChooseFolders(int64_t account, size_t most) {
   return ids;
 }
 
+// One folder that the server cannot list must not keep the news of the others away.
+bool IsOfAllFolders(const shared::ErrorPtr& error) {
+  return error && (error->domain == kNoAnswerDomain || mail::IsSignInError(error) ||
+                   mail::MeaningOf(error) == mail::Meaning::kLater);
+}
+
 }  // namespace
 
 void ActiveSyncPing::Start() {
@@ -120,7 +126,7 @@ void ActiveSyncPing::BringIntoStep(std::set<std::string> changed) {
   const entity::Mailbox mailbox = cache::GetMailboxById(account_, id);
   if (mailbox.Id.empty()) return BringIntoStep(std::move(changed));
   qx::BringIntoStep(mailbox, kPriority, weak_.Bind([this, changed](const shared::ErrorPtr& error) {
-    error ? DidBringIntoStep(error) : BringIntoStep(changed);
+    IsOfAllFolders(error) ? DidBringIntoStep(error) : BringIntoStep(changed);
   }));
 }
 

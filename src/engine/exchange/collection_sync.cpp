@@ -180,14 +180,16 @@ void CollectionSync::StartOver(const shared::ErrorPtr& error) {
              storage->mailbox_provider()->UpdateActiveSyncKey(mailbox.Id, kNoKey);
     });
   };
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, forget, weak_.Bind([this](bool stored) { stored ? DoPrepare() : End(MakeStorageError()); }));
+  const bool posted = shared::PostTaskForResult(shared::QX_DB, forget, weak_.Bind([this, error](bool stored) {
+    if (!stored) return End(MakeStorageError());
+    job_->names_ids ? End(error) : DoPrepare();
+  }));
   if (!posted) End(MakeNoAccountError(kName));
 }
 
 // The server answers questions about mails only after it has told of them.
 void CollectionSync::ListFirst(const shared::ErrorPtr& error) {
-  if (listings_++ > 0) return End(error);
+  if (listings_++ > 0 || job_->names_ids) return End(error);
   turn_.reset();
   ListNewMails(job_->mailbox, {}, kAllMails, 2,
                weak_.Bind([this](const shared::ErrorPtr& fault, const entity::MailMetas&, const ListMailResult&) {

@@ -26,7 +26,8 @@ class CollectionSync {
   struct Job {
     entity::Mailbox mailbox;
     as::SyncRequestSerializer::Mode mode = as::SyncRequestSerializer::kList;
-    bool urgent = false;  // the user waits for it
+    bool urgent = false;     // the user waits for it
+    bool names_ids = false;  // `fill` has ids from before: they may name other mails once the folder starts over
     // On QX_DB, before each attempt: ids may have changed. False: nothing is left to ask for.
     std::function<bool(storage::AccountStorage* storage, as::SyncCollection* wanted)> fill;
     // On QX_SEARCH: reads the messages of the answer.

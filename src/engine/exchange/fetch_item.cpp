@@ -45,20 +45,21 @@ void FetchItem::DidFindPlace(const storage::ServerPlace& place) {
 }
 
 void FetchItem::DoFetch(const storage::ServerPlace& place) {
-  const auto message = std::make_shared<std::string>();
+  const auto message = std::make_shared<std::string>(), id = std::make_shared<std::string>();
   CollectionSync::Job job{.mailbox = cache::GetMailboxById(mail_.account_id, place.mailbox)};
   job.mailbox.account_id = mail_.account_id;
   job.mailbox.Id = place.mailbox;
   job.mode = as::SyncRequestSerializer::kFetch;
   job.urgent = priority_ >= kUserWaits;
-  job.fill = [mail = mail_.mail_id, mailbox = place.mailbox](auto* storage, as::SyncCollection* wanted) {
+  job.fill = [id, mail = mail_.mail_id, mailbox = place.mailbox](auto* storage, as::SyncCollection* wanted) {
     storage::ServerPlace now;
     if (!storage::GetServerPlace(storage, mail, &now) || now.mailbox != mailbox) return false;
-    wanted->server_ids = {now.remote_id};
+    *id = now.remote_id;
+    wanted->server_ids = {*id};
     return true;
   };
-  job.store = [message](auto*, as::SyncCollectionResult* answer) {
-    const auto found = std::ranges::find_if(answer->added, [](const auto& item) { return !item.body_data.empty(); });
+  job.store = [message, id](auto*, as::SyncCollectionResult* answer) {
+    const auto found = std::ranges::find(answer->added, *id, &as::AddSyncItem::server_id);
     if (found != answer->added.end()) *message = std::move(found->body_data);
     return true;
   };

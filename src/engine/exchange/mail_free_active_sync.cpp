@@ -16,7 +16,8 @@ void MailFreeFlowActiveSync::LookFor(const Places& places, Outcomes found) {
   constexpr uint32_t kNotFound = 8, kNoSuchMail = 501;  // of the command, of HTTP
   const auto is_there = std::make_shared<bool>(false);
   CollectionSync::Job job{.mailbox = cache::GetMailboxById(account_.id, places[0].mailbox),
-                          .mode = as::SyncRequestSerializer::kFetch};
+                          .mode = as::SyncRequestSerializer::kFetch,
+                          .names_ids = true};
   job.fill = [id = places[0].remote_id](auto*, as::SyncCollection* wanted) {
     wanted->server_ids = {id};
     return true;

@@ -48,6 +48,8 @@ SyncUplinkLoop::Verdict SyncUplinkLoopActiveSync::Judge(const shared::ErrorPtr& 
     constexpr uint32_t kPassing[] = {3, 5, 9, 13, 16};
     return std::ranges::find(kPassing, error->code) != std::end(kPassing) ? Verdict::kFailed : Verdict::kRefused;
   }
+  // One change at which the server breaks down must not keep the others here.
+  if (error->domain == "Exchange Http Error" && (error->code == 500 || error->code == 501)) return Verdict::kFailed;
   if (error->category == shared::Error::kLogic) return Verdict::kRefused;  // the folder is gone, and its mails with it
   switch (mail::MeaningOf(error)) {
     case mail::Meaning::kNoConnection:
