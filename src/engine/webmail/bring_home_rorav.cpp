@@ -1,30 +1,117 @@
 #include "engine/webmail/bring_home_rorav.h"
 
+#include <algorithm>
+#include <charconv>
+
 #include "engine/fetching/mail_fetch_service.h"
-#include "engine/listing/mail_list_service.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/listing/list_mail_flow_scheduler.h"
+#include "engine/webmail/list_mail_flow_rorav.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_meaning.h"
+#include "protocol/rorav/core.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 
 namespace qx {
 namespace {
 
 constexpr int kBackground = 1;
+constexpr int32_t kIdsAtOnce = 1000;
+constexpr size_t kPage = 100;
+constexpr int kMostTexts = 10'000;
+constexpr int64_t kServerPause = 30'000;  // ms
+
+std::vector<int64_t> ReadIdsWithoutText(const entity::Mailbox& mailbox) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
+  std::vector<int64_t> mails;
+  if (provider) provider->GetMailIdsWithoutSummary(mailbox.Id, 0, kMostTexts, &mails);
+  return mails;
+}
 
 }  // namespace
 
+BringHomeRorav::BringHomeRorav(entity::Mailboxes mailboxes, DoneCallback done)
+    : mailboxes_(std::move(mailboxes)), done_(std::move(done)) {}
+
 void BringHomeRorav::Run() {
-  if (current_ == mailboxes_.size()) return done_(nullptr);
-  ListOldMails(mailboxes_[current_], {.date_cursor = cursor_}, kAllMails, kBackground,
-               weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas& mails,
-                                 const ListMailResult& result) { DidList(error, mails, result); }));
+  AskForIds();
 }
 
-void BringHomeRorav::DidList(const shared::ErrorPtr& error, const entity::MailMetas& mails,
-                             const ListMailResult& result) {
-  if (error) return done_(error);
-  GetMailFetchService()->PrefetchContents(mails, kBackground, true);
-  const bool is_done = !result.has_more || mails.empty();
-  cursor_ = is_done ? 0 : result.oldest_received;
-  if (is_done) ++current_;
-  Run();
+void BringHomeRorav::AskForIds() {
+  if (current_ == mailboxes_.size()) return done_(nullptr);  // which may delete this
+  const std::string& id = mailboxes_[current_].Id;
+  rorav::ListMessagesParam wanted;
+  std::from_chars(id.data(), id.data() + id.size(), wanted.folders.emplace_back());
+  if (wanted.folders.front() <= 0) return Next();  // only here
+  wanted.descending = true;
+  wanted.start = asked_;
+  wanted.limit = kIdsAtOnce;
+  rorav::Core::GetInstance()->ListMessages(
+      mailboxes_[current_].account_id, wanted,
+      weak_.Bind([this](const shared::ErrorPtr& error, const Ids& ids) { DidGetIds(error, ids); }));
+}
+
+// The server may answer fewer than it was asked for: it has no more when none come.
+void BringHomeRorav::DidGetIds(const shared::ErrorPtr& error, const Ids& ids) {
+  if (error) return HandleError(error);
+  if (ids.empty()) return FetchMissingTexts();
+  asked_ += static_cast<int32_t>(ids.size());
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [mailbox = mailboxes_[current_], ids] { return ListMailFlowRorav::FindUnknown(mailbox, ids); },
+      weak_.Bind([this](const Ids& unknown) {
+        unknown_ = unknown;
+        ListPage();
+      }));
+  if (!posted) done_(nullptr);
+}
+
+void BringHomeRorav::ListPage() {
+  if (unknown_.empty()) return AskForIds();
+  const auto end = unknown_.begin() + static_cast<ptrdiff_t>(std::min(kPage, unknown_.size()));
+  const auto flow = std::make_shared<ListMailFlowRorav>(mailboxes_[current_], kBackground);
+  flow->SetIds(Ids(unknown_.begin(), end));
+  FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->ListChosen(
+      mailboxes_[current_], flow,
+      weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+        DidListPage(error);
+      }));
+}
+
+void BringHomeRorav::DidListPage(const shared::ErrorPtr& error) {
+  if (error) return HandleError(error);
+  unknown_.erase(unknown_.begin(), unknown_.begin() + static_cast<ptrdiff_t>(std::min(kPage, unknown_.size())));
+  ListPage();
+}
+
+void BringHomeRorav::FetchMissingTexts() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [mailbox = mailboxes_[current_]] { return ReadIdsWithoutText(mailbox); },
+      weak_.Bind([this](const std::vector<int64_t>& mails) {
+        if (!mails.empty()) {
+          GetMailFetchService()->PrefetchContents(mailboxes_[current_].account_id, mails, kBackground, true);
+        }
+        Next();
+      }));
+  if (!posted) done_(nullptr);
+}
+
+void BringHomeRorav::Next() {
+  ++current_;
+  asked_ = 0;
+  unknown_.clear();
+  AskForIds();
+}
+
+// A mailbox that cannot be listed keeps no other away.
+void BringHomeRorav::HandleError(const shared::ErrorPtr& error) {
+  LOG(WARNING) << "Bringing home " << mailboxes_[current_] << ": " << error;
+  if (mail::IsSignInError(error)) return done_(error);
+  const mail::Meaning meaning = mail::MeaningOf(error);
+  if (meaning != mail::Meaning::kNoConnection && meaning != mail::Meaning::kLater) return Next();
+  timer_.Start(kServerPause, [this] { ListPage(); });
 }
 
 }  // namespace qx

@@ -2,28 +2,43 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "engine/arrival/bring_home_queue.h"
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
+#include "platform/base/timer.h"
 #include "platform/base/weak.h"
 
 namespace qx {
 
-// Lists one folder after the other down to its end, and has the texts fetched.
+// Mailbox by mailbox: asks for the ids of all its messages, lists those that are not here with their texts, page by
+// page, then has the texts fetched that mails lack still. While the server is away it waits.
 class BringHomeRorav final : public BringHomeQueue {
  public:
-  BringHomeRorav(entity::Mailboxes mailboxes, DoneCallback done)
-      : mailboxes_(std::move(mailboxes)), done_(std::move(done)) {}
+  BringHomeRorav(entity::Mailboxes mailboxes, DoneCallback done);
   void Run() override;
 
  private:
-  void DidList(const shared::ErrorPtr& error, const entity::MailMetas& mails, const ListMailResult& result);
+  using Ids = std::vector<std::string>;
+
+  // The steps for each mailbox, in the order in which they run.
+  void AskForIds();
+  void DidGetIds(const shared::ErrorPtr& error, const Ids& ids);
+  void ListPage();
+  void DidListPage(const shared::ErrorPtr& error);
+  void FetchMissingTexts();
+  void Next();
+
+  void HandleError(const shared::ErrorPtr& error);
 
   const entity::Mailboxes mailboxes_;
   const DoneCallback done_;
   size_t current_ = 0;  // of the mailboxes
-  int64_t cursor_ = 0;  // where its next page begins
+  int32_t asked_ = 0;   // of its messages
+  Ids unknown_;         // of those, still to be listed
+  platform::Timer timer_;
   platform::WeakBinder weak_;
 };
 

@@ -2,12 +2,18 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
+#include <set>
 #include <unordered_map>
 
 #include "engine/frame/flow_scheduler.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/usage/mail_statistics.h"
 #include "entity/mail.h"
+#include "model/lookup/listable_mailbox.h"
+#include "model/lookup/mail_cache_util.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/lookup/mailbox_util.h"
 #include "platform/base/log.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
@@ -23,24 +29,46 @@ constexpr const char* kName = "qx::ListMailFlowRorav";
 constexpr int kPage = 100;
 constexpr size_t kInfosAtOnce = 50;
 constexpr int kOnlyUnread = 1, kOnlyStarred = 2;
+constexpr int kBackgroundPriority = 1;
+constexpr size_t kFewMails = 10;
+constexpr int32_t kLargeMail = 1 << 20;
+
+// Starred mails lie in all folders.
+std::vector<int32_t> GetFolders(const entity::Mailbox& mailbox) {
+  entity::Mailboxes mailboxes = {mailbox};
+  if (mailbox.Type == entity::kStarred) {
+    mailboxes = cache::GetMailboxes(mailbox.account_id);
+    const std::set<std::string> excluded = MailboxUtil::GetStarExcludedMailboxIds(mailbox.account_id);
+    std::erase_if(mailboxes, [&](const entity::Mailbox& each) {
+      return each.Type == entity::kStarred || !IsListableRemoteMailbox(each) || excluded.contains(each.Id);
+    });
+  }
+  std::vector<int32_t> folders;
+  for (const entity::Mailbox& each : mailboxes) {
+    int32_t folder = 0;
+    std::from_chars(each.Id.data(), each.Id.data() + each.Id.size(), folder);
+    if (folder > 0) folders.push_back(folder);
+  }
+  return folders;
+}
 
 }  // namespace
 
+ListMailFlowRorav::ListMailFlowRorav(const entity::Mailbox& mailbox, int priority)
+    : ListMailFlow(mailbox), with_texts_(priority <= kBackgroundPriority) {}
+
 void ListMailFlowRorav::DoList(const ListMailOptions& options, int filter) {
-  int32_t folder = 0;
-  const std::string& id = mailbox().Id;
-  std::from_chars(id.data(), id.data() + id.size(), folder);
-  if (folder <= 0) return Finish();  // only here
+  wanted_.folders = GetFolders(mailbox());
+  if (wanted_.folders.empty()) return Finish();  // only here
   departures_ = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->WatchDepartures();
   if (chosen_) {
     has_more_ = false;
     return DidFindUnknown(*chosen_);
   }
-  wanted_.folders = {folder};
   wanted_.descending = true;
   wanted_.limit = std::max(kPage, options.limit);
   if (filter == kOnlyUnread) wanted_.read = false;
-  if (filter == kOnlyStarred) wanted_.label0 = true;
+  if (filter == kOnlyStarred || mailbox().Type == entity::kStarred) wanted_.label0 = true;
   constexpr int64_t kDay = 86400;  // the server's clock may show another hour
   if (!list_new() && options.date_cursor > 0) wanted_.sent_to = options.date_cursor / 1000 + kDay;
   AskForIds();
@@ -67,7 +95,7 @@ void ListMailFlowRorav::DidGetIds(const shared::ErrorPtr& error, const Ids& ids)
 ListMailFlowRorav::Ids ListMailFlowRorav::FindUnknown(const entity::Mailbox& mailbox, const Ids& ids) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
   std::unordered_map<std::string, int64_t> known;
-  if (!provider || !provider->FindRemoteIds(mailbox.Id, ids, &known)) return {};
+  if (!provider || !provider->FindRemoteIds(mailbox.Type == entity::kStarred ? "" : mailbox.Id, ids, &known)) return {};
   Ids unknown;
   std::ranges::copy_if(ids, std::back_inserter(unknown), [&](const std::string& id) { return !known.contains(id); });
   return unknown;
@@ -83,7 +111,7 @@ void ListMailFlowRorav::DidFindUnknown(const Ids& unknown) {
 }
 
 void ListMailFlowRorav::AskForInfos() {
-  if (unknown_.empty()) return SaveMails();
+  if (unknown_.empty()) return ReadTexts();
   const auto end = unknown_.begin() + static_cast<ptrdiff_t>(std::min(kInfosAtOnce, unknown_.size()));
   const Ids next(unknown_.begin(), end);
   unknown_.erase(unknown_.begin(), end);
@@ -98,10 +126,10 @@ void ListMailFlowRorav::DidGetInfos(const shared::ErrorPtr& error, const std::ve
   if (error) {
     LOG(ERROR) << "OnGetInfos" << mailbox() << ": error=" << error;
     error_ = error;
-    return SaveMails();
+    return SaveMails();  // the texts would hardly come
   }
   for (const rorav::MessageInfoPtr& info : infos) {
-    if (info->deleted || std::to_string(info->folder_id) != mailbox().Id) continue;
+    if (info->deleted || std::ranges::find(wanted_.folders, info->folder_id) == wanted_.folders.end()) continue;
     const auto mail = std::make_shared<entity::Mail>();
     mail->meta = std::make_shared<entity::MailMeta>();
     rorav::FillMailMetaFromMessageInfo(user_address(), *info, mail->meta.get());
@@ -113,47 +141,91 @@ void ListMailFlowRorav::DidGetInfos(const shared::ErrorPtr& error, const std::ve
   AskForInfos();
 }
 
+void ListMailFlowRorav::ReadTexts() {
+  // In the inbox somebody may wait for the first row.
+  if (!with_texts_ || (list_new() && mailbox().Type == entity::kInbox && mails_.size() > kFewMails)) return SaveMails();
+  Ids ids;
+  for (const auto& mail : mails_) {
+    if (mail->meta->Size <= kLargeMail) ids.push_back(mail->meta->RemoteId);
+  }
+  rorav::Core::GetInstance()->ReadMessages(
+      mailbox().account_id, ids, weak_.Bind([this](rorav::Messages messages) { DidReadTexts(std::move(messages)); }));
+}
+
+// What does not come now, and the mails with a calendar, which comes by itself, are fetched once they are stored.
+void ListMailFlowRorav::DidReadTexts(rorav::Messages messages) {
+  Mails with_files;
+  for (const auto& mail : mails_) {
+    const auto found = messages.find(mail->meta->RemoteId);
+    if (found == messages.end() || HasCalendarRorav(found->second)) continue;
+    const auto message = std::make_shared<MessageRorav>(std::move(found->second));
+    mail->contents.clear();
+    mail->attachments = MakeFilesRorav(mail->meta->RemoteId, *message);
+    if (!mail->attachments.empty()) with_files.push_back(mail);
+    texts_.emplace_back(mail, message);
+  }
+  analyser_ = std::make_unique<TNEFMailAnalyserForRorav>(entity::AccountKey{mailbox().account_id, entity::kWebmail},
+                                                         std::move(with_files));
+  analyser_->Start(weak_.Bind([this] { SaveMails(); }));
+}
+
 void ListMailFlowRorav::SaveMails() {
+  std::map<std::string, std::set<std::string>> listed;  // by mailbox
+  for (const auto& mail : mails_) listed[mail->meta->Mailbox].insert(mail->meta->RemoteId);
   // What the user has moved or deleted meanwhile would come back.
-  std::set<std::string> listed;
-  for (const auto& mail : mails_) listed.insert(mail->meta->RemoteId);
+  std::set<std::string> left;
   const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id);
-  std::set<std::string> left = queue->FindLeaving(mailbox().Id, listed);
+  for (const auto& [id, remote_ids] : listed) left.merge(queue->FindLeaving(id, remote_ids));
   for (const entity::SyncInfo& change : *departures_) {
-    if (change.Mailbox == mailbox().Id) left.insert(change.RemoteId);
+    if (listed.contains(change.Mailbox)) left.insert(change.RemoteId);
   }
   std::erase_if(mails_, [&](const auto& mail) { return left.contains(mail->meta->RemoteId); });
   if (mails_.empty()) return Finish();
+  std::map<std::string, Folder> folders;
+  for (const auto& mail : mails_) folders[mail->meta->Mailbox].mails.push_back(mail);
+  for (auto& [id, folder] : folders) {
+    folder.mailbox = id == mailbox().Id ? mailbox() : cache::GetMailboxById(mailbox().account_id, id);
+  }
+  mails_.clear();
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [mailbox = mailbox(), mails = std::exchange(mails_, {})] { return Save(mailbox, mails); },
+      shared::QX_DB,
+      [folders = std::move(folders), texts = std::exchange(texts_, {})] {
+        for (const auto& [mail, message] : texts) TakeMessageRorav(*message, mail);
+        Saved saved;
+        for (const auto& [id, folder] : folders) Save(folder.mailbox, folder.mails, &saved);
+        return saved;
+      },
       weak_.Bind([this](const Saved& saved) { DidSaveMails(saved); }));
   if (!posted) FinishWithError(MakeNoAccountError(kName));
 }
 
-ListMailFlowRorav::Saved ListMailFlowRorav::Save(const entity::Mailbox& mailbox, Mails mails) {
-  Saved saved;
+void ListMailFlowRorav::Save(const entity::Mailbox& mailbox, Mails mails, Saved* saved) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
   Ids ids;
   for (const auto& mail : mails) ids.push_back(mail->meta->RemoteId);
-  entity::MailMetas elsewhere;
+  entity::MailMetas elsewhere, moved;
   if (!provider || !provider->GetMailMetasByRemoteIds("", ids, storage::RowScope::kLive, &elsewhere)) {
-    saved.error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
-    return saved;
+    saved->error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
+    return;
   }
+  std::vector<int64_t> moved_ids;
   for (const entity::MailMetaPtr& mail : elsewhere) {
     std::erase_if(mails, [&](const auto& listed) { return listed->meta->RemoteId == mail->RemoteId; });
-    if (mail->Mailbox != mailbox.Id && mail->BelongsToServer()) saved.moved.push_back(mail->LocalId);
+    if (mail->Mailbox != mailbox.Id && mail->BelongsToServer()) moved_ids.push_back(mail->LocalId);
   }
-  if (!saved.moved.empty() && !provider->MoveMails(saved.moved, mailbox)) saved.moved.clear();
-  static_cast<SavedMails&>(saved) = SaveListedMails(mailbox, 0, mails);
-  entity::MailMetas moved;
-  if (provider->GetMailMetasByIds(saved.moved, &moved)) {
-    saved.mails.insert(saved.mails.end(), moved.begin(), moved.end());
+  if (!moved_ids.empty() && provider->MoveMails(moved_ids, mailbox) && provider->GetMailMetasByIds(moved_ids, &moved)) {
+    saved->moved.insert(saved->moved.end(), moved_ids.begin(), moved_ids.end());
   }
-  return saved;
+  const SavedMails listed = SaveListedMails(mailbox, 0, mails);
+  if (listed.error) saved->error = listed.error;
+  saved->given.insert(saved->given.end(), listed.given.begin(), listed.given.end());
+  saved->added.insert(saved->added.end(), listed.added.begin(), listed.added.end());
+  saved->mails.insert(saved->mails.end(), listed.mails.begin(), listed.mails.end());
+  saved->mails.insert(saved->mails.end(), moved.begin(), moved.end());
 }
 
 void ListMailFlowRorav::DidSaveMails(const Saved& saved) {
+  cache::TakeRemoteIds(mailbox().account_id, saved.given);
   if (!error_) error_ = saved.error;
   if (!saved.moved.empty()) PublishMailChanges(mailbox().account_id, {.removed = saved.moved});
   CountListedMails(mailbox().account_id, saved.added);

@@ -13,6 +13,8 @@
 namespace qx {
 namespace {
 
+constexpr int kSomebodyWaits = 2;
+
 rorav::SearchOptions::Field GetField(int scope) {
   constexpr int kSenders = 2, kRecipients = 3, kSubject = 4;
   switch (scope) {
@@ -60,7 +62,7 @@ void SearchServerFlowRorav::Next() {
 
 void ListServerMailsRorav::ListServer(const std::vector<std::string>& missing, uint32_t) {
   const entity::Mailbox mailbox = cache::GetMailboxById(account_, mailbox_);
-  const auto flow = std::make_shared<ListMailFlowRorav>(mailbox);
+  const auto flow = std::make_shared<ListMailFlowRorav>(mailbox, kSomebodyWaits);
   flow->SetIds(missing);
   FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->ListChosen(
       mailbox, flow,

@@ -7,6 +7,7 @@
 #include "engine/imap/mail_marks.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/vanished_mails.h"
+#include "model/lookup/mail_cache_util.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -20,6 +21,11 @@ namespace {
 
 constexpr const char* kName = "qx::SyncDownlinkFlowRorav";
 constexpr size_t kInfosAtOnce = 200;
+
+// Mails that the server files there are not kept here.
+bool IsKeptHere(int32_t folder) {
+  return folder != entity::kVirus && folder != entity::kPopDeletedItems;
+}
 
 }  // namespace
 
@@ -101,20 +107,25 @@ SyncDownlinkFlowRorav::Outcome SyncDownlinkFlowRorav::TakeChanges(const entity::
   for (const entity::MailMetaPtr& mail : stored) {
     if (in_work.contains(mail->LocalId)) continue;
     const auto found = infos.find(mail->RemoteId);
-    if (found == infos.end()) {
+    if (found == infos.end() || !IsKeptHere(found->second->folder_id)) {
       outcome.missing.push_back(mail->LocalId);
       continue;
     }
     const rorav::MessageInfo& info = *found->second;
     const auto changed = std::make_shared<entity::MailMeta>(*mail);
     MailMarks(!info.read, info.label0 == 1, info.replied || mail->Replied).WriteTo(changed.get());
+    changed->Forwarded = info.forwarded || mail->Forwarded;
+    changed->ViduduzeTag = info.tags;
     const std::string folder = std::to_string(info.folder_id);
     const bool is_moved = folder != mailbox.Id && storage->mailbox_provider()->HasMailbox(folder);
     if (is_moved) {
       changed->Mailbox = folder;
       outcome.moved.push_back(mail->LocalId);
     }
-    if (is_moved || MailMarks(*changed) != MailMarks(*mail)) outcome.changed.push_back(changed);
+    if (is_moved || MailMarks(*changed) != MailMarks(*mail) || changed->Forwarded != mail->Forwarded ||
+        changed->ViduduzeTag != mail->ViduduzeTag) {
+      outcome.changed.push_back(changed);
+    }
   }
   outcome.stored =
       storage->ExecuteInTransaction([&] { return storage->mailmeta_provider()->UpdateMailStatus(outcome.changed); });
@@ -123,6 +134,12 @@ SyncDownlinkFlowRorav::Outcome SyncDownlinkFlowRorav::TakeChanges(const entity::
 
 void SyncDownlinkFlowRorav::DidTakeChanges(const Outcome& outcome) {
   if (!outcome.stored) return Finish(shared::MakeDatabaseError(0, kName, "The state of mails cannot be stored."));
+  for (const entity::MailMetaPtr& mail : outcome.changed) {
+    cache::ChangeCachedRecord(mail->key(), [&](entity::MailMeta* meta) {
+      meta->Forwarded = mail->Forwarded;
+      meta->ViduduzeTag = mail->ViduduzeTag;
+    });
+  }
   PublishMarks(mailbox_.account_id, outcome.changed);
   if (!outcome.moved.empty()) PublishMailChanges(mailbox_.account_id, {.removed = outcome.moved});
   if (outcome.missing.empty()) return Finish(nullptr);

@@ -42,14 +42,14 @@ PushService* WebmailServer::GetPushService() {
   return PushServiceRorav::GetInstance();
 }
 
-FlowOrRefusal<ListMailFlow> WebmailServer::MakeListNewFlow(const entity::Mailbox& mailbox, int) {
+FlowOrRefusal<ListMailFlow> WebmailServer::MakeListNewFlow(const entity::Mailbox& mailbox, int priority) {
   if (const auto refusal = RefuseWithoutServer()) return {.refusal = refusal};
-  return {std::make_shared<ListMailFlowRorav>(mailbox)};
+  return {std::make_shared<ListMailFlowRorav>(mailbox, priority)};
 }
 
-FlowOrRefusal<ListMailFlow> WebmailServer::MakeListOldFlow(const entity::Mailbox& mailbox, int) {
+FlowOrRefusal<ListMailFlow> WebmailServer::MakeListOldFlow(const entity::Mailbox& mailbox, int priority) {
   if (const auto refusal = RefuseWithoutServer()) return {.refusal = refusal};
-  return {std::make_shared<ListMailFlowRorav>(mailbox)};
+  return {std::make_shared<ListMailFlowRorav>(mailbox, priority)};
 }
 
 FlowOrRefusal<BringHomeQueue> WebmailServer::MakeBringHomeQueue(entity::Mailboxes mailboxes, DoneCallback done) {

@@ -10,6 +10,7 @@
 #include "protocol/rorav/account_calls.h"
 #include "protocol/rorav/folder_calls.h"
 #include "protocol/rorav/huge_attachments.h"
+#include "protocol/rorav/message_batch.h"
 #include "protocol/rorav/message_info.h"
 #include "protocol/rorav/request_wrapper.h"
 #include "protocol/rorav/transfers.h"
@@ -66,6 +67,8 @@ class Core {
   void SearchMessages(int64_t account, const SearchOptions& options, Callback<SearchResult> callback);
   // attributes: the parts that are wanted; empty for the texts, the header and what else there is.
   void ReadMessage(int64_t account, const std::string& mid, const Ids& attributes, Callback<ReadMessageData> callback);
+  // Many at once, with all that each has. Those that do not come are left out.
+  void ReadMessages(int64_t account, const Ids& mids, std::function<void(Messages messages)> callback);
   // part: 0 for the whole message. folder: where the file comes, whose path is the answer; "": the bytes are.
   void GetMessageData(int64_t account, const std::string& mid, int64_t part, const std::string& folder,
                       TransferProgress progress, Callback<std::string> callback);

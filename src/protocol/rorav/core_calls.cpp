@@ -2,6 +2,7 @@
 #include "platform/base/task_runner.h"
 #include "platform/files/path.h"
 #include "protocol/rorav/core.h"
+#include "shared/thread_manager.h"
 
 namespace rorav {
 namespace {
@@ -140,6 +141,21 @@ void Core::ReadMessage(int64_t account, const std::string& mid, const Ids& attri
                        Callback<ReadMessageData> callback) {
   CallForValue<ReadMessageData>(account, "xqpm:asyncReadMessage", ReadMessageBody(mid, attributes),
                                 Into(ReadMessageAnswer), std::move(callback));
+}
+
+void Core::ReadMessages(int64_t account, const Ids& mids, std::function<void(Messages messages)> callback) {
+  VLOG(1) << "ReadMessages";
+  const auto read = [mids, callback](const TokenInfoPtr& token, const shared::ErrorPtr& error) {
+    if (error || !token || token->cookie_mode) return callback({});
+    const auto answer = [home = platform::TaskRunner::Current(), callback](Messages messages) {
+      home->Post([callback, messages = std::move(messages)]() mutable { callback(std::move(messages)); });
+    };
+    const auto batch = std::make_shared<MessageBatch>(token, mids, answer);
+    if (!shared::PostTaskToMail([batch] { batch->Run(); })) callback({});
+  };
+  const auto context = contexts_ ? contexts_->GetContext(account) : nullptr;
+  if (context) return context->GetTokenProvider()->GetTokenInfo(account, read);
+  platform::TaskRunner::Current()->Post([callback = std::move(callback)] { callback({}); });
 }
 
 void Core::GetMessageData(int64_t account, const std::string& mid, int64_t part, const std::string& folder,

@@ -52,6 +52,23 @@ TEST_F(WebmailServerTest, MailsAreListedOnceAndFollowTheirFolder) {
   EXPECT_EQ(client_.ReadStoredMails(account_, "5")[0]->LocalId, stored[0]->LocalId);
 }
 
+TEST_F(WebmailServerTest, StarredMailsAreListedFromAllFolders) {
+  for (const char* const subject : {"one", "two", "three"}) Deliver(subject);
+  std::vector<std::string> ids;
+  const auto done = [&](const shared::ErrorPtr&, const std::vector<std::string>& found) { ids = found; };
+  auto* const core = rorav::Core::GetInstance();
+  core->ListMessages(account_, {.folders = {1}}, done);
+  ASSERT_TRUE(test::RunUntil([&] { return ids.size() == 3; }));
+  int changed = 0;
+  const auto count = [&](const shared::ErrorPtr& error) { changed += !error; };
+  core->UpdateMessageInfos(account_, {ids[0]}, {.starred = true, .folder = 3}, count);
+  core->UpdateMessageInfos(account_, {ids[1]}, {.starred = true}, count);
+  ASSERT_TRUE(test::RunUntil([&] { return changed == 2; }));
+  EXPECT_EQ(List("-5"), "two three ");
+  EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 1);
+  EXPECT_EQ(client_.ReadStoredMails(account_, "3").size(), 1);
+}
+
 TEST_F(WebmailServerTest, AMailIsReadWithItsPicturesAndFiles) {
   const std::string raw =
       "From: zoe@far.example\\r\\nTo: anna@mail.example\\r\\nSubject: Report\\r\\nMIME-Version: 1.0\\r\\n"
@@ -69,6 +86,7 @@ TEST_F(WebmailServerTest, AMailIsReadWithItsPicturesAndFiles) {
   EXPECT_FALSE(error) << shared::ToText(error);
   ASSERT_TRUE(mail->FindContent(1));
   EXPECT_THAT(*mail->FindContent(1)->OrigBody, testing::HasSubstr("src='cid:p1'"));
+  EXPECT_EQ(*client_.ReadStoredMails(account_, "1")[0]->Summary, "See");
   ASSERT_EQ(mail->GetAttachmentsOfType1().size(), 1);
   EXPECT_TRUE(mail->GetAttachmentsOfType1()[0]->IsComplete());
   ASSERT_EQ(mail->GetAttachmentsOfType2().size(), 1);
@@ -100,7 +118,9 @@ TEST_F(WebmailServerTest, EverythingComesHomeAndIsFoundOnTheServer) {
       MailServer::Of(entity::kWebmail)->MakeBringHomeQueue({cache::GetMailboxById(account_, "1")}, home).flow;
   queue->Run();
   EXPECT_FALSE(std::get<0>(home.Wait()));
-  EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 251);
+  const entity::MailMetas stored = client_.ReadStoredMails(account_, "1");
+  EXPECT_EQ(stored.size(), 251);
+  EXPECT_TRUE(std::ranges::all_of(stored, [](const auto& mail) { return mail->Summary && !mail->Summary->empty(); }));
 }
 
 TEST_F(WebmailServerTest, WhatAnotherClientDoesIsSeenHere) {
@@ -111,7 +131,7 @@ TEST_F(WebmailServerTest, WhatAnotherClientDoesIsSeenHere) {
   int done = 0;
   const auto count = [&](const shared::ErrorPtr& error) { done += !error; };
   auto* const core = rorav::Core::GetInstance();
-  core->UpdateMessageInfos(account_, {ids["read"]}, {.read = true, .starred = true}, count);
+  core->UpdateMessageInfos(account_, {ids["read"]}, {.read = true, .forwarded = true, .starred = true}, count);
   core->UpdateMessageInfos(account_, {ids["moved"]}, {.folder = 5}, count);
   core->DeleteMails(account_, {ids["deleted"]}, count);
   EXPECT_TRUE(test::RunUntil([&] { return done == 3; }));
@@ -121,7 +141,7 @@ TEST_F(WebmailServerTest, WhatAnotherClientDoesIsSeenHere) {
   EXPECT_FALSE(std::get<0>(synced.Wait()));
   const auto left = client_.ReadStoredMails(account_, "1");
   ASSERT_EQ(left.size(), 1);
-  EXPECT_TRUE(!left[0]->Unread && left[0]->Starred);
+  EXPECT_TRUE(!left[0]->Unread && left[0]->Starred && left[0]->Forwarded);
   EXPECT_EQ(client_.ReadStoredMails(account_, "5").size(), 1);
 }
 

@@ -1,0 +1,137 @@
+#include "engine/webmail/message_rorav.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "engine/listing/mail_content_util.h"
+#include "entity/part_kinds.h"
+#include "platform/base/ascii.h"
+#include "protocol/rorav/core.h"
+#include "shared/charset.h"
+#include "shared/utf8.h"
+
+namespace qx {
+namespace {
+
+// One program of Macs attaches the calendar of a meeting as a file.
+bool IsCalendar(const rorav::ReadMessageData& message, const rorav::ReadMessagePart& part) {
+  if (!platform::EqualsIgnoringCase(part.content_type, "text/calendar")) return false;
+  return (part.inlined && part.file_name.empty()) ||
+         (part.file_name == "meeting.ics" && message.raw_header.contains("\nUser-Agent: Microsoft-MacOutlook"));
+}
+
+entity::MailContentPtr MakeContent(uint8_t type, std::string text) {
+  auto content = std::make_shared<entity::RoravMailContent>();
+  content->ContentType = type;
+  content->OrigBody = std::make_shared<std::string>(std::move(text));
+  return content;
+}
+
+entity::MailAttachmentPtr MakeAttachment(const std::string& mail, const rorav::ReadMessagePart& part) {
+  auto attachment = std::make_shared<entity::RoravMailAttachment>();
+  auto owned = std::make_shared<entity::RoravAttachmentOwnedInfo>();
+  owned->RemoteId = part.id;
+  owned->RemoteOffset = part.content_offset;
+  attachment->RoravOwnedInfo = owned;
+  auto place = std::make_shared<entity::RoravAttachmentReferenceInfo>();  // also for the mails that take it over
+  place->MailId = mail;
+  place->RemoteOffset = part.id;
+  attachment->RoravReferenceInfo = place;
+  attachment->AttachmentType = part.inlined ? entity::kInlineFile : entity::kListedFile;
+  attachment->Name = part.file_name;
+  attachment->ContentType = part.content_type;
+  attachment->ContentId = part.content_id;
+  attachment->Size = part.estimated_size > 0 ? part.estimated_size : part.content_length;
+  return attachment;
+}
+
+// The server leads pictures of the text to its own pages, by the session's id, which must not be stored. Here they are
+// files of the mail.
+std::string LinkPictures(std::string html, const std::vector<rorav::ReadMessagePart>& parts) {
+  constexpr std::string_view kFunction = "func=mbox:getMessageData", kPart = "part=";
+  constexpr const char* kEnds = "\"'()<> \t\r\n";
+  for (size_t at = 0; (at = html.find(kFunction, at)) != std::string::npos;) {
+    const size_t before = html.find_last_of(kEnds, at);
+    const size_t begin = before == std::string::npos ? 0 : before + 1;
+    const size_t end = std::min(html.find_first_of(kEnds, at), html.size());
+    const size_t number = html.find(kPart, at);
+    int32_t id = 0;
+    if (number < end) std::from_chars(html.data() + number + kPart.size(), html.data() + end, id);
+    const auto part = std::ranges::find(parts, id, &rorav::ReadMessagePart::id);
+    const std::string link = part == parts.end() || part->content_id.empty() ? "" : "cid:" + part->content_id;
+    html.replace(begin, end - begin, link);
+    at = begin + link.size();
+  }
+  return html;
+}
+
+entity::AddressList ParseAddresses(const std::vector<std::string>& texts) {
+  std::vector<entity::MailAddress> addresses;
+  for (const std::string& text : texts) addresses.push_back(entity::ParseMailAddress(text));
+  return addresses;
+}
+
+void TakeHeader(const rorav::ReadMessageData& message, entity::MailMeta* meta) {
+  if (!message.from.empty()) meta->Froms = entity::ParseMailAddress(message.from.front());
+  meta->Tos = ParseAddresses(message.to);
+  meta->Ccs = ParseAddresses(message.cc);
+  meta->Bccs = ParseAddresses(message.bcc);
+  meta->ReplyTos = ParseAddresses(message.reply_to);
+  AnalyzeMimeHeaders(meta, message.raw_header);
+}
+
+}  // namespace
+
+bool HasCalendarRorav(const rorav::ReadMessageData& data) {
+  return std::ranges::any_of(data.attachments, [&](const auto& part) { return IsCalendar(data, part); });
+}
+
+// Without its calendar a mail could not be answered as a meeting: it is asked for again with the next reading.
+void ReadMessageRorav(int64_t account, const std::string& remote_id, MessageRoravCallback callback) {
+  const auto read = [account, remote_id, callback = std::move(callback)](const shared::ErrorPtr& error,
+                                                                         rorav::ReadMessageData data) {
+    if (error) return callback(error, nullptr);
+    const auto message = std::make_shared<MessageRorav>();
+    message->data = std::move(data);
+    const auto calendar = std::ranges::find_if(message->data.attachments,
+                                               [&](const auto& part) { return IsCalendar(message->data, part); });
+    if (calendar == message->data.attachments.end()) return callback(nullptr, message);
+    rorav::Core::GetInstance()->GetMessageData(
+        account, remote_id, calendar->id, "", {},
+        [message, callback](const shared::ErrorPtr& fault, const std::string& text) {
+          if (fault) return callback(fault, nullptr);
+          message->calendar = std::make_shared<const std::string>(text);
+          callback(nullptr, message);
+        });
+  };
+  rorav::Core::GetInstance()->ReadMessage(account, remote_id, {}, read);
+}
+
+std::vector<entity::MailAttachmentPtr> MakeFilesRorav(const std::string& remote_id, const MessageRorav& message) {
+  std::vector<entity::MailAttachmentPtr> files;
+  for (const rorav::ReadMessagePart& part : message.data.attachments) {
+    if (!IsCalendar(message.data, part)) files.push_back(MakeAttachment(remote_id, part));
+  }
+  return files;
+}
+
+void TakeMessageRorav(const MessageRorav& message, const std::shared_ptr<entity::Mail>& mail) {
+  const rorav::ReadMessageData& data = message.data;
+  TakeHeader(data, mail->meta.get());
+  mail->meta->HugeAttachmentChecked = false;
+  mail->meta->has_calendar = message.calendar != nullptr;
+  const std::vector<entity::MailContentPtr> unpacked = std::exchange(mail->contents, {});
+  if (data.html.content && !data.html.content->empty()) {
+    mail->contents.push_back(MakeContent(1, LinkPictures(*data.html.content, data.attachments)));
+  }
+  if (data.text.content && !data.text.content->empty()) mail->contents.push_back(MakeContent(0, *data.text.content));
+  if (message.calendar) mail->contents.push_back(MakeContent(2, *message.calendar));
+  for (const entity::MailContentPtr& packed : unpacked) {
+    if (mail->FindContent(packed->ContentType) || !packed->OrigBody) continue;
+    if (!shared::IsUtf8(*packed->OrigBody)) *packed->OrigBody = shared::ConvertCharsetToUtf8(*packed->OrigBody);
+    mail->contents.push_back(packed);
+  }
+  if (mail->contents.empty()) MakeEmptyContent(mail);
+}
+
+}  // namespace qx
