@@ -39,8 +39,10 @@ std::function<void(bool repaired)> ExchangeCommand::ThenRepeat(const shared::Err
 }
 
 bool ExchangeCommand::IsAccepted(int status) {
-  HearLogin(account_, true);
-  if (!WantsNewPolicy(status) || repeats_++ >= kMostRepeats) return true;
+  if (!WantsNewPolicy(status) || repeats_++ >= kMostRepeats) {
+    HearLogin(account_, true);  // a Ping that waits begins anew then, and may have been this
+    return true;
+  }
   const shared::ErrorPtr error = as::CreateStatusError(as::StatusOf::kGlobal, status);
   ExchangeRepairs::GetInstance()->ReProvision(account_, server_, ThenRepeat(error));
   return false;
