@@ -36,6 +36,13 @@ std::string ReadKey(const std::string& file) {
   return platform::crypto::Base64Decode(text).value_or("");
 }
 
+int ShowPublicKey(const std::string& file) {
+  const std::string key = platform::crypto::GetEd25519PublicKey(ReadKey(file));
+  if (key.empty()) return Fail(file + " holds no key");
+  printf("%s\n", platform::crypto::Base64Encode(key).c_str());
+  return 0;
+}
+
 // What the package itself says, in place of "file". "": done, else what is wrong.
 std::string Complete(Json* package) {
   const std::string file = package->Get("file", std::string()), version = platform::GetProgramVersion(file);
@@ -83,6 +90,7 @@ int main(int argc, char** argv) {
   const platform::CommandLine& line = platform::CommandLine::ForProcess();
   const std::vector<std::string>& words = line.arguments();
   if (line.Has("new-key") && words.size() == 1) return MakeKey(words[0]);
+  if (line.Has("public-key") && words.size() == 1) return ShowPublicKey(words[0]);
   if (words.size() == 3) return Sign(words[0], words[1], words[2]);
-  return Fail("sign_update --new-key KEY, or sign_update KEY DRAFT DOCUMENT");
+  return Fail("sign_update --new-key KEY, --public-key KEY, or KEY DRAFT DOCUMENT");
 }
