@@ -48,9 +48,21 @@ void UpdateWindow::InitWindow() {
 }
 
 void UpdateWindow::ShowPage(Page page) {
+  page_ = page;
   for (int i = 0; i < kPageCount; ++i) FindControl(kPages[i])->SetVisible(i == page);
   if (page == kDownload) OnDownloadProgress(0);
-  Control* const shown = FindControl(kPages[page]);
+  // Who has gone on to write a mail must not press a button here with his next Enter.
+  const platform::WindowId active = platform::GetActiveWindow();
+  if (!active || active == GetHandle() || !platform::IsVisible(GetHandle())) FocusButton();
+}
+
+void UpdateWindow::OnActivate(bool active) {
+  DialogWindow::OnActivate(active);
+  if (active) FocusButton();
+}
+
+void UpdateWindow::FocusButton() {
+  Control* const shown = FindControl(kPages[page_]);
   for (const char* name : {"btn_known", "btn_update", "btn_relaunch_now", "btn_retry", "btn_cancel"}) {
     Control* const button = FindSubControlByName(shown, name);
     if (button && button->IsVisible()) return button->SetFocus();

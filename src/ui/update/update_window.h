@@ -21,6 +21,7 @@ class UpdateWindow final : public DialogWindow, private updater::QuorvaneUpdater
 
   void InitWindow() override;
   void OnClick(const std::string& name) override;
+  void OnActivate(bool active) override;
 
   void OnStateChanged(int state, int error) override;
   void OnProductInfo(const updater::QuorvaneUpdater::ProductInfo& info) override;
@@ -31,7 +32,9 @@ class UpdateWindow final : public DialogWindow, private updater::QuorvaneUpdater
   void StartUpdate();
   void ShowError(int state, int error);
   void ShowPage(Page page);
+  void FocusButton();
 
+  Page page_ = kCheck;
   bool retries_ = false;  // he has agreed before: what is found is installed
   bool waiting_ = false;  // the updater waits for this window
 };

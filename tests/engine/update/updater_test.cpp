@@ -120,6 +120,10 @@ TEST_F(UpdaterTest, NothingRunsThatIsNotWholeNewAndTheMakersOwn) {
   std::string other = package_;
   other.back() ^= 1;
   const std::string cut = package_.substr(0, package_.size() / 2);
+  const auto begin_too_large = [](test::Peer& peer) {
+    peer.Write("HTTP/1.1 200 OK\r\nContent-Length: 1073741825\r\n\r\nbegin");
+    peer.Read();  // until the client hangs up
+  };
   using Server = test::UpdateServer;
   const struct {
     const char* name;
@@ -138,6 +142,7 @@ TEST_F(UpdaterTest, NothingRunsThatIsNotWholeNewAndTheMakersOwn) {
       {"package in the open", [&](Server& server) { server.SetPackageAnswer(lead_to("/package")); }, {9, 1}},
       {"another package", [&](Server& server) { server.SetPackageAnswer({.body = other}); }, {9, 3}},
       {"half a package", [&](Server& server) { server.SetPackageAnswer({.body = cut}); }, {9, 3}},
+      {"too large", [&](Server& server) { server.SetPackageAnswer({.talk = begin_too_large}); }, {9, 1}},
       {"of another version", [&](Server& server) { server.Offer("9.0.0.2", package_, kWorks); }, {9, 2}},
   };
   RegisterInstallation("1.2.3.4");

@@ -68,7 +68,12 @@ TEST_F(UpdateWindowsTest, LeadsFromTheQuestionToTheInstalledVersion) {
   EXPECT_TRUE(AwaitPage("update_introduce"));
   Click(window, "btn_update");
   EXPECT_TRUE(AwaitPage("update_download"));
+  HostWindow* const writing = HostWindow::Open();  // he goes on with something else
+  writing->ActivateWindow();
   EXPECT_TRUE(AwaitPage("update_success"));
+  act::Settle();
+  EXPECT_EQ(platform::GetActiveWindow(), writing->GetHandle());
+  writing->Destroy();
   window->Destroy();
   Open();  // asks nobody
   EXPECT_TRUE(AwaitPage("update_success"));
