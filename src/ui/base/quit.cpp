@@ -9,6 +9,7 @@
 #include "shared/thread_manager.h"
 #include "shared/win.h"
 #include "ui/base/main_window_base.h"
+#include "ui/base/resume_point.h"
 #include "ui/base/unsaved_mails.h"
 #include "ui/base/windows_manager.h"
 
@@ -31,6 +32,27 @@ void RunAfterSending(std::function<void()> next) {
   shared::PostDelayedTask(shared::QX_MAIN, once, kPatienceMs);
 }
 
+// `drafts`: those that were open.
+void SaveAndReLaunch(const platform::CommandLine& line, const std::shared_ptr<std::vector<entity::MailKey>>& drafts) {
+  const auto relaunch = [=] {
+    if (!GetUnsavedMails().empty()) return SaveAndReLaunch(line, drafts);  // begun while the others were saved
+    platform::CommandLine next = proxy::WithCommandLineProxy(line);
+    ResumePoint::Take(*drafts).AddTo(&next);
+    QuitInOrder();
+    // Or the version before an update would start once more.
+    installer::SwapLauncherExecutable(platform::GetKnownFolder(platform::KnownFolder::kProgram));
+    shared::win::ReLaunchApp(next);
+  };
+  const auto did_save = [relaunch](bool all_saved) {
+    if (all_saved) {
+      shared::PostTaskToMain([relaunch] { RunAfterSending(relaunch); });
+    } else {
+      LOG(WARNING) << "No relaunch: a draft is not saved";
+    }
+  };
+  shared::PostTaskToMain([=] { SaveAllDrafts(did_save, drafts); });
+}
+
 }  // namespace
 
 void QuitApplication() {
@@ -49,22 +71,7 @@ void QuitWithSession() {
 }
 
 void ReLaunchAppHelper(const platform::CommandLine& line) {
-  const auto relaunch = [line] {
-    if (!GetUnsavedMails().empty()) return ReLaunchAppHelper(line);  // begun while the others were saved
-    QuitInOrder();
-    // Or the version before an update would start once more.
-    installer::SwapLauncherExecutable(platform::GetKnownFolder(platform::KnownFolder::kProgram));
-    shared::win::ReLaunchApp(proxy::WithCommandLineProxy(line));
-  };
-  shared::PostTaskToMain([relaunch] {
-    SaveAllDrafts([relaunch](bool all_saved) {
-      if (all_saved) {
-        shared::PostTaskToMain([relaunch] { RunAfterSending(relaunch); });
-      } else {
-        LOG(WARNING) << "No relaunch: a draft is not saved";
-      }
-    });
-  });
+  SaveAndReLaunch(line, std::make_shared<std::vector<entity::MailKey>>());
 }
 
 void ReLaunchApp() {

@@ -11,7 +11,7 @@ void QuitApplication();  // destroys every window, and ends the loops
 void QuitWithSession();
 
 // Ends the client and starts it anew, with the words of `line`. Drafts are saved first; when one cannot be, its window
-// says so and the client goes on.
+// says so and the client goes on. The new one opens them again, and shows what the user was reading (resume_point.h).
 void ReLaunchAppHelper(const platform::CommandLine& line);
 void ReLaunchApp();
 platform::CommandLine GetRelaunchCommandLine();  // the program, and no word

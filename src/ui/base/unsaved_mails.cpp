@@ -40,7 +40,8 @@ std::vector<ComposeWindow*> GetUnsavedMails() {
   return windows;
 }
 
-void SaveAllDrafts(std::function<void(bool all_saved)> done) {
+void SaveAllDrafts(std::function<void(bool all_saved)> done,
+                   const std::shared_ptr<std::vector<entity::MailKey>>& closed) {
   const auto saving = std::make_shared<Saving>();
   saving->done = std::move(done);
   const std::vector<WindowEx*> open = WindowsManager::GetInstance()->GetWindowsByName(kComposeWindow);
@@ -54,7 +55,12 @@ void SaveAllDrafts(std::function<void(bool all_saved)> done) {
     }
     const auto request = std::make_shared<ComposeWindow::Request>(std::vector{saving});
     compose->request_ = request;
-    compose->SaveDraftAndClose([request](bool saved) { request->Answer(saved); });
+    compose->SaveDraftAndClose([=](bool saved) {
+      if (const entity::MailKey draft = compose->GetSavedDraft(); saved && closed && draft.mail_id != 0) {
+        closed->push_back(draft);
+      }
+      request->Answer(saved);
+    });
   }
 }
 

@@ -76,6 +76,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   bool NeedsHugeAttachmentsAgain() const override { return false; }
   void SaveDraftAndClose(std::function<void(bool saved)> done) override;
   void CloseWithoutSaving() override;
+  entity::MailKey GetSavedDraft() const override { return model_->draft(); }
 
   MailWriteType GetType() const { return model_->type(); }
   enum FileKind { kPictureWithin = 1, kListedFile = 2 };

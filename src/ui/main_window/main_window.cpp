@@ -12,6 +12,7 @@
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
 #include "platform/window/hotkeys.h"
+#include "ui/base/resume_point.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/window_size_config.h"
@@ -51,6 +52,7 @@ void RecoverDrafts() {
   qx::RecoverMailFlow::Recover([](const std::vector<cache::MailId>& drafts) {
     for (const cache::MailId& draft : drafts) EditMail({draft.account_id, draft.mail_id});
   });
+  for (const entity::MailKey& draft : ResumePoint::Read(platform::CommandLine::ForProcess()).drafts) EditMail(draft);
   RecoverMailTemplate();
 }
 
@@ -188,9 +190,16 @@ void MainWindow::DoFinalInit() {
   RunLater(kSoonMs, RecoverDrafts);
   if (cache::GetAccountCount() > 0) RunLater(kSoonMs, ShowNewFeaturesWindow);
   if (GetSysSettingConfig().CheckDiskNotify) RunLater(kDiskCheckMs, CheckDiskEnough);
+  Resume(ResumePoint::Read(platform::CommandLine::ForProcess()));
   if (platform::CommandLine::ForProcess().arguments().empty()) return;
   qx::AppLocker::GetInstance()->RunWhenUnlocked(
       ToWeakCallback([this] { ProcessCommandLine(platform::CommandLine::ForProcess()); }));
+}
+
+void MainWindow::Resume(const ResumePoint& point) {
+  MailTabPage* const page = GetMailPage();
+  if (page && point.mail.mail_id != 0) page->SelectMailbox(point.mail.account_id, point.mailbox, point.mail.mail_id);
+  if (point.tab != kTabNone) SwitchToTab(static_cast<MainTab>(point.tab));
 }
 
 void MainWindow::SyncForeground() {

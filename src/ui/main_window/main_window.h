@@ -38,6 +38,7 @@ class MainBottomTips;
 class MainWindowSending;
 class MainWindowNotifications;
 class SettingsViewController;
+struct ResumePoint;
 
 // The window with the strip of tabs. There is one; closing it does not destroy it, only the end of the client does.
 // What it offers does nothing where the page or window that it needs is not there.
@@ -115,6 +116,7 @@ class MainWindow final : public MainWindowBase,
   void DidFirstPaint();
   void StartServices();
   void DoFinalInit();
+  void Resume(const ResumePoint& point);
   void CheckDefaultClient();
   void SyncForeground();
   void RunLater(int64_t ms, std::function<void()> task);  // not when the window is gone

@@ -4,6 +4,7 @@
 #include "engine/pages/web_ui_data_loader.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
+#include "platform/base/command_line.h"
 #include "platform/system/session.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "tests/ui/support/written_mail.h"
@@ -11,6 +12,7 @@
 #include "ui/application/startup_window.h"
 #include "ui/base/html_loader.h"
 #include "ui/base/quit.h"
+#include "ui/base/resume_point.h"
 #include "ui/base/window_size_config.h"
 #include "ui/login_window/entrance_window.h"
 #include "ui/login_window/login_window.h"
@@ -224,6 +226,27 @@ TEST_F(EndTest, ADraftThatCannotBeSavedStopsARelaunch) {
   ASSERT_TRUE(RunUntil([&] { return !ui::GetMainWindow() || begun_meanwhile->saving(); }));
   ASSERT_TRUE(ui::GetMainWindow());
   begun_meanwhile->EndSaving(false);
+}
+
+TEST_F(EndTest, ARelaunchLeadsBackToWhereTheUserWas) {
+  UseRecordingPages();
+  Open();
+  const auto read = std::make_shared<entity::MailMeta>();
+  read->account_id = mail_->mailbox.account_id = 1;
+  read->LocalId = 7;
+  mail_->mailbox.Id = "Projects \"2\"";
+  mail_->shown = read;
+  window_->ShowContactsTab();
+  platform::CommandLine line("quorvane");
+  ui::ResumePoint::Take({{1, 9}}).AddTo(&line);
+  window_->Destroy();
+
+  platform::CommandLine::Start(2, std::array{"quorvane", line.words().front().c_str()}.data());
+  EXPECT_THAT(ui::ResumePoint::Read(platform::CommandLine::ForProcess()).drafts, ElementsAre(entity::MailKey{1, 9}));
+  window_ = ui::GetOrCreateMainWindow();
+  window_->ShowAtStart(false);
+  EXPECT_TRUE(RunUntil([&] { return std::ranges::count(calls_, "mail select Projects \"2\" 7") == 1; }));
+  EXPECT_TRUE(window_->IsCurrentTab(ui::kTabContacts));
 }
 
 TEST_F(EndTest, AWindowThatGoesWithoutAnAnswerHasNotSaved) {
