@@ -246,6 +246,9 @@ void MailPage::RefreshInPlace(const std::function<void(MailModel* model)>& regro
   controller_->RestoreSelection(selected);
   list_->Refresh();
   list_->RestoreScrollAnchor(anchor);
+  const MailInfos& rows = list_->GetSelectedRows();
+  const bool has_left = selected.size() == 1 && rows.size() == 1 && selected.front()->type != kMailRow;
+  if (has_left && rows.front()->type == kMailRow) UpdateReadPane();  // it is no longer read as part of a collection
   controller_->CheckLoadMore();
   if (!model->unlisted().empty()) controller_->CountRows();
 }
