@@ -102,7 +102,7 @@ void MailItem::ShowRow(const MailInfoPtr& row, const entity::MailMetas& members,
 
 void MailItem::ShowNothing() {
   row_.reset();
-  portrait_address_.clear();
+  portrait_owner_ = {};
   for (const char* const part : {"vbox_info", "head_portrait", "single_status"}) Show(part, false);
 }
 
@@ -182,8 +182,8 @@ void MailItem::ShowTexts(const entity::MailMetas& members) {
   GetLabel("author")->SetText(author);
   GetLabel("subject")->SetText(title);
   GetLabel("summary")->SetText(summary);
-  const bool promotion = row_->type == kPromotionCollection;
-  SetPortrait(promotion ? "" : GetCorrespondentAddress(shown), promotion ? author : GetMailCorrespondentText(shown));
+  if (row_->type == kPromotionCollection) return SetPortrait("", "", author);
+  SetPortrait(GetCorrespondentAddress(shown), shown.GetMerchId(), GetMailCorrespondentText(shown));
 }
 
 void MailItem::ShowSearchResult(const MailInfoPtr& row, const cache::SearchResultEntity& result) {
@@ -245,8 +245,8 @@ void MailItem::SetShowPhoto(bool show) {
   FindSubControl("vbox_info")->SetMargin(show ? 62 : 25, 10, 15, 0);
 }
 
-void MailItem::SetPortrait(const std::string& address, const std::string& name) {
-  portrait_address_ = platform::ToLowerAscii(address);
+void MailItem::SetPortrait(const std::string& address, const std::string& merchant, const std::string& name) {
+  portrait_owner_ = {merchant.empty() ? platform::ToLowerAscii(address) : "", merchant};
   portrait_letter_ = GetPortraitLetter(name.empty() ? address : name);
   if (portrait_letter_.empty()) portrait_letter_ = "?";
   ShowPortrait("");

@@ -23,7 +23,12 @@ class MailItem final : public OptionBox {
   void RefreshTime();
 
   const MailInfoPtr& GetRow() const { return row_; }
-  const std::string& GetPortraitAddress() const { return portrait_address_; }
+  // Whose photo it shows: a firm's own, else that of an address, in lower case. Neither for a letter alone.
+  struct PortraitOwner {
+    std::string address, merchant;
+    auto operator<=>(const PortraitOwner&) const = default;
+  };
+  const PortraitOwner& GetPortraitOwner() const { return portrait_owner_; }
   void ShowPortrait(const std::string& path);  // "": the letter
   void SetOnStarChanged(std::function<void(MailItem* item, bool starred)> callback) { on_star_ = std::move(callback); }
 
@@ -39,14 +44,15 @@ class MailItem final : public OptionBox {
   void ShowFlags(const entity::MailMetas& members, const std::string& shown_mailbox, int64_t send_state);
   void ShowTexts(const entity::MailMetas& members);
   void ShowScheduled(const entity::MailMetaPtr& face, int64_t send_state);
-  void SetPortrait(const std::string& address, const std::string& name);
+  void SetPortrait(const std::string& address, const std::string& merchant, const std::string& name);
   void UpdateStar();
   void OnPointerMoved(bool inside);
   Label* GetLabel(const char* name) const { return static_cast<Label*>(FindSubControl(name)); }
   void Show(const char* name, bool visible) const { FindSubControl(name)->SetVisible(visible); }
 
   MailInfoPtr row_;
-  std::string portrait_address_, portrait_letter_;
+  PortraitOwner portrait_owner_;
+  std::string portrait_letter_;
   std::string full_time_;
   platform::Timer tip_;
   bool show_photo_ = true, star_allowed_ = false, on_time_ = false;

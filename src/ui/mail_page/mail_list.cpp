@@ -6,11 +6,11 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "model/lookup/mailbox_util.h"
+#include "platform/base/time.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/window.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
-#include "ui/mail_page/mail_item.h"
 #include "ui/utils/photo_helper.h"
 
 namespace ui {
@@ -113,8 +113,8 @@ void MailList::FillElement(Control* element, int place) {
     item->ShowRow(row, members, model.key().mailbox.Id, model.GetListEntry(row->id).send_state);
   }
   item->SetSelected(IsSelected(*row), IsFocused());
-  const auto portrait = portraits_.find(item->GetPortraitAddress());
-  if (portrait != portraits_.end() && !portrait->second.empty()) item->ShowPortrait(portrait->second);
+  const auto portrait = portraits_.find(item->GetPortraitOwner());
+  if (portrait != portraits_.end() && !portrait->second.file.empty()) item->ShowPortrait(portrait->second.file);
 }
 
 std::vector<MailItem*> MailList::GetItems() const {
@@ -212,7 +212,8 @@ void MailList::BindNotifications() {
   contact_events_.OnContactViewsChangeEnd = [this] { RefreshView(); };
   switch_events_.OnShowMailPhotoChanged = [this](bool on) {
     show_photo_ = on;
-    std::erase_if(portraits_, [](const auto& portrait) { return portrait.second.empty(); });  // nobody was asked then
+    std::erase_if(portraits_,
+                  [](const auto& portrait) { return portrait.second.file.empty(); });  // nobody was asked then
     RefreshView();
     LoadPortraits();
   };
@@ -220,24 +221,38 @@ void MailList::BindNotifications() {
     for (MailItem* item : GetItems()) item->RefreshTime();
   };
   HearPhotos(&photo_events_, [this](const std::string& address, const std::string& path) {
-    portraits_[address] = path;
-    for (MailItem* item : GetItems()) {
-      if (item->GetPortraitAddress() == address) item->ShowPortrait(path);
-    }
+    DidLoadPortrait({address, ""}, path);
   });
+  photo_events_.OnMerchPhotoQueried = [this](bool unknown, const std::string& merchant, const std::string& path) {
+    if (!unknown) DidLoadPortrait({"", merchant}, path);
+  };
+  photo_events_.OnMerchPhotoReady = [this](const std::string& merchant, const std::string& path) {
+    DidLoadPortrait({"", merchant}, path);
+  };
   photo_events_.OnPhotoChanged = [this](const std::string& address) {
-    portraits_.erase(address);
+    portraits_.erase({address, ""});
     LoadPortraits();
   };
 }
 
-// Only for rows on which the user stays.
+// Only for rows on which the user stays. Whoever had no photo, or another one, may have one after a while.
 void MailList::LoadPortraits() {
+  constexpr int64_t kPauseSeconds = 900;
   cache::PhotoCache* const photos = cache::GetPhotoCache();
   if (!show_photo_ || resizing_ || !photos) return;
+  const int64_t now = platform::NowSeconds();
   for (const MailItem* item : GetItems()) {
-    const std::string& address = item->GetPortraitAddress();
-    if (!address.empty() && portraits_.emplace(address, "").second) photos->RequestContactPhoto(address);
+    const MailItem::PortraitOwner owner = item->GetPortraitOwner();
+    if (owner == MailItem::PortraitOwner() || now - portraits_[owner].asked_at < kPauseSeconds) continue;
+    portraits_[owner].asked_at = now;
+    owner.merchant.empty() ? photos->RequestContactPhoto(owner.address) : photos->RequestHeadPortrait(owner.merchant);
+  }
+}
+
+void MailList::DidLoadPortrait(const MailItem::PortraitOwner& owner, const std::string& file) {
+  portraits_[owner].file = file;
+  for (MailItem* item : GetItems()) {
+    if (item->GetPortraitOwner() == owner) item->ShowPortrait(file);
   }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -11,12 +12,12 @@
 #include "ui/framework/virtual_list_box.h"
 #include "ui/mail_commands/mail_model.h"
 #include "ui/mail_page/drag_mail_handler.h"
+#include "ui/mail_page/mail_item.h"
 
 namespace ui {
 
 class MailController;
 class MailFolderTreeView;
-class MailItem;
 
 // The control that shows the rows of the mail model, and their selection: a set of mails, which outlives new rows.
 // UI thread.
@@ -126,6 +127,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   void RefreshView();
   void RefreshRowOf(const MailInfo& row);
   void LoadPortraits();
+  void DidLoadPortrait(const MailItem::PortraitOwner& owner, const std::string& file);
 
   std::shared_ptr<MailController> controller_;
   WeakReference<MailFolderTreeView> tree_;
@@ -139,7 +141,11 @@ class MailList final : public VListBox2, public DragMailHandler {
   std::optional<int> next_place_;  // where the arrow keys go on after others have scrolled
   int put_off_ = -1;               // the place of a mail that was marked as unread: they go on beside it
   bool show_photo_ = true, resizing_ = false;
-  std::map<std::string, std::string> portraits_;  // files by address; "": there is none
+  struct Portrait {
+    std::string file;      // "": there is none
+    int64_t asked_at = 0;  // seconds
+  };
+  std::map<MailItem::PortraitOwner, Portrait> portraits_;
   platform::Timer portrait_timer_;
   notify::ContactsNotificationDelegate contact_events_;
   notify::MailNotificationDelegate mail_events_;

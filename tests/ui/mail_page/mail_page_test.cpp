@@ -37,7 +37,7 @@ class MailPageTest : public test::WindowTest {
     }
     cache::UpdateMailboxes(account_, mailboxes);
   }
-  void Store(int count, int promotions = 0) {
+  void Store(int count, int promotions = 0, const std::string& firm = {}) {
     constexpr std::tuple<const char*, const char*, const char*> kTexts[] = {
         {"沈青禾", "六月书单海报二校稿，周五前请确认", "二校稿已经按上次的意见改好。窗格的留白放宽了 4 毫米"},
         {"许南乔", "周六读书会的座位表", "靠窗的两排留给老会员，你看这样行吗？"},
@@ -45,6 +45,8 @@ class MailPageTest : public test::WindowTest {
         {"周牧", "作者来访的行程和两个小问题", "高铁十四点二十到，接站的话从北广场出来最近"},
         {"陈予安", "五月上半月对账单", "数目都对上了，只有一笔运费要等物流公司回复"}};
     const std::string inbox = cache::GetMailboxByType(account_, entity::kInbox).Id;
+    const auto extra = std::make_shared<entity::MailExtraInfo>();
+    extra->merchid = firm;
     client_.OnDb([&] {
       auto* const mails = storage::GetAccountStorage(account_)->mailmeta_provider();
       std::vector<std::shared_ptr<entity::MailMeta>> metas;
@@ -61,6 +63,7 @@ class MailPageTest : public test::WindowTest {
         mail.Starred = i % 5 == 0;
         mail.Topicid = "t" + std::to_string(i);
         mail.IsPromotion = i < promotions;
+        mail.ExtraInfos = extra;
         metas.push_back(std::make_shared<entity::MailMeta>(mail));
       }
       return mails->InsertMailMetas(metas);
@@ -94,6 +97,17 @@ TEST_F(MailPageTest, APortraitIsShownAsSoonAsItHasComeAndNoLongerThanThereIsOne)
   EXPECT_EQ(portrait->GetBkImage(), file);
   tell("");
   EXPECT_EQ(portrait->GetBkImage(), letter);
+}
+
+TEST_F(MailPageTest, AFirmIsShownByItsOwnPicture) {
+  using Photos = notify::PhotoNotification;
+  Store(1, 0, "17");
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  const std::string file = profile_ / "firm.png";
+  Photos::GetList()->Notify(&Photos::Observer::OnMerchPhotoReady, std::string("17"), file);
+  Photos::GetList()->Notify(&Photos::Observer::OnPhotoReady, std::string("a0@b.example"), std::string("/other.png"));
+  EXPECT_EQ(page_->FindSubControl("head_portrait")->GetBkImage(), file);
 }
 
 TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
