@@ -12,6 +12,11 @@ bool IsLoginRefused(const shared::ErrorPtr& error) {
   return error->domain == "Exchange Http Error" && error->code == 401;
 }
 
+// It has let the client in, and wants a new policy or another address, which the next command finds out.
+bool IsLetIn(const shared::ErrorPtr& error) {
+  return !error || (error->domain == "Exchange Http Error" && (error->code == 449 || error->code == 451));
+}
+
 }  // namespace
 
 void ExchangeProbe::Run(entity::ActiveSyncServerConfig server, Callback done) {
@@ -96,7 +101,7 @@ void ExchangeProbe::PrefetchFolders() {
 }
 
 void ExchangeProbe::DidPrefetchFolders(int status, const shared::ErrorPtr& error) {
-  if (only_login_) return Finish(error);  // whatever it says of the folders, it has let us in
+  if (only_login_) return Finish(IsLetIn(error) ? nullptr : error);  // whatever it says of the folders
   if (error && IsLoginRefused(error)) return Fail(kExchangeLoginRefused, error->description);
   if (error || status != 1) return Fail(kExchangeNoFolders, "Exchange.Prefetch exchange folders error");
   Finish(nullptr);

@@ -143,6 +143,11 @@ TEST_F(StrictExchangeTest, AcceptsANewPolicyAndFollowsAMovedServer) {
     EXPECT_THAT(List("in"), testing::Contains(subject + "!"));
     EXPECT_EQ(settings()->policy_key, subject);
   }
+  server_->SetPolicy("later", false);  // is no reason to call a password wrong
+  const auto checked = client_->Expect<DoneCallback>();
+  MailServer::Of(entity::kActiveSync)->CheckLogin(*cache::GetAccountConfig(account_), 2, checked);
+  EXPECT_FALSE(std::get<0>(checked.Wait())) << shared::ToText(std::get<0>(checked.Wait()));
+
   test::StrictExchange other;
   other.Deliver("in", MakeMessage("there"));
   other.SetPolicy("status", false);
@@ -200,10 +205,11 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   EXPECT_EQ(Find(work, "silent")[0]->LocalId, silent);
   EXPECT_TRUE(storage::IsValidRemoteId(Find(work, "silent")[0]->RemoteId));
 
-  // The server does not find it where it was, and then there is no server to look for it elsewhere.
+  // The server does not find it where it was, and then has no time to tell what is in the other folder.
   server_->AnswerNext("MoveItems", reset, true);
   const int64_t lost = Find("in", "lost")[0]->LocalId;
   Move("lost", work);
+  server_->AnswerNext("Sync", {200, ""});
   server_->AnswerNext("Sync", {503});
   SyncUp();
   EXPECT_EQ(Find(work, "lost").size(), 1u);
