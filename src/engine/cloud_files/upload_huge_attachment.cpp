@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/usage/perf_stat.h"
+#include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/crypto/crypto.h"
@@ -20,6 +21,11 @@ constexpr int64_t kPieceSize = 512 * 1024;
 constexpr const char* kDomain = "UploadAttach";
 
 }  // namespace
+
+bool TakesHugeAttachments(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  return config && config->RoravServerConfig;
+}
 
 // Reads little at a time, so that nobody else waits long for the thread.
 class UploadHugeAttachment::Source {

@@ -12,6 +12,8 @@
 
 namespace qx {
 
+bool TakesHugeAttachments(int64_t account);  // its server has space for them
+
 struct HugeAttachUploadResult {
   std::string url, fid, file_name;
   int64_t expire_time = 0;  // s

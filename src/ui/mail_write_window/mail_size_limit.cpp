@@ -42,9 +42,14 @@ bool IsOverSizeLimit(int64_t account, int64_t bytes) {
   return (encoded >> 20) >= GetLimitInMegabytes(account);
 }
 
+int GetSizeLimitInMegabytes(int64_t account) {
+  const int named = GetNamedLimitInKilobytes(account);
+  return named > 0 ? std::max(named / 1024, 1) : GetLimitInMegabytes(account);
+}
+
 std::string DescribeSizeLimit(int64_t account) {
-  if (const int named = GetNamedLimitInKilobytes(account)) {
-    return FormatString(GetStringById("STRID_MAIL_WRITE_LARGER_THAN_SERVER_TAKES"), std::max(named / 1024, 1));
+  if (NamesSizeLimit(account)) {
+    return FormatString(GetStringById("STRID_MAIL_WRITE_LARGER_THAN_SERVER_TAKES"), GetSizeLimitInMegabytes(account));
   }
   constexpr std::pair<const char*, const char*> kTexts[] = {
       {"gmail.com", "STRID_MAIL_WRITE_ATTACH_SIZE_LARGE_GMAIL"},

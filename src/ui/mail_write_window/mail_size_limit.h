@@ -9,6 +9,7 @@ namespace ui {
 
 bool NamesSizeLimit(int64_t account);                  // its server has said so
 bool IsOverSizeLimit(int64_t account, int64_t bytes);  // of all files, which grow on their way
-std::string DescribeSizeLimit(int64_t account);        // for the question
+int GetSizeLimitInMegabytes(int64_t account);
+std::string DescribeSizeLimit(int64_t account);  // for the question
 
 }  // namespace ui

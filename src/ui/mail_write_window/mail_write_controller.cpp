@@ -307,6 +307,7 @@ entity::MailAttachmentPtr MailWriteController::AddAttachment(const std::string& 
 void MailWriteController::RemoveAttachments(const std::set<int64_t>& ids) {
   files_.RemoveListed(ids);
   std::erase_if(mail_->huge_attachments, [&](const auto& file) { return ids.contains(file->LocalId); });
+  for (const int64_t id : ids) uploads_.Stop(id);
   UpdateFiles();
 }
 
@@ -326,18 +327,12 @@ bool MailWriteController::HasNoAttachment() const {
          std::ranges::none_of(mail_->attachments, [](const auto& file) { return file->AttachmentType == kListed; });
 }
 
-int MailWriteController::CountExpiredHugeAttachments() const {
-  const int64_t now = platform::NowSeconds();
-  return static_cast<int>(std::ranges::count_if(mail_->huge_attachments, [now](const auto& file) {
-    const auto* const huge = dynamic_cast<const entity::HugeMailAttachment*>(file.get());
-    return huge && huge->HudgeAttachExpiredDate > 0 && huge->HudgeAttachExpiredDate <= now;
-  }));
-}
-
 std::string MailWriteController::GetAttachmentSubject() const {
-  const auto first = std::ranges::find(mail_->attachments, kListed, &entity::MailAttachment::AttachmentType);
-  if (first == mail_->attachments.end()) return "";
-  const std::string& name = (*first)->Name;
+  const auto& files = mail_->attachments;
+  const auto& huge = mail_->huge_attachments;
+  const auto first = std::ranges::find(files, kListed, &entity::MailAttachment::AttachmentType);
+  if (first == files.end() && huge.empty()) return "";
+  const std::string& name = first != files.end() ? (*first)->Name : huge.front()->Name;
   return name.substr(0, name.size() - platform::ExtensionOf(name).size());
 }
 
@@ -453,8 +448,11 @@ void MailWriteController::PutContent(const EditorContent& content, std::string h
                                      const std::vector<entity::MailAttachmentPtr>& added) {
   for (const WrittenFiles::Key& key : files_.GetKeys()) pictures_.insert(key);
   files_.TakeShown(content.attachments, pictures, added);
-  std::erase_if(mail_->huge_attachments,
-                [&](const auto& file) { return !content.attachments.contains(file->LocalId); });
+  // One that was added here goes when the page says so: it may have answered before it got the file.
+  std::erase_if(mail_->huge_attachments, [&](const auto& file) {
+    const auto* const huge = dynamic_cast<const entity::HugeMailAttachment*>(file.get());
+    return !(huge && huge->upload) && !content.attachments.contains(file->LocalId);
+  });
   UpdateFiles();
   content.mentions.empty() ? mail_->meta->ClearAts() : mail_->meta->SetAts(content.mentions);
 
@@ -470,6 +468,7 @@ std::shared_ptr<entity::Mail> MailWriteController::CopyForStoring() const {
   auto copy = std::make_shared<entity::Mail>();
   copy->CopyFrom(*mail_);
   files_.PrepareForStoring(account().id, copy->attachments);
+  KeepHugeLinks(copy.get());
   return copy;
 }
 
@@ -509,6 +508,7 @@ entity::MailPtr MailWriteController::GoBackToLastRead() {
   UpdateFiles();
   auto copy = std::make_shared<entity::Mail>();
   copy->CopyFrom(*mail_);
+  KeepHugeLinks(copy.get());
   return copy;
 }
 

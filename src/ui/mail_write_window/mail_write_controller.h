@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "entity/mail.h"
 #include "model/lookup/flow_types.h"
 #include "ui/framework/weak_callback.h"
+#include "ui/mail_write_window/huge_uploads.h"
 #include "ui/mail_write_window/mail_write_type.h"
 #include "ui/mail_write_window/mail_write_view.h"
 #include "ui/mail_write_window/written_files.h"
@@ -49,9 +51,21 @@ class MailWriteController final : public SupportWeakCallback {
   void RemoveAttachments(const std::set<int64_t>& ids);                        // listed ones, as the page names them
   int64_t GetAttachmentTotal() const;                                          // bytes
   bool HasNoAttachment() const;
-  int CountExpiredHugeAttachments() const;   // which nobody could download any more
   std::string GetAttachmentSubject() const;  // the name of the first file, without its extension; "" for none
   bool IsMissing(const entity::MailAttachment& file) const { return files_.IsMissing(file, account().kind); }
+
+  // Files too large for a mail, which has links to them. They go to the account's space while the user writes on.
+  using HugeCallback = std::function<void(const entity::HugeMailAttachment& file,
+                                          const qx::HugeAttachUploadResult& result, const shared::ErrorPtr& error)>;
+  entity::MailAttachmentPtr AddHugeAttachment(const std::string& path);
+  void UploadHugeFile(int64_t id, HugeCallback done);  // again, after a failure; one that was removed is not answered
+  void StopHugeUpload(int64_t id) { uploads_.Stop(id); }
+  std::optional<HugeUploads::Progress> GetHugeProgress(int64_t id) const { return uploads_.GetProgress(id); }
+  std::vector<entity::MailAttachmentPtr> GetAddedHugeFiles() const;
+  bool HasHugeUploads() const;
+  bool IsUploading() const;                 // there is one whose link is still to come
+  int CountFailedHugeAttachments() const;   // of the uploads
+  int CountExpiredHugeAttachments() const;  // which nobody could download any more
 
   // The address of a pasted picture as a file of this mail. "": it cannot be had, or is nothing that a text of another
   // program may bring along.
@@ -96,6 +110,7 @@ class MailWriteController final : public SupportWeakCallback {
                   const std::map<WrittenFiles::Key, std::string>& pictures,
                   const std::vector<entity::MailAttachmentPtr>& added);
   std::shared_ptr<entity::Mail> CopyForStoring() const;
+  static void KeepHugeLinks(entity::Mail* mail);
 
   MailWriteType type_ = MailWriteType::New;
   std::shared_ptr<entity::Mail> mail_;
@@ -104,6 +119,7 @@ class MailWriteController final : public SupportWeakCallback {
   entity::MailboxType source_mailbox_ = entity::kUserFolder;
   qx::WriteMailAssociation association_;
   WrittenFiles files_;
+  HugeUploads uploads_;
   std::set<WrittenFiles::Key> pictures_;  // stored ones that this mail had once, or that the user has pasted
   const std::shared_ptr<bool> unwanted_ = std::make_shared<bool>(false);
   bool forwards_invitation_ = false;  // the draft of a forwarded one

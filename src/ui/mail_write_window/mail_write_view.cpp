@@ -145,6 +145,14 @@ void MailWriteView::InsertExtendAttachment(const Attachments& attachments) {
   Run(PageCall("writeMail.addAttachment", {ListFiles(attachments)}));
 }
 
+void MailWriteView::InsertHugeAttachment(const Attachments& attachments) {
+  Run(WebUICall("addHugeAttachment", "{\"hugeAttachments\":" + ListFiles(attachments) + "}"));
+}
+
+void MailWriteView::RemoveAllHugeAttachment() {
+  Run(WebUICall("removeAllHugeAttach", "{}"));
+}
+
 void MailWriteView::InsertInlineAttachment(const Attachments& attachments, bool at_caret) {
   SetEditFocus();
   Run(PageCall("writeMail.addInlineAttachment", {ListFiles(attachments), at_caret ? "true" : "false"}));

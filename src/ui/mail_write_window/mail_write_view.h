@@ -62,6 +62,8 @@ class MailWriteView final : public EditorView {
   // Files. The page knows them by their ids; those below 0 are not stored yet.
   using Attachments = std::vector<entity::MailAttachmentPtr>;
   void InsertExtendAttachment(const Attachments& attachments);
+  void InsertHugeAttachment(const Attachments& attachments);  // and asks for the upload of those without a link
+  void RemoveAllHugeAttachment();
   void InsertInlineAttachment(const Attachments& attachments, bool at_caret);
   void UpdateAttachStatus(const std::vector<std::pair<int64_t, bool>>& missing);
   void LocateAtAttachmentArea();

@@ -193,6 +193,7 @@ void MailWriteWindow::SetEditReady(bool ready) {
   }
   view_->EnableSpellingChk(GetSysSettingConfig().EnableSpellCheck);
   if (const auto files = model_->GetFilesOnTheirWay(); !files.empty()) view_->InsertExtendAttachment(files);
+  if (const auto files = model_->GetAddedHugeFiles(); !files.empty()) view_->InsertHugeAttachment(files);
   for (const auto& [kind, paths] : std::exchange(waiting_files_, {})) AddFiles(paths, kind);
   view_->PlaceCaret();
   if (!subject_->IsFocused() && !rows_->HasFocus()) view_->SetEditFocus();

@@ -56,6 +56,7 @@ class PhotoHelper;
 //   mail_write_window_input.cpp       pointer, keys, buttons and focus
 //   mail_write_window_meeting.cpp     a meeting to which the mail invites
 //   mail_write_window_files.cpp       attachments and pictures
+//   mail_write_window_huge.cpp        large files, which go as links
 //   mail_write_window_save.cpp        reading the page, saving, closing
 //   mail_write_window_send.cpp        the checks, and the way to the outbox
 class MailWriteWindow final : public WritingWindow, public ComposeWindow {
@@ -73,7 +74,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
 
   // The client ends, or the session (see ComposeWindow).
   bool HasUnsavedChanges() const override;
-  bool NeedsHugeAttachmentsAgain() const override { return false; }
+  bool NeedsHugeAttachmentsAgain() const override { return model_->IsUploading(); }
   void SaveDraftAndClose(std::function<void(bool saved)> done) override;
   void CloseWithoutSaving() override;
   entity::MailKey GetSavedDraft() const override { return model_->draft(); }
@@ -187,7 +188,23 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void TakeDroppedFiles(const std::vector<std::string>& paths) override { AddAttachments(paths); }
   void AddFiles(const std::vector<std::string>& paths, FileKind kind);
   void DoAddFiles(const std::vector<std::string>& paths, FileKind kind);
+  void AddWhatFits(const std::vector<std::string>& paths);  // and offers to send the others as links
   void OnAttachmentsRemoved(const std::vector<std::string>& ids);
+
+  // Files too large for a mail. They go up while the user writes on, and the mail waits for them.
+  void OfferHugeFiles(const std::vector<std::string>& paths);
+  bool OfferHugeSender(const std::vector<std::string>& paths);  // false: no other account takes them
+  void ConfirmLosingHugeFiles();                                // they lie in the space of the sender of now
+  void AddHugeFiles(const std::vector<std::string>& paths);
+  bool OnHugeFileEvent(const shared::Json& request, const qx::JsQueryPtr& query);  // false: it is none
+  void DidUploadHugeFile(const entity::HugeMailAttachment& file, const qx::HugeAttachUploadResult& result,
+                         const shared::ErrorPtr& error, const qx::JsQueryPtr& query);
+  void OfferCleaning(const qx::HugeAttachUploadResult& space);
+  void OnUploadFailedNotice();
+  bool CheckHugeUploads();
+  void WaitForHugeUploads();
+  void ShowAutoSend(bool waits);
+  void CancelAutoSend();
 
   // Reading the page, saving, closing.
   void RunStep(WriteSteps::Step step);
@@ -231,9 +248,10 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   MeetingPanel* meeting_ = nullptr;  // made when the user asks for it
   platform::Timer meeting_mark_;
   SmoothProgress slide_;
-  WeakReference<Control> before_search_;  // what had the keys when the contacts were opened
-  SenderEntry next_sender_;               // of the change that waits
-  entity::MailKey suspended_;             // the draft that does not go at its time while it is written on
+  WeakReference<Control> before_search_;            // what had the keys when the contacts were opened
+  SenderEntry next_sender_;                         // of the change that waits
+  std::vector<std::string> files_for_next_sender_;  // too large for the one of now
+  entity::MailKey suspended_;                       // the draft that does not go at its time while it is written on
   std::vector<entity::MailAddress> preset_recipients_;
 
   WriteSteps steps_;
@@ -245,6 +263,9 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   bool discard_ = false;                           // closes without a question
   bool handing_over_ = false;                      // hidden, on its way to the outbox
   bool speaks_of_attachment_ = false;
+  bool auto_send_ = false;    // when the last large file is up
+  bool lacks_links_ = false;  // the text that was read last
+  platform::Timer cancelled_tip_;
   int lost_pictures_ = 0, caret_ = 0;
   std::set<std::string> agreed_;  // questions of this sending to which the user said yes
   bool subject_follows_files_ = false;

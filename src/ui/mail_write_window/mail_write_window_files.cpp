@@ -1,5 +1,6 @@
 #include <optional>
 
+#include "engine/cloud_files/upload_huge_attachment.h"
 #include "engine/usage/statistics.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -72,15 +73,32 @@ void MailWriteWindow::AddFiles(const std::vector<std::string>& paths, FileKind k
     qx::Statistics::IncreaseCount("stat_out_limit_attachment_count", static_cast<int>(too_large.size()));
     return ShowTipsBox(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_TOO_LARGE"), ListNames(too_large)));
   }
-  if (!IsOverSizeLimit(model_->account().id, total)) return DoAddFiles(paths, kind);
+  const int64_t account = model_->account().id;
+  if (!IsOverSizeLimit(account, total)) return DoAddFiles(paths, kind);
+  if (kind == kListedFile && qx::TakesHugeAttachments(account)) return AddWhatFits(paths);
+  if (kind == kListedFile && OfferHugeSender(paths)) return;
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
-  box->SetSubject(DescribeSizeLimit(model_->account().id));
+  box->SetSubject(DescribeSizeLimit(account));
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_CONTINUE", "STRID_CANCEL", "");
   box->ShowModal(GetHandle(), ToWeakCallback([this, paths, kind](int result) {
                    if (result == MsgBox::kYes) DoAddFiles(paths, kind);
                  }));
+}
+
+void MailWriteWindow::AddWhatFits(const std::vector<std::string>& paths) {
+  std::vector<std::string> fitting, large;
+  int64_t total = model_->GetAttachmentTotal();
+  for (const std::string& path : paths) {
+    const std::optional<platform::FileInfo> info = platform::GetFileInfo(path);
+    const int64_t size = info ? info->size : 0;
+    const bool fits = !IsOverSizeLimit(model_->account().id, total + size);
+    if (fits) total += size;
+    (fits ? fitting : large).push_back(path);
+  }
+  if (!fitting.empty()) DoAddFiles(fitting, kListedFile);
+  if (!large.empty()) OfferHugeFiles(large);
 }
 
 std::vector<std::string> MailWriteWindow::GetWaitingFiles(FileKind kind) const {

@@ -35,6 +35,8 @@ bool MailWriteWindow::OnClick(const EventArgs& args) {
   } else if (name == "btn_mail_template_manager") {
     ShowMailTemplateWindow();
     qx::Statistics::IncreaseCount("op_write_mail_template_clicked_count");
+  } else if (name == "btn_cancel_auto_send") {
+    CancelAutoSend();
   } else if (name == "btn_box_atchmt") {
     ChooseAttachments();
   } else if (name == "btn_box_screenshot") {
@@ -103,6 +105,7 @@ void MailWriteWindow::FoldHead() {
 
 void MailWriteWindow::SetModified() {
   if (program_changes_ > 0) return;
+  CancelAutoSend();
   modified_ = true;
   snapshots_.DidChange();
 }

@@ -7,7 +7,7 @@
 namespace ui {
 
 void MailWriteWindow::UpdateSendButton() {
-  FindControl("btnbox_send")->SetEnabled(edit_ready_ && !rows_->IsEmpty());
+  FindControl("btnbox_send")->SetEnabled(edit_ready_ && !auto_send_ && !rows_->IsEmpty());
 }
 
 // One panel at a time. The last one is there again in the next window.

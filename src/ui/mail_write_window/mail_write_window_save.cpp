@@ -36,6 +36,7 @@ void MailWriteWindow::EndStep() {
 
 void MailWriteWindow::GetMailContent(bool to_send, std::function<void(bool ok)> next) {
   content_request_.Cancel();
+  lacks_links_ = model_->IsUploading();
   view_->GetMailContent(to_send, content_request_.ToWeakCallback([this, next](auto content) {
     if (!content) return next(false);
     speaks_of_attachment_ = content->speaks_of_attachment;
@@ -141,6 +142,7 @@ void MailWriteWindow::ShowCloseSavePrompt() {
   box->SetTitleById("STRID_TIPS");
   std::string question = GetStringById(is_draft ? "STRID_MAIL_WRITE_DRAFTMAILSAVE" : "STRID_MAIL_WRITE_NEWMAILSAVE");
   if (FindControl("box_timed_mail")->IsVisible()) question += "\n" + GetStringById("STRID_MAIL_WRITE_IGNOR_TIMED_TIME");
+  if (model_->IsUploading()) question += "\n" + GetStringById("STRID_HUGE_ATTACHMENT_NEED_RE_ADD");
   box->SetSubject(question);
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts(is_draft ? "STRID_MAIL_WRITE_SAVE_DRAFT" : "STRID_MAIL_WRITE_SAVE", "STRID_MAIL_WRITE_NOSAVE",

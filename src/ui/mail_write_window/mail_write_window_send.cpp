@@ -32,9 +32,14 @@ void MailWriteWindow::StartSendMail() {
 }
 
 void MailWriteWindow::CheckBeforeSendMail() {
+  const auto locate = [this](bool) { view_->LocateAtAttachmentArea(); };
+  if (const int failed = model_->CountFailedHugeAttachments()) {
+    ShowErrorBeforSendMail(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_UPLOAD_FAILD"), failed), false, locate);
+    return EndStep();
+  }
   if (const int expired = model_->CountExpiredHugeAttachments()) {
     ShowErrorBeforSendMail(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_HAVE_EXPIRE_ATTACH"), expired), false,
-                           [this](bool) { view_->LocateAtAttachmentArea(); });
+                           locate);
     return EndStep();
   }
   if (!IsTimedMailTimeValid()) {
@@ -103,7 +108,8 @@ void MailWriteWindow::CheckPicturesAndSize() {
   const int64_t account = model_->account().id;
   if (lost_pictures_ > 0 && !IsAgreed(GetStringById("STRID_MAIL_WRITE_LOST_PICTURES"), [] {})) return;
   const bool is_too_large = NamesSizeLimit(account) && IsOverSizeLimit(account, model_->GetAttachmentTotal());
-  if (!is_too_large || IsAgreed(DescribeSizeLimit(account), [] {})) DoSendMail();
+  if (is_too_large && !IsAgreed(DescribeSizeLimit(account), [] {})) return;
+  if (CheckHugeUploads()) DoSendMail();
 }
 
 // Asks once for each sending. What is written is still saved by itself while the question is open; then the mail is

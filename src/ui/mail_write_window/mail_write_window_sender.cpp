@@ -50,7 +50,7 @@ void MailWriteWindow::EditSenderName() {
 void MailWriteWindow::ChooseSender(const SenderEntry& sender) {
   if (sender.account != model_->account().id) {
     next_sender_ = sender;
-    return steps_.Request(WriteSteps::kSwitchAccount);
+    return model_->HasHugeUploads() ? ConfirmLosingHugeFiles() : steps_.Request(WriteSteps::kSwitchAccount);
   }
   ShowSenderAddress(sender.address);
   if (edit_ready_) FillTemplateFields();
@@ -73,6 +73,7 @@ void MailWriteWindow::SwitchAccount() {
 }
 
 void MailWriteWindow::DidSwitchAccount(bool switched) {
+  const std::vector<std::string> files = std::exchange(files_for_next_sender_, {});
   if (!switched) {
     ShowTipsBox(GetStringById("STRID_MAIL_WRITE_SWITCH_FAILED"));
     return EndStep();
@@ -82,6 +83,7 @@ void MailWriteWindow::DidSwitchAccount(bool switched) {
   FillTemplateFields();
   SetModified();
   EndStep();
+  if (!files.empty()) AddHugeFiles(files);
 }
 
 }  // namespace ui

@@ -159,7 +159,7 @@ void MailWriteWindow::OnPageEvent(const std::string& text, const qx::JsQueryPtr&
     ShowDeleteTableWindow(query);
   } else if (const shared::Json* content = request.Find("leave")) {
     view_->SetLeftContent(shared::JsonWrite(*content));
-  } else {
+  } else if (!OnHugeFileEvent(request, query)) {
     query->Failure(-1, "There is no such service");
   }
 }

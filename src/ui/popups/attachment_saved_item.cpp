@@ -12,23 +12,6 @@
 namespace ui {
 namespace {
 
-constexpr std::pair<std::string_view, std::string_view> kIcons[] = {
-    {"icon_html.svg", ".html"},
-    {"icon_excel.svg", ".xls .xlsx"},
-    {"icon_pdf.svg", ".pdf"},
-    {"icon_ai.svg", ".ai"},
-    {"icon_fl.svg", ".fla .swf"},
-    {"icon_video.svg", ".rm .mov .mp4 .avi .wmv .rmvb .mkv .flv"},
-    {"icon_ps.svg", ".psd .ps"},
-    {"icon_word.svg", ".docx .doc"},
-    {"icon_zip.svg", ".zip .rar"},
-    {"icon_txt.svg", ".txt"},
-    {"icon_exe.svg", ".exe .com .cmd .scr .cpl .bat .msi .vbs .vbe .pl .py .pyc .js .jse .wsf .wsh"},
-    {"icon_music.svg", ".mp3 .wma .aac .ape"},
-    {"icon_ppt.svg", ".pptx .ppt"},
-    {"icon_pic.svg", ".jpg .png .gif .bmp"},
-};
-
 // A tooltip takes "<n>" for a line break; a sign without width keeps a stranger's name in one line.
 std::string QuoteForToolTip(std::string text) {
   ReplaceAll("<n>", "<\u2060n>", &text);
@@ -36,14 +19,6 @@ std::string QuoteForToolTip(std::string text) {
 }
 
 }  // namespace
-
-std::string_view GetAttachmentIcon(std::string_view path) {
-  const std::string extension = platform::ToLowerAscii(platform::ExtensionOf(path));
-  for (const auto& [icon, extensions] : kIcons) {
-    if (std::ranges::count(SplitString(extensions, " "), extension) > 0) return icon;
-  }
-  return "icon_unknown.svg";
-}
 
 std::string FormatAttachmentSize(int64_t bytes) {
   constexpr double kKB = 1024, kMB = 1024 * kKB, kGB = 1024 * kMB;

@@ -2,10 +2,10 @@
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 
 #include "entity/mail_address.h"
 #include "ui/framework/box.h"
+#include "ui/utils/attachment_icon.h"
 
 namespace ui {
 
@@ -26,7 +26,6 @@ class AttachmentSavedItem final : public HBox {
   SavedAttachment attachment_;
 };
 
-std::string_view GetAttachmentIcon(std::string_view path);  // an image of the window's folder
-std::string FormatAttachmentSize(int64_t bytes);            // "1.5MB"
+std::string FormatAttachmentSize(int64_t bytes);  // "1.5MB"
 
 }  // namespace ui

@@ -178,9 +178,9 @@ export class FileArea {
   private show(file: File, done = 0, all = Number(file.size)): void {
     const huge = file.type === 3;
     const bad = file.missing ? "找不到这个文件" : file.failed ? "上传失败" : "";
-    const size = file.uploading ? `${sizeText(done)} / ${sizeText(all)}` : sizeText(file.size);
+    const size = !file.uploading ? sizeText(file.size) : done ? `${sizeText(done)} / ${sizeText(all)}` : "等待上传";
     file.note.textContent =
-      bad || [huge ? "云附件" : "", size, huge ? expiryText(file.hugeExpiredDate) : ""].filter(Boolean).join("　");
+      bad || [huge && !file.hugeLink ? "云附件" : "", size, huge ? expiryText(file.hugeExpiredDate) : ""].filter(Boolean).join("　");
     file.card.classList.toggle("bad", bad !== "");
     file.retry.hidden = !file.failed;
     file.bar.hidden = !file.uploading;

@@ -1,0 +1,116 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "engine/webmail/request_context_getter.h"
+#include "entity/part_kinds.h"
+#include "platform/sockets/network_monitor.h"
+#include "protocol/channel/session_manager.h"
+#include "protocol/mime/message_parser.h"
+#include "protocol/rorav/core.h"
+#include "shared/service_settings.h"
+#include "shared/thread_manager.h"
+#include "tests/pages/compose_window_support.h"
+#include "tests/peers/channel_services.h"
+#include "ui/framework/global_resources.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace ui {
+namespace {
+
+using testing::HasSubstr;
+
+constexpr char kAnna[] = "anna@mail.example";
+
+// Files that no mail takes, written with an account whose server keeps them.
+class HugeFilesTest : public ComposeWindowTest {
+ protected:
+  void SetUp() override {
+    platform::SetLoopbackCounts(true);
+    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
+    rorav::Core::GetInstance()->SetContextProvider(std::make_shared<qx::RequestContextGetter>());
+    ComposeWindowTest::SetUp();
+    entity::AccountInfo account;
+    account.meta.type = account.config.Type = entity::kWebmail;
+    account.meta.email = account.meta.name = account.config.Email = kAnna;
+    auto server = std::make_shared<entity::RoravServerConfig>();
+    server->user = kAnna;
+    server->pass = "anna";
+    account.config.RoravServerConfig = server;
+    account_ = client_.AddAccount(std::move(account));
+  }
+  void TearDown() override {
+    ComposeWindowTest::TearDown();
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
+    shared::SetServiceSettings({});
+  }
+
+  std::string MakeFile(const char* name, int64_t megabytes) {
+    const std::string path = profile_ / name;
+    test::WriteText(path, name);
+    std::filesystem::resize_file(path, megabytes << 20);
+    return path;
+  }
+  void Answer(const char* text, const char* button) {
+    ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 60000)) << text;
+    test::SavePicture(test::FindOpen<MsgBox>()->GetHandle(), text);
+    EXPECT_THAT(test::TextOf(test::FindOpen<MsgBox>(), "subject"), HasSubstr(GetStringById(text).substr(0, 9)));
+    test::Click(test::FindOpen<MsgBox>(), button);
+    ASSERT_TRUE(test::RunUntil([] { return !test::FindOpen<MsgBox>(); }));
+  }
+  std::string ReadCards() { return Eval("[...document.querySelectorAll('.file')].map(e => e.innerText).join('|')"); }
+  std::vector<std::string> ReadLinksOfDraft() {
+    const entity::MailMetas drafts =
+        client_.ReadStoredMails(account_, storage::GetLocalDraftMailboxId({account_, entity::kWebmail}));
+    if (drafts.empty()) return {};
+    const auto draft = client_.OnDb([&] { return storage::LoadFullMail(account_, drafts[0]->LocalId); });
+    std::vector<std::string> names;
+    for (const entity::MailAttachmentPtr& file : draft->huge_attachments) names.push_back(file->Name);
+    return names;
+  }
+
+  test::ChannelServices services_;
+};
+
+TEST_F(HugeFilesTest, AMailWaitsForItsLargeFilesAndHasTheirLinks) {
+  ASSERT_TRUE(WriteMailTo(account_, {{"Ben", "ben@mail.example"}}));
+  ASSERT_TRUE(WaitForPage());
+  MailWriteWindow* const window = GetWindow();
+  TypeInto("rch_edt_sbj", "Films");
+  window->AddAttachments({MakeFile("small.txt", 1), MakeFile("first.bin", 60)});
+  Answer("STRID_MAIL_WRITE_ATTACH_OUT_LIMITE_RORAV", "btn_yes");
+  ASSERT_TRUE(test::RunUntil([&] { return ReadLinksOfDraft() == std::vector<std::string>{"first.bin"}; }, 60000))
+      << ReadCards();
+  services_.Order(R"({"do":"delay","seconds":0.2})");
+  window->AddAttachments({MakeFile("second.bin", 55)});
+  Answer("STRID_MAIL_WRITE_ATTACH_OUT_LIMITE_RORAV", "btn_yes");
+  EXPECT_TRUE(window->NeedsHugeAttachmentsAgain());
+  test::SavePicture(window->GetHandle(), "compose_huge");
+  test::Click(window, "btnbox_send");
+  Answer("STRID_HUGE_ATTACHMENT_UPLOADING", "btn_yes");
+  EXPECT_TRUE(test::IsShown(window, "box_auto_send_tips"));
+  EXPECT_EQ(ReadLinksOfDraft(), std::vector<std::string>{"first.bin"}) << "the second one is half there";
+  services_.Order(R"({"do":"delay","seconds":0})");
+  const std::string ask = R"({"do":"mails","user":"ben@mail.example"})";
+  ASSERT_TRUE(test::RunUntil([&] { return services_.Order(ask).contains("\"subject\": \"Films\""); }, 60000));
+  EXPECT_FALSE(GetWindow());
+  const std::string store = services_.settings_file().substr(0, services_.settings_file().rfind('/')) + "/store";
+  std::shared_ptr<entity::Mail> got;
+  for (const auto& file : std::filesystem::directory_iterator(store + "/ben@mail.example/inbox")) {
+    const auto raw = std::make_shared<const std::string>(test::ReadText(file.path()));
+    const auto mail = mime::MessageParser::Create(raw, {account_, entity::kWebmail}, profile_.path())->ParseNow();
+    if (mail && mail->meta->Subject == "Films") got = mail;
+  }
+  ASSERT_TRUE(got);
+  ASSERT_EQ(got->attachments.size(), 1u);
+  EXPECT_EQ(got->attachments[0]->Name, "small.txt");
+  const entity::MailContentPtr text = got->FindContent(entity::kHtmlBody);
+  ASSERT_TRUE(text);
+  for (const char* part : {"divBrellinBigAttach", "filename=\"first.bin\"", "filename=\"second.bin\""}) {
+    EXPECT_THAT(*text->OrigBody, HasSubstr(part));
+  }
+}
+
+}  // namespace
+}  // namespace ui
