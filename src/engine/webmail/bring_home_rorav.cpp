@@ -21,7 +21,7 @@ namespace {
 constexpr int kBackground = 1;
 constexpr int32_t kIdsAtOnce = 1000;
 constexpr size_t kPage = 100;
-constexpr int kMostTexts = 10'000;
+constexpr int kMostTexts = 3000;          // the others with the next start
 constexpr int64_t kServerPause = 30'000;  // ms
 
 std::vector<int64_t> ReadIdsWithoutText(const entity::Mailbox& mailbox) {
@@ -54,10 +54,11 @@ void BringHomeRorav::AskForIds() {
       weak_.Bind([this](const shared::ErrorPtr& error, const Ids& ids) { DidGetIds(error, ids); }));
 }
 
-// The server may answer fewer than it was asked for: it has no more when none come.
+// The server may answer fewer than it was asked for: it has no more when none come, or the same again.
 void BringHomeRorav::DidGetIds(const shared::ErrorPtr& error, const Ids& ids) {
   if (error) return HandleError(error);
-  if (ids.empty()) return FetchMissingTexts();
+  if (ids.empty() || ids.back() == last_id_) return FetchMissingTexts();
+  last_id_ = ids.back();
   asked_ += static_cast<int32_t>(ids.size());
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailboxes_[current_], ids] { return ListMailFlowRorav::FindUnknown(mailbox, ids); },
@@ -101,6 +102,7 @@ void BringHomeRorav::FetchMissingTexts() {
 void BringHomeRorav::Next() {
   ++current_;
   asked_ = 0;
+  last_id_.clear();
   unknown_.clear();
   AskForIds();
 }

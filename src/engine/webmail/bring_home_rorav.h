@@ -37,7 +37,8 @@ class BringHomeRorav final : public BringHomeQueue {
   const DoneCallback done_;
   size_t current_ = 0;  // of the mailboxes
   int32_t asked_ = 0;   // of its messages
-  Ids unknown_;         // of those, still to be listed
+  std::string last_id_;
+  Ids unknown_;  // of those, still to be listed
   platform::Timer timer_;
   platform::WeakBinder weak_;
 };
