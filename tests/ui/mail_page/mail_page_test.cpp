@@ -110,6 +110,18 @@ TEST_F(MailPageTest, AFirmIsShownByItsOwnPicture) {
   EXPECT_EQ(page_->FindSubControl("head_portrait")->GetBkImage(), file);
 }
 
+TEST_F(MailPageTest, AMailThatIsNoAdvertisingIsNoLongerReadAsSuch) {
+  Store(3, 1);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 3; }));
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDown);
+  ASSERT_TRUE(test::IsShown(window_, "promotion_tip"));
+  qx::UnmarkPromotion(account_, {"a0@b.example"});
+  EXPECT_FALSE(test::IsShown(window_, "promotion_tip"));
+  EXPECT_EQ(page_->GetShownMail()->Froms.mail, "a0@b.example");
+}
+
 TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   Store(12);
   Open();
