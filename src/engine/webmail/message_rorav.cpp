@@ -16,8 +16,13 @@ namespace {
 // One program of Macs attaches the calendar of a meeting as a file.
 bool IsCalendar(const rorav::ReadMessageData& message, const rorav::ReadMessagePart& part) {
   if (!platform::EqualsIgnoringCase(part.content_type, "text/calendar")) return false;
-  return (part.inlined && part.file_name.empty()) ||
+  return part.inlined ||
          (part.file_name == "meeting.ics" && message.raw_header.contains("\nUser-Agent: Microsoft-MacOutlook"));
+}
+
+// The first is that of the meeting; others are files.
+auto FindCalendar(const rorav::ReadMessageData& message) {
+  return std::ranges::find_if(message.attachments, [&](const auto& part) { return IsCalendar(message, part); });
 }
 
 entity::MailContentPtr MakeContent(uint8_t type, std::string text) {
@@ -83,7 +88,7 @@ void TakeHeader(const rorav::ReadMessageData& message, entity::MailMeta* meta) {
 }  // namespace
 
 bool HasCalendarRorav(const rorav::ReadMessageData& data) {
-  return std::ranges::any_of(data.attachments, [&](const auto& part) { return IsCalendar(data, part); });
+  return FindCalendar(data) != data.attachments.end();
 }
 
 // Without its calendar a mail could not be answered as a meeting: it is asked for again with the next reading.
@@ -93,8 +98,7 @@ void ReadMessageRorav(int64_t account, const std::string& remote_id, MessageRora
     if (error) return callback(error, nullptr);
     const auto message = std::make_shared<MessageRorav>();
     message->data = std::move(data);
-    const auto calendar = std::ranges::find_if(message->data.attachments,
-                                               [&](const auto& part) { return IsCalendar(message->data, part); });
+    const auto calendar = FindCalendar(message->data);
     if (calendar == message->data.attachments.end()) return callback(nullptr, message);
     rorav::Core::GetInstance()->GetMessageData(
         account, remote_id, calendar->id, "", {},
@@ -109,8 +113,10 @@ void ReadMessageRorav(int64_t account, const std::string& remote_id, MessageRora
 
 std::vector<entity::MailAttachmentPtr> MakeFilesRorav(const std::string& remote_id, const MessageRorav& message) {
   std::vector<entity::MailAttachmentPtr> files;
-  for (const rorav::ReadMessagePart& part : message.data.attachments) {
-    if (!IsCalendar(message.data, part)) files.push_back(MakeAttachment(remote_id, part));
+  const auto& parts = message.data.attachments;
+  const auto calendar = FindCalendar(message.data);
+  for (auto part = parts.begin(); part != parts.end(); ++part) {
+    if (part != calendar) files.push_back(MakeAttachment(remote_id, *part));
   }
   return files;
 }
