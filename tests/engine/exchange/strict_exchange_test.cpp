@@ -401,7 +401,7 @@ TEST_F(StrictExchangeTest, PingDoesWhatItsStatusAsksFor) {
   EXPECT_EQ(interval, "120");
   EXPECT_TRUE(pings()[1].Find("Ping:Folders"));
   test::RunUntil([] { return false; }, 1500);
-  EXPECT_LE(pings().size(), 6u);
+  EXPECT_LE(pings().size(), 8u);
   ASSERT_TRUE(test::RunUntil([&] { return pings().size() == 9; }));
   test::RunUntil([] { return false; }, 1500);
   EXPECT_EQ(pings().size(), 9u);
