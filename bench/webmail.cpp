@@ -11,6 +11,8 @@
 #include "engine/frame/mail_server.h"
 #include "engine/webmail/request_context_getter.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/run_loop.h"
+#include "platform/base/timer.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/mime/message_builder.h"
@@ -54,18 +56,32 @@ size_t CountFoundMails(test::Client* client, int64_t account) {
   return std::get<0>(found.Wait()).size();
 }
 
+// Whoever looks again and again whether something has happened needs processor time, too.
+void Sleep(int64_t ms) {
+  platform::RunLoop loop;
+  platform::Timer timer;
+  timer.Start(ms, [&] { loop.Quit(); });
+  loop.Run();
+}
+
 double BringHome(test::Client* client, int64_t account, const std::string& inbox) {
   const double begin = ReadProcessorTime();
-  const auto done = client->Expect<qx::DoneCallback>();
+  platform::RunLoop loop;
+  bool listed = false;
+  const auto done = [&](const shared::ErrorPtr& error) {
+    listed = !error;
+    loop.Quit();
+  };
   const entity::Mailbox mailbox = cache::GetMailboxById(account, inbox);
   const auto queue = qx::MailServer::Of(mailbox.account_kind)->MakeBringHomeQueue({mailbox}, done).flow;
   queue->Run();
-  Expect(!std::get<0>(done.Wait(1'800'000)), "Listing");
+  loop.Run();
+  Expect(listed, "Listing");
   constexpr int kMostSeconds = 1800;
   size_t found = 0;
   for (int i = 0; i < kMostSeconds / 5 && found < kMails; ++i) {
     found = CountFoundMails(client, account);
-    if (found < kMails) test::RunUntil([] { return false; }, 5000);
+    if (found < kMails) Sleep(5000);
   }
   Expect(found >= kMails, "Finding every mail");
   return ReadProcessorTime() - begin;
