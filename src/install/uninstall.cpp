@@ -102,6 +102,7 @@ int UninstallProducts(const InstallerState& state, const platform::CommandLine& 
   const bool again = InstallService::GetInstance()->status() == kUninstalledButData;
   if (!state.installed().version && !line.Has("force-uninstall") && !again) {
     LOG(ERROR) << AppDistribution::GetVisibleName() << " not found for uninstall.";
+    platform::Registry::GetInstance()->DeleteIfEmpty();  // the last that an earlier run had to do
     return kNotInstalled;
   }
   const std::string first =

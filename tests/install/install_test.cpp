@@ -206,6 +206,23 @@ TEST_P(InstallFaultTest, OneVersionWorksAndTheNextRunMendsTheRest) {
   std::cout << step << " changes\n";
 }
 
+TEST_P(InstallFaultTest, ARemovalThatWasCutShortIsFinishedByTheNext) {
+  const std::string before = ListFiles(), package = home_.MakePackage("1.0.0.1");
+  const std::string home = home_ / "home", kept = home_ / "kept";
+  ASSERT_EQ(RunWithFault(Fault::kNone, 0, [&] { return Install(package, "--make-quorvane-default"); }), kFirstInstall);
+  std::filesystem::rename(home, kept);
+  int step = 1;
+  for (bool met = true; met; step += 3) {
+    std::filesystem::remove_all(home);
+    std::filesystem::copy(kept, home, std::filesystem::copy_options::recursive);
+    met = RunWithFault(GetParam(), step, [&] { return Uninstall(); }) != kUninstalled || ListFiles() != before;
+    const int again = RunWithFault(Fault::kNone, 0, [&] { return Uninstall(); });
+    ASSERT_TRUE(again == kUninstalled || again == kNotInstalled) << "change " << step << ", result " << again;
+    ASSERT_EQ(ListFiles(), before) << "change " << step << ", result " << again;
+  }
+  std::cout << step << " changes\n";
+}
+
 INSTANTIATE_TEST_SUITE_P(, InstallFaultTest, testing::Values(Fault::kKilled, Fault::kDiskFull),
                          [](const auto& info) { return info.param == Fault::kKilled ? "Killed" : "DiskFull"; });
 
