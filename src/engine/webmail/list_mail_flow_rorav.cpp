@@ -102,10 +102,6 @@ ListMailFlowRorav::Ids ListMailFlowRorav::FindUnknown(const entity::Mailbox& mai
 }
 
 void ListMailFlowRorav::DidFindUnknown(const Ids& unknown) {
-  if (unknown.empty() && has_more_ && !list_new()) {  // all of this page is here: older ones may not be
-    wanted_.start += wanted_.limit;
-    return AskForIds();
-  }
   unknown_ = unknown;
   AskForInfos();
 }
@@ -180,7 +176,7 @@ void ListMailFlowRorav::SaveMails() {
     if (listed.contains(change.Mailbox)) left.insert(change.RemoteId);
   }
   std::erase_if(mails_, [&](const auto& mail) { return left.contains(mail->meta->RemoteId); });
-  if (mails_.empty()) return Finish();
+  if (mails_.empty()) return SkipPage();
   std::map<std::string, Folder> folders;
   for (const auto& mail : mails_) folders[mail->meta->Mailbox].mails.push_back(mail);
   for (auto& [id, folder] : folders) {
@@ -230,7 +226,14 @@ void ListMailFlowRorav::DidSaveMails(const Saved& saved) {
   if (!saved.moved.empty()) PublishMailChanges(mailbox().account_id, {.removed = saved.moved});
   CountListedMails(mailbox().account_id, saved.added);
   listed_ = saved.mails;
-  Finish();
+  listed_.empty() ? SkipPage() : Finish();
+}
+
+// Nothing of this page has come: older mails may.
+void ListMailFlowRorav::SkipPage() {
+  if (!has_more_ || list_new() || error_) return Finish();
+  wanted_.start += wanted_.limit;
+  AskForIds();
 }
 
 void ListMailFlowRorav::Finish() {

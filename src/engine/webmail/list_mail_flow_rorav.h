@@ -50,6 +50,7 @@ class ListMailFlowRorav final : public ListMailFlow {
   void DidReadTexts(rorav::Messages messages);
   void SaveMails();
   void DidSaveMails(const Saved& saved);
+  void SkipPage();
   void Finish();
   ListingFacts GetFacts() const override { return {.picked = chosen_.has_value()}; }
 

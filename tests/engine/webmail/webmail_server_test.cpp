@@ -12,8 +12,11 @@
 #include "engine/sending/read_receipt.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
+#include "storage/mail/sync_cache.h"
 #include "tests/engine/webmail/webmail_test.h"
 
 namespace qx {
@@ -244,6 +247,23 @@ TEST_F(WebmailServerTest, AMailboxIsBroughtUpToDate) {
   EXPECT_NE(folders[0].Id, "900");
   // The server has no such folder.
   EXPECT_EQ(cache::GetMailboxByType(account_, entity::kSubscriptions).Id, "");
+}
+
+// The server has not heard yet that the user has thrown it away.
+TEST_F(WebmailServerTest, OlderMailsComeBehindOneThatIsLeaving) {
+  services_.Order(R"({"do":"fill","user":"anna@mail.example","count":130})");
+  List("1");
+  const entity::MailMetaPtr thrown = client_.ReadStoredMails(account_, "1")[0];
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->MarkDelete({.account_id = account_,
+                                                                                    .account_kind = entity::kWebmail,
+                                                                                    .MailId = thrown->LocalId,
+                                                                                    .RemoteId = thrown->RemoteId,
+                                                                                    .Mailbox = "1",
+                                                                                    .Type = entity::kDeleteMail});
+  EXPECT_TRUE(client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->DeleteMails({thrown->LocalId}); }));
+  const auto listed = client_.Expect<ListMailCallback>();
+  ListOldMails(cache::GetMailboxById(account_, "1"), {}, kAllMails, 2, listed);
+  EXPECT_GE(std::get<1>(listed.Wait()).size(), 29);  // by one less when it hears of it between two pages
 }
 
 TEST_F(WebmailServerTest, FoldersAreThoseOfTheServer) {
