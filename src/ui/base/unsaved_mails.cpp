@@ -56,9 +56,8 @@ void SaveAllDrafts(std::function<void(bool all_saved)> done,
     const auto request = std::make_shared<ComposeWindow::Request>(std::vector{saving});
     compose->request_ = request;
     compose->SaveDraftAndClose([=](bool saved) {
-      if (const entity::MailKey draft = compose->GetSavedDraft(); saved && closed && draft.mail_id != 0) {
-        closed->push_back(draft);
-      }
+      const entity::MailKey draft = saved && window.get() ? compose->GetSavedDraft() : entity::MailKey();
+      if (closed && draft.mail_id != 0) closed->push_back(draft);
       request->Answer(saved);
     });
   }
