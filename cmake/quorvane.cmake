@@ -125,7 +125,8 @@ endfunction()
 #   One program with all *_test.cpp below tests/<folder>; every test runs in a process of its own, or, where starting one
 #   costs more than the test, TOGETHER with a few neighbours.
 #   A test that holds its work against the clock is named after ALONE: no other runs beside it. After ROOM, if the clock
-#   leaves it several times as long as it takes: it comes first, with few others. After ROOT, if it needs root's rights.
+#   leaves it several times as long as it takes: it comes first, with few others. After ROOT, if it needs root's rights;
+#   "Suite." names all of a suite.
 function(quorvane_tests name folder)
   cmake_parse_arguments(A "TOGETHER" "EXCLUDE" "USES;LIBS;ENV;ALONE;ROOM;ROOT" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)

@@ -28,7 +28,8 @@ quorvane_tests(protocol_test protocol USES protocol test_peers
 
 quorvane_tests(model_test model USES engine_harness)
 quorvane_tests(engine_test engine USES engine_harness TOGETHER
-               ROOM BothSidesAgreeTest.WhateverIsKilledMeanwhile NewMailTest.ALongRowOfMailsDoesNotHoldBackTheNext)
+               ROOM BothSidesAgreeTest.WhateverIsKilledMeanwhile NewMailTest.ALongRowOfMailsDoesNotHoldBackTheNext
+               ROOT ExchangeServerTest. UpdaterTest.)  # an Exchange server; a folder of the program that may be written
 add_dependencies(engine_test stand_in_installer sign_update)
 foreach(symbol  # of the functions by which work changes its thread; engine/arrival/thread_changes.cpp counts them
         _ZN8platform10TaskRunner4PostESt18move_only_functionIJFvvEEESt15source_location
@@ -46,7 +47,9 @@ quorvane_tests(setup_test setup USES setup_windows
 target_sources(setup_test PRIVATE install/package.cpp)
 add_dependencies(setup_test start_setup)
 quorvane_tests(ui_test ui USES window_support TOGETHER EXCLUDE "/ui/(framework|support)/"
-               ENV QT_QPA_PLATFORM=offscreen QTWEBENGINE_DISABLE_SANDBOX=1)
+               ENV QT_QPA_PLATFORM=offscreen QTWEBENGINE_DISABLE_SANDBOX=1
+               ROOT LoginWindowTest.AnExchangeServerHasFieldsOfItsOwn
+                    LoginWindowTest.AnExchangeServerIsFoundByTheAddressAlone)
 add_dependencies(ui_test stand_in_installer)
 quorvane_tests(launcher_test launcher USES platform_system EXCLUDE "/entry/"
                ENV LAUNCHER=${QUORVANE_OUTPUT}/quorvane ENTRY=${QUORVANE_OUTPUT}/libtest_entry.so)
