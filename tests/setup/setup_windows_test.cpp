@@ -95,15 +95,18 @@ TEST_F(SetupWindowsTest, AFailedInstallationCanBeTriedAgainOrGivenUp) {
   const auto box = [] { return InstallerWindowRegistry::GetInstance()->FindWindow("MsgBox"); };
   Click(window, "btn_install");
   for (const char* answer : {"btn_yes", "btn_no"}) {
-    EXPECT_FALSE(window->FindControl("closebtn")->IsVisible());
-    act::Close(window->GetHandle());
-    ASSERT_TRUE(open);  // not while it works
+    if (!box()) {  // it works, unless it has failed already
+      EXPECT_FALSE(window->FindControl("closebtn")->IsVisible());
+      act::Close(window->GetHandle());
+      ASSERT_TRUE(open);
+    }
     ASSERT_TRUE(test::RunUntil([&] { return box() != nullptr; }));
     act::Settle();
     EXPECT_EQ(TextOf(box(), "title"), "提示");
     EXPECT_EQ(installer::InstallService::GetInstance()->status(), installer::kNoArchive);
+    const ui::WeakReference<ui::Window> answered(box());  // the next attempt may have failed before anybody looks
     Click(box(), answer);
-    ASSERT_TRUE(test::RunUntil([&] { return box() == nullptr; }));
+    ASSERT_TRUE(test::RunUntil([&] { return !answered; }));
     if (answer == std::string("btn_yes")) continue;
     EXPECT_TRUE(test::RunUntil([&] { return !open; }));
   }
