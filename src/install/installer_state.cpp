@@ -47,7 +47,7 @@ InstallerState::InstallerState(const MasterPreferences& preferences, bool uninst
   if (!uninstall && chosen.starts_with('/')) {
     target_path_ = GetProductInstallPathUnder(platform::CleanPath(chosen));
   } else {
-    target_path_ = installed_.version && !installed_.app_path.empty() ? installed_.app_path : GetProductInstallPath();
+    target_path_ = installed_.app_path.empty() ? GetProductInstallPath() : installed_.app_path;
   }
   VLOG(1) << (uninstall ? "Uninstall" : "Install") << " distribution: " << AppDistribution::GetVisibleName() << " in "
           << target_path_;

@@ -171,7 +171,7 @@ bool RegisterMailClient(const std::string& program, const std::string& suffix) {
   const bool written =
       WriteEntries(RegistryRoot::kLocalMachine, classes) && WriteEntries(RegistryRoot::kLocalMachine, client);
   NotifyAssociationsChanged();
-  return written;
+  return written && IsDesktopEntryWritten();
 }
 
 bool SetAsDefaultMailClient(int shell_change, const std::string& program) {
