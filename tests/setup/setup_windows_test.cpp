@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <semaphore>
 #include <sstream>
 
 #include "install/install_service.h"
@@ -93,21 +94,28 @@ TEST_F(SetupWindowsTest, AFailedInstallationCanBeTriedAgainOrGivenUp) {
   auto* const window = Open<ui::SetupWindow>();
   const ui::WeakReference<ui::Window> open(window);
   const auto box = [] { return InstallerWindowRegistry::GetInstance()->FindWindow("MsgBox"); };
+  std::binary_semaphore seen(0);  // until then the job does not begin
+  const auto hold = [&seen] {
+    installer::SetupThreadManager::GetInstance()->PostTask(
+        installer::kSetupThread, [&seen] { EXPECT_TRUE(seen.try_acquire_for(std::chrono::seconds(30))); });
+  };
+  hold();
   Click(window, "btn_install");
   for (const char* answer : {"btn_yes", "btn_no"}) {
-    if (!box()) {  // it works, unless it has failed already
-      EXPECT_FALSE(window->FindControl("closebtn")->IsVisible());
-      act::Close(window->GetHandle());
-      ASSERT_TRUE(open);
-    }
+    EXPECT_FALSE(window->FindControl("closebtn")->IsVisible());
+    act::Close(window->GetHandle());
+    ASSERT_TRUE(open);  // not while it works
+    seen.release();
     ASSERT_TRUE(test::RunUntil([&] { return box() != nullptr; }));
     act::Settle();
     EXPECT_EQ(TextOf(box(), "title"), "提示");
     EXPECT_EQ(installer::InstallService::GetInstance()->status(), installer::kNoArchive);
-    const ui::WeakReference<ui::Window> answered(box());  // the next attempt may have failed before anybody looks
+    const bool again = answer == std::string("btn_yes");
+    if (again) hold();
+    const ui::WeakReference<ui::Window> answered(box());
     Click(box(), answer);
     ASSERT_TRUE(test::RunUntil([&] { return !answered; }));
-    if (answer == std::string("btn_yes")) continue;
+    if (again) continue;
     EXPECT_TRUE(test::RunUntil([&] { return !open; }));
   }
 }
