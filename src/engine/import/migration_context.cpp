@@ -1,0 +1,108 @@
+#include "engine/import/migration_context.h"
+
+#include "engine/import/migration_states.h"
+#include "model/cache/accounts.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
+
+namespace migration {
+namespace {
+
+constexpr size_t kMostLosses = 1000;
+
+shared::Json ToJson(const Loss& loss) {
+  return shared::Json::Object{
+      {"kind", int32_t{loss.kind}}, {"email", loss.email}, {"folder", loss.folder}, {"name", loss.name}};
+}
+
+template <class F, class... Args>
+void PostEvent(const F& event, Args... args) {
+  if (event) shared::PostTaskToMain([event, ... args = std::move(args)] { event(args...); });
+}
+
+}  // namespace
+
+void MigrationContext::ContinueWith(StatePtr next) {
+  if (continue_callback && !stopping_) continue_callback(std::move(next));
+}
+
+void MigrationContext::Fail(const shared::ErrorPtr& error) {
+  ContinueWith(std::make_unique<ErrorState>(error));
+}
+
+void MigrationContext::FailToStore(const std::string& reason) {
+  Fail(std::make_shared<shared::Error>(shared::Error::kMigration, kCannotStore, "Migration", reason));
+}
+
+void MigrationContext::ReportProgress(Stage stage, double fraction) {
+  shared::PostTaskToMain([stage, email = GetAccount() ? GetAccount()->email : "", fraction] {
+    notify::MigrateNotification::GetList()->InvokeMigrateProgress(stage, email, fraction);
+  });
+}
+
+void MigrationContext::AddLoss(Loss loss) {
+  if (losses_.size() >= kMostLosses) {
+    ++loss_count_;
+  } else if (losses_.insert(std::move(loss)).second) {
+    ++loss_count_;
+  }
+}
+
+void MigrationContext::AccountConfigMigrateFinished() {
+  PostEvent(events.accounts_imported);
+}
+
+void MigrationContext::MailboxMigrateFinished(int64_t account, entity::Mailboxes mailboxes) {
+  PostEvent(events.mailboxes_imported, account, std::move(mailboxes));
+}
+
+void MigrationContext::MailMigrateFinished(int64_t account, const std::string& mailbox, std::vector<int64_t> mails) {
+  PostEvent(events.mails_imported, account, mailbox, std::move(mails));
+}
+
+void MigrationContext::AccountMigrateFinished(int64_t account) {
+  PostEvent(events.account_imported, account);
+}
+
+std::string MigrationContext::Save() const {
+  shared::Json result;
+  result.Set("appPath", appPath);
+  result.Set("currentMigrationType", currentMigrationType);
+  if (loss_count_ > 0) {
+    shared::Json losses = shared::Json::MakeArray();
+    for (const Loss& loss : losses_) losses.Add(ToJson(loss));
+    result.Set("losses", std::move(losses));
+    result.Set("lossCount", static_cast<uint32_t>(loss_count_));
+  }
+  return shared::JsonWrite(result);
+}
+
+bool MigrationContext::Load(const std::string& text) {
+  const shared::Json stored = text.empty() ? shared::Json() : shared::JsonRead(text);
+  if (!stored.IsObject()) return false;
+  stored.Get("appPath", &appPath);
+  stored.Get("currentMigrationType", &currentMigrationType);
+  const shared::Json* const losses = stored.Find("losses");
+  losses_.clear();
+  for (const shared::Json& item : losses ? losses->items() : shared::Json::Array()) {
+    losses_.insert({static_cast<Loss::Kind>(item.Get("kind", int32_t{Loss::kMail})), item.Get("email", std::string()),
+                    item.Get("folder", std::string()), item.Get("name", std::string())});
+  }
+  loss_count_ = std::max<size_t>(losses_.size(), stored.Get("lossCount", uint32_t{0}));
+  return true;
+}
+
+bool StoreAccountRecord(const AccountRecord& record) {
+  storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(record.qxId);
+  return provider && provider->SetMigrationContext(std::make_shared<AccountRecord>(record));
+}
+
+void RefreshUIAccountContext(const AccountRecord& record) {
+  shared::PostTaskToMain([copy = std::make_shared<AccountRecord>(record)] {
+    cache::ChangeAccount(copy->qxId, [&](entity::AccountInfo* info) { info->config.MigrationContext = copy; });
+  });
+}
+
+}  // namespace migration

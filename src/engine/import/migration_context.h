@@ -1,0 +1,155 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "entity/mailbox.h"
+#include "entity/migration_context.h"
+#include "platform/base/weak.h"
+#include "shared/error.h"
+
+// The import of the earlier product's data: accounts, folders, mails, contacts, rules and calendars, once.
+//
+// It is a row of states on a thread of its own (migration.h). A state reads the old files there, writes the new stores
+// on QX_DB, and names the next one. What the stores hold says where an interrupted import goes on, so each state stores
+// its result and the account's record in one transaction, and names the next only when that was kept. One that cannot
+// store names an error instead: the user is told, and the next start tries again.
+namespace migration {
+
+class MigrationContext;
+using AccountRecord = entity::AccountMigrationContext;
+
+// How far an account has come, as its record says.
+enum AccountStep : int32_t {
+  kNotPrepared = 0,
+  kStarted,
+  kMailboxesMade,
+  kUidsTaken,  // from here on its server may be asked for mails
+  kPrepared,
+  kTakingMails,
+  kTakingContacts,
+  kTakingFilters,
+  kAccountDone,
+  kTakingServerMails = 10,
+};
+
+// A state of the machine. It lives on the import's thread until it has named the next one; answers from other threads
+// come through `binder_`, so that a replaced one hears nothing more.
+class MigrationState {
+ public:
+  enum Type : int32_t {
+    kStart = 1,
+    kGlobalConfig,
+    kAccountsConfig,
+    kPrepareCheck,
+    kCheckAccounts = 6,
+    kAccount,
+    kContacts,
+    kCalendar,
+    kFinish,
+    kRecover,
+    kError,
+  };
+
+  virtual ~MigrationState() = default;
+  virtual Type GetType() const = 0;
+  virtual void Migrate(const std::shared_ptr<MigrationContext>& context) = 0;
+
+ protected:
+  platform::WeakBinder binder_;
+};
+using StatePtr = std::unique_ptr<MigrationState>;
+
+// Something that could not be taken over. The user is told at the end, by name.
+struct Loss {
+  enum Kind : int32_t { kAccount, kFolder, kMail, kContact, kEvent, kRule, kAttachment };
+  Kind kind = kMail;
+  std::string email;   // of its account; "" for what all share
+  std::string folder;  // where it lay, as the user called it
+  std::string name;    // a subject, a person, a rule
+  auto operator<=>(const Loss&) const = default;
+};
+
+// What the windows hear of, besides notify::MigrateNotification. Called on the UI thread.
+struct MigrationEvents {
+  std::function<void()> accounts_imported;  // also without any
+  std::function<void(int64_t account, const entity::Mailboxes& mailboxes)> mailboxes_imported;
+  std::function<void(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails)> mails_imported;
+  std::function<void(int64_t account)> account_imported;
+};
+
+// What all states share. It belongs to the import's thread; work on QX_DB uses it while a state waits for the answer.
+class MigrationContext {
+ public:
+  // As notify::MigrateNotification counts them.
+  enum Stage {
+    kAccountsStage,
+    kMailboxesStage,
+    kMailsStage,
+    kContactsStage,
+    kFiltersStage,
+    kCommonContactsStage,
+    kEnd
+  };
+  enum ErrorCode : int32_t { kNoSpace, kCannotConnect, kNoNetwork, kCannotLogIn, kCannotStore };
+
+  explicit MigrationContext(std::string app_path) : appPath(std::move(app_path)) {}
+
+  // The next state; the machine posts it. Nothing happens once the import is to end.
+  void ContinueWith(StatePtr next);
+  // Ends the import with an error that the user sees. It goes on from what is stored at the next start.
+  void Fail(const shared::ErrorPtr& error);
+  void FailToStore(const std::string& reason);
+  // Any thread. The client ends: asked between two mails, and whoever hears it returns without naming a state.
+  bool IsStopping() const { return stopping_; }
+  void Stop() { stopping_ = true; }
+
+  AccountRecord* GetAccount() { return current < accounts.size() ? &accounts[current] : nullptr; }
+  void ReportProgress(Stage stage, double fraction);  // of that stage for all accounts; for the current account
+  double GetShareOfAccount() const { return accounts.empty() ? 1 : 1.0 / static_cast<double>(accounts.size()); }
+  // Counts once, however often an interrupted import meets it again. Stored with the next Save.
+  void AddLoss(Loss loss);
+  const std::set<Loss>& losses() const { return losses_; }
+  size_t loss_count() const { return loss_count_; }  // also those beyond the first 1000
+
+  // Post to the UI thread.
+  void AccountConfigMigrateFinished();
+  void MailboxMigrateFinished(int64_t account, entity::Mailboxes mailboxes);
+  void MailMigrateFinished(int64_t account, const std::string& mailbox, std::vector<int64_t> mails);
+  void AccountMigrateFinished(int64_t account);
+
+  std::string Save() const;
+  bool Load(const std::string& text);  // false, and nothing changes: not ours
+
+  int32_t currentMigrationType = 0;  // a MigrationState::Type
+  std::string appPath;               // the old data folder
+  std::vector<AccountRecord> accounts;
+  size_t current = 0;  // in `accounts`; its size: none
+
+  // Of the machine.
+  std::function<void()> quit_callback;
+  std::function<void(StatePtr next)> continue_callback;
+  MigrationEvents events;
+
+ private:
+  std::atomic<bool> stopping_ = false;
+  std::set<Loss> losses_;
+  size_t loss_count_ = 0;
+};
+using ContextPtr = std::shared_ptr<MigrationContext>;
+
+// On QX_DB, within the transaction that it belongs to.
+bool StoreAccountRecord(const AccountRecord& record);
+// Gives the UI thread its copy, by which it judges what may be asked of the account's server. Any thread.
+void RefreshUIAccountContext(const AccountRecord& record);
+
+// The dispatchers, to which every state of an account returns: while it is prepared, and after that.
+StatePtr MakePrepareAccountState();
+StatePtr MakeAccountState();
+
+}  // namespace migration
