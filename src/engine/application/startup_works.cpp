@@ -7,6 +7,7 @@
 #include "engine/calendar/default_calendars.h"
 #include "engine/care/moved_folder.h"
 #include "engine/cloud/cloud_data_services.h"
+#include "engine/cloud/cloud_login.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/people/promotion_sync.h"
 #include "engine/rules/automator_cache.h"
@@ -27,7 +28,6 @@
 #include "platform/base/worker_pool.h"
 #include "protocol/channel/logger.h"
 #include "protocol/channel/session_manager.h"
-#include "protocol/cloud/token_registry.h"
 #include "shared/mail_address_auto_completion.h"
 #include "shared/paths.h"
 #include "shared/service_settings.h"
@@ -41,28 +41,6 @@
 
 namespace qx {
 namespace {
-
-void SetFreshContext(protocol::CloudCommandService* service, std::string token) {
-  service->SetContext(std::make_shared<cloud::CloudContext>(cloud::CloudContext{
-      .token = std::move(token),
-      .device_id = shared::ClientId::GetInstance()->Get(),
-      .version_number = std::to_string(shared::GetAppVersionNumber()),
-      .app_id = shared::GetPlatformCode(),
-  }));
-}
-
-void SetTokenContexts() {
-  protocol::TokenRegistry* const registry = protocol::TokenRegistry::GetInstance();
-  SetFreshContext(registry->GetTavikService(), cache::GetAppCloudCache()->GetCloudToken());
-  SetFreshContext(registry->GetQunService(), cache::GetAppCloudCache()->GetCloudToken());
-}
-
-void RegisterCommonToken() {
-  using Registry = protocol::TokenRegistry;
-  Registry* const registry = Registry::GetInstance();
-  SetFreshContext(registry->GetProvider(Registry::kOwnData), cache::GetAppCloudCache()->GetCloudToken());
-  SetFreshContext(registry->GetProvider(Registry::kCommonData), shared::GetServiceText("common_cloud_token"));
-}
 
 // Usage is reported only where there is somebody to report it to.
 void StartRemoteLog() {
@@ -91,8 +69,7 @@ CloudPushHandlers MakeCloudPushHandlers() {
 }
 
 void StartCloud(const Services& services) {
-  SetTokenContexts();
-  RegisterCommonToken();
+  PrepareCloudServices();
   services.cloud->SetPushHandlers(MakeCloudPushHandlers());
   if (cache::GetAppCloudCache()->HasAnyBinding()) services.cloud->AfterLogin();
 }

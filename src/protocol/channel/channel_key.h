@@ -15,10 +15,13 @@ enum Service : int32_t {
   kStoreService = 12,
   kMailService = 128,
   kMerchantService = 129,
+  kCloudAccountService = 132,
   kPortraitService = 134,
   kPromotionService = 139,
   kHugeAttachmentService = 145,
   kEnterpriseService = 152,
+  kMailGroupService = 154,
+  kCloudDataService = 200,
 };
 
 enum AcquireFlags : int32_t {
