@@ -2,6 +2,10 @@
 
 #include <charconv>
 
+#include "entity/account_traits.h"
+#include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mail_qun_cache.h"
 #include "model/settings/sys_setting.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
@@ -10,21 +14,27 @@
 #include "protocol/services/head_portrait.h"
 #include "protocol/services/merchant_service.h"
 #include "shared/json.h"
+#include "shared/thread_manager.h"
 
 namespace qx {
 namespace {
 
 constexpr int kAttempts = 3, kOtherClock = 406;
 
-void QueryAddresses(const std::string& addresses, int64_t seed, int attempts,
-                    PortraitService::PortraitsCallback callback) {
-  const auto request = std::make_shared<xqp::HeadPortraitRequest>(0, addresses, seed);
+// The same modes as xqp::HeadPortraitRequest.
+struct Question {
+  int mode;
+  std::string text, picture;
+};
+
+void Ask(const Question& question, int64_t seed, int attempts, PortraitService::PortraitsCallback callback) {
+  const auto request = std::make_shared<xqp::HeadPortraitRequest>(question.mode, question.text, seed, question.picture);
   request->SetResponse(std::make_shared<xqp::HeadPortraitResponse>());
   request->Start([=](xqp::RequestStatus, const std::shared_ptr<xqp::JsonResult>& result) {
     const auto& answer = static_cast<const xqp::HeadPortraitResult&>(*result);
     if (answer.code == kOtherClock) {
       LOG(WARNING) << "Head Portrait Request SeedBase Invalid";
-      if (attempts > 1) return QueryAddresses(addresses, answer.utc, attempts - 1, callback);
+      if (attempts > 1) return Ask(question, answer.utc, attempts - 1, callback);
     }
     std::vector<PhotoUpdate> portraits;
     for (const xqp::HeadPortraitItem& item : answer.items) {
@@ -34,6 +44,19 @@ void QueryAddresses(const std::string& addresses, int64_t seed, int attempts,
   });
 }
 
+std::string GetIncomingHost(const entity::AccountConfig& config) {
+  if (const auto* imap = entity::GetImapServer(config)) return imap->host;
+  if (const auto* pop = entity::GetPopServer(config)) return pop->host;
+  const auto* const exchange = entity::GetActiveSyncServer(config);
+  return exchange ? exchange->server_domain : "";
+}
+
+// Whose login stands for the address: its own, or that of a member of the group.
+cache::AccountInfoPtr FindAccountBehind(const std::string& address) {
+  if (cache::AccountInfoPtr own = cache::FindAccountByEmail(address)) return own;
+  return cache::GetAccount(cache::GetMailQunCache()->FindOwnAccount(address).account_id);
+}
+
 }  // namespace
 
 void ConnectPortraitService() {
@@ -41,13 +64,33 @@ void ConnectPortraitService() {
   *PortraitService::GetInstance() = {
       [](const std::vector<std::string>& addresses, PortraitService::PortraitsCallback callback) {
         const shared::Json::Array list(addresses.begin(), addresses.end());
-        QueryAddresses(shared::JsonWrite(list), platform::NowSeconds(), kAttempts, std::move(callback));
+        Ask({0, shared::JsonWrite(list), ""}, platform::NowSeconds(), kAttempts, std::move(callback));
       },
       [](const std::string& merchant_id, PortraitService::MerchantCallback callback) {
         xqp::GetMerchServiceInfo(merchant_id, [callback = std::move(callback)](bool ok, const xqp::MerchInfo& info) {
           callback(ok, info.logo);
         });
       }};
+}
+
+void UploadPortrait(const std::vector<std::string>& addresses, std::string picture,
+                    PortraitService::PortraitsCallback callback) {
+  shared::Json list = shared::Json::MakeArray();
+  for (const std::string& address : addresses) {
+    const cache::AccountInfoPtr account = FindAccountBehind(address);
+    if (!account) continue;
+    list.Add(shared::Json::Object{{"email", address},
+                                  {"sender_email", account->meta.email},
+                                  {"protocol_type", std::to_string(account->meta.type)},
+                                  {"host_address", GetIncomingHost(account->config)},
+                                  {"host_email", account->config.GetUserName()}});
+  }
+  if (list.items().empty() || picture.empty() || !xqp::HasChannelServices()) {
+    LOG(ERROR) << "UploadPortrait: there is nothing to upload, or nobody to upload it for";
+    shared::PostTaskToMain([callback = std::move(callback)] { callback(false, {}); });
+    return;
+  }
+  Ask({2, shared::JsonWrite(list), std::move(picture)}, platform::NowSeconds(), kAttempts, std::move(callback));
 }
 
 bool IsPortraitQueryDue(int64_t request_time) {

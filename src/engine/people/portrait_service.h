@@ -30,6 +30,11 @@ struct PortraitService {
 
 void ConnectPortraitService();  // to the maker's, where there are some
 
+// Gives addresses a portrait: accounts of the user, or mail groups that he is in. `picture`: a JPEG. The answer is for
+// cache::PhotoCache::UpdateContactPhotos.
+void UploadPortrait(const std::vector<std::string>& addresses, std::string picture,
+                    PortraitService::PortraitsCallback callback);
+
 // Whether an answer of that time, in seconds, is too old: after 15 minutes, or the switch "query_email_duration". Never
 // while the user wants no portraits: nobody learns then whose mails he has.
 bool IsPortraitQueryDue(int64_t request_time);

@@ -10,6 +10,7 @@
 #include "ui/mail_commands/aggregation.h"
 #include "ui/mail_template/mail_template_window.h"
 #include "ui/maintenance/relocation_prepare_window.h"
+#include "ui/portrait/photo_chooser.h"
 #include "ui/settings_page/settings_view.h"
 #include "ui/settings_page/settings_view_controller.h"
 #include "ui/signature/signature_manage_window.h"
@@ -149,7 +150,7 @@ std::vector<SettingsViewController::Request> SettingsViewController::MakeRequest
       {"disableEmail", kObject, ForAccount([this](int64_t account) { view()->RemoveAccount(account, true, false); })},
       {"removeCloudAccount", kObject,
        ForEmail([this](const std::string& address) { view()->RemoveCloudAddress(address); })},
-      {"modifyAccountPhoto", kObject, {}},
+      {"modifyAccountPhoto", kObject, HasPortraitUpload() ? Handler(ForAccount(ChooseEmailPhoto)) : Handler()},
       {"customDpi", kNumber, With<int>(call(&Page::SetCustomDpi))},
       {"choosePrefixLan", kNumber, With<int>(call(&Page::SetPrefixLanguage))},
       {"selectMailTemplate", kObject, call(&Page::SetDefaultTemplates)},

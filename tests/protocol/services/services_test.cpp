@@ -1,10 +1,14 @@
-#include "tests/protocol/services_test.h"
+#include <fstream>
+
 #include "platform/base/time.h"
 #include "protocol/services/head_portrait.h"
 #include "protocol/services/mail_promotion.h"
 #include "protocol/services/merchant_service.h"
+#include "protocol/services/picture_upload.h"
+#include "protocol/services/signature_card.h"
 #include "protocol/services/velmark_cookie.h"
 #include "shared/version.h"
+#include "tests/protocol/services_test.h"
 
 namespace xqp {
 namespace {
@@ -35,6 +39,35 @@ TEST_F(SmallServicesTest, APortraitIsFoundWithTheServersClock) {
   EXPECT_EQ(found->items[0].email, "eve@mail.example");
   EXPECT_NE(found->items[0].small_url, "");
   EXPECT_TRUE(found->items[0].credible);
+}
+
+TEST_F(SmallServicesTest, PicturesAndCardsAreSignedWithTheServersClock) {
+  const test::TemporaryFolder folder;
+  std::ofstream(folder / "picture.png") << "picture";
+  std::vector<std::string> links;
+  const auto upload = [&](const char* name) {
+    UploadPicture(folder / name,
+                  [&](bool success, const std::string& url) { links.push_back(success ? url : "none"); });
+    const size_t before = links.size();
+    EXPECT_TRUE(test::RunUntil([&] { return links.size() > before; }));
+    return links.back();
+  };
+  services_.Order(R"({"do":"clock","seconds":9000})");
+  EXPECT_THAT(upload("picture.png"), testing::StartsWith("http://"));
+  EXPECT_EQ(services_.Count(R"("kind":"request","service":152)"), 2);
+  EXPECT_EQ(upload("missing.png"), "none");
+  EXPECT_EQ(services_.Count(R"("kind":"request","service":152)"), 2);  // nothing was sent
+  services_.Order(R"({"do":"next","service":152,"body":{"code":406,"utc":"1"},"times":2})");
+  EXPECT_EQ(upload("picture.png"), "none");
+  EXPECT_EQ(services_.Count(R"("kind":"request","service":152)"), 4);
+
+  shared::SetAppVersionGetter([] { return "1.2.3.4"; });
+  SignatureCard made;
+  CreateSignatureCard({.uid = "anna@mail.example", .name = "Anna", .template_id = "3", .items = {"+86 571"}},
+                      [&](bool success, const SignatureCard& card) { made = success ? card : SignatureCard{"none"}; });
+  EXPECT_TRUE(test::RunUntil([&] { return !made.template_id.empty(); }));
+  EXPECT_EQ(made.template_id, "3");
+  EXPECT_THAT(made.html, testing::HasSubstr("Anna<br>+86 571"));
 }
 
 TEST_F(SmallServicesTest, TheOthersAnswer) {

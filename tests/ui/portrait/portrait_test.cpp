@@ -1,0 +1,156 @@
+#include <gmock/gmock.h>
+
+#include "engine/people/portrait_service.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/photo_cache.h"
+#include "platform/files/files.h"
+#include "platform/sockets/network_monitor.h"
+#include "protocol/channel/session_manager.h"
+#include "shared/service_settings.h"
+#include "tests/peers/channel_services.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/portrait/crop_area.h"
+#include "ui/portrait/photo_chooser.h"
+#include "ui/portrait/portrait_window.h"
+#include "ui/portrait/upload_wait.h"
+#include "ui/utils/image_util.h"
+
+namespace test {
+namespace {
+
+using ui::PortraitWindow;
+
+// Red at the left, blue at the right.
+std::string MakePicture(const std::string& path, int width, int height) {
+  const auto picture = platform::Image::Make(width, height);
+  for (int i = 0; i < width * height; ++i) picture->pixels()[i] = i % width < width / 2 ? 0xFFFF0000 : 0xFF0000FF;
+  EXPECT_TRUE(shared::win::SaveBitmap(picture, path, shared::win::GetImageTypeFromPath(path)));
+  return path;
+}
+
+class PortraitTest : public WindowTest {
+ protected:
+  PortraitWindow* Show(ui::PortraitChoice choice) {
+    choice.use = [this](const std::string& path, const ui::PortraitChoice::Done& done) {
+      used_ = path;
+      done(true);
+    };
+    ui::ShowPortraitWindow(host_->GetHandle(), std::move(choice));
+    return FindOpen<PortraitWindow>();
+  }
+  static void Open(PortraitWindow* window, const std::string& path) {
+    window->Open(path);
+    ASSERT_TRUE(RunUntil([&] { return IsShown(window, "box_crop"); }));
+  }
+  platform::ImagePtr Use(PortraitWindow* window) {
+    Click(window, "btn_ok");
+    EXPECT_TRUE(RunUntil([&] { return !used_.empty() && !FindOpen<PortraitWindow>(); }));
+    return shared::win::LoadBitmapFromFile(used_);
+  }
+
+  const TemporaryFolder folder_;
+  HostWindow* const host_ = HostWindow::Open();
+  std::string used_;
+};
+
+TEST_F(PortraitTest, ThePartInTheCircleIsUsed) {
+  PortraitWindow* window = Show({.most_side = 600});
+  SavePicture(window->GetHandle(), "portrait_empty");
+  Open(window, MakePicture(folder_ / "wide.png", 1000, 400));
+  SavePicture(window->GetHandle(), "portrait_crop");
+  platform::ImagePtr portrait = Use(window);
+  EXPECT_EQ(portrait->width(), 400);
+  EXPECT_EQ(portrait->height(), 400);
+
+  window = Show({.most_side = 320});
+  Open(window, MakePicture(folder_ / "large.bmp", 700, 480));
+  const auto* const crop = window->FindControl<ui::CropArea>("crop");
+  window->FindControl("crop")->SetFocus();
+  for (int i = 0; i < 40; ++i) act::Press(platform::kKeyLeft);  // it does not leave the circle
+  EXPECT_EQ(crop->GetPart(), (platform::Rect{0, 0, 480, 480}));
+  portrait = Use(window);
+  EXPECT_EQ(portrait->width(), 320);
+  EXPECT_EQ(portrait->pixels()[160 * 320 + 10] >> 16 & 0xFF, 0xFE);  // red, as JPEG keeps it
+}
+
+TEST_F(PortraitTest, PicturesThatCannotBeUsedAreRefused) {
+  PortraitWindow* const window = Show({.only_jpeg = true});
+  const std::string hint = TextOf(window, "formats");
+  for (const std::string& path :
+       {MakePicture(folder_ / "a.png", 100, 100), MakePicture(folder_ / "small.jpg", 300, 63)}) {
+    window->Open(path);
+    EXPECT_TRUE(RunUntil([&] { return TextOf(window, "formats") != hint; })) << path;
+    window->Open(folder_ / "missing.jpg");  // says nothing
+    EXPECT_FALSE(IsShown(window, "box_crop"));
+  }
+  std::string file = ReadText(MakePicture(folder_ / "full.jpg", 100, 100));
+  file.resize((1 << 20) + 1);
+  platform::WriteFile(folder_ / "full.jpg", file);
+  window->Open(folder_ / "full.jpg");
+  ASSERT_TRUE(FindOpen<ui::MsgBox>());
+  Click(FindOpen<ui::MsgBox>(), "btn_yes");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>(); }));
+  file.resize(1 << 20);
+  platform::WriteFile(folder_ / "full.jpg", file);
+  Open(window, folder_ / "full.jpg");
+}
+
+class PortraitUploadTest : public PortraitTest {
+ protected:
+  PortraitUploadTest() {
+    platform::SetLoopbackCounts(true);
+    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
+  }
+  void TearDown() override {
+    PortraitTest::TearDown();
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
+    shared::SetServiceSettings({});
+  }
+  std::string GetPortraitUrl() {
+    std::string url, large;
+    cache::GetPhotoCache()->GetPhotoInfo("anna@mail.example", &url, &large);
+    return url;
+  }
+  PortraitWindow* Choose() {
+    ui::ChooseEmailPhoto(account_);
+    auto* const window = FindOpen<PortraitWindow>();
+    Open(window, MakePicture(folder_ / "anna.jpg", 200, 200));
+    return window;
+  }
+
+  ChannelServices services_;
+  const int64_t account_ = AddAccount("anna@mail.example");
+};
+
+TEST_F(PortraitUploadTest, AnAddressGetsItsPortraitAtTheSecondTry) {
+  PortraitWindow* const window = Choose();
+  services_.Order(R"({"do":"next","service":134,"body":{"code":500}})");
+  Click(window, "btn_ok");
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+  Click(FindOpen<ui::MsgBox>(), "btn_yes");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>(); }));
+  EXPECT_EQ(GetPortraitUrl(), "");
+
+  Click(window, "btn_ok");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<PortraitWindow>(); }));
+  EXPECT_NE(GetPortraitUrl(), "");
+}
+
+TEST_F(PortraitUploadTest, WhatWasGivenUpChangesNothing) {
+  PortraitWindow* const window = Choose();
+  services_.Order(R"({"do":"next","service":134,"delay":1})");
+  Click(window, "btn_ok");
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::UploadWaitWindow>(); }));
+  SaveScreen("portrait_upload");
+  Click(FindOpen<ui::UploadWaitWindow>(), "btn_cancel");
+  ASSERT_TRUE(RunUntil([&] { return window->FindControl("btn_ok")->IsEnabled(); }));
+  ASSERT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"answer","service":134)") == 1; }));
+  ui::PickPhoto(0, "", 0, {});  // the window is still the one
+  EXPECT_EQ(FindOpen<PortraitWindow>(), window);
+  EXPECT_EQ(GetPortraitUrl(), "");
+}
+
+}  // namespace
+}  // namespace test
