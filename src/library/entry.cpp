@@ -11,31 +11,12 @@
 #include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
-#include "platform/files/path.h"
 #include "shared/paths.h"
 #include "shared/profile.h"
 #include "shared/win.h"
 
 namespace qx {
 namespace {
-
-using shared::paths;
-
-// What the browser engine kept does not outlive a change of the system under it.
-void ResetWebFolderOnVersionChange() {
-  const std::string stamp = shared::win::GetOSVersionString();
-  const std::string web = shared::GetPath(paths::DIR_WEB), stamp_file = shared::GetPath(paths::FILE_STARTUP);
-  if (platform::ReadFile(stamp_file, 65536) == stamp) return;
-  if (platform::IsFolder(web)) {
-    if (platform::DeletePath(web, true)) {
-      LOG(INFO) << "Delete web dir success!";
-    } else {
-      PLOG(ERROR) << "Delete web dir failed: " << web;
-    }
-  }
-  platform::CreateFolder(platform::FolderOf(stamp_file));
-  platform::WriteFile(stamp_file, stamp);
-}
 
 int RunEntry() {
   int exit_code = 0;
@@ -65,6 +46,5 @@ int QXEntry(int, const QXEntryParams* params) {
   if (params && (params->log_flag_a || params->log_flag_b)) shared::InitLogging(platform::CommandLine::ForProcess());
   LOG(INFO) << "App.db path: " << data_folder;
   qx::StartupState::GetInstance()->first_run = !platform::PathExists(shared::GetPath(shared::paths::FILE_APP_DB));
-  qx::ResetWebFolderOnVersionChange();
   return qx::RunEntry();
 }

@@ -33,6 +33,23 @@ namespace {
 
 thread_local Application* current = nullptr;
 
+// What the browser engine kept does not outlive a change of the system under it.
+void ResetWebFolderOnVersionChange() {
+  const std::string stamp = shared::win::GetOSVersionString();
+  const std::string web = shared::GetPath(shared::paths::DIR_WEB);
+  const std::string stamp_file = shared::GetPath(shared::paths::FILE_STARTUP);
+  if (platform::ReadFile(stamp_file, 65536) == stamp) return;
+  if (platform::IsFolder(web)) {
+    if (platform::DeletePath(web, true)) {
+      LOG(INFO) << "Delete web dir success!";
+    } else {
+      PLOG(ERROR) << "Delete web dir failed: " << web;
+    }
+  }
+  platform::CreateFolder(platform::FolderOf(stamp_file));
+  platform::WriteFile(stamp_file, stamp);
+}
+
 }  // namespace
 
 Application::Application(Frontend frontend, std::unique_ptr<Services> services) : frontend_(std::move(frontend)) {
@@ -66,6 +83,7 @@ int Application::Run() {
   ConnectRooms();
   session_end_monitor_ = std::make_unique<SessionEndMonitor>([this] { EndWithSession(); });
   if (BecomeTheOnlyOne() && LockData()) {
+    ResetWebFolderOnVersionChange();
     VLOG(1) << "Starting thread manager...";
     shared::SetAppVersionGetter(shared::CurrentModuleVersionGetter);
     if (shared::ThreadManager::GetInstance()->Start()) {
