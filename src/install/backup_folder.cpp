@@ -25,9 +25,15 @@ bool BackupFolder::Holds(const std::string& original) const {
 }
 
 void BackupFolder::Keep() {
-  const std::string parent = platform::FolderOf(platform::FolderOf(path_));
-  const std::string place = platform::JoinPath(parent, platform::NameOf(path_));
-  LOG(ERROR) << "What could not be put back is in " << (platform::MovePath(path_, place) ? place : path_);
+  const std::string temp_folder = platform::FolderOf(path_), name = platform::NameOf(path_);
+  // Beside the temporary folder, or under a name that is not deleted with it.
+  for (const std::string& place :
+       {platform::JoinPath(platform::FolderOf(temp_folder), name), platform::JoinPath(temp_folder, "kept_" + name)}) {
+    if (!platform::MovePath(path_, place)) continue;
+    path_ = place;
+    break;
+  }
+  LOG(ERROR) << "What could not be put back is in " << path_;
   path_.clear();
 }
 

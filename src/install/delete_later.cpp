@@ -3,6 +3,7 @@
 #include "install/app_distribution.h"
 #include "install/install_util.h"
 #include "install/installed_files.h"
+#include "install/installer_state.h"
 #include "install/setup_util.h"
 #include "platform/base/log.h"
 #include "platform/files/empty_folders.h"
@@ -14,14 +15,16 @@
 namespace installer {
 namespace {
 
+using DeleteAfterRebootHelper::Renames;
+using platform::JoinPath;
 using platform::Registry;
 using platform::RegistryRoot;
-using Renames = std::vector<std::pair<std::string, std::string>>;
 
 constexpr RegistryRoot kRoot = RegistryRoot::kLocalMachine;
 constexpr char kKey[] = "SYSTEM\\CurrentControlSet\\Control\\Session Manager", kValue[] = "PendingFileRenameOperations";
 constexpr std::string_view kPrefix = "\\??\\";
 constexpr uint32_t kTexts = 7;  // each ends with a zero, and all of them with another one
+constexpr char kMark[] = ".quorvane-setup";
 
 bool Write(const Renames& renames) {
   if (renames.empty()) return InstallUtil::DeleteValue(kRoot, kKey, kValue);
@@ -35,28 +38,53 @@ std::string ToPath(const std::string& listed) {
   return listed.starts_with(kPrefix) ? listed.substr(kPrefix.size()) : listed;
 }
 
-// What a list in a file says is not believed further than this.
-bool IsOurs(const std::string& path) {
-  const std::string folder = GetInstalledAppPath(), clean = platform::CleanPath(path);
-  if (folder.empty() || clean != path) return false;
-  return InstallUtil::IsPathUnder(folder, path) ||
-         platform::IsInside(path, platform::JoinPath(platform::FolderOf(folder), "Temp"));
+// A version that a launcher starts next, or one that runs.
+bool IsInUse(const std::string& version_folder) {
+  const std::string folder = platform::FolderOf(version_folder), version = platform::NameOf(version_folder);
+  for (const std::string& launcher : {AppDistribution::GetProgramFileName(), std::string(kNewLauncher)}) {
+    if (platform::GetProgramVersion(JoinPath(folder, launcher)) == version) return true;
+  }
+  return std::ranges::any_of(platform::ListProcesses(), [&](const platform::ProcessInfo& process) {
+    return platform::IsInside(process.program, version_folder) ||
+           (platform::FolderOf(process.program) == folder && platform::GetProgramVersion(process.program) == version);
+  });
 }
 
-// The version that the launcher starts next, or one that runs.
-bool IsInUse(const std::string& path) {
-  const std::string launcher = GetInstalledClientPath();
-  if (platform::GetProgramVersion(launcher) == platform::NameOf(path)) return true;
-  return std::ranges::any_of(platform::ListProcesses(), [&](const platform::ProcessInfo& process) {
-    return !process.program.empty() && platform::IsInside(process.program, path);
-  });
+bool IsMarked(const std::string& folder) {
+  const auto info = platform::GetFileInfo(folder);
+  return info && info->folder && !info->link && platform::PathExists(JoinPath(folder, kMark));
+}
+
+// What setup put there, then the mark, and the folder unless something of the user's is left in it. False: not all.
+bool DeleteMarked(const std::string& folder) {
+  platform::FileLock lock;
+  if (lock.TakeFolder(folder) == platform::FileLock::kHeldByOther) return false;  // that setup still runs
+  for (const platform::FileInfo& entry : platform::ListFolder(folder)) {
+    const bool ours =
+        entry.folder && !entry.link && (entry.name.starts_with("source") || entry.name.starts_with("scoped_dir_"));
+    if (ours && !platform::DeletePath(JoinPath(folder, entry.name), true)) return false;
+  }
+  if (!platform::DeletePath(JoinPath(folder, kMark), false)) return false;
+  platform::DeleteEmptyFolders(folder, folder);
+  return true;
+}
+
+// What a list in a file says is not believed further than this.
+bool DeleteListed(const std::string& path) {
+  if (!platform::PathExists(path)) return true;
+  if (IsMarked(path)) return DeleteMarked(path);
+  const std::string installation = GetInstalledAppPath();
+  return !installation.empty() && platform::FolderOf(path) == installation && Version::Parse(platform::NameOf(path)) &&
+         !IsInUse(path) && DeleteInstalledFiles(path);
 }
 
 }  // namespace
 
-Renames DeleteAfterRebootHelper::ReadPendingRenames() {
-  const auto value = Registry::GetInstance()->GetValue(kRoot, kKey, kValue);
-  if (!value || value->type != kTexts) return {};
+std::optional<Renames> DeleteAfterRebootHelper::ReadPendingRenames() {
+  std::optional<platform::RegistryValue> value;
+  if (!Registry::GetInstance()->ReadValue(kRoot, kKey, kValue, &value)) return {};
+  if (!value) return Renames();
+  if (value->type != kTexts) return {};
   std::vector<std::string> texts;
   for (std::string_view rest = value->data; rest.size() > 1;) {
     const size_t end = std::min(rest.find('\0'), rest.size());
@@ -68,34 +96,29 @@ Renames DeleteAfterRebootHelper::ReadPendingRenames() {
   return renames;
 }
 
-bool DeleteAfterRebootHelper::ScheduleForDeletion(const std::string& path) {
-  Renames renames = ReadPendingRenames();
-  renames.emplace_back(std::string(kPrefix) + path, "");
-  const bool done = Write(renames);
-  if (!done) LOG(ERROR) << "Could not schedule " << path << " for deletion.";
+bool DeleteAfterRebootHelper::ScheduleForDeletion(const std::string& folder) {
+  std::optional<Renames> renames = ReadPendingRenames();
+  if (renames) renames->emplace_back(std::string(kPrefix) + folder, "");
+  const bool done = renames && Write(*renames);
+  if (!done) LOG(ERROR) << "Could not schedule " << folder << " for deletion.";
   return done;
 }
 
 bool DeleteAfterRebootHelper::DropPendingDeletions(const std::string& folder) {
-  Renames renames = ReadPendingRenames();
-  const size_t dropped =
-      std::erase_if(renames, [&](const auto& rename) { return platform::IsInside(ToPath(rename.first), folder); });
-  return dropped == 0 || Write(renames);
+  std::optional<Renames> renames = ReadPendingRenames();
+  const auto is_there = [&](const auto& rename) { return platform::IsInside(ToPath(rename.first), folder); };
+  return renames && (std::erase_if(*renames, is_there) == 0 || Write(*renames));
 }
 
 void DeleteAfterRebootHelper::DeletePending() {
-  Renames renames = ReadPendingRenames();
-  const size_t gone = std::erase_if(renames, [](const auto& rename) {
-    const std::string path = ToPath(rename.first);
-    if (!rename.second.empty() || !IsOurs(path) || IsInUse(path)) return false;
-    const bool version = platform::IsFolder(path) && platform::IsInside(path, GetInstalledAppPath());
-    return version ? DeleteInstalledFiles(path) : platform::DeletePath(path, true);
-  });
-  if (gone > 0) Write(renames);
+  std::optional<Renames> renames = ReadPendingRenames();
+  const auto delete_it = [](const auto& rename) { return rename.second.empty() && DeleteListed(ToPath(rename.first)); };
+  if (renames && std::erase_if(*renames, delete_it) > 0) Write(*renames);
 }
 
 void DeleteAfterRebootHelper::DeletePendingUnlessInstalling() {
-  if (ReadPendingRenames().empty() || !AcquireInstallerMutex()) return;
+  const std::optional<Renames> renames = ReadPendingRenames();
+  if (!renames || renames->empty() || !AcquireInstallerMutex()) return;
   DeletePending();
   ReleaseInstallerMutex();
 }
@@ -114,24 +137,32 @@ bool SelfCleaningTempDir::Initialize(const std::string& parent, const std::strin
        folder = platform::FolderOf(folder)) {
     missing = folder;
   }
-  const std::string path = platform::JoinPath(parent, name);
-  if (DeleteLeftover(path)) {
-    temp_dir_ = platform::CreateFolder(path) ? path : "";
-  } else {
+  DeleteLeftovers(parent, name);
+  const std::string path = JoinPath(parent, name);
+  if (platform::GetFileInfo(path)) {
     temp_dir_ = platform::CreateTemporaryFolder(parent, name);
+  } else if (platform::CreateFolder(path)) {
+    temp_dir_ = path;
   }
-  if (!temp_dir_.empty()) base_to_delete_ = missing;
-  return !temp_dir_.empty();
+  if (temp_dir_.empty()) return false;
+  base_to_delete_ = missing;
+  if (platform::WriteFile(JoinPath(temp_dir_, kMark), "")) {
+    lock_.TakeFolder(temp_dir_);
+    return true;
+  }
+  platform::DeleteEmptyFolders(temp_dir_, missing.empty() ? temp_dir_ : missing);
+  temp_dir_.clear();
+  return false;
 }
 
-bool SelfCleaningTempDir::DeleteLeftover(const std::string& path) {
-  const auto info = platform::GetFileInfo(path);
-  if (!info) return true;
-  const bool ours = info->folder && !info->link &&
-                    std::ranges::all_of(platform::ListFolder(path), [](const platform::FileInfo& entry) {
-                      return entry.name.starts_with("source") || entry.name.starts_with("scoped_dir_");
-                    });
-  return ours && platform::DeletePath(path, true);
+void SelfCleaningTempDir::DeleteLeftovers(const std::string& parent, const std::string& name) {
+  if (!platform::IsFolder(parent)) return;
+  for (const platform::FileInfo& entry : platform::ListFolder(parent)) {
+    const std::string path = JoinPath(parent, entry.name);
+    if (entry.name.starts_with(name) && IsMarked(path)) DeleteMarked(path);
+  }
+  // Ended before it had a mark.
+  platform::DeleteEmptyFolders(JoinPath(parent, name), JoinPath(parent, name));
 }
 
 bool SelfCleaningTempDir::Delete() {
@@ -139,7 +170,8 @@ bool SelfCleaningTempDir::Delete() {
     LOG(ERROR) << "Attempting to Delete an uninitialized SelfCleaningTempDir.";
     return false;
   }
-  if (!platform::DeletePath(temp_dir_, true) && !DeleteAfterRebootHelper::ScheduleForDeletion(temp_dir_)) return false;
+  lock_.Release();
+  if (!DeleteMarked(temp_dir_) && !DeleteAfterRebootHelper::ScheduleForDeletion(temp_dir_)) return false;
   platform::DeleteEmptyFolders(platform::FolderOf(temp_dir_), base_to_delete_);
   base_to_delete_.clear();
   temp_dir_.clear();

@@ -1,37 +1,43 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "platform/files/file_lock.h"
+
 namespace installer {
 
-// What cannot go yet is listed in the registry and goes when setup or the client starts again: only what lies in the
-// installation or in a temporary folder of ours, and no version that is still in use.
+// What cannot go yet is listed in the registry and goes when setup or the client starts again: only temporary folders
+// of ours and versions of the installation, and none that is still in use.
 namespace DeleteAfterRebootHelper {
 
-bool ScheduleForDeletion(const std::string& path);                      // a file or a whole folder
-bool DropPendingDeletions(const std::string& folder);                   // something new is about to lie there
-std::vector<std::pair<std::string, std::string>> ReadPendingRenames();  // to "": deleted
+using Renames = std::vector<std::pair<std::string, std::string>>;  // to "": deleted
+std::optional<Renames> ReadPendingRenames();                       // none: they cannot be read
+bool ScheduleForDeletion(const std::string& folder);
+bool DropPendingDeletions(const std::string& folder);  // something new is about to lie there
 void DeletePending();
 void DeletePendingUnlessInstalling();  // in the client
 
 }  // namespace DeleteAfterRebootHelper
 
-// A folder that goes with this object, and with it those above that had to be made for it.
+// A folder that goes with this object, and with it those above that had to be made for it. It bears a mark: others of
+// the same name are the user's.
 class SelfCleaningTempDir {
  public:
   SelfCleaningTempDir() = default;
   ~SelfCleaningTempDir();
   SelfCleaningTempDir(const SelfCleaningTempDir&) = delete;
 
-  bool Initialize(const std::string& parent, const std::string& name);  // once; one that is the user's gets company
-  static bool DeleteLeftover(const std::string& path);                  // of a run that was ended. False: not ours
+  bool Initialize(const std::string& parent, const std::string& name);  // once; the name is longer when it is taken
+  static void DeleteLeftovers(const std::string& parent, const std::string& name);  // of runs that were ended
   bool Delete();
   const std::string& path() const { return temp_dir_; }
 
  private:
   std::string base_to_delete_, temp_dir_;
+  platform::FileLock lock_;
 };
 
 }  // namespace installer

@@ -41,8 +41,8 @@ std::string FindRegisteredProgram() {
   std::vector<std::string> names = {InstallUtil::ReadText(RegistryRoot::kCurrentUser, clients, ""),
                                     InstallUtil::ReadText(RegistryRoot::kLocalMachine, clients, ""),
                                     AppDistribution::GetProductName()};
-  for (std::string& name : platform::Registry::GetInstance()->GetSubkeys(kRoot, clients)) {
-    names.push_back(std::move(name));
+  if (const auto others = platform::Registry::GetInstance()->GetSubkeys(kRoot, clients)) {
+    names.insert(names.end(), others->begin(), others->end());
   }
   for (const std::string& name : names) {
     if (name.empty()) continue;
@@ -98,7 +98,8 @@ void ShellUtil::NotifyAssociationsChanged() {
   if (program.empty()) {
     if (platform::PathExists(file)) platform::DeletePath(file, false);
     platform::ForgetApp(kDesktopEntryName);
-    for (const platform::RegistryValue& kept : platform::Registry::GetInstance()->GetValues(kRoot, GetKeptKey())) {
+    const auto all_kept = platform::Registry::GetInstance()->GetValues(kRoot, GetKeptKey());
+    for (const auto& kept : all_kept.value_or(std::vector<platform::RegistryValue>())) {
       platform::ForgetApp(kept.data, kept.name);
     }
     InstallUtil::DeleteKeyTree(kRoot, GetKeptKey());

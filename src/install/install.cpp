@@ -47,7 +47,9 @@ class Installation {
       state_.StoreInstallerResult(outcome.result, outcome.message);
       return outcome.result;
     }
-    DeleteAfterRebootHelper::DropPendingDeletions(state_.target_path());
+    if (!DeleteAfterRebootHelper::DropPendingDeletions(state_.target_path())) {
+      LOG(ERROR) << "Error accessing pending moves value.";  // a version that is in use is spared
+    }
     const int result = InstallOrUpdate();
     state_.StoreInstallerResult(result, kNoMessage);
     if (ResultToExitCode(result) == 0) {

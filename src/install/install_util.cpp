@@ -61,10 +61,6 @@ bool IsSameTree(const std::string& source, const std::string& destination) {
   });
 }
 
-bool IsPathUnder(const std::string& parent, const std::string& child) {
-  return !parent.empty() && platform::IsInside(child, parent) && !platform::IsInside(parent, child);
-}
-
 std::string ReadText(Root root, const std::string& key, const std::string& name) {
   constexpr uint32_t kText = 1;
   const auto value = Registry::GetInstance()->GetValue(root, key, name);
@@ -79,8 +75,9 @@ bool DeleteKeyTree(Root root, const std::string& key) {
 }
 
 bool DeleteValue(Root root, const std::string& key, const std::string& name) {
-  if (!Registry::GetInstance()->GetValue(root, key, name)) return true;
-  const bool deleted = Registry::GetInstance()->DeleteValue(root, key, name);
+  std::optional<platform::RegistryValue> value;
+  const bool deleted = Registry::GetInstance()->ReadValue(root, key, name, &value) &&
+                       (!value || Registry::GetInstance()->DeleteValue(root, key, name));
   if (!deleted) LOG(ERROR) << "Failed to delete registry value: " << (name.empty() ? "(Default)" : name);
   return deleted;
 }

@@ -29,7 +29,6 @@ bool IsPerUserPath(const std::string& program);  // a copy elsewhere
 
 // Files with the same bytes and rights; a folder may hold more than `source`.
 bool IsSameTree(const std::string& source, const std::string& destination);
-bool IsPathUnder(const std::string& parent, const std::string& child);  // and not the same
 
 std::string ReadText(Root root, const std::string& key, const std::string& name);  // "" for none
 bool DeleteKeyTree(Root root, const std::string& key);

@@ -8,6 +8,7 @@
 #include "install/setup_util.h"
 #include "install/work_item.h"
 #include "platform/base/log.h"
+#include "platform/files/file_lock.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/system/process.h"
@@ -46,6 +47,8 @@ InstallerState::InstallerState(const MasterPreferences& preferences, bool uninst
   const std::string chosen = preferences.GetString("product_dir");
   if (!uninstall && chosen.starts_with('/')) {
     target_path_ = GetProductInstallPathUnder(platform::CleanPath(chosen));
+  } else if (!uninstall && !chosen.empty()) {
+    LOG(ERROR) << "\"product_dir\" must begin with /: " << chosen;
   } else {
     target_path_ = installed_.app_path.empty() ? GetProductInstallPath() : installed_.app_path;
   }
@@ -102,8 +105,11 @@ void InstallerState::StoreInstallerResult(int result, MessageId message) const {
 void DeleteWebDirAndStartupFile() {
   const std::string web = shared::GetPath(shared::paths::DIR_WEB), stamp = shared::GetPath(shared::paths::FILE_STARTUP);
   if (platform::PathExists(stamp) && !platform::DeletePath(stamp, false)) LOG(ERROR) << "Delete startup file failed.";
-  // A client that runs uses the folder. Without the stamp it goes at the next start.
-  if (FindClientProcess() || !platform::PathExists(web)) return;
+  if (!platform::PathExists(web)) return;
+  // A client that runs, from wherever, uses the folder. Without the stamp it goes at the next start.
+  platform::FileLock data;
+  const std::string lock = JoinPath(shared::GetPath(shared::paths::DIR_DATA), "lock");
+  if (FindClientProcess() || data.Take(lock) == platform::FileLock::kHeldByOther) return;
   if (!platform::DeletePath(web, true)) LOG(ERROR) << "Delete web dir failed.";
 }
 

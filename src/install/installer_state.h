@@ -39,7 +39,7 @@ class InstallerState {
   InstallerState(const MasterPreferences& preferences, bool uninstall);
 
   const InstalledState& installed() const { return installed_; }
-  const std::string& target_path() const { return target_path_; }  // of the launcher and the versions' folders
+  const std::string& target_path() const { return target_path_; }  // of launcher and versions; "": none that can be
   std::string PathOf(std::string_view name) const;                 // in there
   std::string launcher() const;
   std::optional<Version> InstalledVersion() const;  // the one that the launcher starts now

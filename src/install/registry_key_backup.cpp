@@ -7,19 +7,30 @@ namespace installer {
 using platform::Registry;
 using platform::RegistryRoot;
 
-void RegistryKeyBackup::Initialize(RegistryRoot root, const std::string& key) {
-  const bool exists = Registry::GetInstance()->KeyExists(root, key);
-  record_ = exists ? std::make_unique<const Record>(Read(root, key)) : nullptr;
+bool RegistryKeyBackup::Initialize(RegistryRoot root, const std::string& key) {
+  std::optional<Record> record = Read(root, key);
+  if (!record) {
+    LOG(ERROR) << "Failed to backup key at " << key;
+    return false;
+  }
+  record_.reset();
+  if (Registry::GetInstance()->KeyExists(root, key)) record_ = std::move(record);
+  return true;
 }
 
 bool RegistryKeyBackup::WriteTo(RegistryRoot root, const std::string& key) const {
   return !record_ || Write(*record_, root, key);
 }
 
-RegistryKeyBackup::Record RegistryKeyBackup::Read(RegistryRoot root, const std::string& key) {
-  Record record{.values = Registry::GetInstance()->GetValues(root, key)};
-  for (const std::string& name : Registry::GetInstance()->GetSubkeys(root, key)) {
-    record.subkeys[name] = Read(root, key + "\\" + name);
+std::optional<RegistryKeyBackup::Record> RegistryKeyBackup::Read(RegistryRoot root, const std::string& key) {
+  auto values = Registry::GetInstance()->GetValues(root, key);
+  const auto names = Registry::GetInstance()->GetSubkeys(root, key);
+  if (!values || !names) return {};
+  Record record{.values = std::move(*values)};
+  for (const std::string& name : *names) {
+    std::optional<Record> subkey = Read(root, key + "\\" + name);
+    if (!subkey) return {};
+    record.subkeys[name] = std::move(*subkey);
   }
   return record;
 }

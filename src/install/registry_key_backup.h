@@ -1,7 +1,7 @@
 #pragma once
 
 #include <map>
-#include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,7 +12,7 @@ namespace installer {
 // A key of the registry with all below it, kept in memory. Of a key that does not exist there is nothing to write back.
 class RegistryKeyBackup {
  public:
-  void Initialize(platform::RegistryRoot root, const std::string& key);
+  bool Initialize(platform::RegistryRoot root, const std::string& key);  // false: not all of it can be read
   // What else is there by then stays.
   bool WriteTo(platform::RegistryRoot root, const std::string& key) const;
 
@@ -21,10 +21,10 @@ class RegistryKeyBackup {
     std::vector<platform::RegistryValue> values;
     std::map<std::string, Record> subkeys;
   };
-  static Record Read(platform::RegistryRoot root, const std::string& key);
+  static std::optional<Record> Read(platform::RegistryRoot root, const std::string& key);
   static bool Write(const Record& record, platform::RegistryRoot root, const std::string& key);
 
-  std::unique_ptr<const Record> record_;
+  std::optional<Record> record_;
 };
 
 }  // namespace installer

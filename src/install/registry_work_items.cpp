@@ -33,8 +33,8 @@ class CreateRegKeyWorkItem final : public WorkItem {
   void Rollback() override {
     for (; !created_.empty(); created_.pop_back()) {
       const std::string& key = created_.back();
-      const bool deleted = Registry::GetInstance()->GetValues(root_, key).empty() &&
-                           Registry::GetInstance()->DeleteKey(root_, key, false);
+      const auto values = Registry::GetInstance()->GetValues(root_, key);
+      const bool deleted = values && values->empty() && Registry::GetInstance()->DeleteKey(root_, key, false);
       VLOG(1) << (deleted ? "rollback: delete " : "rollback: can not delete ") << key;
     }
   }
@@ -51,7 +51,7 @@ class DeleteRegKeyWorkItem final : public WorkItem {
 
   bool Do() override {
     if (key_.empty()) return false;
-    if (!ignore_failure_) backup_.Initialize(root_, key_);
+    if (!ignore_failure_ && !backup_.Initialize(root_, key_)) return false;
     deleted_ = InstallUtil::DeleteKeyTree(root_, key_);
     return deleted_ || ignore_failure_;
   }
@@ -76,8 +76,8 @@ class DeleteRegValueWorkItem final : public WorkItem {
       : root_(root), key_(std::move(key)), name_(std::move(name)) {}
 
   bool Do() override {
-    old_ = Registry::GetInstance()->GetValue(root_, key_, name_);
-    if (!old_ || Registry::GetInstance()->DeleteValue(root_, key_, name_)) return true;
+    const bool read = Registry::GetInstance()->ReadValue(root_, key_, name_, &old_);
+    if (read && (!old_ || Registry::GetInstance()->DeleteValue(root_, key_, name_))) return true;
     old_.reset();
     LOG(ERROR) << "Failed to delete value " << name_;
     return false;
@@ -104,7 +104,7 @@ class SetRegValueWorkItem final : public WorkItem {
         compute_(std::move(compute)) {}
 
   bool Do() override {
-    old_ = Registry::GetInstance()->GetValue(root_, key_, value_.name);
+    if (!Registry::GetInstance()->ReadValue(root_, key_, value_.name, &old_)) return ignore_failure_;
     if (old_ && !overwrite_) return true;
     if (compute_) value_.data = compute_(old_ && old_->type == kText ? old_->data : "");
     written_ = Registry::GetInstance()->SetValue(root_, key_, value_);

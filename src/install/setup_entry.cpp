@@ -1,5 +1,7 @@
 #include "install/setup_entry.h"
 
+#include <filesystem>
+
 #include "install/delete_later.h"
 #include "install/install.h"
 #include "install/install_service.h"
@@ -47,7 +49,7 @@ void InitLogging(const MasterPreferences& preferences) {
 }
 
 bool MayWrite(const std::string& target) {
-  return !target.empty() && platform::CanCreateIn(shared::FindExistingFolder(target));
+  return platform::CanCreateIn(shared::FindExistingFolder(target));
 }
 
 // The system asks the user, then the same program runs once more and makes the folder. Its exit code.
@@ -58,6 +60,12 @@ int RunElevated(const CommandLine& line) {
     if (const char* value = getenv(name)) command.push_back(std::string(name) + "=" + value);
   }
   CommandLine elevated = line;
+  // It begins in another folder.
+  for (const char* name : {"install-archive", "uncompressed-archive", "installerdata", "log-file"}) {
+    const std::string path = line.Value(name);
+    std::error_code error;
+    if (!path.empty()) elevated.Append(name, std::filesystem::absolute(path, error).string());
+  }
   elevated.Append("run-as-admin");
   if (!line.Has("system-level")) elevated.Append("system-level");
   command.push_back(platform::GetProgramFile());
@@ -135,7 +143,9 @@ int RunSetupEntry(const std::function<bool(bool install)>& show_ui) {
   VLOG(1) << "Command Line: " << line.ToString();
   if (line.Has("register-chrome-browser")) return RegisterClient(line);
   if (const std::optional<int> handed_over = HandOver(line)) return *handed_over;
-  if (MayWrite(InstallerState(preferences, line.Has("uninstall")).target_path())) return RunWithRights(line, show_ui);
+  const std::string target = InstallerState(preferences, line.Has("uninstall")).target_path();
+  if (target.empty()) return kSystemCallFailed;
+  if (MayWrite(target)) return RunWithRights(line, show_ui);
   return elevated ? kNoRights : RunElevated(line);
 }
 

@@ -37,8 +37,9 @@ std::vector<int> ListClientProcesses() {
   return found;
 }
 
+// The folder of the session differs after "su" or in a container; that of the registry does not.
 struct InstallerMutex {
-  platform::FileLock lock;
+  platform::FileLock session, registry;
   bool held = false;
 };
 
@@ -119,14 +120,17 @@ bool AcquireInstallerMutex() {
   if (mutex->held) return true;
   const std::string file =
       JoinPath(platform::GetKnownFolder(platform::KnownFolder::kRuntime), "BrellinQuorvaneInstallerMutexName.lock");
-  mutex->held = mutex->lock.Take(file) != platform::FileLock::kHeldByOther;
+  mutex->held = mutex->session.Take(file) != platform::FileLock::kHeldByOther &&
+                mutex->registry.TakeFolder(platform::Registry::GetFolder()) != platform::FileLock::kHeldByOther;
+  if (!mutex->held) mutex->session.Release();
   return mutex->held;
 }
 
 bool ReleaseInstallerMutex() {
   auto* const mutex = platform::Lazy<InstallerMutex>::Get();
   if (!mutex->held) return false;
-  mutex->lock.Release();
+  mutex->session.Release();
+  mutex->registry.Release();
   mutex->held = false;
   return true;
 }

@@ -25,7 +25,7 @@ bool UnregisterAutoRun(const std::string& name);  // true when there was none, t
 
 bool SetChannel(const std::string& channel);  // through which this copy reached the user
 
-// One setup for each user. False: another one runs. It is free again when the process ends.
+// One setup for each user, whatever session he is in. False: another one runs. It is free again when the process ends.
 bool AcquireInstallerMutex();
 bool ReleaseInstallerMutex();
 // platform::InstanceChannel: whatever comes there asks the window of the running setup to the front.

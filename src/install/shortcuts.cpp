@@ -1,6 +1,7 @@
 #include "install/shortcuts.h"
 
 #include "install/app_distribution.h"
+#include "install/shell_util.h"
 #include "platform/base/log.h"
 #include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
@@ -33,17 +34,24 @@ std::string GetFolder(ShortcutLocation location) {
   }
 }
 
-std::vector<std::string> FindShortcuts(ShortcutLocation location, const std::string& target) {
+bool IsLauncher(const std::string& program, const std::string& launcher) {
+  return program == launcher || platform::IsSameFile(program, launcher);
+}
+
+bool IsSetupBeside(const std::string& program, const std::string& launcher) {
+  return platform::IsInside(program, platform::FolderOf(launcher)) && program.ends_with("/Installer/setup");
+}
+
+template <class Predicate>
+std::vector<std::string> FindShortcuts(ShortcutLocation location, const Predicate& is_wanted) {
   std::vector<std::string> found;
   const std::string folder = GetFolder(location);
   if (folder.empty() || !platform::IsFolder(folder)) return found;
   for (const platform::FileInfo& file : platform::ListFolder(folder)) {
-    if (file.folder || !file.name.ends_with(kExtension)) continue;
+    if (file.folder || !file.name.ends_with(kExtension) || file.name == ShellUtil::kDesktopEntryName) continue;
     std::string path = JoinPath(folder, file.name);
     const auto entry = platform::ReadDesktopEntry(path);
-    if (!entry || entry->command.empty()) continue;
-    const std::string& program = entry->command.front();
-    if (platform::IsInside(program, target) || platform::IsSameFile(program, target)) found.push_back(std::move(path));
+    if (entry && !entry->command.empty() && is_wanted(entry->command.front())) found.push_back(std::move(path));
   }
   return found;
 }
@@ -72,9 +80,12 @@ bool WriteShortcut(ShortcutLocation location, const ShortcutSpec& spec, Shortcut
                                                                        location == kDesktop);
 }
 
-bool DeleteShortcuts(ShortcutLocation location, const std::string& target) {
+bool DeleteShortcuts(ShortcutLocation location, const std::string& launcher) {
+  const auto is_ours = [&](const std::string& program) {
+    return IsLauncher(program, launcher) || IsSetupBeside(program, launcher);
+  };
   bool done = true;
-  for (const std::string& path : FindShortcuts(location, target)) {
+  for (const std::string& path : FindShortcuts(location, is_ours)) {
     if (platform::DeletePath(path, false)) continue;
     LOG(ERROR) << "Failed to remove " << path;
     done = false;
@@ -86,8 +97,9 @@ bool DeleteShortcuts(ShortcutLocation location, const std::string& target) {
   return done;
 }
 
-bool HasMenuShortcut(const std::string& target) {
-  return !FindShortcuts(kStartMenuFolder, target).empty() || !FindShortcuts(kStartMenu, target).empty();
+bool HasMenuShortcut(const std::string& launcher) {
+  const auto is_launcher = [&](const std::string& program) { return IsLauncher(program, launcher); };
+  return !FindShortcuts(kStartMenuFolder, is_launcher).empty() || !FindShortcuts(kStartMenu, is_launcher).empty();
 }
 
 }  // namespace installer

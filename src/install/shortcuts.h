@@ -17,7 +17,8 @@ struct ShortcutSpec {
 
 enum ShortcutOperation { kCreateAlways, kCreateUnlessPresent, kReplaceExisting };
 bool WriteShortcut(ShortcutLocation location, const ShortcutSpec& spec, ShortcutOperation operation);
-bool DeleteShortcuts(ShortcutLocation location, const std::string& target);  // all that start it, or what is in it
-bool HasMenuShortcut(const std::string& target);
+// All that start this launcher, or the setup of one of its versions. The desktop's entry for mails is none of them.
+bool DeleteShortcuts(ShortcutLocation location, const std::string& launcher);
+bool HasMenuShortcut(const std::string& launcher);
 
 }  // namespace installer

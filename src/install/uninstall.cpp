@@ -35,7 +35,8 @@ void RemoveFileAssociations(Root root, const std::string& suffix, const std::str
   for (const std::string& key : {classes + id, classes + AppDistribution::GetModelIdBase() + suffix}) {
     InstallUtil::DeleteKeyTree(root, key);
   }
-  for (const std::string& client : platform::Registry::GetInstance()->GetSubkeys(root, clients)) {
+  const auto registered = platform::Registry::GetInstance()->GetSubkeys(root, clients);
+  for (const std::string& client : registered.value_or(std::vector<std::string>())) {
     const std::string key = clients + "\\" + client;
     if (InstallUtil::DeleteKeyWhen(root, key, key + command, "", starts_it) != InstallUtil::kDeleted) continue;
     for (const Root any : {Root::kCurrentUser, Root::kLocalMachine}) {
@@ -64,8 +65,7 @@ void LeaveDesktop(const InstallerState& state) {
     if (!UnregisterAutoRun(name)) LOG(ERROR) << "UnRegisterAutoRunOnStartup fails.";
   }
   for (const ShortcutLocation location : {kDesktop, kQuickLaunch, kStartMenu, kStartMenuFolder, kTaskbar, kSendTo}) {
-    // All that starts something in the folder: the client, and the setup of any version.
-    if (!DeleteShortcuts(location, state.target_path())) {
+    if (!DeleteShortcuts(location, program)) {
       LOG(WARNING) << "Failed to delete shortcuts in ShortcutLocation:" << location;
     }
   }
@@ -115,7 +115,7 @@ int UninstallProducts(const InstallerState& state, const platform::CommandLine& 
   SetupNotifier::GetInstance()->NotifyProgress(90);
   const bool data_done = !delete_data || DeleteUserData();
   const std::string& target = state.target_path();
-  SelfCleaningTempDir::DeleteLeftover(JoinPath(platform::FolderOf(target), "Temp"));
+  SelfCleaningTempDir::DeleteLeftovers(platform::FolderOf(target), "Temp");
   platform::DeleteEmptyFolders(target, !first.empty() && platform::IsInside(target, first) ? first : target);
   DeleteAfterRebootHelper::DropPendingDeletions(platform::FolderOf(target));
   for (const std::string& key : {AppDistribution::GetUninstallKey(), AppDistribution::GetProductKey()}) {

@@ -13,6 +13,7 @@
 #include "install/uninstall.h"
 #include "platform/base/command_line.h"
 #include "platform/base/exit_manager.h"
+#include "platform/files/file_lock.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/sql/connection.h"
@@ -47,6 +48,14 @@ class InstallTest : public testing::Test {
                    test::ReadText(home_.installed(version + "/lib/ü 1.so")).size() == 100'000
                ? version
                : "";
+  }
+  // That of the computer, for who has chosen none.
+  std::string MakeOtherReader() const {
+    const std::string folder = home_ / "share/applications";
+    std::filesystem::create_directories(folder);
+    test::WriteText(folder + "/other.desktop", "[Desktop Entry]\nExec=/bin/true\n");
+    test::WriteText(folder + "/mimeinfo.cache", "[MIME Cache]\nx-scheme-handler/mailto=other.desktop\n");
+    return folder + "/other.desktop";
   }
   std::string ListFiles() const {
     std::string list;
@@ -86,10 +95,7 @@ TEST_F(InstallTest, ComesAndGoesWithoutATrace) {
 }
 
 TEST_F(InstallTest, WhoeverOpenedAddressesGoesOnWithIt) {
-  const std::string before = ListFiles(), other = home_ / "share/applications/other.desktop";
-  std::filesystem::create_directories(home_ / "share/applications");
-  test::WriteText(other, "[Desktop Entry]\nExec=/bin/true\n");
-  test::WriteText(home_ / "share/applications/mimeinfo.cache", "[MIME Cache]\nx-scheme-handler/mailto=other.desktop\n");
+  const std::string before = ListFiles(), other = MakeOtherReader();
   EXPECT_EQ(Install(home_.MakePackage("1.0.0.1")), kFirstInstall);
   test::WriteText(home_ / "home/.local/share/applications/mimeinfo.cache",
                   "[MIME Cache]\nx-scheme-handler/mailto=quorvane.desktop\n");
@@ -101,17 +107,21 @@ TEST_F(InstallTest, WhoeverOpenedAddressesGoesOnWithIt) {
 
 TEST_F(InstallTest, WhatTheUserPutThereStays) {
   const std::string package = home_.MakePackage("1.0.0.1");
+  const std::string parent = platform::FolderOf(home_.installed()), shortcut = home_ / "home/Desktop/mine.desktop";
   const std::string files[] = {home_.installed("notes.txt"), home_.installed("1.0.0.1/lib/mine.so"),
-                               platform::FolderOf(home_.installed()) + "/Temp/draft"};
+                               parent + "/Temp/sources/draft"};
   const auto expect_files = [&](const char* after) {
     for (const std::string& file : files) EXPECT_EQ(test::ReadText(file), "mine") << file << " after " << after;
+    EXPECT_EQ(platform::ListFolder(parent).size(), 2U) << after;
   };
   EXPECT_EQ(Install(package), kFirstInstall);
   for (const std::string& file : files) {
     std::filesystem::create_directories(platform::FolderOf(file));
     test::WriteText(file, "mine");
   }
+  test::WriteText(shortcut, "[Desktop Entry]\nExec=" + files[0] + "\n");
   test::WriteText(home_.installed("1.0.0.1/libquorvane.so"), "damaged");
+  EXPECT_EQ(RunWithFault(Fault::kKilled, 3, [&] { return Install(package); }), kEnded);
   EXPECT_EQ(Install(package, "--app-in-same-dir"), kRepaired);
   EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
   expect_files("a repair");
@@ -122,7 +132,44 @@ TEST_F(InstallTest, WhatTheUserPutThereStays) {
   EXPECT_EQ(Uninstall(), kUninstalled);
   EXPECT_FALSE(PathExists(home_.installed("quorvane")));
   EXPECT_FALSE(PathExists(home_.installed("1.0.0.2")));
+  EXPECT_TRUE(PathExists(shortcut));
   expect_files("the end");
+}
+
+TEST_F(InstallTest, AnotherCopyTakesOverWhatTheRemovedOneOpened) {
+  const std::string other = home_ / "build/quorvane";
+  std::filesystem::create_directories(home_ / "build");
+  std::filesystem::copy("/bin/true", other);
+  MakeOtherReader();
+  EXPECT_TRUE(ShellUtil::RegisterMailClient(other));
+  EXPECT_EQ(Install(home_.MakePackage("1.0.0.1"), "--make-quorvane-default"), kFirstInstall);
+  EXPECT_EQ(Uninstall(), kUninstalled);
+  EXPECT_EQ(ShellUtil::GetMailClientDefaultState(other), ShellUtil::kDefault);
+}
+
+TEST_F(InstallTest, TheFolderOfPagesStaysUnderAClientThatRunsFromElsewhere) {
+  shared::RegisterPathProvider("");
+  const std::string web = shared::GetPath(shared::paths::DIR_WEB), data = shared::GetPath(shared::paths::DIR_DATA);
+  for (const std::string& folder : {web, data}) std::filesystem::create_directories(folder);
+  platform::FileLock client;
+  ASSERT_EQ(client.Take(data + "/lock"), platform::FileLock::kTaken);
+  DeleteWebDirAndStartupFile();
+  EXPECT_TRUE(PathExists(web));
+  client.Release();
+  DeleteWebDirAndStartupFile();
+  EXPECT_FALSE(PathExists(web));
+}
+
+TEST_F(InstallTest, AListOfDeletionsThatCannotBeReadIsNotReplaced) {
+  constexpr auto kRoot = platform::RegistryRoot::kLocalMachine;
+  constexpr char kKey[] = "SYSTEM\\CurrentControlSet\\Control\\Session Manager",
+                 kName[] = "PendingFileRenameOperations";
+  auto* const registry = platform::Registry::GetInstance();
+  registry->CreateKey(kRoot, kKey);
+  registry->SetValue(kRoot, kKey, {kName, 1, "?"});
+  EXPECT_FALSE(DeleteAfterRebootHelper::ScheduleForDeletion("/a"));
+  EXPECT_FALSE(DeleteAfterRebootHelper::DropPendingDeletions("/a"));
+  EXPECT_EQ(registry->GetValue(kRoot, kKey, kName)->data, "?");
 }
 
 TEST_F(InstallTest, ARunningClientGoesOnWithItsOwnVersion) {
@@ -136,6 +183,7 @@ TEST_F(InstallTest, ARunningClientGoesOnWithItsOwnVersion) {
     EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
     EXPECT_EQ(platform::GetProgramVersion(home_.installed(kNewLauncher)), "1.0.0.2");
   }
+  EXPECT_TRUE(DeleteAfterRebootHelper::ScheduleForDeletion(home_.installed("1.0.0.2")));  // as if it had once gone
   DeleteAfterRebootHelper::DeletePending();
   EXPECT_EQ(GetWorkingVersion(), "1.0.0.1");
   EXPECT_TRUE(SwapLauncherExecutable(home_.installed()));

@@ -6,6 +6,7 @@
 #include "platform/base/command_line.h"
 #include "platform/base/exit_manager.h"
 #include "platform/system/default_apps.h"
+#include "platform/system/desktop_entry.h"
 #include "tests/install/package.h"
 
 namespace installer {
@@ -64,6 +65,9 @@ TEST(ShellUtilTest, CopiesElsewhereHaveNamesOfTheirOwn) {
   EXPECT_EQ(ShellUtil::GetMailClientDefaultState(own), ShellUtil::kNotDefault);
   EXPECT_TRUE(ShellUtil::SetAsDefaultMailClient(ShellUtil::kCurrentUser, own));
   EXPECT_EQ(ShellUtil::GetMailClientDefaultState(own), ShellUtil::kDefault);
+  EXPECT_TRUE(ShellUtil::SetAsDefaultMailClient(ShellUtil::kCurrentUser, own));
+  // Without a shortcut it is all that the menu has.
+  EXPECT_FALSE(platform::ReadDesktopEntry(platform::FindDesktopEntry(ShellUtil::kDesktopEntryName))->no_display);
   EXPECT_EQ(ShellUtil::GetMailClientDefaultState(home.installed("quorvane")), ShellUtil::kNotDefault);
 }
 

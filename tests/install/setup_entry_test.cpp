@@ -30,6 +30,9 @@ TEST(SetupEntryTest, SilentRunsAnswerWhatTheyCameTo) {
   const Home home;
   const std::string package = "--install-archive=" + home.MakePackage("1.0.0.1");
   EXPECT_EQ(Start({"--silent-install"}), kNoArchive);
+  test::WriteText(home / "prefs", R"({"distribution": {"product_dir": "opt"}})");
+  EXPECT_EQ(Start({"--silent-install", package.c_str(), ("--installerdata=" + home / "prefs").c_str()}),
+            kSystemCallFailed);
   EXPECT_EQ(Start({"--silent-install", package.c_str()}), 0);
   EXPECT_EQ(Start({"--silent-install", "--install-archive=/nowhere"}), kNoArchive);
   EXPECT_EQ(Start({("--register-chrome-browser=" + home.installed("quorvane")).c_str()}), 0);
@@ -51,6 +54,9 @@ TEST(SetupEntryTest, AWindowDecidesWhatARunCameTo) {
 
   platform::FileLock other;
   ASSERT_EQ(other.Take(home / "run/BrellinQuorvaneInstallerMutexName.lock"), platform::FileLock::kTaken);
+  EXPECT_EQ(Start({"--silent-install"}), kOtherInstallerRuns);
+  // One that runs in another session.
+  ASSERT_EQ(other.TakeFolder(home / "home/.config/Brellin"), platform::FileLock::kTaken);
   EXPECT_EQ(Start({"--silent-install"}), kOtherInstallerRuns);
 }
 

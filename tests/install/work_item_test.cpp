@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "install/registry_key_backup.h"
+#include "install/delete_later.h"
 #include "platform/base/exit_manager.h"
 #include "platform/files/files.h"
 #include "tests/install/package.h"
@@ -93,19 +93,28 @@ TEST_F(WorkItemTest, WhatIsTakenBackIsAsBefore) {
 }
 
 TEST_F(WorkItemTest, ABackupThatCannotGoBackIsKept) {
-  Write("folder/file", "mine");
-  {
-    const WorkItem::Pointer item = WorkItem::CreateDeleteTree(Path("folder/file"), temp_);
-    EXPECT_TRUE(item->Do());
-    std::filesystem::remove(Path("folder"));
-    item->Rollback();
+  for (const bool can_leave : {true, false}) {
+    Write("folder/file", "mine");
+    SelfCleaningTempDir temp;
+    ASSERT_TRUE(temp.Initialize(home_ / "there", "Temp"));
+    {
+      const WorkItem::Pointer item = WorkItem::CreateDeleteTree(Path("folder/file"), temp.path());
+      EXPECT_TRUE(item->Do());
+      for (const auto& backup : platform::ListFolder(temp.path())) {
+        if (backup.folder && !can_leave) std::filesystem::create_directories(home_ / "there/" + backup.name + "/taken");
+      }
+      std::filesystem::remove(Path("folder"));
+      item->Rollback();
+    }
+    EXPECT_TRUE(temp.Delete());
+    std::string found;
+    for (const auto& file : platform::ListFolder(home_ / "there", true)) {
+      if (file.name.ends_with("/file")) found = file.name;
+    }
+    EXPECT_EQ(found.starts_with("scoped_dir_"), can_leave) << found;
+    EXPECT_EQ(test::ReadText(home_ / "there/" + found), "mine") << found;
+    std::filesystem::remove_all(home_ / "there");
   }
-  std::filesystem::remove_all(temp_);
-  std::string found;
-  for (const auto& file : platform::ListFolder(home_ / "", true)) {
-    if (file.name.starts_with("scoped_dir_")) found = file.name;
-  }
-  EXPECT_EQ(test::ReadText(home_ / found), "mine") << found;
 }
 
 TEST_F(WorkItemTest, TheRegistryIsAsBefore) {
@@ -113,10 +122,10 @@ TEST_F(WorkItemTest, TheRegistryIsAsBefore) {
   Registry* const registry = Registry::GetInstance();
   const auto show = [&](const char* key) {
     std::string text;
-    for (const auto& value : registry->GetValues(kRoot, key)) {
-      text += value.name + ":" + std::to_string(value.type) + ":" + value.data + " ";
-    }
-    for (const std::string& name : registry->GetSubkeys(kRoot, key)) text += name + " ";
+    const auto values = registry->GetValues(kRoot, key);
+    const auto subkeys = registry->GetSubkeys(kRoot, key);
+    for (const auto& value : *values) text += value.name + ":" + std::to_string(value.type) + ":" + value.data + " ";
+    for (const std::string& name : *subkeys) text += name + " ";
     return text;
   };
   registry->CreateKey(kRoot, "A\\B\\C");

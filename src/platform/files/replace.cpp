@@ -29,7 +29,10 @@ bool ReplacePath(const std::string& from, const std::string& to, const std::stri
   }
   if (!IsFolder(to)) return LinkOrCopyFile(to, old) && MovePath(from, to);
   if (!MovePath(to, old)) return false;
-  return MovePath(from, to) || (MovePath(old, to), false);
+  if (MovePath(from, to)) return true;
+  DeletePath(to, true);  // a copy
+  if (!MovePath(old, to)) LOG(ERROR) << to << " stays in " << old;
+  return false;
 }
 
 }  // namespace platform

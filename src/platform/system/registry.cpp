@@ -32,7 +32,7 @@ INSERT OR IGNORE INTO keys (id, name) VALUES (1, 'current user'), (2, 'local mac
 constexpr int64_t kCurrentUserId = 1, kLocalMachineId = 2;
 
 std::string GetFile() {
-  return JoinPath(GetKnownFolder(KnownFolder::kConfig), "Brellin/registry.db");
+  return JoinPath(Registry::GetFolder(), "registry.db");
 }
 
 struct Place {
@@ -58,22 +58,12 @@ std::vector<Place> GetPlaces(RegistryRoot root, const std::string& key) {
   return {{kCurrentUserId, path}, {kLocalMachineId, path}};
 }
 
-int64_t FindChild(sql::Connection& database, int64_t parent, const std::string& name) {
+// 0: there is none. None: it cannot be read.
+std::optional<int64_t> FindChild(sql::Connection& database, int64_t parent, const std::string& name) {
   const auto find = database.Prepare("SELECT id FROM keys WHERE parent = ? AND name = ?");
-  return find && find->BindInt64(0, parent) && find->BindText(1, name) && find->Step() ? find->GetInt64(0) : 0;
-}
-
-std::vector<int64_t> FindKeys(sql::Connection& database, RegistryRoot root, const std::string& key) {
-  std::vector<int64_t> found;
-  if (!database.is_open()) return found;
-  for (const Place& place : GetPlaces(root, key)) {
-    int64_t id = place.root;
-    for (const std::string& name : place.path) {
-      if (id != 0) id = FindChild(database, id, name);
-    }
-    if (id != 0) found.push_back(id);
-  }
-  return found;
+  if (!find || !find->BindInt64(0, parent) || !find->BindText(1, name)) return {};
+  if (find->Step()) return find->GetInt64(0);
+  return find->ok() ? std::optional<int64_t>(0) : std::nullopt;
 }
 
 bool AreNamesEqual(const std::string& a, const std::string& b) {
@@ -84,6 +74,10 @@ bool AreNamesEqual(const std::string& a, const std::string& b) {
 
 Registry* Registry::GetInstance() {
   return Lazy<Registry>::Get();
+}
+
+std::string Registry::GetFolder() {
+  return JoinPath(GetKnownFolder(KnownFolder::kConfig), "Brellin");
 }
 
 Registry::Registry() : database_(std::make_unique<sql::Connection>()) {
@@ -98,10 +92,26 @@ bool Registry::Open() {
   return false;
 }
 
+// Those that exist, the one that counts first.
+std::optional<std::vector<int64_t>> Registry::Find(RegistryRoot root, const std::string& key) {
+  std::vector<int64_t> found;
+  if (!database_->is_open() && !PathExists(GetFile())) return found;
+  if (!Open()) return {};
+  for (const Place& place : GetPlaces(root, key)) {
+    std::optional<int64_t> id = place.root;
+    for (const std::string& name : place.path) {
+      if (id != 0) id = FindChild(*database_, *id, name);
+      if (!id) return {};
+    }
+    if (id != 0) found.push_back(*id);
+  }
+  return found;
+}
+
 bool Registry::DeleteIfEmpty() {
   std::lock_guard guard(lock_);
   const auto any = database_->is_open() ? database_->Prepare("SELECT * FROM entries LIMIT 1") : nullptr;
-  if (!any || any->Step()) return false;
+  if (!any || any->Step() || !any->ok()) return false;
   database_->Close();
   const std::string file = GetFile();
   if (!DeletePath(file, false)) return false;
@@ -121,27 +131,31 @@ bool Registry::ChangeTogether(const std::function<bool()>& changes) {
 
 bool Registry::KeyExists(RegistryRoot root, const std::string& key) {
   std::lock_guard guard(lock_);
-  return !FindKeys(*database_, root, key).empty();
+  const auto ids = Find(root, key);
+  return ids && !ids->empty();
 }
 
 Registry::Created Registry::CreateKey(RegistryRoot root, const std::string& key) {
   std::lock_guard guard(lock_);
   if (!Open()) return kFailed;  // it may have been deleted
-  if (!FindKeys(*database_, root, key).empty()) return kExisting;
+  const auto ids = Find(root, key);
+  if (!ids) return kFailed;
+  if (!ids->empty()) return kExisting;
   const bool alone = !database_->in_transaction();
   if ((alone && !database_->Execute("BEGIN IMMEDIATE"))) return kFailed;
   const Place place = GetPlaces(root, key)[0];
   int64_t parent = place.root;
   bool made = true;
   for (const std::string& name : place.path) {
-    int64_t id = FindChild(*database_, parent, name);
+    std::optional<int64_t> id = FindChild(*database_, parent, name);
     if (id == 0) {
       const auto insert = database_->Prepare("INSERT INTO keys (parent, name) VALUES (?, ?)");
       made = insert && insert->BindInt64(0, parent) && insert->BindText(1, name) && insert->Run();
-      if (!made) break;
       id = database_->last_insert_id();
     }
-    parent = id;
+    made = made && id;
+    if (!made) break;
+    parent = *id;
   }
   if (made && (!alone || database_->Execute("COMMIT"))) return kNew;
   if (alone && database_->in_transaction()) database_->Execute("ROLLBACK");
@@ -150,8 +164,9 @@ Registry::Created Registry::CreateKey(RegistryRoot root, const std::string& key)
 
 bool Registry::DeleteKey(RegistryRoot root, const std::string& key, bool recursive) {
   std::lock_guard guard(lock_);
-  if (!database_->is_open()) return false;
-  for (const int64_t id : FindKeys(*database_, root, key)) {
+  const auto ids = Find(root, key);
+  if (!ids) return false;
+  for (const int64_t id : *ids) {
     if (id == kCurrentUserId || id == kLocalMachineId) return false;
     const auto remove = database_->Prepare(recursive ? "DELETE FROM keys WHERE id = ?"
                                                      : "DELETE FROM keys WHERE id = ? AND NOT EXISTS "
@@ -161,28 +176,33 @@ bool Registry::DeleteKey(RegistryRoot root, const std::string& key, bool recursi
   return true;
 }
 
-std::vector<std::string> Registry::GetSubkeys(RegistryRoot root, const std::string& key) {
+std::optional<std::vector<std::string>> Registry::GetSubkeys(RegistryRoot root, const std::string& key) {
   std::lock_guard guard(lock_);
   std::vector<std::string> names;
-  for (const int64_t id : FindKeys(*database_, root, key)) {
+  const auto ids = Find(root, key);
+  if (!ids) return {};
+  for (const int64_t id : *ids) {
     const auto list = database_->Prepare("SELECT name FROM keys WHERE parent = ? ORDER BY id");
-    if (!list || !list->BindInt64(0, id)) continue;
+    if (!list || !list->BindInt64(0, id)) return {};
     while (list->Step()) {
       std::string name(list->GetText(0));
       if (std::none_of(names.begin(), names.end(), [&](auto& other) { return AreNamesEqual(other, name); })) {
         names.push_back(std::move(name));
       }
     }
+    if (!list->ok()) return {};
   }
   return names;
 }
 
-std::vector<RegistryValue> Registry::GetValues(RegistryRoot root, const std::string& key) {
+std::optional<std::vector<RegistryValue>> Registry::GetValues(RegistryRoot root, const std::string& key) {
   std::lock_guard guard(lock_);
   std::vector<RegistryValue> values;
-  for (const int64_t id : FindKeys(*database_, root, key)) {
+  const auto ids = Find(root, key);
+  if (!ids) return {};
+  for (const int64_t id : *ids) {
     const auto list = database_->Prepare("SELECT name, type, data FROM entries WHERE key = ? ORDER BY id");
-    if (!list || !list->BindInt64(0, id)) continue;
+    if (!list || !list->BindInt64(0, id)) return {};
     while (list->Step()) {
       RegistryValue value{std::string(list->GetText(0)), static_cast<uint32_t>(list->GetInt64(1)),
                           std::string(list->GetText(2))};
@@ -191,35 +211,48 @@ std::vector<RegistryValue> Registry::GetValues(RegistryRoot root, const std::str
         values.push_back(std::move(value));
       }
     }
+    if (!list->ok()) return {};
   }
   return values;
 }
 
-std::optional<RegistryValue> Registry::GetValue(RegistryRoot root, const std::string& key, const std::string& name) {
-  for (RegistryValue& value : GetValues(root, key)) {
-    if (AreNamesEqual(value.name, name)) return std::move(value);
+bool Registry::ReadValue(RegistryRoot root, const std::string& key, const std::string& name,
+                         std::optional<RegistryValue>* value) {
+  value->reset();
+  auto values = GetValues(root, key);
+  if (!values) return false;
+  for (RegistryValue& one : *values) {
+    if (AreNamesEqual(one.name, name)) *value = std::move(one);
   }
-  return {};
+  return true;
+}
+
+std::optional<RegistryValue> Registry::GetValue(RegistryRoot root, const std::string& key, const std::string& name) {
+  std::optional<RegistryValue> value;
+  ReadValue(root, key, name, &value);
+  return value;
 }
 
 bool Registry::SetValue(RegistryRoot root, const std::string& key, const RegistryValue& value) {
   std::lock_guard guard(lock_);
-  const std::vector<int64_t> keys = FindKeys(*database_, root, key);
-  if (keys.empty()) {
-    LOG(ERROR) << "There is no key " << key;
+  const auto keys = Find(root, key);
+  if (!keys || keys->empty()) {
+    LOG(ERROR) << (keys ? "There is no key " : "Cannot read key ") << key;
     return false;
   }
   const auto set = database_->Prepare(
       "INSERT INTO entries (key, name, type, data) VALUES (?, ?, ?, ?) "
       "ON CONFLICT (key, name) DO UPDATE SET type = excluded.type, data = excluded.data");
-  return set && set->BindInt64(0, keys[0]) && set->BindText(1, value.name) && set->BindInt64(2, value.type) &&
+  return set && set->BindInt64(0, keys->front()) && set->BindText(1, value.name) && set->BindInt64(2, value.type) &&
          set->BindBlob(3, value.data) && set->Run();
 }
 
 bool Registry::DeleteValue(RegistryRoot root, const std::string& key, const std::string& name) {
   std::lock_guard guard(lock_);
   bool deleted = false;
-  for (const int64_t id : FindKeys(*database_, root, key)) {
+  const auto ids = Find(root, key);
+  if (!ids) return false;
+  for (const int64_t id : *ids) {
     const auto remove = database_->Prepare("DELETE FROM entries WHERE key = ? AND name = ?");
     deleted |= remove && remove->BindInt64(0, id) && remove->BindText(1, name) && remove->Run() &&
                database_->changed_rows() > 0;

@@ -24,10 +24,11 @@ struct RegistryValue {
 
 // Keys with typed values, shared by the client and the installer, in a file outside the data folder. Paths have "\"
 // between their parts; names are found without regard to ASCII case and kept as written. All roots are the user's own.
-// Any thread.
+// Any thread. What lists answer none, and ReadValue false, could not be read.
 class Registry {
  public:
   static Registry* GetInstance();
+  static std::string GetFolder();  // of its file
   Registry();
   ~Registry();
 
@@ -35,8 +36,10 @@ class Registry {
   enum Created { kFailed, kNew, kExisting };
   Created CreateKey(RegistryRoot root, const std::string& key);               // with its parents
   bool DeleteKey(RegistryRoot root, const std::string& key, bool recursive);  // else only an empty one; missing: true
-  std::vector<std::string> GetSubkeys(RegistryRoot root, const std::string& key);
-  std::vector<RegistryValue> GetValues(RegistryRoot root, const std::string& key);  // in the order of their making
+  std::optional<std::vector<std::string>> GetSubkeys(RegistryRoot root, const std::string& key);
+  std::optional<std::vector<RegistryValue>> GetValues(RegistryRoot root, const std::string& key);  // as they were made
+  bool ReadValue(RegistryRoot root, const std::string& key, const std::string& name,
+                 std::optional<RegistryValue>* value);
   std::optional<RegistryValue> GetValue(RegistryRoot root, const std::string& key, const std::string& name);
   bool SetValue(RegistryRoot root, const std::string& key, const RegistryValue& value);  // the key must exist
   bool DeleteValue(RegistryRoot root, const std::string& key, const std::string& name);  // missing: false
@@ -48,6 +51,7 @@ class Registry {
 
  private:
   bool Open();
+  std::optional<std::vector<int64_t>> Find(RegistryRoot root, const std::string& key);
 
   std::recursive_mutex lock_;
   std::unique_ptr<sql::Connection> database_;

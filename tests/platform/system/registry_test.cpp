@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include "platform/files/files.h"
+#include "platform/sql/connection.h"
 #include "tests/support/test_support.h"
 
 namespace platform {
@@ -34,7 +36,7 @@ TEST_F(RegistryTest, KeepsValuesInOrderForEveryProcess) {
     EXPECT_TRUE(registry.SetValue(kUser, key, value));
   }
   EXPECT_TRUE(other.SetValue(kUser, key, {"ZULU", 4, bytes}));
-  EXPECT_EQ(ToText(registry.GetValues(kUser, key)), "Zulu:4:" + bytes + ";:1:own;Alpha:3:" + bytes + ";");
+  EXPECT_EQ(ToText(*registry.GetValues(kUser, key)), "Zulu:4:" + bytes + ";:1:own;Alpha:3:" + bytes + ";");
   EXPECT_EQ(registry.GetValue(kUser, key, "alpha")->data, bytes);
   EXPECT_TRUE(registry.DeleteValue(kUser, key, "zulu"));
   EXPECT_FALSE(registry.DeleteValue(kUser, key, "zulu"));
@@ -55,7 +57,7 @@ TEST_F(RegistryTest, DeletesKeysWithAllBelow) {
   EXPECT_FALSE(registry.KeyExists(kUser, "A\\B\\C"));
   EXPECT_FALSE(registry.DeleteKey(kUser, "", true));
   EXPECT_EQ(registry.CreateKey(kUser, "A\\B\\C"), Registry::kNew);
-  EXPECT_TRUE(registry.GetValues(kUser, "A\\B\\C").empty());
+  EXPECT_TRUE(registry.GetValues(kUser, "A\\B\\C")->empty());
 }
 
 TEST_F(RegistryTest, ClassesAreThoseOfBothRootsTheUsersFirst) {
@@ -63,13 +65,30 @@ TEST_F(RegistryTest, ClassesAreThoseOfBothRootsTheUsersFirst) {
   registry.CreateKey(kMachine, "Software\\Classes\\mailto\\shell");
   registry.SetValue(kMachine, "Software\\Classes\\mailto", {"", 1, "machine"});
   registry.SetValue(kMachine, "Software\\Classes\\mailto", {"only", 1, "machine"});
-  EXPECT_EQ(ToText(registry.GetValues(kClasses, "mailto")), ":1:machine;only:1:machine;");
+  EXPECT_EQ(ToText(*registry.GetValues(kClasses, "mailto")), ":1:machine;only:1:machine;");
   registry.CreateKey(kUser, "Software\\Classes\\mailto\\Shell");
   registry.SetValue(kUser, "Software\\Classes\\mailto", {"", 1, "user"});
-  EXPECT_EQ(ToText(registry.GetValues(kClasses, "mailto")), ":1:user;only:1:machine;");
+  EXPECT_EQ(ToText(*registry.GetValues(kClasses, "mailto")), ":1:user;only:1:machine;");
   EXPECT_EQ(registry.GetSubkeys(kClasses, "mailto"), (std::vector<std::string>{"Shell"}));
   EXPECT_TRUE(registry.DeleteKey(kClasses, "mailto", true));
   EXPECT_FALSE(registry.KeyExists(kMachine, "Software\\Classes\\mailto"));
+}
+
+TEST_F(RegistryTest, WhatCannotBeReadIsNotEmpty) {
+  Registry registry;
+  registry.CreateKey(kUser, "A");
+  registry.SetValue(kUser, "A", {"x", 1, "1"});
+  std::optional<RegistryValue> value;
+  EXPECT_TRUE(registry.ReadValue(kUser, "B", "x", &value));
+  {
+    sql::Connection damage;
+    ASSERT_TRUE(damage.Open(Registry::GetFolder() + "/registry.db"));
+    ASSERT_TRUE(damage.Execute("ALTER TABLE entries RENAME TO lost"));
+  }
+  EXPECT_FALSE(registry.GetValues(kUser, "A"));
+  EXPECT_FALSE(registry.ReadValue(kUser, "A", "x", &value));
+  EXPECT_FALSE(registry.DeleteIfEmpty());
+  EXPECT_TRUE(PathExists(Registry::GetFolder() + "/registry.db"));
 }
 
 }  // namespace
