@@ -13,8 +13,8 @@
 #include "install/uninstall.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
-#include "platform/base/log_size.h"
 #include "platform/base/time.h"
+#include "platform/files/file.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -30,13 +30,24 @@ namespace {
 
 using platform::CommandLine;
 
+// Of a long log the end is kept.
+void TrimLogFile(const std::string& path) {
+  constexpr int64_t kLargest = 1 << 20, kKept = 1 << 19;
+  const auto info = platform::GetFileInfo(path);
+  if (!info || info->size <= kLargest) return;
+  std::string end(kKept, '\0');
+  platform::File log;
+  const bool read = log.Open(path, platform::File::kRead) && log.ReadAt(info->size - kKept, end.data(), kKept) == kKept;
+  if (!read || !platform::WriteFile(path, end)) platform::DeletePath(path, false);
+}
+
 // In the user's own folder for what runs: nobody else can have put a link there.
 void InitLogging(const MasterPreferences& preferences) {
-  constexpr int64_t kLargest = 1 << 20;
-  platform::LogOptions options = {.file = preferences.GetString("log_file"), .least = platform::LogLevel::kError};
   if (preferences.GetBool("disable_logging").value_or(false)) {
-    options = {.least = platform::LogLevel::kFatal};
-  } else if (options.file.empty()) {
+    return platform::StartLog({.least = platform::LogLevel::kFatal});
+  }
+  platform::LogOptions options = {.file = preferences.GetString("log_file"), .least = platform::LogLevel::kError};
+  if (options.file.empty()) {
     const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kRuntime);
     if (!folder.empty()) options.file = platform::JoinPath(folder, "quorvane_installer.log");
   }
@@ -44,7 +55,7 @@ void InitLogging(const MasterPreferences& preferences) {
     options.least = platform::LogLevel::kInfo;
     options.verbose = 1;
   }
-  platform::SetLargestLog(kLargest);
+  if (!options.file.empty()) TrimLogFile(options.file);
   platform::StartLog(options);
 }
 

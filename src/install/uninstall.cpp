@@ -98,9 +98,11 @@ bool DeleteFiles(const InstallerState& state) {
 
 int UninstallProducts(const InstallerState& state, const platform::CommandLine& line, bool delete_data) {
   SetupNotifier::GetInstance()->NotifyProgress(80);
-  // Once more for the data alone, when some of it could not be deleted.
-  const bool again = InstallService::GetInstance()->status() == kUninstalledButData;
-  if (!state.installed().version && !line.Has("force-uninstall") && !again) {
+  // Once more for the data alone: all else has gone.
+  if (InstallService::GetInstance()->status() == kUninstalledButData) {
+    return !delete_data || DeleteUserData() ? kUninstalled : kUninstalledButData;
+  }
+  if (!state.installed().version && !line.Has("force-uninstall")) {
     LOG(ERROR) << AppDistribution::GetVisibleName() << " not found for uninstall.";
     platform::Registry::GetInstance()->DeleteIfEmpty();  // the last that an earlier run had to do
     return kNotInstalled;

@@ -29,7 +29,7 @@ void MsgBox::SetButtonTexts(std::string yes_id, std::string no_id, std::string c
 }
 
 int MsgBox::DoModal(WindowId parent) {
-  if (!Create({.owner = parent})) return kClosed;
+  if (!Create({.owner = parent})) return kNotShown;
   CenterWindow();
   ActivateWindow();
   return Window::ShowModal();
@@ -37,7 +37,7 @@ int MsgBox::DoModal(WindowId parent) {
 
 void MsgBox::ShowModal(WindowId parent, ResultCallback callback) {
   result_callback_ = std::move(callback);
-  if (Create({.owner = parent})) ShowModalFake();
+  Create({.owner = parent}) ? ShowModalFake() : ActClick(kClosed);
 }
 
 void MsgBox::InitWindow() {
@@ -76,6 +76,11 @@ bool MsgBox::OnKey(const platform::KeyEvent& event) {
     return true;
   }
   return InstallerWindowEx::OnKey(event);
+}
+
+void MsgBox::OnClose() {
+  ActClick(kClosed);  // by the desktop, unless an answer has led here
+  InstallerWindowEx::OnClose();
 }
 
 void MsgBox::ActClick(int result) {

@@ -12,7 +12,7 @@ namespace ui {
 // The message box of setup. Made with `new`, set up, then shown; deletes itself.
 class MsgBox final : public InstallerWindowEx {
  public:
-  enum Result { kClosed = 0, kYes = 1, kNo = 2, kCancel = 3 };  // kClosed: the cross, or Escape
+  enum Result { kNotShown = -1, kClosed = 0, kYes = 1, kNo = 2, kCancel = 3 };  // kClosed: the cross, or Escape
   enum IconType { kIconNone = 0, kIconNormal = 1, kIconCorrect = 2, kIconWrong = 3, kIconWarning = 4 };
   using ResultCallback = std::function<void(int result)>;
 
@@ -29,6 +29,7 @@ class MsgBox final : public InstallerWindowEx {
   std::string GetSkinFile() const override { return "msgbox.xml"; }
   void InitWindow() override;
   bool OnKey(const platform::KeyEvent& event) override;
+  void OnClose() override;
 
  private:
   bool OnClick(const EventArgs& args);

@@ -22,16 +22,29 @@
 namespace installer {
 namespace {
 
-enum class Next { kInstall, kUninstall, kNothing };
+// Another setup that was started asks for our window.
+std::unique_ptr<platform::InstanceChannel> ListenToOthers() {
+  auto channel = std::make_unique<platform::InstanceChannel>();
+  channel->Listen(kSetupWindowChannel, [](const std::string&) {
+    for (const char* name : {"SetupWindow", "UninstallWindow", "MsgBox"}) {
+      if (auto* window = ui::InstallerWindowRegistry::GetInstance()->FindWindow(name)) window->ActivateWindow();
+    }
+    return true;
+  });
+  return channel;
+}
 
-// The installed client is newer than this setup.
-Next AskAboutNewerVersion() {
+enum class Next { kInstall, kUninstall, kNothing, kFailure };
+
+// The installed client is newer than this setup. `channel`: the one that the installed setup listens to next.
+Next AskAboutNewerVersion(std::unique_ptr<platform::InstanceChannel>* channel) {
   auto* const box = new ui::MsgBox;
   box->SetIconType(ui::MsgBox::kIconWarning);
   box->SetTitleById("STRID_TIPS");
   box->SetSubjectById("STRID_SETUP_QUORVANE_HAS_INSTALLED");
   box->SetButtonTexts("STRID_OPEN_NEW_APP", "STRID_UNINSTALL", "");
   const int result = box->DoModal(0);
+  if (result == ui::MsgBox::kNotShown) return Next::kFailure;
   if (result == ui::MsgBox::kYes) {
     InstallService::GetInstance()->set_launch_handled(LaunchClientAfterInstall());
     return Next::kNothing;
@@ -42,33 +55,26 @@ Next AskAboutNewerVersion() {
   }
   const std::string setup = GetInstalledSetupPath();
   if (!setup.empty() && platform::PathExists(setup)) {
+    channel->reset();
     ReleaseInstallerMutex();
     if (platform::StartProcess({setup, "--uninstall", "--verbose-logging"}) != 0) return Next::kNothing;
-    AcquireInstallerMutex();
+    if (!AcquireInstallerMutex()) {
+      InstallService::GetInstance()->set_status(kOtherInstallerRuns);
+      return Next::kFailure;
+    }
+    *channel = ListenToOthers();
   }
   LOG(ERROR) << "Couldn't find setup.exe in version dir. so we use this setup to uninstall.";
   return Next::kUninstall;
 }
 
-void ShowFirst(ui::InstallerWindowEx* window) {
-  if (!window->Create({})) return platform::RunLoop::QuitAll(0);
+// Until it is closed.
+bool ShowFirst(ui::InstallerWindowEx* window) {
+  platform::RunLoop loop;
+  if (!window->Create({})) return false;
   window->CenterWindow();
   platform::ShowWindow(window->GetHandle(), platform::Show::kNormal);
-}
-
-void ShowSetupWindow() {
-  ShowFirst(new ui::SetupWindow);
-}
-
-void ShowUninstallWindow() {
-  ShowFirst(new ui::UninstallWindow);
-}
-
-// Another setup that was started asks for it.
-bool RaiseWindow() {
-  for (const char* name : {"SetupWindow", "UninstallWindow"}) {
-    if (auto* window = ui::InstallerWindowRegistry::GetInstance()->FindWindow(name)) window->ActivateWindow();
-  }
+  loop.Run();
   return true;
 }
 
@@ -88,19 +94,19 @@ bool LoadSkinPackage() {
 bool ShowSetupUI(bool install) {
   const platform::DesktopLoop desktop;
   if (!desktop.ok() || !LoadSkinPackage()) return false;
+  std::unique_ptr<platform::InstanceChannel> channel = ListenToOthers();
   Next next = install ? Next::kInstall : Next::kUninstall;
-  if (install && InstallService::GetInstance()->install_type() == InstallService::kDown) next = AskAboutNewerVersion();
+  if (install && InstallService::GetInstance()->install_type() == InstallService::kDown) {
+    next = AskAboutNewerVersion(&channel);
+  }
+  bool shown = next == Next::kNothing;
   SetupThreadManager* const threads = SetupThreadManager::GetInstance();
-  if (next != Next::kNothing && threads->Start()) {
-    platform::InstanceChannel channel;
-    channel.Listen(kSetupWindowChannel, [](const std::string&) { return RaiseWindow(); });
-    platform::RunLoop loop;
-    next == Next::kInstall ? ShowSetupWindow() : ShowUninstallWindow();
-    loop.Run();
+  if ((next == Next::kInstall || next == Next::kUninstall) && threads->Start()) {
+    shown = next == Next::kInstall ? ShowFirst(new ui::SetupWindow) : ShowFirst(new ui::UninstallWindow);
     threads->Stop();
   }
   ui::ShutdownUiFramework();
-  return true;
+  return shown;
 }
 
 }  // namespace installer

@@ -4,7 +4,8 @@
 
 namespace installer {
 
-// Runs the window that installs or removes, until it is closed. False: nothing could be shown.
+// Runs the window that installs or removes, until it is closed. False: it could not be shown, or another setup has
+// taken our place.
 bool ShowSetupUI(bool install);
 
 bool LoadSkinPackage();           // with the texts of the user's language

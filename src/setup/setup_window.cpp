@@ -256,10 +256,8 @@ void SetupWindow::DidInstall(int status) {
   if (installer::ResultToExitCode(status) == 0) {
     constexpr int64_t kLastLookMs = 1000;
     SetProgressText(100);
-    const bool asks = !migration_mode_ && InstallService::GetInstance()->install_type() != InstallService::kNew;
-    SetupThreadManager::GetInstance()->PostDelayedTask(
-        installer::kUiThread, ToWeakCallback([this, asks] { asks ? ShowPage("box_done") : OnInstallSucceeded(); }),
-        kLastLookMs);
+    SetupThreadManager::GetInstance()->PostDelayedTask(installer::kUiThread,
+                                                       ToWeakCallback([this] { FinishInstall(); }), kLastLookMs);
     return;
   }
   auto* const box = new MsgBox;
@@ -272,6 +270,16 @@ void SetupWindow::DidInstall(int status) {
                    SetProgressText(0);
                    DoInstall();
                  }));
+}
+
+void SetupWindow::FinishInstall() {
+  if (!migration_mode_ && InstallService::GetInstance()->install_type() != InstallService::kNew) {
+    ShowPage("box_done");
+  } else if (MasterPreferences::ForThisProcess()->GetBool("do_not_launch_quorvane").value_or(false)) {
+    Close(1);
+  } else {
+    OnInstallSucceeded();
+  }
 }
 
 void SetupWindow::OnInstallSucceeded() {

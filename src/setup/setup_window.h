@@ -43,6 +43,7 @@ class SetupWindow final : public InstallerWindowEx, private installer::SetupObse
   void OnProgress(int percent) override;
   void OnSetupFinish(int status) override;
   void DidInstall(int status);
+  void FinishInstall();
   void OnInstallSucceeded();
 
   void SetProgressText(int percent);

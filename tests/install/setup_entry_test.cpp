@@ -60,6 +60,16 @@ TEST(SetupEntryTest, AWindowDecidesWhatARunCameTo) {
   EXPECT_EQ(Start({"--silent-install"}), kOtherInstallerRuns);
 }
 
+TEST(SetupEntryTest, OfALongLogTheEndIsKept) {
+  const Home home;
+  const std::string log = home / "run/quorvane_installer.log", lines = std::string(3 << 20, '-') + "the end\n";
+  test::WriteText(log, lines);
+  Start({"--silent-install", "--disable-logging", "--verbose-logging"});
+  EXPECT_EQ(test::ReadText(log), lines);
+  Start({"--silent-install"});
+  EXPECT_TRUE(test::ReadText(log).starts_with(lines.substr(lines.size() - (1 << 19))));
+}
+
 // As root.
 TEST(SetupEntryTest, AFolderThatTheSystemGrantsBelongsToTheUser) {
   const test::TemporaryFolder folder;

@@ -128,6 +128,7 @@ TEST_F(SetupWindowsTest, ABoxAnswersByButtonsAndKeys) {
   } const cases[] = {{platform::kKeyEscape, "", 0},
                      {platform::kKeyReturn, "", 1},
                      {0, "btn_close", 0},
+                     {0, "", 0},  // by the window manager
                      {0, "btn_yes", 1},
                      {0, "btn_no", 2}};
   for (const auto& [key, button, result] : cases) {
@@ -139,7 +140,7 @@ TEST_F(SetupWindowsTest, ABoxAnswersByButtonsAndKeys) {
     box->ShowModal(0, [&](int said) { answer = said; });
     act::Settle();
     EXPECT_FALSE(box->FindControl("btn_cancel")->IsVisible());
-    key ? act::Press(key) : Click(box, button);
+    key ? act::Press(key) : *button ? Click(box, button) : act::Close(box->GetHandle());
     ASSERT_TRUE(test::RunUntil([&] { return answer.has_value(); }));
     EXPECT_EQ(*answer, result) << button << key;
   }
