@@ -70,6 +70,8 @@ bool IsAccountMigrating(const entity::AccountMigrationContext& context) {
   switch (context.currentMigrationType) {
     case 3:
     case 5:
+      // Of the others it is known which mails came; here they would be fetched before they are taken over.
+      return context.accountType == entity::kImap && !context.allMailsDone;
     case 6:
     case 7:
     case 8:
@@ -82,7 +84,8 @@ bool IsAccountMigrating(const entity::AccountMigrationContext& context) {
 }
 
 bool IsAccountFolderSyncBlocked(const entity::AccountMigrationContext& context) {
-  return IsSwitchedOff() || context.currentMigrationType != 8;
+  const bool needs_them = context.currentMigrationType == 10 && !context.mailboxesSynced;
+  return IsSwitchedOff() || (context.currentMigrationType != 8 && !needs_them);
 }
 
 }  // namespace migration

@@ -50,12 +50,12 @@ bool ReadNumber(const xml::Element* element, T* value) {
 
 namespace xml {
 
-std::optional<Element> ParseDocument(std::string_view text) {
+std::optional<Element> ParseDocument(std::string_view text, Strictness strictness) {
   // Entities of the document's own stay unexpanded, and nothing is fetched.
-  constexpr int kOptions = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+  const int options =
+      XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | (strictness == kWhole ? 0 : XML_PARSE_RECOVER);
   const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(
-      xmlReadMemory(text.data(), static_cast<int>(std::min<size_t>(text.size(), INT32_MAX)), nullptr, nullptr,
-                    kOptions),
+      xmlReadMemory(text.data(), static_cast<int>(std::min<size_t>(text.size(), INT32_MAX)), nullptr, nullptr, options),
       xmlFreeDoc);
   const xmlNode* root = document ? xmlDocGetRootElement(document.get()) : nullptr;
   if (!root) {

@@ -17,7 +17,10 @@ struct Element {
   std::vector<std::pair<std::string, std::string>> attributes;
 };
 
-std::optional<Element> ParseDocument(std::string_view text);  // none: it is broken, or nests deeper than 256
+// None: it is broken, or nests deeper than 256. kWhatCanBeRead: up to the first fault, and on where that can be
+// guessed.
+enum Strictness { kWhole, kWhatCanBeRead };
+std::optional<Element> ParseDocument(std::string_view text, Strictness strictness = kWhole);
 // "result/value": each step the first child of that name, beginning below `root`. Null: one is missing.
 const Element* FindElement(const Element& root, std::string_view path);
 std::string GetElementText(const Element* element);                       // "" for none

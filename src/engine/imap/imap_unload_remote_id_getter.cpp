@@ -91,6 +91,10 @@ IMAPUnloadRemoteIDGetter::Known IMAPUnloadRemoteIDGetter::ReadKnown(const entity
   storage->mailbox_provider()->GetAgreedStatus(mailbox.Id, &known.agreed);
   known.last_mail_id = storage->mailmeta_provider()->GetLastMailId();
   known.has_unbound_mails = storage::GetUnboundMails(storage, mailbox.Id, &unbound) && !unbound.empty();
+  // Mails that were imported before the first look at the server: it may have them, too.
+  bool has_imported = false;
+  if (known.uid_validity == 0) storage->mailmeta_provider()->HasImportedMails(mailbox.Id, &has_imported);
+  known.has_unbound_mails |= has_imported;
   return known;
 }
 

@@ -30,11 +30,11 @@ class MessageHeader {
   std::vector<std::string_view> GetAll(std::string_view name) const;
   size_t size() const { return size_; }  // where the body begins
   void FillMailMeta(entity::MailMeta* meta) const;
+  int64_t GetReceivedDate() const;  // 0: no server has noted it
 
  private:
   std::vector<entity::MailAddress> GetAddresses(std::string_view name) const;
   entity::MailAddress GetAddress(std::string_view name) const;
-  int64_t GetReceivedDate() const;
 
   std::vector<HeaderField> fields_;
   size_t size_ = 0;

@@ -2,13 +2,17 @@
 
 #include <algorithm>
 
+#include "platform/base/ascii.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/files/file.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "protocol/mime/message_header.h"
+#include "protocol/mime/message_tree.h"
 #include "protocol/mime/tnef_parser.h"
+#include "shared/flowed_text.h"
+#include "shared/html_text.h"
 #include "shared/thread_manager.h"
 
 namespace mime {
@@ -36,6 +40,34 @@ bool WriteDecoded(std::string_view text, TransferEncoding encoding, platform::Fi
   return true;
 }
 
+// What cannot be read is left out.
+bool CopyInto(const std::string& path, platform::File* file, uint64_t* size) {
+  bool written = true;
+  ReadPieces(path, [&](std::string_view piece) {
+    written = file->Write(piece);
+    *size += piece.size();
+    return written;
+  });
+  return written;
+}
+
+// Mails of a webmail account are kept in UTF-8, without the marks of the transport.
+void ConvertText(const Part& part, std::string* text) {
+  const auto find = [&](const char* name) {
+    const auto found = part.parameters.find(name);
+    return found == part.parameters.end() ? std::string() : found->second;
+  };
+  const std::string charset = find("charset");
+  std::string converted;
+  const std::string_view utf8 =
+      shared::ConvertHtmlToUtf8(*text, platform::EqualsIgnoringCase(charset, "us-ascii") ? "" : charset, &converted);
+  if (platform::EqualsIgnoringCase(find("format"), "flowed") && !part.IsHTML()) {
+    *text = shared::JoinFlowedLines(utf8, platform::EqualsIgnoringCase(find("delsp"), "yes"));
+  } else if (utf8.data() != text->data()) {
+    *text = std::move(converted);
+  }
+}
+
 }  // namespace
 
 std::shared_ptr<MessageParser> MessageParser::Create(std::shared_ptr<const std::string> raw, entity::AccountKey account,
@@ -46,11 +78,10 @@ std::shared_ptr<MessageParser> MessageParser::Create(std::shared_ptr<const std::
 MessageParser::MessageParser(std::shared_ptr<const std::string> raw, entity::AccountKey account, std::string folder)
     : raw_(std::move(raw)), account_(account), parent_folder_(std::move(folder)) {}
 
-void MessageParser::SetExternalPartHandler(
-    std::function<bool(std::string_view header)> test,
-    std::function<std::shared_ptr<const std::string>(std::string_view header)> load) {
+void MessageParser::SetExternalPartHandler(std::function<bool(std::string_view header)> test,
+                                           std::function<std::string(std::string_view header)> find) {
   is_external_ = std::move(test);
-  load_external_ = std::move(load);
+  find_external_ = std::move(find);
 }
 
 void MessageParser::Parse(Callback callback) {
@@ -75,6 +106,9 @@ std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
   auto mail = std::make_shared<entity::Mail>();
   mail->meta = std::make_shared<entity::MailMeta>();
   header.FillMailMeta(mail->meta.get());
+  if (received_date_ != 0 && mail->meta->OrigDate == 0 && header.GetReceivedDate() == 0) {
+    mail->meta->ReceivedDate = received_date_;
+  }
   mail->meta->account_id = account_.id;
   mail->meta->account_kind = account_.kind;
   mail->meta->Size = static_cast<int64_t>(size);
@@ -108,6 +142,7 @@ bool MessageParser::AddParts(const Part& root, entity::Mail* mail) {
   const auto take = [&](const Part& part, entity::MailContent* content, entity::MailAttachment* attachment) {
     if (content) {
       content->OrigBody = std::make_shared<std::string>(GetData(part));
+      if (!dynamic_cast<entity::IMFMailContent*>(content)) ConvertText(part, content->OrigBody.get());
     } else if (IsTNEFContentType(part.type)) {
       packed.emplace_back(&part, attachment);  // once it is known which bodies the mail has
     } else {
@@ -122,17 +157,18 @@ bool MessageParser::AddParts(const Part& root, entity::Mail* mail) {
   return saved;
 }
 
-std::shared_ptr<const std::string> MessageParser::LoadExternal(const Part& part) const {
-  if (!is_external_) return nullptr;
+std::optional<std::string> MessageParser::FindExternal(const Part& part) const {
+  if (!is_external_) return std::nullopt;
   const std::string_view header = std::string_view(*raw_).substr(part.header, part.body - part.header);
-  if (!is_external_(header)) return nullptr;
-  std::shared_ptr<const std::string> loaded = load_external_(header);
-  return loaded ? loaded : std::make_shared<const std::string>();
+  if (!is_external_(header)) return std::nullopt;
+  return find_external_(header);
 }
 
 std::string MessageParser::GetData(const Part& part) const {
-  const std::shared_ptr<const std::string> external = LoadExternal(part);
-  return external ? *external : DecodeTransfer(GetText(*raw_, part), part.encoding);
+  constexpr int64_t kLongestText = 64 << 20;
+  const std::optional<std::string> external = FindExternal(part);
+  return external ? platform::ReadFile(*external, kLongestText).value_or("")
+                  : DecodeTransfer(GetText(*raw_, part), part.encoding);
 }
 
 bool MessageParser::MakeFolder() {
@@ -148,9 +184,9 @@ bool MessageParser::Save(const Part& part, entity::MailAttachment* attachment) {
   platform::File file;
   if (!file.Open(path, platform::File::kCreate)) return false;
   uint64_t size = 0;
-  const std::shared_ptr<const std::string> external = LoadExternal(part);
-  const bool written = external ? WriteDecoded(*external, TransferEncoding::Binary, &file, &size)
-                                : WriteDecoded(GetText(*raw_, part), part.encoding, &file, &size);
+  const std::optional<std::string> external = FindExternal(part);
+  const bool written =
+      external ? CopyInto(*external, &file, &size) : WriteDecoded(GetText(*raw_, part), part.encoding, &file, &size);
   if (!file.Close() || !written) {
     LOG(ERROR) << "Writing an attachment failed: " << path;
     return false;

@@ -91,7 +91,8 @@ class Binder {
     if (queue_.IsMailLeaving(copy->mail_id)) copy->mail_id = 0;
     copy->newly_bound = copy->mail_id != 0;
     return !copy->newly_bound ||
-           (mails_->SetRemoteId(copy->mail_id, copy->remote_id) && Give(copy->mail_id, copy->remote_id));
+           (mails_->SetRemoteId(copy->mail_id, copy->remote_id) &&
+            mails_->ResetImportedState({copy->mail_id}, entity::kNotImported) && Give(copy->mail_id, copy->remote_id));
   }
 
   int64_t TakeLeavingMail(const ServerCopy& copy, bool exactly) {  // 0: it is none of them

@@ -37,6 +37,13 @@ bool PopUidProvider::Insert(const std::set<std::string>& uids, int64_t received_
                             [&](const std::string& uid) { return RunWith(statement.get(), uid, received_time); });
 }
 
+bool PopUidProvider::Remove(const std::vector<std::string>& uids) {
+  if (uids.empty()) return true;
+  const StatementPtr statement = table_->PrepareDelete("WHERE uid=?");
+  return ForEachInSavepoint(connection_, statement.get(), uids,
+                            [&](const std::string& uid) { return RunWith(statement.get(), uid); });
+}
+
 RoravUidProvider::RoravUidProvider(entity::AccountKey, Connection2* connection)
     : connection_(connection), table_(std::make_unique<RoravUidTable>(connection)) {}
 

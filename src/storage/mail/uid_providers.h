@@ -20,6 +20,7 @@ class PopUidProvider {  // POP3
   bool GetAllUids(std::unordered_set<std::string>* uids);
   bool InsertUid(const std::string& uid);  // received now, seconds
   bool Insert(const std::set<std::string>& uids, int64_t received_time);
+  bool Remove(const std::vector<std::string>& uids);
 
  private:
   Connection2* const connection_;

@@ -294,12 +294,12 @@ TEST(MessageParser, LargeAttachmentsNeedNoMemoryOfTheirOwn) {
 
 TEST(MessageParser, ExternalPartsComeFromTheirFile) {
   const test::TemporaryFolder folder;
+  test::WriteText(folder / "outside", "QUJD from outside");
   const auto raw = std::make_shared<std::string>(Multipart(
       "mixed", "--b\n\nA\n--b\nX-OUT: path=a\nContent-Type: a/b; name=a\nContent-Transfer-Encoding: base64\n\n--b--"));
   const auto parser = MessageParser::Create(raw, kAccount, folder.path());
-  parser->SetExternalPartHandler(
-      [](std::string_view header) { return header.find("X-OUT:") != header.npos; },
-      [](std::string_view header) { return std::make_shared<const std::string>("QUJD from outside"); });
+  parser->SetExternalPartHandler([](std::string_view header) { return header.find("X-OUT:") != header.npos; },
+                                 [&](std::string_view) { return folder / "outside"; });
   EXPECT_EQ(Describe(*parser->ParseNow()), "S: / 0 A / 2:a (QUJD from outside)");
 }
 

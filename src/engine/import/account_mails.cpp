@@ -1,0 +1,57 @@
+#include "engine/import/account_mails.h"
+
+#include "engine/import/account_mails_state.h"
+#include "engine/import/account_prepare_states.h"
+#include "engine/import/account_sync_mails_state.h"
+#include "engine/import/cfg_table.h"
+#include "engine/import/folder_list.h"
+#include "engine/import/index_file.h"
+#include "engine/import/mail_loader.h"
+#include "engine/import/old_paths.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+
+namespace migration {
+
+StatePtr MakeAccountMailsState(AccountStep step) {
+  switch (step) {
+    case kStarted:
+      return std::make_unique<AccountStartState>();
+    case kMailboxesMade:
+      return std::make_unique<AccountMailboxesState>();
+    case kUidsTaken:
+      return std::make_unique<AccountUIDLState>();
+    case kPrepared:
+      return std::make_unique<AccountReadyState>();
+    case kTakingMails:
+      return std::make_unique<AccountMailsState>();
+    case kTakingServerMails:
+      return std::make_unique<AccountSyncMailsState>();
+    default:
+      return nullptr;
+  }
+}
+
+MailCount CountMails(const AccountRecord& account) {
+  MailCount count;
+  for (const EarlierFolder& folder : ReadFolderList(ReadCfgTable(account.accountPath + "/Account.cfg")["mboxs"])) {
+    const std::string name = MailboxTypeName(folder.number);
+    const std::string path = name.empty() ? "" : platform::FindIgnoringCase(account.accountPath, name + ".indx");
+    IndexFile index;
+    if (path.empty() || !index.Init(path)) {
+      LOG(ERROR) << "Load indx file failure. " << name;
+      continue;
+    }
+    IndexEntry entry;
+    index.ScanBegin();
+    while (index.Next(&entry)) {
+      if (entry.deleted || !IsHere(account, entry)) continue;
+      ++count.mails;
+      count.bytes += std::max<int64_t>(entry.storedSize, 0);
+    }
+    index.ScanEnd();
+  }
+  return count;
+}
+
+}  // namespace migration

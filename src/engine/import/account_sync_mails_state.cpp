@@ -1,0 +1,193 @@
+#include "engine/import/account_sync_mails_state.h"
+
+#include <algorithm>
+#include <map>
+
+#include "engine/import/account_key.h"
+#include "engine/import/account_mails_state.h"
+#include "engine/import/cfg_table.h"
+#include "engine/import/folder_list.h"
+#include "engine/import/server_listing.h"
+#include "engine/server_ids/mail_changes.h"
+#include "model/lookup/listable_mailbox.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/save_mail.h"
+#include "storage/mail/search_provider.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/sync_provider.h"
+
+namespace migration {
+namespace {
+
+constexpr double kHalf = 0.5;  // of the account's share of the bar: the server's mails, and those of the old folder
+
+// On QX_DB, from here on.
+class ServerCopies {
+ public:
+  // Takes what the server has out of the batch.
+  bool Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
+    std::set<std::string> ids;
+    for (const auto& mail : batch->mails) ids.insert(mail->meta->MessageId);
+    ids.erase("");
+    std::map<std::string, entity::MailMetaPtr> copies;
+    if (!storage->mailmeta_provider()->GetMailMetasByMessageIds(ids, &copies)) return false;
+    std::vector<entity::SyncInfo> changes;
+    entity::MailMetas adopted;
+    for (auto& mail : batch->mails) {
+      const auto copy = copies.find(mail->meta->MessageId);
+      if (copy == copies.end() || !storage::IsValidRemoteId(copy->second->RemoteId)) continue;
+      if (!matched_.insert(mail->meta->MessageId).second) continue;
+      const entity::MailMeta& known = *copy->second;
+      if (mail->meta->Starred && !known.Starred) {
+        changes.push_back(
+            storage::MakeStarSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, true));
+      }
+      if (known.Mailbox != target.Id) {
+        changes.push_back(
+            storage::MakeMoveSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, target.Id));
+      }
+      if (!GiveText(storage, copy->second, mail)) return false;
+      adopted.push_back(copy->second);
+      mail = nullptr;
+    }
+    std::erase(batch->mails, nullptr);
+    if (!storage->search_provider()->IndexMailMetas(adopted) || !storage->sync_provider()->ApplyAndQueueAll(&changes)) {
+      return false;
+    }
+    Publish(storage, changes);
+    return true;
+  }
+
+ private:
+  // So that nobody has to ask the server for it.
+  static bool GiveText(storage::AccountStorage* storage, const entity::MailMetaPtr& known,
+                       const std::shared_ptr<entity::Mail>& mail) {
+    if (known->Summary) return true;  // it has been read meanwhile
+    const auto meta = std::make_shared<entity::MailMeta>(*known);
+    meta->Summary = mail->meta->Summary;
+    meta->HasAttachments = mail->meta->HasAttachments;
+    meta->has_calendar = mail->meta->has_calendar;
+    meta->HugeAttachmentChecked = true;
+    mail->meta = meta;
+    return storage::SaveMail(storage, mail);
+  }
+
+  static void Publish(storage::AccountStorage* storage, const std::vector<entity::SyncInfo>& changes) {
+    std::set<int64_t> changed;
+    for (const entity::SyncInfo& change : changes) changed.insert(change.MailId);
+    if (changed.empty()) return;
+    // Behind the commit, and as it has left them.
+    shared::PostTaskToDb([account = storage->account().id, ids = std::vector(changed.begin(), changed.end())] {
+      storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+      storage::MailChanges changes;
+      if (!provider || !provider->GetMailMetasByIds(ids, &changes.saved)) return;
+      shared::PostTaskToMain([account, changes] { qx::PublishMailChanges(account, changes); });
+    });
+  }
+
+  std::set<std::string> matched_;  // Message-IDs: a second mail with the same one is stored
+};
+
+// One at a time; on the UI thread.
+struct RunningListing {
+  std::unique_ptr<ServerListing> listing;
+};
+
+}  // namespace
+
+void AccountSyncMailsState::Run() {
+  AccountRecord& account = *context_->GetAccount();
+  LOG(INFO) << "Migration account sync mails. " << account.qxId;
+  account.currentMigrationType = kTakingServerMails;
+  RefreshUIAccountContext(account);
+  TakesMails(account) ? ListServer() : Finish();
+}
+
+void AccountSyncMailsState::ListServer() {
+  const AccountRecord& account = *context_->GetAccount();
+  const std::shared_ptr<platform::TaskRunner> here = platform::TaskRunner::Current();
+  const auto answer = binder_.Bind(
+      [this](const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) { DidListServer(error, mailboxes); });
+  const double share = kHalf * context_->GetShareOfAccount();
+  shared::PostTaskToMain([id = account.qxId, email = account.email, context = context_, here, answer, share] {
+    ServerListing::Events events;
+    events.progress = [=](double part) {
+      here->Post([=] { context->ReportProgress(MigrationContext::kMailsStage, share * part); });
+    };
+    events.saved = [=](const std::string& mailbox, const std::vector<int64_t>& mails) {
+      context->MailMigrateFinished(id, mailbox, mails);
+    };
+    events.done = [=](const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) {
+      platform::Lazy<RunningListing>::Get()->listing.reset();
+      here->Post([reply = answer, error, mailboxes]() mutable { reply(error, mailboxes); });
+    };
+    auto& running = platform::Lazy<RunningListing>::Get()->listing;
+    running = std::make_unique<ServerListing>(id, email, std::move(events));
+    running->Start();
+  });
+}
+
+void AccountSyncMailsState::DidListServer(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) {
+  AccountRecord& account = *context_->GetAccount();
+  if (error && storage::AccountPathProvider::GetInstance()->GetAccountPath(account.qxId).empty()) {
+    account.currentMigrationType = kAccountDone;  // the user has removed it meanwhile
+    return context_->ContinueWith(MakeAccountState());
+  }
+  if (error) return context_->Fail(error);
+  account.mailboxesSynced = true;
+  RefreshUIAccountContext(account);
+  MakeMailboxes(mailboxes);
+}
+
+void AccountSyncMailsState::MakeMailboxes(const entity::Mailboxes& on_server) {
+  AccountRecord record = *context_->GetAccount();
+  if (!record.accountMbox.empty()) return LoadMailboxes();  // an interrupted import goes on with the same folders
+  entity::Mailboxes listable;
+  std::ranges::copy_if(on_server, std::back_inserter(listable), qx::IsListableRemoteMailbox);
+  MappedFolders mapped = MapFoldersToServer(
+      KeyOf(record), ReadFolderList(ReadCfgTable(record.accountPath + "/Account.cfg")["mboxs"]), listable);
+  LOG(INFO) << "Migration account save new mailboxes count " << mapped.mailboxes.size();
+  record.accountMbox = std::move(mapped.numbers);
+  const auto store = [record, made = mapped.mailboxes] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(record.qxId);
+    const auto insert = [&](const entity::Mailbox& mailbox) {
+      return storage->mailbox_provider()->InsertMailbox(mailbox);
+    };
+    const bool stored = storage && storage->ExecuteInTransaction(
+                                       [&] { return std::ranges::all_of(made, insert) && StoreAccountRecord(record); });
+    return stored ? ReadMailboxes(record.qxId) : entity::Mailboxes();
+  };
+  const auto reply = [this, record](const entity::Mailboxes& mailboxes) {
+    if (mailboxes.empty()) return context_->FailToStore("Folders cannot be stored.");
+    *context_->GetAccount() = record;
+    context_->MailboxMigrateFinished(record.qxId, mailboxes);
+    LoadMailboxes();
+  };
+  if (!shared::PostTaskForResult(shared::QX_DB, store, binder_.Bind(reply))) reply({});
+}
+
+void AccountSyncMailsState::LoadMailboxes() {
+  const auto copies = std::make_shared<ServerCopies>();
+  const auto sift = [copies](storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
+    return copies->Sift(storage, target, batch);
+  };
+  const auto reply = [this, sift](const entity::Mailboxes& mailboxes) {
+    import_ = std::make_unique<FolderImport>(context_, MailLoader::kBesideServer, kHalf, sift);
+    import_->Start(mailboxes, [this] { Finish(); });
+  };
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = context_->GetAccount()->qxId] { return ReadMailboxes(id); }, binder_.Bind(reply));
+  if (!posted) context_->FailToStore("The databases are closed.");
+}
+
+void AccountSyncMailsState::Finish() {
+  FinishMails(context_, &binder_);
+}
+
+}  // namespace migration

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <memory>
+#include <set>
+#include <string>
+
+#include "engine/import/folder_import.h"
+#include "engine/import/migration_states.h"
+
+namespace migration {
+
+// Takes the mails of an account over whose server has most of them, though maybe in other folders: the user sorted them
+// where only he could see it. First all that the server has is listed. Then each old mail that is among these gives its
+// text, its folder and its star to the server's, and the others are stored as they are.
+class AccountSyncMailsState final : public StateOf<MigrationState::kAccount> {
+ private:
+  void Run() override;
+
+  // The steps, in the order in which they run.
+  void ListServer();
+  void DidListServer(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes);
+  void MakeMailboxes(const entity::Mailboxes& on_server);
+  void LoadMailboxes();
+  void Finish();
+
+  std::unique_ptr<FolderImport> import_;
+};
+
+}  // namespace migration

@@ -1,0 +1,79 @@
+#include "engine/import/filter_migrate_helper.h"
+
+#include <algorithm>
+
+#include "engine/import/earlier_rules.h"
+#include "engine/rules/filter_manager.h"
+#include "engine/rules/rule_folders.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/mailbox_provider.h"
+
+namespace migration {
+namespace {
+
+using Rules = std::vector<shared::filter::Rule>;
+
+// By the earlier number.
+std::map<int32_t, std::string> GetFolderPaths(const AccountRecord& account, const entity::Mailboxes& mailboxes) {
+  const std::map<std::string, std::string> paths = qx::GetDisplayPaths(mailboxes);
+  std::map<int32_t, std::string> result;
+  for (const auto& [id, number] : account.accountMbox) {
+    if (const auto path = paths.find(id); path != paths.end()) result[number] = path->second;
+  }
+  return result;
+}
+
+// An interrupted import may have brought it already.
+bool IsSameRule(const shared::filter::Rule& a, const shared::filter::Rule& b) {
+  const auto is_same_condition = [](const auto& one, const auto& other) {
+    return std::tie(one.type, one.match_kind, one.value) == std::tie(other.type, other.match_kind, other.value);
+  };
+  const auto is_same_operation = [](const auto& one, const auto& other) {
+    return one.type == other.type && one.value == other.value;
+  };
+  return std::ranges::equal(a.conditions, b.conditions, is_same_condition) &&
+         std::ranges::equal(a.operations, b.operations, is_same_operation);
+}
+
+// UI thread, where they are stored at once.
+void AddRules(int64_t account, Rules added) {
+  Rules rules = qx::FilterManager::GetInstance()->GetRules(account);
+  std::erase_if(added, [&](const auto& rule) {
+    return std::ranges::any_of(rules, [&](const auto& known) { return IsSameRule(rule, known); });
+  });
+  if (added.empty()) return;
+  LOG(INFO) << "Migration filters " << added.size() << ", account " << account;
+  std::ranges::move(added, std::back_inserter(rules));
+  qx::FilterManager::GetInstance()->set_rules(account, std::move(rules));
+  qx::SyncRulesToCloud(account);
+}
+
+void ConvertRules(const ContextPtr& context, const entity::Mailboxes& mailboxes,
+                  const std::function<void(bool stored)>& done) {
+  const AccountRecord& account = *context->GetAccount();
+  EarlierRules earlier = ReadEarlierRules(account.accountPath, GetFolderPaths(account, mailboxes));
+  for (const std::string& name : earlier.lost) {
+    context->AddLoss({.kind = Loss::kRule, .email = account.email, .name = name});
+  }
+  const bool posted = shared::PostTaskAndReply(
+      shared::QX_MAIN, [id = account.qxId, rules = std::move(earlier.rules)] { AddRules(id, rules); },
+      [done] { done(true); });
+  if (!posted) done(false);
+}
+
+}  // namespace
+
+void MigrateFilters(const ContextPtr& context, std::function<void(bool stored)> done) {
+  if (context->GetAccount()->noImport) return done(true);
+  const auto read = [id = context->GetAccount()->qxId] {
+    entity::Mailboxes mailboxes;
+    storage::MailboxProvider* const provider = storage::GetMailboxProvider(id);
+    if (provider) provider->ReadMailboxes(&mailboxes);
+    return mailboxes;
+  };
+  const auto convert = [context, done](const entity::Mailboxes& mailboxes) { ConvertRules(context, mailboxes, done); };
+  if (!shared::PostTaskForResult(shared::QX_DB, read, convert)) done(false);
+}
+
+}  // namespace migration

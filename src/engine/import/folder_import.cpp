@@ -1,0 +1,138 @@
+#include "engine/import/folder_import.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "engine/import/folder_list.h"
+#include "engine/listing/recv_temp_file_deleter.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/save_mail.h"
+#include "storage/mail/search_provider.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/uid_providers.h"
+
+namespace migration {
+namespace {
+
+constexpr char kOutboxPoint[] = "\toutbox";  // no folder has this id
+
+// So that its server does not send them again, also where the earlier list of them is missing; but for those that could
+// not be read here.
+bool NoteUids(storage::AccountStorage* storage, const MailBatch& batch) {
+  storage::PopUidProvider* const provider = storage->pop_uid_provider();
+  if (!provider) return !storage->rorav_uid_provider() || storage->rorav_uid_provider()->Remove(batch.lost_uids);
+  std::set<std::string> uids;
+  for (const auto& mail : batch.mails) {
+    if (storage::IsValidRemoteId(mail->meta->RemoteId)) uids.insert(mail->meta->RemoteId);
+  }
+  return provider->Insert(uids, 0) && provider->Remove(batch.lost_uids);
+}
+
+}  // namespace
+
+FolderImport::FolderImport(ContextPtr context, MailLoader::Purpose purpose, double stage_share, Sift sift)
+    : context_(std::move(context)), purpose_(purpose), stage_share_(stage_share), sift_(std::move(sift)) {}
+
+void FolderImport::Start(const entity::Mailboxes& mailboxes, std::function<void()> done) {
+  done_ = std::move(done);
+  const AccountRecord& account = *context_->GetAccount();
+  // Else a disk that is not there would look like an account without mails.
+  if (!platform::IsFolder(account.accountPath)) return context_->FailToStore("The earlier folder is missing.");
+  for (const entity::Mailbox& mailbox : mailboxes) {
+    const auto folder = account.accountMbox.find(mailbox.Id);
+    if (folder == account.accountMbox.end()) continue;
+    sources_.push_back({mailbox, folder->second, mailbox.Id});
+    if (folder->second == EarlierFolder::kDrafts) {
+      sources_.push_back({mailbox, EarlierFolder::kOutbox, kOutboxPoint});
+    }
+  }
+  OpenNextFolder();
+}
+
+void FolderImport::OpenNextFolder() {
+  if (next_ == sources_.size()) return done_();
+  const AccountRecord& account = *context_->GetAccount();
+  const Source& source = sources_[next_++];
+  loader_ = std::make_unique<MailLoader>(account, source.target, source.folder, purpose_);
+  const auto last = account.mboxIndex.find(source.resume_point);
+  const size_t position = last == account.mboxIndex.end() ? 0 : last->second + 1;
+  const bool opened = loader_->Open(position);
+  shared::PostTaskToCurrentThread(binder_.Bind([this, opened] { opened ? ReadBatch() : OpenNextFolder(); }));
+}
+
+void FolderImport::ReadBatch() {
+  MailBatch batch = loader_->ReadBatch([this] { return context_->IsStopping(); });
+  if (context_->IsStopping()) return;
+  if (batch.cannot_write) {
+    const bool is_gone =
+        storage::AccountPathProvider::GetInstance()->GetAccountPath(context_->GetAccount()->qxId).empty();
+    return is_gone ? SkipAccount() : context_->FailToStore("Attachments cannot be written.");
+  }
+  const size_t count = batch.count;
+  if (count == 0 && batch.losses.empty()) return OpenNextFolder();
+
+  const Source& source = sources_[next_ - 1];
+  AccountRecord record = *context_->GetAccount();
+  record.mboxIndex[source.resume_point] = static_cast<int32_t>(batch.position) - 1;
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [record, target = source.target, sift = sift_, batch = std::move(batch)]() mutable {
+        return SaveBatch(record, target, sift, &batch);
+      },
+      binder_.Bind([this, record, count](const Saved& saved) { DidSaveBatch(record, count, saved); }));
+  if (!posted) context_->FailToStore("The databases are closed.");
+}
+
+FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& record, const entity::Mailbox& target,
+                                            const Sift& sift, MailBatch* batch) {
+  qx::RecvTempFileDeleter deleter;
+  for (const auto& mail : batch->mails) deleter.Add(record.qxId, *mail);
+  storage::AccountStorage* const storage = storage::GetAccountStorage(record.qxId);
+  if (!storage) return {.result = kAccountGone};
+  Saved saved{.losses = std::move(batch->losses)};
+  std::vector<entity::MailPtr> mails;
+  const auto save = [&](const std::shared_ptr<entity::Mail>& mail) {
+    if (storage::SaveMail(storage, mail)) {
+      mails.push_back(mail);
+      return true;
+    }
+    if (storage->GetLastError()) return false;  // the disk is full, say: the next ones would be lost, too
+    LOG(ERROR) << "Migration save mail failure.";
+    saved.losses.push_back({.email = record.email, .folder = target.DisplayName, .name = mail->meta->Subject});
+    return true;
+  };
+  const bool stored = storage->ExecuteInTransaction([&] {
+    return (!sift || sift(storage, target, batch)) && std::ranges::all_of(batch->mails, save) &&
+           storage->search_provider()->IndexMails(mails) && NoteUids(storage, *batch) && StoreAccountRecord(record);
+  });
+  if (!stored) return {};
+  for (const entity::MailPtr& mail : mails) saved.mails.push_back(mail->meta->LocalId);
+  saved.result = kStored;
+  return saved;
+}
+
+void FolderImport::SkipAccount() {
+  context_->GetAccount()->currentMigrationType = kAccountDone;
+  context_->ContinueWith(MakeAccountState());
+}
+
+void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, const Saved& saved) {
+  if (saved.result == kFailed) return context_->FailToStore("Mails cannot be stored.");
+  if (saved.result == kAccountGone) return SkipAccount();
+  LOG(INFO) << "Migrate save mail count " << saved.mails.size();
+  *context_->GetAccount() = record;
+  for (const Loss& loss : saved.losses) context_->AddLoss(loss);
+  const Source& source = sources_[next_ - 1];
+  if (!saved.mails.empty()) context_->MailMigrateFinished(record.qxId, source.target.Id, saved.mails);
+  const auto add = [](int64_t sum, const AccountRecord& account) { return sum + account.mailsCount; };
+  const int64_t total = std::accumulate(context_->accounts.begin(), context_->accounts.end(), int64_t{0}, add);
+  const double share = total == 0 ? 1 : static_cast<double>(count) / static_cast<double>(total);
+  context_->ReportProgress(MigrationContext::kMailsStage, share * stage_share_);
+  ReadBatch();
+}
+
+}  // namespace migration

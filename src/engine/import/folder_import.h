@@ -1,0 +1,63 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/import/mail_loader.h"
+#include "engine/import/migration_context.h"
+#include "entity/mailbox.h"
+#include "platform/base/weak.h"
+
+namespace storage {
+class AccountStorage;
+}
+
+namespace migration {
+
+// Brings the mails of an account's old folders into its store. One batch after the other is read here and stored on
+// QX_DB, in one transaction with the place where an interrupted import goes on. The import's thread.
+class FolderImport {
+ public:
+  // Takes out of a batch what need not be stored. On QX_DB, within its transaction; false: it failed.
+  using Sift = std::function<bool(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch)>;
+  // stage_share: how much of the bar the local mails of an account are.
+  FolderImport(ContextPtr context, MailLoader::Purpose purpose, double stage_share, Sift sift = {});
+
+  // done: all is here. Failures go to the context, which tells the user; then nothing more is heard.
+  void Start(const entity::Mailboxes& mailboxes, std::function<void()> done);
+
+ private:
+  struct Source {
+    entity::Mailbox target;
+    int32_t folder;            // its number there
+    std::string resume_point;  // its name in the account's record
+  };
+  enum Result { kStored, kFailed, kAccountGone };
+  struct Saved {
+    Result result = kFailed;
+    std::vector<int64_t> mails;
+    std::vector<Loss> losses;
+  };
+  static Saved SaveBatch(const AccountRecord& record, const entity::Mailbox& target, const Sift& sift,
+                         MailBatch* batch);
+
+  // The steps, in the order in which they run.
+  void OpenNextFolder();
+  void ReadBatch();
+  void DidSaveBatch(const AccountRecord& record, size_t count, const Saved& saved);
+  void SkipAccount();  // the user has removed it meanwhile
+
+  const ContextPtr context_;
+  const MailLoader::Purpose purpose_;
+  const double stage_share_;
+  const Sift sift_;
+  std::vector<Source> sources_;
+  size_t next_ = 0;
+  std::unique_ptr<MailLoader> loader_;
+  std::function<void()> done_;
+  platform::WeakBinder binder_;
+};
+
+}  // namespace migration

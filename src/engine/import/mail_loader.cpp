@@ -1,0 +1,130 @@
+#include "engine/import/mail_loader.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "engine/import/account_key.h"
+#include "engine/import/old_paths.h"
+#include "engine/listing/mail_content_util.h"
+#include "entity/mail_summary.h"
+#include "model/lookup/listable_mailbox.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "shared/charset.h"
+#include "shared/text.h"
+#include "storage/account/account_path_provider.h"
+
+namespace migration {
+namespace {
+
+std::string MakeTitle(const IndexEntry& entry) {
+  std::string title;
+  shared::ConvertFromCharset(entry.title, "utf-16le", false, &title);
+  shared::NormalizeWhitespace(&title);
+  return title.empty() ? "#" + std::to_string(entry.id) : title;
+}
+
+}  // namespace
+
+bool IsHere(const AccountRecord& account, const IndexEntry& entry) {
+  return !TraitsOf(account).ids_count_per_folder || !(entry.flags & IndexEntry::kNotHere);
+}
+
+MailLoader::MailLoader(const AccountRecord& account, const entity::Mailbox& target, int32_t folder, Purpose purpose)
+    : account_(account),
+      target_(target),
+      name_(MailboxTypeName(folder)),
+      purpose_(purpose),
+      folder_(account.accountPath),
+      messages_(KeyOf(account), folder_, storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.qxId)) {}
+
+bool MailLoader::Open(size_t position) {
+  LOG(INFO) << "Load indx " << name_ << " of " << LogAccountKey(KeyOf(account_));
+  const std::string index_path = name_.empty() ? "" : platform::FindIgnoringCase(folder_, name_ + ".indx");
+  IndexFile index;
+  if (index_path.empty() || !index.Init(index_path)) {
+    LOG(ERROR) << "Load indx file failure.";
+    return false;
+  }
+  ReadIndex(&index);
+  if (!messages_.Open(name_ + ".mbox")) LOG(ERROR) << "Load mbox file failure.";  // each mail is missed by name
+  position_ = position;
+  LOG(INFO) << "Load mail count " << entries_.size();
+  LOG(INFO) << "Load mail from index " << position_;
+  return true;
+}
+
+void MailLoader::ReadIndex(IndexFile* index) {
+  std::unordered_set<uint64_t> places;
+  bool was_damaged = false;
+  IndexEntry entry;
+  index->ScanBegin();
+  while (index->Next(&entry)) {
+    if (entry.damaged && !was_damaged) damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(entry)));
+    was_damaged = entry.damaged;
+    // A broken index may name a message twice.
+    if (!entry.deleted && places.insert(entry.mboxOffset).second) entries_.push_back(std::move(entry));
+  }
+  index->ScanEnd();
+  std::ranges::sort(entries_, {}, [](const IndexEntry& each) { return std::pair(each.sentTime, each.id); });
+}
+
+MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop) {
+  constexpr size_t kMostMails = 100;
+  constexpr int64_t kMostBytes = 256 << 20;
+  MailBatch batch;
+  batch.losses = std::exchange(damaged_, {});
+  int64_t size = 0;
+  const size_t begin = position_;
+  while (position_ < entries_.size() && batch.mails.size() < kMostMails && size <= kMostBytes && !stop()) {
+    const IndexEntry& entry = entries_[position_++];
+    if (purpose_ == kLocal && !IsHere(account_, entry)) continue;
+    MboxFile::Message message = messages_.ReadMail(entry);
+    if (message.cannot_write) {
+      batch.cannot_write = true;
+      break;
+    }
+    for (std::string& file : message.lost_files) {
+      batch.losses.push_back(MakeLoss(Loss::kAttachment, DecodeOldText(file)));
+    }
+    if (message.mail) {
+      size += entry.mboxSize;
+      Complete(entry, message.mail);
+      batch.mails.push_back(std::move(message.mail));
+    } else {
+      LOG(ERROR) << "Load mail failure, entry " << entry.id;
+      batch.losses.push_back(MakeLoss(Loss::kMail, MakeTitle(entry)));
+      if (!entry.uid.empty()) batch.lost_uids.push_back(entry.uid);
+    }
+  }
+  batch.position = position_;
+  batch.count = position_ - begin;
+  return batch;
+}
+
+void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const {
+  constexpr int64_t kSecond = 1000;
+  entity::MailMeta& meta = *mail->meta;
+  meta.Mailbox = target_.Id;
+  meta.Unread = !(entry.flags & IndexEntry::kRead);
+  meta.Replied = entry.flags & IndexEntry::kReplied;
+  meta.Forwarded = entry.flags & IndexEntry::kForwarded;
+  meta.Starred = entry.starred;
+  if (meta.OrigDate == 0) meta.OrigDate = entry.sentTime * kSecond;
+  meta.UpdateAtMe(account_.email);
+  const entity::AccountTraits& traits = TraitsOf(account_);
+  // Where ids may change the server may have given others since. Its next listing finds the mails that it has.
+  meta.RemoteId = traits.keeps_ids ? entry.uid : entity::kIdLost;
+  const bool may_be_elsewhere = purpose_ == kBesideServer && !qx::IsListableRemoteMailbox(target_);
+  meta.Imported = (traits.keeps_ids && traits.keeps_folders) || may_be_elsewhere ? entity::kNotReconciled
+                                                                                 : entity::kNothingToUpload;
+  if (meta.RemoteId.empty()) meta.RemoteId = entity::kIdLost;
+  if (mail->contents.empty()) qx::MakeEmptyContent(mail);
+  shared::ExamineMailBodies(mail.get());  // here, so that the database need not wait for it
+}
+
+Loss MailLoader::MakeLoss(Loss::Kind kind, std::string name) const {
+  return {.kind = kind, .email = account_.email, .folder = target_.DisplayName, .name = std::move(name)};
+}
+
+}  // namespace migration

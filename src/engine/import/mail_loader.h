@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/import/mbox_file.h"
+#include "engine/import/migration_context.h"
+#include "entity/mail.h"
+#include "entity/mailbox.h"
+
+namespace migration {
+
+// Mails that are stored together.
+struct MailBatch {
+  std::vector<std::shared_ptr<entity::Mail>> mails;
+  size_t position = 0;                 // of the first mail that was not looked at
+  size_t count = 0;                    // of those that were
+  std::vector<Loss> losses;            // of what could not be read
+  std::vector<std::string> lost_uids;  // theirs: the server may still have the mails
+  bool cannot_write = false;           // there is no place for attachments: nothing of this counts
+};
+
+// Of some mails the earlier product had only the header; their server has the rest.
+bool IsHere(const AccountRecord& account, const IndexEntry& entry);
+
+// Reads the mails of one folder of the earlier product, the oldest first, as they are to be stored. What interrupts an
+// import remembers a position among them, so they come in the same order each time. The import's thread.
+class MailLoader {
+ public:
+  // kBesideServer: what the server has is here already.
+  enum Purpose { kLocal, kBesideServer };
+  MailLoader(const AccountRecord& account, const entity::Mailbox& target, int32_t folder, Purpose purpose);
+
+  bool Open(size_t position);  // false: there are no such files
+  // An empty one at the end. `stop` is asked before each mail.
+  MailBatch ReadBatch(const std::function<bool()>& stop);
+  size_t size() const { return entries_.size(); }
+
+ private:
+  void ReadIndex(IndexFile* index);
+  void Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const;
+  Loss MakeLoss(Loss::Kind kind, std::string name) const;
+
+  const AccountRecord& account_;
+  const entity::Mailbox target_;
+  const std::string name_;  // of its files
+  const Purpose purpose_;
+  const std::string folder_;  // of the account
+  MboxFile messages_;
+  std::vector<IndexEntry> entries_;
+  std::vector<Loss> damaged_;
+  size_t position_ = 0;
+};
+
+}  // namespace migration

@@ -1,0 +1,115 @@
+#include "engine/import/mbox_file.h"
+
+#include "engine/import/old_paths.h"
+#include "platform/base/ascii.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "protocol/base/error_code.h"
+#include "protocol/mime/message_parser.h"
+#include "shared/utf8.h"
+
+namespace migration {
+namespace {
+
+constexpr std::string_view kExternalPart = "X-ZMIME-ATTACHMENT:", kPath = "path=\"";
+
+// Between the quotation marks.
+std::string_view GetAttachmentPath(std::string_view header) {
+  const size_t field = header.find(kExternalPart);
+  const size_t begin = field == header.npos ? field : header.find(kPath, field);
+  if (begin == header.npos) return {};
+  const std::string_view rest = header.substr(begin + kPath.size());
+  const size_t end = rest.find('"');
+  return end == rest.npos ? std::string_view() : rest.substr(0, end);
+}
+
+constexpr const char* kFolders[] = {"attachment", "attaches"};
+
+// What lies behind the folder of attachments, or the name alone: the whole may have been copied from anywhere.
+std::string_view CutTail(std::string_view path, std::string_view folder) {
+  std::string_view rest = path;
+  for (size_t end; (end = rest.find('\\')) != rest.npos; rest.remove_prefix(end + 1)) {
+    if (platform::EqualsIgnoringCase(rest.substr(0, end), folder)) return rest.substr(end + 1);
+  }
+  return rest;
+}
+
+std::string FindFile(const std::string& account_folder, const std::string& path) {
+  if (IsUrlOrUncPath(path) || path.contains("..")) return {};
+  const std::string normalised = NormalizePath(path);
+  const std::string_view name = std::string_view(normalised).substr(normalised.rfind('\\') + 1);
+  for (const char* folder_name : kFolders) {
+    const std::string folder = FindOldPath(account_folder, folder_name);
+    if (folder.empty() || name.empty()) continue;
+    for (const std::string_view tail : {CutTail(normalised, folder_name), name}) {
+      const std::string found = FindOldPath(folder, tail);
+      if (!found.empty() && !platform::IsFolder(found)) return found;
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+std::string FindAttachmentFile(const std::string& account_folder, std::string_view header) {
+  const std::string path(GetAttachmentPath(header));
+  std::string found;
+  if (!shared::IsUtf8(path)) found = FindFile(account_folder, path);  // copied byte for byte
+  return found.empty() ? FindFile(account_folder, DecodeOldText(path)) : found;
+}
+
+bool MboxFile::Open(const std::string& name) {
+  for (int number = 0;; ++number) {
+    const std::string path =
+        platform::FindIgnoringCase(account_folder_, number == 0 ? name : name + "_ext" + std::to_string(number));
+    auto file = std::make_unique<platform::File>();
+    if (path.empty() || !file->Open(path, platform::File::kRead)) break;
+    files_.push_back(std::move(file));
+  }
+  if (files_.empty()) LOG(ERROR) << "File is not exist. " << name;
+  return !files_.empty();
+}
+
+std::shared_ptr<const std::string> MboxFile::ReadMessage(const IndexEntry& entry) const {
+  constexpr int64_t kLargest = 500 << 20;
+  const uint64_t number = entry.mboxOffset >> 56;
+  const auto offset = static_cast<int64_t>(entry.mboxOffset & ((uint64_t{1} << 56) - 1));
+  const int64_t size = entry.mboxSize;
+  if (number >= files_.size()) {
+    LOG(ERROR) << "Can't find file, offset " << entry.mboxOffset;
+    return nullptr;
+  }
+  if (size > kLargest) {
+    LOG(WARNING) << "ReadMail: Single mail is huge, skip it. Size = " << size;
+    return nullptr;
+  }
+  if (size <= 0 || offset + size > files_[number]->size()) {
+    LOG(ERROR) << "Can't read file, offset" << entry.mboxOffset << ", size " << size;
+    return nullptr;
+  }
+  auto text = std::make_shared<std::string>(size, '\0');
+  if (files_[number]->ReadAt(offset, text->data(), size) == size) return text;
+  LOG(ERROR) << "Can't read file, offset" << entry.mboxOffset << ", size " << size;
+  return nullptr;
+}
+
+MboxFile::Message MboxFile::ReadMail(const IndexEntry& entry) const {
+  Message message;
+  std::shared_ptr<const std::string> text = ReadMessage(entry);
+  if (!text) return message;
+  const auto parser = mime::MessageParser::Create(std::move(text), account_, receive_folder_);
+  parser->SetOnlyMessages(true);
+  constexpr int64_t kSecond = 1000;
+  parser->SetReceivedDate(kSecond * (entry.receivedTime != 0 ? entry.receivedTime : entry.sentTime));
+  parser->SetExternalPartHandler([](std::string_view header) { return header.find(kExternalPart) != header.npos; },
+                                 [&](std::string_view header) {
+                                   std::string path = FindAttachmentFile(account_folder_, header);
+                                   if (path.empty()) message.lost_files.emplace_back(GetAttachmentPath(header));
+                                   return path;
+                                 });
+  message.mail = parser->ParseNow();
+  message.cannot_write = parser->error() && mail::CodeOf(parser->error()) == mail::ErrorCode::File;
+  return message;
+}
+
+}  // namespace migration

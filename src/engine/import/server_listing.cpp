@@ -1,0 +1,91 @@
+#include "engine/import/server_listing.h"
+
+#include <algorithm>
+
+#include "engine/folders/folder_service.h"
+#include "engine/listing/save_listed_mails.h"
+#include "model/lookup/listable_mailbox.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_code.h"
+#include "shared/thread_manager.h"
+
+namespace migration {
+namespace {
+
+constexpr int kPriority = 3;
+constexpr uint64_t kMailsAtOnce = 50;
+
+}  // namespace
+
+ServerListing::ServerListing(int64_t account, std::string address, Events events)
+    : account_(account), address_(std::move(address)), events_(std::move(events)), operations_(kPriority) {}
+
+void ServerListing::Start() {
+  qx::SyncImapFolders(account_, kPriority,
+                      weak_.Bind([this](int64_t, const entity::Mailboxes& mailboxes, const shared::ErrorPtr& error) {
+                        DidSyncFolders(error, mailboxes);
+                      }));
+}
+
+void ServerListing::DidSyncFolders(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) {
+  if (error) return Finish(error);
+  mailboxes_ = mailboxes;
+  std::ranges::stable_sort(mailboxes_, {}, &entity::Mailbox::Type);
+  ListNextFolder();
+}
+
+void ServerListing::ListNextFolder() {
+  if (next_ == mailboxes_.size()) return Finish(nullptr);
+  const entity::Mailbox& mailbox = mailboxes_[next_++];
+  events_.progress(1.0 / static_cast<double>(mailboxes_.size()));
+  if (!qx::IsListableRemoteMailbox(mailbox) || !mailbox.Selectable) {
+    shared::PostTaskToMain(weak_.Bind([this] { ListNextFolder(); }));
+    return;
+  }
+  LOG(INFO) << "Migration account sync mails from " << mailbox;
+  getter_ = std::make_unique<qx::IMAPUnloadRemoteIDGetterForPreload>(mailbox, kMailsAtOnce, &operations_);
+  ListPage();
+}
+
+void ServerListing::ListPage() {
+  getter_->Next(
+      weak_.Bind([this](const shared::ErrorPtr& error, const qx::UnloadedPage& page) { DidGetPage(error, page); }));
+}
+
+void ServerListing::DidGetPage(const shared::ErrorPtr& error, const qx::UnloadedPage& page) {
+  if (error) return Finish(error);
+  if (page.uids.IsEmpty()) {
+    shared::PostTaskToMain(weak_.Bind([this] { ListNextFolder(); }));  // the getter is still at work
+    return;
+  }
+  reader_ =
+      std::make_unique<qx::IMAPListedMailReader>(mailboxes_[next_ - 1], page.uid_validity, address_, &operations_);
+  reader_->Read(page.uids, qx::IMAPListedMailReader::kHeaders,
+                weak_.Bind([this, validity = page.uid_validity](const shared::ErrorPtr& failure, const auto& mails) {
+                  DidReadMails(failure, validity, mails);
+                }));
+}
+
+void ServerListing::DidReadMails(const shared::ErrorPtr& error, uint32_t uid_validity,
+                                 const qx::IMAPListedMailReader::Mails& mails) {
+  if (error) return Finish(error);
+  const auto save = [mailbox = mailboxes_[next_ - 1], uid_validity, mails] {
+    return qx::SaveListedMails(mailbox, uid_validity, mails);
+  };
+  const bool posted = shared::PostTaskForResult(shared::QX_DB, save, weak_.Bind([this](const qx::SavedMails& saved) {
+    if (saved.error) return Finish(saved.error);
+    std::vector<int64_t> ids;
+    for (const entity::MailMetaPtr& mail : saved.added) ids.push_back(mail->LocalId);
+    if (!ids.empty()) events_.saved(mailboxes_[next_ - 1].Id, ids);
+    ListPage();
+  }));
+  if (!posted) Finish(mail::MakeMailError("IMAP", mail::ErrorCode::Cancelled));
+}
+
+void ServerListing::Finish(const shared::ErrorPtr& error) {
+  if (error) LOG(WARNING) << "Migration sync mails failure: " << error;
+  // A task of its own: who hears it may let this go.
+  shared::PostTaskToMain([done = std::move(events_.done), error, mailboxes = mailboxes_] { done(error, mailboxes); });
+}
+
+}  // namespace migration

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "engine/imap/imap_listed_mail_reader.h"
+#include "engine/imap/imap_unload_remote_id_getter.h"
+#include "entity/mailbox.h"
+#include "platform/base/weak.h"
+#include "protocol/base/run_operation_proxy.h"
+#include "shared/error.h"
+
+namespace migration {
+
+// Stores what an IMAP server has: its folders, and the headers of all its mails. Their bodies may come from the earlier
+// product's files. UI thread.
+class ServerListing {
+ public:
+  struct Events {
+    std::function<void(double share)> progress;  // of one more folder
+    std::function<void(const std::string& mailbox, const std::vector<int64_t>& mails)> saved;
+    std::function<void(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes)> done;  // once, at the end
+  };
+  ServerListing(int64_t account, std::string address, Events events);
+  void Start();
+
+ private:
+  // The steps, in the order in which they run.
+  void DidSyncFolders(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes);
+  void ListNextFolder();
+  void ListPage();
+  void DidGetPage(const shared::ErrorPtr& error, const qx::UnloadedPage& page);
+  void DidReadMails(const shared::ErrorPtr& error, uint32_t uid_validity, const qx::IMAPListedMailReader::Mails& mails);
+  void Finish(const shared::ErrorPtr& error);
+
+  const int64_t account_;
+  const std::string address_;
+  Events events_;
+  mail::RunOperationProxy operations_;
+  entity::Mailboxes mailboxes_;
+  size_t next_ = 0;
+  std::unique_ptr<qx::IMAPUnloadRemoteIDGetterForPreload> getter_;
+  std::unique_ptr<qx::IMAPListedMailReader> reader_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace migration

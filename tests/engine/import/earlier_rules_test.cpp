@@ -1,0 +1,94 @@
+#include "engine/import/earlier_rules.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/engine/import/old_folder.h"
+
+namespace migration {
+namespace {
+
+struct OldCondition {
+  int32_t field = 3, match = 0;
+  std::string text = "A";
+};
+
+std::string Number(int32_t number) {
+  return {reinterpret_cast<const char*>(&number), sizeof number};
+}
+
+std::string Rule(int32_t id, uint8_t mode, const std::vector<OldCondition>& conditions) {
+  std::string data = Number(id) + '\1' + Number(2) + test::Utf16("r" + std::to_string(id)) + '\1';
+  data += static_cast<char>(mode);
+  data += Number(static_cast<int32_t>(conditions.size()));
+  for (const OldCondition& each : conditions) {
+    data += Number(0) + Number(each.field) + Number(each.match) + Number(1) +
+            Number(static_cast<int32_t>(each.text.size())) + test::Utf16(each.text);
+  }
+  return data;
+}
+
+// "off +1A -3B: 6", one rule after the other: its conditions by their places, and what it does.
+std::string Describe(const EarlierRules& read) {
+  std::string result;
+  for (const auto& rule : read.rules) {
+    result += rule.disable ? "off" : "on";
+    for (const auto& condition : rule.conditions) {
+      result += (condition.match_kind == 0 ? " +" : " -") + std::to_string(condition.type) + condition.value;
+    }
+    result += ":";
+    for (const auto& operation : rule.operations) result += " " + std::to_string(operation.type) + operation.value;
+    result += "\n";
+  }
+  for (const std::string& name : read.lost) result += "lost " + name + "\n";
+  return result;
+}
+
+constexpr char kDelete[] = "<Rule RuleType=\"7\"/>";
+
+std::string Convert(const std::string& rules, int count, const std::string& actions, const std::string& black = {}) {
+  const test::TemporaryFolder folder;
+  test::WriteText(folder / "filtercon.bat", Number(0x1234) + Number(count) + rules);
+  test::WriteText(folder / "FilterExc.xml",
+                  "<?xml version=\"1.0\" encoding=\"gb2312\"?><All><Excute Id=\"1\" Order=\"5\">" + actions +
+                      "</Excute><Excute Id=\"2\" Order=\"3\"><Rule RuleType=\"3\"/></Excute></All>");
+  if (!black.empty()) test::WriteText(folder / "black", black);
+  return Describe(ReadEarlierRules(folder.path(), {{10, "Work"}}));
+}
+
+TEST(EarlierRules, NoneHitsMoreThanItDid) {
+  const std::tuple<uint8_t, std::vector<OldCondition>, std::string> cases[] = {
+      {0, {{3, 0, "A"}, {1, 3, "b"}}, "on +3A -1b: 6\n"},
+      {0, {{3, 0, "A"}, {77, 0, "body"}}, "off +3A: 6\n"},       // of a place that we do not know
+      {0, {{3, 0, "A"}, {3, 55, "B"}}, "off +3A: 6\n"},          // or a comparison
+      {0, {{0, 3, "X"}}, "off -3X: 6\n"},                        // nowhere
+      {0, {{1, 0, "a"}, {1, 0, "b"}}, "off +1a +1b: 6\n"},       // ours takes one of them for enough
+      {0, {{3, 0, "A"}, {0, 0, "text"}}, "on +3A +3text: 6\n"},  // anywhere, but no address
+      {0, {{0, 0, "a@b.c"}}, "on +1a@b.c: 6\non +2a@b.c: 6\non +3a@b.c: 6\n"},
+      {1, {{3, 0, "A"}, {77, 0, "B"}, {2, 0, "C"}}, "on +3A: 6\non +2C: 6\n"},
+      {0, {{77, 0, "B"}}, "lost r1\n"},
+      {2, {{3, 0, "A"}}, "lost r1\n"},
+  };
+  for (const auto& [mode, conditions, expected] : cases) {
+    EXPECT_EQ(Convert(Rule(1, mode, conditions), 1, kDelete), expected);
+  }
+}
+
+TEST(EarlierRules, ActionsAndOrderComeAlong) {
+  const std::vector<OldCondition> subject = {{}};
+  const std::string two = Rule(1, 0, subject) + Rule(2, 0, subject);
+  EXPECT_EQ(Convert(two, 2, kDelete, "x@y.z\r\nno address\ncut@of"), "on +1x@y.z: 1 6\non +3A: 2\non +3A: 6\n");
+  const std::pair<const char*, const char*> cases[] = {
+      {"<Rule RuleType=\"0\" nParam2=\"10\"/><Rule RuleType=\"8\" nParam1=\"1\"/>", "on +3A: 3Work 1\n"},
+      {"<Rule RuleType=\"0\" nParam2=\"11\"/>", "off +3A: 3收件箱\n"},
+      {"<Rule RuleType=\"2\" csParam=\"a@b.c\"/><Rule RuleType=\"2\" csParam=\"x\"/><Rule RuleType=\"2\" "
+       "csParam=\"d@e.f\"/>",
+       "on +3A: 4a@b.c\non +3A: 4d@e.f\n"},
+      {"<Rule RuleType=\"99\"/>", "lost r1\n"},
+  };
+  for (const auto& [actions, expected] : cases) EXPECT_EQ(Convert(Rule(1, 0, subject), 1, actions), expected);
+  // A file that is cut short keeps the rules before.
+  EXPECT_EQ(Convert(two.substr(0, two.size() - 3), 2, kDelete), "on +3A: 6\nlost filtercon.bat\n");
+}
+
+}  // namespace
+}  // namespace migration
