@@ -53,7 +53,9 @@ void SmtpServer::Talk(Peer& peer, bool encrypted) {
     if (line.starts_with("EHLO")) {
       answer = "250-mail.test\r\n250-8BITMIME\r\n250-SIZE " + std::to_string(rules_.largest_mail) + "\r\n";
       if (users_ && !encrypted) answer += "250-STARTTLS\r\n";
-      if (users_ && (encrypted || !rules_.login_needs_tls)) answer += "250-AUTH PLAIN LOGIN\r\n";
+      if (users_ && (encrypted || !rules_.login_needs_tls)) {
+        answer += rules_.has_token ? "250-AUTH PLAIN LOGIN XOAUTH2\r\n" : "250-AUTH PLAIN LOGIN\r\n";
+      }
       answer += "250 SMTPUTF8\r\n";
     } else if (line == "STARTTLS" && users_ && !encrypted) {
       peer.Write("220 2.0.0 Ready to start TLS\r\n");
@@ -96,6 +98,13 @@ bool SmtpServer::LogIn(Peer& peer, const std::string& command) const {
     const std::string first = command.size() > 11 ? command.substr(11) : "";
     const std::string user = first.empty() ? ask("Username:") : platform::crypto::Base64Decode(first).value_or("");
     return users_->HasUser(user, ask("Password:"));
+  }
+  if (command.starts_with("AUTH XOAUTH2 ") && rules_.has_token) {
+    // "user=…\1auth=Bearer …\1\1"
+    const std::string told = platform::crypto::Base64Decode(command.substr(13)).value_or("");
+    const size_t end = told.find('\1'), token = told.find("Bearer ");
+    return end != told.npos && token != told.npos &&
+           rules_.has_token(told.substr(5, end - 5), told.substr(token + 7, told.find('\1', token) - token - 7));
   }
   if (!command.starts_with("AUTH PLAIN")) return false;
   // "\0user\0password"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -18,7 +19,8 @@ struct ReceivedMail {
 struct SmtpRules {
   size_t largest_mail = 100'000'000;
   bool login_needs_tls = false;
-  std::string unknown_recipient;  // whom it refuses
+  std::string unknown_recipient;                                                     // whom it refuses
+  std::function<bool(const std::string& user, const std::string& token)> has_token;  // logins by XOAUTH2, too
 };
 
 // Takes mails and keeps them. One port in the clear, which also takes STARTTLS, one with TLS.

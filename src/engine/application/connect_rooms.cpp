@@ -1,5 +1,6 @@
 #include "engine/application/connect_rooms.h"
 
+#include "engine/accounts/access_tokens.h"
 #include "engine/accounts/heard_logins.h"
 #include "engine/accounts/sync_web_mail_settings_flow.h"
 #include "engine/contacts/sync_contact_flow.h"
@@ -46,6 +47,7 @@ void ConnectRooms() {
   MailServer::Serve(entity::kActiveSync, std::make_unique<ExchangeServer>());
 
   HearLogins();
+  ServeAccessTokens();
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());
   ConnectPortraitService();
   MakeMissingFolders = [](int64_t account) { SyncImapFolders(account, 2, {}); };

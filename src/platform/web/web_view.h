@@ -30,8 +30,9 @@ class WebViewClient {
  public:
   virtual ~WebViewClient() = default;
   virtual bool AllowNavigation(const Navigation&) { return false; }
-  virtual void OnNewWindow(const std::string& url) {}  // a link that wants its own window; none is opened
-  virtual void OnLoadStart(const std::string& url) {}  // loads are those of the main frame
+  virtual void OnNewWindow(const std::string& url) {}      // a link that wants its own window; none is opened
+  virtual void OnAddressChange(const std::string& url) {}  // that of the page that is shown from now on
+  virtual void OnLoadStart(const std::string& url) {}      // loads are those of the main frame
   virtual void OnLoadEnd(const std::string& url, int http_status) {}
   virtual void OnLoadError(const std::string& url, int code, const std::string& text) {}  // net error, below 0
   virtual void OnLoadProgress(int percent) {}

@@ -17,6 +17,7 @@ class MailContextMenuHandler;
 class DefaultCefLoadHandler {  // main frame; the defaults do nothing
  public:
   virtual ~DefaultCefLoadHandler() = default;
+  virtual void OnAddressChange(const std::string& url) {}  // of the page that is shown, which a load may leave on
   virtual void OnLoadStart(const std::string& url) {}
   virtual void OnLoadEnd(const std::string& url, int http_status) {}
   virtual void OnLoadError(int code, const std::string& text, const std::string& url) {}
@@ -30,6 +31,7 @@ class QXCefRequestHandler {
   void SetBlockForms(bool block) { block_forms_ = block; }          // true after construction
   void SetBlockRedirects(bool block) { block_redirects_ = block; }  // of sub-frames; false after construction
   virtual bool AllowNavigation(const platform::web::Navigation& navigation);
+  virtual void OnRefused(const platform::web::Navigation& navigation) {}  // by the view, which did not ask
 
  private:
   bool block_forms_ = true, block_redirects_ = false;

@@ -234,11 +234,12 @@ Rect CefWebView::PageToScreen(const Rect& css_pixels) const {
 // What the browser tells and asks.
 
 bool CefWebView::AllowNavigation(const Navigation& navigation) {
+  const auto handler = params_.handler_hub->GetRequestHandler();
   if (!MayShow(navigation)) {
+    if (handler) handler->OnRefused(navigation);
     if (navigation.cause == Navigation::kLink) FollowLink(navigation.url);
     return false;
   }
-  const auto handler = params_.handler_hub->GetRequestHandler();
   return !handler || handler->AllowNavigation(navigation);
 }
 
@@ -260,6 +261,10 @@ void CefWebView::FollowLink(const std::string& url) {
 
 void CefWebView::OnNewWindow(const std::string& url) {
   FollowLink(url);
+}
+
+void CefWebView::OnAddressChange(const std::string& url) {
+  if (const auto handler = params_.handler_hub->GetLoadHandler()) handler->OnAddressChange(url);
 }
 
 void CefWebView::OnLoadStart(const std::string& url) {

@@ -79,6 +79,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   // From the browser, which must not be destroyed in here.
   bool AllowNavigation(const platform::web::Navigation& navigation) override;
   void OnNewWindow(const std::string& url) override;
+  void OnAddressChange(const std::string& url) override;
   void OnLoadStart(const std::string& url) override;
   void OnLoadEnd(const std::string& url, int http_status) override;
   void OnLoadError(const std::string& url, int code, const std::string& text) override;

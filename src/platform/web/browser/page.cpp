@@ -44,6 +44,8 @@ class Page : public QWebEnginePage {
       : QWebEnginePage(profile), listener_(listener), channel_(channel) {
     connect(this, &QWebEnginePage::newWindowRequested, this,
             [this](QWebEngineNewWindowRequest& request) { listener_->OnNewWindow(ToText(request.requestedUrl())); });
+    connect(this, &QWebEnginePage::urlChanged, this,
+            [this](const QUrl& url) { listener_->OnAddressChange(ToText(url)); });
     connect(this, &QWebEnginePage::loadProgress, this, [this](int percent) { listener_->OnLoadProgress(percent); });
     connect(this, &QWebEnginePage::findTextFinished, this, [this](const QWebEngineFindTextResult& result) {
       listener_->OnFindResult(result.activeMatch(), result.numberOfMatches());

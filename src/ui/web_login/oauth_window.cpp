@@ -1,0 +1,196 @@
+#include "ui/web_login/oauth_window.h"
+
+#include "engine/pages/app_host.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
+#include "platform/files/path.h"
+#include "platform/http/url.h"
+#include "protocol/proxy/proxy_manager.h"
+#include "shared/json.h"
+#include "shared/text.h"
+#include "shared/thread_manager.h"
+#include "shared/url_text.h"
+#include "ui/base/windows_manager.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+
+namespace ui {
+namespace {
+
+// Where a provider sends the result that has no page to show it. No browser opens this.
+constexpr std::string_view kOutOfBand = "urn:ietf:wg:oauth:2.0:oob", kCode = "urn:ietf:wg:oauth:2.0:oob?code=",
+                           kDenial = "urn:ietf:wg:oauth:2.0:oob?error=access_denied";
+
+// By oauth::ProviderKind.
+constexpr const char* kScopes[] = {
+    "https://mail.google.com/ https://www.googleapis.com/auth/userinfo.email "
+    "https://www.googleapis.com/auth/userinfo.profile https://www.googleapis.com/auth/carddav "
+    "https://www.googleapis.com/auth/calendar",
+    "wl.imap wl.emails wl.offline_access wl.basic"};
+
+std::string MakeAddress(const oauth::Provider& provider, const std::string& login_hint) {
+  std::string url = provider.page + "?client_id=" + shared::PercentEncode(provider.client) +
+                    "&redirect_uri=" + std::string(kOutOfBand) +
+                    "&response_type=code&scope=" + shared::PercentEncode(kScopes[provider.kind]);
+  if (!login_hint.empty()) url += "&login_hint=" + shared::PercentEncode(login_hint);
+  return url;
+}
+
+std::string GetQueryValue(std::string_view query, std::string_view name) {
+  for (const std::string_view part : shared::SplitAndTrim(query, '&')) {
+    if (part.starts_with(name) && part.substr(name.size()).starts_with('=')) {
+      return shared::PercentDecode(part.substr(name.size() + 1));
+    }
+  }
+  return {};
+}
+
+std::string ReadScript(const char* name) {
+  constexpr int64_t kLimit = 1 << 20;
+  const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
+  return platform::ReadFile(platform::JoinPath(folder, std::string("res/js/") + name), kLimit).value_or("");
+}
+
+}  // namespace
+
+OAuthWindow::OAuthWindow(oauth::Provider provider, std::string address, Callback done)
+    : WebLoginWindow(kName, address),
+      provider_(std::move(provider)),
+      address_(std::move(address)),
+      done_(std::move(done)) {}
+
+void OAuthWindow::InitWindow() {
+  WebLoginWindow::InitWindow();
+  LOG(INFO) << ": Login use OAuth";
+  if (provider_.kind == oauth::kMicrosoft) return ReadWatcher();
+  const auto did_find = [this](const AppProxyConfigPtr& config) {
+    const proxy::CustomProxyPtr relay = proxy::ToCustomProxy(config);
+    const bool has_own = proxy::CustomProxyManager::GetInstance()->HasProxy();
+    LOG(INFO) << ": Login use proxy " << (relay ? 1 : 0);
+    if (!relay || has_own) return Open("", std::nullopt);
+    platform::http::Context context;
+    proxy::ApplyCustomProxyToBuilder(&context, *relay);
+    Open("", context.proxy);
+  };
+  AutoProxyManager::GetInstance()->QueryProxyConfig(address_, 1, ToWeakCallback(did_find));
+}
+
+void OAuthWindow::ReadWatcher() {
+  shared::PostTaskForResult(
+      shared::QX_FILE, [] { return ReadScript("oauth_watch.js"); },
+      ToWeakCallback([this](const std::string& script) { Open(script, std::nullopt); }));
+}
+
+void OAuthWindow::Open(const std::string& isolated_script, std::optional<platform::web::WebProxy> proxy) {
+  ShowPage({.url = MakeAddress(provider_, address_),
+            .service = provider_.name,
+            .note = FormatString(GetStringById("STRID_LOGIN_PAGE_PERMISSION"), provider_.name.c_str()),
+            .isolated_script = isolated_script,
+            .app_host = isolated_script.empty() ? nullptr : MakeWatcherHost(),
+            .proxy = std::move(proxy)});
+}
+
+// What the script hears beside the pages.
+std::shared_ptr<qx::AppHost> OAuthWindow::MakeWatcherHost() {
+  const auto answer = [this](auto react) {
+    return ToWeakCallback([this, react](const std::string& params, const qx::JsQueryPtr& query) {
+      if (IsOnHost(shown(), provider_.page)) react(shared::JsonRead(params));
+      query->Success();
+    });
+  };
+  const auto module = std::make_shared<qx::JsModule>("oauth");
+  module->RegisterMethod("userChanged", answer([this](const shared::Json& params) {
+                           const std::string user = params.Get("user", std::string());
+                           if (!user.empty()) address_ = user;
+                         }));
+  module->RegisterMethod("submitted", answer([this](const shared::Json& params) {
+                           const auto url = platform::http::Url::Parse(params.Get("url", std::string()));
+                           if (!url || !url->path().starts_with("/Consent/Update")) return;
+                           LOG(INFO) << "User clicked auth";
+                           ShowWaiting();
+                         }));
+  const auto host = std::make_shared<qx::AppHost>();
+  host->RegisterModule(module);
+  return host;
+}
+
+// Microsoft's end.
+
+bool OAuthWindow::IsResult(const std::string& url, const std::string& from) const {
+  return provider_.kind == oauth::kMicrosoft && url.starts_with(std::string(kOutOfBand) + "?") &&
+         IsOnHost(from, provider_.page);
+}
+
+void OAuthWindow::OnResult(const std::string& url) {
+  if (url.starts_with(kCode)) return DidGetAuthCode(url.substr(kCode.size()));
+  Finish(url.starts_with(kDenial) ? kDenied : kUnusable);
+}
+
+// Google's.
+
+bool OAuthWindow::IsApprovalPage(const std::string& url) const {
+  const auto page = platform::http::Url::Parse(provider_.page);
+  const auto approval = page ? page->Resolve("/o/oauth2/approval") : std::nullopt;
+  return provider_.kind == oauth::kGoogle && approval && IsSamePage(url, approval->text());
+}
+
+void OAuthWindow::OnPageStart(const std::string& url) {
+  if (IsApprovalPage(url)) ShowWaiting();
+}
+
+void OAuthWindow::OnPageEnd(const std::string& url, int http_status) {
+  constexpr int kMethodNotAllowed = 405, kFirstError = 400;
+  if (!IsApprovalPage(url)) return;
+  if (http_status == kMethodNotAllowed) return Finish(kUnusable);
+  if (http_status >= kFirstError) return;
+  std::string code;
+  const std::string response = GetQueryValue(platform::http::Url::Parse(url)->query(), "response");
+  for (const std::string_view part : shared::SplitAndTrim(response, '&')) {
+    if (part.starts_with("code=")) code = part.substr(5);
+  }
+  code.empty() ? Finish(kDenied) : DidGetAuthCode(code);
+}
+
+// The end.
+
+void OAuthWindow::DidGetAuthCode(const std::string& code) {
+  if (IsFinishing() || !done_) return;
+  LOG(INFO) << "DidGetAuthCode: allow = 1";
+  ShowFinishing(address_);
+  const Callback done = done_;  // the window may go
+  done(kAuthorised, code, address_);
+}
+
+void OAuthWindow::Finish(int result) {
+  LOG(INFO) << "DidGetAuthCode: allow = 0";
+  const Callback done = std::exchange(done_, nullptr);
+  Close();
+  if (done) done(result, "", result == kUnusable ? "" : address_);
+}
+
+void OAuthWindow::OnFinalMessage() {
+  const Callback done = std::exchange(done_, nullptr);
+  const int result = has_gone_back() ? kReturned : kClosed;
+  const std::string address = address_;
+  WebLoginWindow::OnFinalMessage();
+  if (done) done(result, "", result == kReturned ? "" : address);
+}
+
+void OAuthWindow::End() {
+  done_ = nullptr;
+  Close();
+}
+
+WeakReference<OAuthWindow> ShowOAuthWindow(WindowId owner, const std::string& address, const oauth::Provider& provider,
+                                           OAuthWindow::Callback done, bool shown_when_locked) {
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<OAuthWindow>(address)) {
+    open->ActivateWindow();
+    return open;
+  }
+  auto* const window = new OAuthWindow(provider, address, std::move(done));
+  window->SetShownWhenLocked(shown_when_locked);
+  return window->OpenBeside(owner) ? window : nullptr;
+}
+
+}  // namespace ui
