@@ -21,6 +21,8 @@ LOADED = ["libcurl.so.4", "libsoftokn3.so", "libfreebl3.so", "libfreeblpriv3.so"
 LOGINS = ["plain", "login", "crammd5", "digestmd5", "scram", "ntlm"]
 PLUGINS = ["iconengines/*", "imageformats/*", "networkinformation/*", "platforminputcontexts/*", "platforms/libqxcb.so",
            "platforms/libqoffscreen.so", "platformthemes/*", "printsupport/*", "tls/*", "xcbglintegrations/*"]
+# The engine's own texts, as the client speaks; it has English for everybody else.
+LANGUAGES = ["zh-CN", "zh-TW", "en-US", "en-GB"]
 # Setup draws windows, opens a dialog for folders, and lets one type.
 SETUP = ["platforms/libqxcb.so", "platforminputcontexts/*", "platformthemes/*"]
 PATHS = "[Paths]\nPrefix={}\nPlugins=plugins\nLibraryExecutables=libexec\nData=.\nTranslations=translations\n"
@@ -97,7 +99,7 @@ def main():
         if "devtools" not in source.name:
             take(source, qt / "resources" / source.name)
     texts = pathlib.Path("/usr/share/qt6/translations")
-    for source in [*texts.glob("qtbase_*"), *texts.glob("qtwebengine_locales/*")]:
+    for source in [*texts.glob("qtbase_*"), *(texts / f"qtwebengine_locales/{name}.pak" for name in LANGUAGES)]:
         take(source, qt / "translations" / source.relative_to(texts))
     take(pathlib.Path("/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc"), qt / "fonts/NotoSansCJK-Regular.ttc")
     # Those of Debian alone: this computer may trust others.

@@ -1,6 +1,7 @@
 #include "install/app_distribution.h"
 #include "install/uninstall.h"
 #include "platform/base/log.h"
+#include "platform/files/file_lock.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -70,6 +71,11 @@ bool DeleteMovedData(const std::string& folder) {
 bool DeleteUserData() {
   const std::string root = shared::GetRootDir(), data = shared::GetPath(shared::paths::DIR_DATA);
   if (root.empty()) return true;
+  platform::FileLock lock;
+  if (platform::IsFolder(data) && lock.Take(JoinPath(data, "lock")) == platform::FileLock::kHeldByOther) {
+    LOG(ERROR) << "A client that runs from elsewhere works with " << data;
+    return false;
+  }
   bool done = true;
   for (const std::string& folder : ReadAccountFolders(shared::GetPath(shared::paths::FILE_APP_DB))) {
     done &= DeleteAccountFolder(folder);

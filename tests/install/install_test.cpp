@@ -5,6 +5,7 @@
 #include <regex>
 
 #include "install/delete_later.h"
+#include "install/install_service.h"
 #include "install/installer_state.h"
 #include "install/master_preferences.h"
 #include "install/result.h"
@@ -224,6 +225,12 @@ TEST_F(InstallTest, OnlyWhatTheClientWroteIsDeletedWithTheData) {
   }
   shared::RegisterPathProvider(moved);
   std::filesystem::create_directories(shared::GetRootDir() + "/web");
+  platform::FileLock client;  // one that runs from elsewhere
+  ASSERT_EQ(client.Take(moved + "/lock"), platform::FileLock::kTaken);
+  EXPECT_EQ(Uninstall(true), kUninstalledButData);
+  EXPECT_TRUE(PathExists(account + "/mail.db"));
+  client.Release();
+  InstallService::GetInstance()->set_status(kUninstalledButData);
   EXPECT_EQ(Uninstall(true), kUninstalled);
   shared::RegisterPathProvider("");
   EXPECT_FALSE(PathExists(home_ / "disk/QuorvaneData") || PathExists(shared::GetRootDir()));
