@@ -167,11 +167,11 @@ void SentAutoSaveManager::SettleTakenMails(int64_t account, const entity::MailMe
   };
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account] {
+      [account, sent] {
         Settled settled;
         storage::AccountStorage* const storage = storage::GetAccountStorage(account);
         if (!storage) return settled;
-        const std::vector<int64_t> taken = storage::RecordTakenMails(storage);
+        const std::vector<int64_t> taken = storage::RecordTakenMails(storage, sent);
         for (const int64_t id : taken) {
           if (const entity::MailPtr mail = storage::LoadFullMail(storage, id)) settled.mails.push_back(mail);
         }

@@ -86,6 +86,23 @@ bool IsSameSecond(int64_t date, int64_t other) {  // a server may know only that
   return std::abs(date - other) < 1000;
 }
 
+constexpr char kMayHaveArrived[] = "可能已经送达";  // in the reason of a failure that is in doubt
+
+// Of a mail with files, which a webmail server has put together: nothing but its contents tells that it is this one.
+bool IsComposedCopy(AccountStorage* storage, const entity::MailMeta& copy, const entity::MailMeta& mail) {
+  constexpr int64_t kClocksMs = 600'000, kLongestSendingMs = 3'600'000;
+  const auto is_same = [](const entity::MailAddress& one, const entity::MailAddress& other) {
+    return one.mail == other.mail;
+  };
+  const bool waits = mail.IsScheduleDelivery();
+  return entity::TraitsOf(storage->account().kind).reuses_files && mail.HasAttachments && copy.HasAttachments &&
+         !mail.ShowOneRcpt && IsValidRemoteId(copy.RemoteId) && copy.IsScheduleDelivery() == waits &&
+         copy.Mailbox == FindMailboxOfType(storage, waits ? entity::kDrafts : entity::kSent).Id &&
+         copy.Subject == mail.Subject && std::ranges::equal(copy.Tos.items(), mail.Tos.items(), is_same) &&
+         copy.OrigDate > mail.OrigDate - kClocksMs && copy.OrigDate < mail.OrigDate + kLongestSendingMs &&
+         (!copy.Summary || !mail.Summary || *copy.Summary == *mail.Summary);
+}
+
 // draft_date: of the draft when the mail had failed; 0: an earlier version has not noted it.
 bool IsLatestVersion(AccountStorage* storage, const entity::MailMeta& mail, int64_t draft_id, int64_t draft_date) {
   entity::MailMetaPtr draft;
@@ -212,7 +229,7 @@ bool HasServerCopy(AccountStorage* storage, const entity::MailMeta& mail) {
          });
 }
 
-std::vector<int64_t> RecordTakenMails(AccountStorage* storage) {
+std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::MailMetas& listed) {
   MailPropertyProvider* const properties = storage->property_provider();
   std::vector<int64_t> outbox, recorded;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
@@ -220,9 +237,13 @@ std::vector<int64_t> RecordTakenMails(AccountStorage* storage) {
     int64_t state = kQueued, draft = 0, draft_date = 0;
     std::string reason;
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
-    if (!mail || !properties->GetSendState(id, &state) || state != kFailed || !HasServerCopy(storage, *mail)) continue;
+    if (!mail || !properties->GetSendState(id, &state) || state != kFailed) continue;
     properties->GetDraftId(id, &draft);
     properties->GetSendError(id, &reason, &draft_date);
+    const bool is_listed = reason.contains(kMayHaveArrived) && std::ranges::any_of(listed, [&](const auto& copy) {
+                             return copy->LocalId != draft && IsComposedCopy(storage, *copy, *mail);
+                           });
+    if (!is_listed && !HasServerCopy(storage, *mail)) continue;
     // Filing it deletes the draft, with which the user may have gone on.
     if (IsLatestVersion(storage, *mail, draft, draft_date) && properties->SetSendState(id, kSent)) {
       recorded.push_back(id);

@@ -30,8 +30,9 @@ bool IsQueued(AccountStorage* storage, int64_t mail_id);
 bool RecordSent(AccountStorage* storage, int64_t mail_id);
 // The folder of sent mail has a copy of the server's own: whatever became of its answer, it has taken the mail.
 bool HasServerCopy(AccountStorage* storage, const entity::MailMeta& mail);
-// Records those of the failed mails as sent of which that is so, and tells which.
-std::vector<int64_t> RecordTakenMails(AccountStorage* storage);
+// Records those of the failed mails as sent of which that is so, and tells which. `listed`: what the server has just
+// told of; a mail that it has put together from its parts has another message id there.
+std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::MailMetas& listed);
 // Moves the mails that were sent into the folder of sent mail, marks what they answer or forward, and deletes their
 // drafts. False: one is still there. That is so as long as the account has no such folder.
 bool FileSentMails(AccountStorage* storage, MailChanges* changes);

@@ -360,6 +360,30 @@ TEST_F(OutgoingMailTest, WhatTheServerHasFiledIsInNoDoubtAfterAKill) {
   EXPECT_EQ(TakeInterruptedMails(), (std::map<int64_t, int>{{storage->account().id, 1}}));
 }
 
+// It gives a mail with files another message id.
+TEST_F(OutgoingMailTest, AMailThatAWebmailServerHasPutTogetherIsFoundAfterAKill) {
+  AccountStorage* const storage = AddAccount(entity::kWebmail);
+  ASSERT_TRUE(
+      storage->mailbox_provider()->InsertMailbox({.Id = "3", .Type = entity::kSent, .SyncState = entity::kOnServer}));
+  MailChanges changes;
+  entity::MailMetas listed;
+  for (const char* const subject : {"report", "lost"}) {
+    const auto mail = Write(storage, subject);
+    mail->meta->OrigDate = 1'700'000'000'000;
+    ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes) && BeginSending(storage, mail->meta->LocalId, ""));
+    const auto copy = std::make_shared<entity::MailMeta>(*mail->meta);
+    copy->LocalId += 100;
+    copy->RemoteId = "AB";
+    copy->Mailbox = "3";
+    copy->OrigDate += copy->Subject == "lost" ? 7 * 86'400'000 : 60'000;  // last week's, and this one
+    listed.push_back(copy);
+  }
+  FailInterruptedMails(storage, &changes);
+  EXPECT_EQ(RecordTakenMails(storage, listed).size(), 1);
+  EXPECT_TRUE(FileSentMails(storage, &changes));
+  EXPECT_EQ(Describe(storage), "outbox: lost");
+}
+
 // The first version may have arrived, and servers drop a second mail of the same id.
 TEST_F(OutgoingMailTest, OnlyAnEditedMailGetsANewId) {
   for (const bool had_draft : {false, true}) {
