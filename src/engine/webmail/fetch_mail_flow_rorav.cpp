@@ -3,8 +3,11 @@
 #include <algorithm>
 
 #include "engine/frame/flow_scheduler.h"
+#include "engine/imap/mail_marks.h"
 #include "engine/server_ids/server_place.h"
 #include "engine/usage/mail_statistics.h"
+#include "engine/usage/statistics.h"
+#include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/update_cache.h"
 #include "platform/base/log.h"
@@ -78,7 +81,7 @@ FetchMailFlowRorav::Saved FetchMailFlowRorav::Save(int64_t account, int64_t id, 
   mail->meta = std::make_shared<entity::MailMeta>(*stored);
   mail->contents = parts.contents;
   mail->attachments = parts.attachments;
-  TakeMessageRorav(message, mail);
+  TakeMessageRorav(account, message, mail);
   const bool saved = storage->ExecuteInTransaction(
       [&] { return storage::SaveMail(storage, mail) && (!index || storage->search_provider()->AddMail(mail)); });
   if (!saved) return {};
@@ -88,10 +91,16 @@ FetchMailFlowRorav::Saved FetchMailFlowRorav::Save(int64_t account, int64_t id, 
 
 void FetchMailFlowRorav::DidSave(const Saved& saved) {
   if (!saved.mail) return End(shared::MakeDatabaseError(0, "DB", "RORAV save mail structure failure."));
+  const bool mentions_me = saved.mail->meta->IsAtMe() && !mail_->meta->IsAtMe();
   mail_ = saved.mail;
   MailReceivedStatistic(cache::GetMailboxById(account_id(), mail_->meta->Mailbox).Type, *mail_);
   NotifyMailLoaded(mail_);
   if (mail_->meta->Summary) UpdateSummaries(account_id(), {{mail_id(), *mail_->meta->Summary}});
+  if (mentions_me) {
+    cache::ChangeCachedRecord(mail_->meta->key(), [](entity::MailMeta* meta) { meta->SetAtMe(true); });
+    PublishMarks(account_id(), {mail_->meta});
+    Statistics::IncreaseCount("stat_recv_ats_count");
+  }
   NotifyContentFetched(nullptr);
   content_only() ? Finish() : FinishWithPictures();
 }

@@ -21,6 +21,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sync_cache.h"
+#include "storage/mail/uid_providers.h"
 
 namespace qx {
 namespace {
@@ -133,6 +134,7 @@ void ListMailFlowRorav::DidGetInfos(const shared::ErrorPtr& error, const std::ve
     if (!mail->meta->Unread) mail->meta->DispositionNotifycationSent = kReadWhenListed;
     mail->contents = {std::make_shared<entity::RoravMailContent>()};  // not fetched yet
     mails_.push_back(mail);
+    second_ids_[info->mid] = info->emid.empty() ? info->mid : info->emid;
   }
   AskForInfos();
 }
@@ -185,22 +187,26 @@ void ListMailFlowRorav::SaveMails() {
   mails_.clear();
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [folders = std::move(folders), texts = std::exchange(texts_, {})] {
-        for (const auto& [mail, message] : texts) TakeMessageRorav(*message, mail);
+      [account = mailbox().account_id, folders = std::move(folders), texts = std::exchange(texts_, {}),
+       second_ids = std::exchange(second_ids_, {})] {
+        for (const auto& [mail, message] : texts) TakeMessageRorav(account, *message, mail);
         Saved saved;
-        for (const auto& [id, folder] : folders) Save(folder.mailbox, folder.mails, &saved);
+        for (const auto& [id, folder] : folders) Save(folder.mailbox, folder.mails, second_ids, &saved);
         return saved;
       },
       weak_.Bind([this](const Saved& saved) { DidSaveMails(saved); }));
   if (!posted) FinishWithError(MakeNoAccountError(kName));
 }
 
-void ListMailFlowRorav::Save(const entity::Mailbox& mailbox, Mails mails, Saved* saved) {
+void ListMailFlowRorav::Save(const entity::Mailbox& mailbox, Mails mails, const SecondIds& second_ids, Saved* saved) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
   Ids ids;
   for (const auto& mail : mails) ids.push_back(mail->meta->RemoteId);
   entity::MailMetas elsewhere, moved;
-  if (!provider || !provider->GetMailMetasByRemoteIds("", ids, storage::RowScope::kLive, &elsewhere)) {
+  std::set<std::string> asked, brought;  // by an earlier product
+  for (const auto& [id, second_id] : second_ids) asked.insert(second_id);
+  if (!provider || !provider->GetMailMetasByRemoteIds("", ids, storage::RowScope::kLive, &elsewhere) ||
+      !storage::GetRoravUidProvider(mailbox.account_id)->Find(asked, &brought)) {
     saved->error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
     return;
   }
@@ -212,6 +218,10 @@ void ListMailFlowRorav::Save(const entity::Mailbox& mailbox, Mails mails, Saved*
   if (!moved_ids.empty() && provider->MoveMails(moved_ids, mailbox) && provider->GetMailMetasByIds(moved_ids, &moved)) {
     saved->moved.insert(saved->moved.end(), moved_ids.begin(), moved_ids.end());
   }
+  std::erase_if(mails, [&](const auto& listed) {
+    const auto id = second_ids.find(listed->meta->RemoteId);
+    return id != second_ids.end() && brought.contains(id->second);
+  });
   const SavedMails listed = SaveListedMails(mailbox, 0, mails);
   if (listed.error) saved->error = listed.error;
   saved->given.insert(saved->given.end(), listed.given.begin(), listed.given.end());

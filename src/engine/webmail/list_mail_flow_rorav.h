@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -37,7 +38,9 @@ class ListMailFlowRorav final : public ListMailFlow {
     entity::Mailbox mailbox;
     Mails mails;
   };
-  static void Save(const entity::Mailbox& mailbox, Mails mails, Saved* saved);  // adds to what was saved; QX_DB
+  using SecondIds = std::map<std::string, std::string>;  // by the id
+  // Adds to what was saved; QX_DB.
+  static void Save(const entity::Mailbox& mailbox, Mails mails, const SecondIds& second_ids, Saved* saved);
 
   // The steps, in the order in which they run.
   void DoList(const ListMailOptions& options, int filter) override;
@@ -59,6 +62,7 @@ class ListMailFlowRorav final : public ListMailFlow {
   rorav::ListMessagesParam wanted_;
   Ids unknown_;  // still to be described
   Mails mails_;
+  SecondIds second_ids_;  // by which mails of an earlier product are known
   std::vector<std::pair<std::shared_ptr<entity::Mail>, MessageRoravPtr>> texts_;  // of some of them
   std::unique_ptr<TNEFMailAnalyserForRorav> analyser_;
   std::shared_ptr<const std::vector<entity::SyncInfo>> departures_;  // since the server was asked

@@ -7,6 +7,7 @@
 #include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "protocol/rorav/core.h"
+#include "protocol/rorav/token_manager.h"
 #include "shared/charset.h"
 #include "shared/utf8.h"
 
@@ -121,9 +122,16 @@ std::vector<entity::MailAttachmentPtr> MakeFilesRorav(const std::string& remote_
   return files;
 }
 
-void TakeMessageRorav(const MessageRorav& message, const std::shared_ptr<entity::Mail>& mail) {
+void TakeMessageRorav(int64_t account, const MessageRorav& message, const std::shared_ptr<entity::Mail>& mail) {
   const rorav::ReadMessageData& data = message.data;
+  const bool was_at_me = mail->meta->IsAtMe();  // as the server says
   TakeHeader(data, mail->meta.get());
+  if (was_at_me) mail->meta->SetAtMe(true);
+  if (const rorav::TokenInfoPtr token = rorav::TokenManager::GetInstance()->FindToken(account)) {
+    for (const std::string& address : {token->user, token->aid}) {
+      if (!mail->meta->IsAtMe()) mail->meta->UpdateAtMe(address);
+    }
+  }
   mail->meta->HugeAttachmentChecked = false;
   mail->meta->has_calendar = message.calendar != nullptr;
   const std::vector<entity::MailContentPtr> unpacked = std::exchange(mail->contents, {});

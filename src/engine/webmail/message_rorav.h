@@ -30,7 +30,7 @@ void ReadMessageRorav(int64_t account, const std::string& remote_id, MessageRora
 std::vector<entity::MailAttachmentPtr> MakeFilesRorav(const std::string& remote_id, const MessageRorav& message);
 
 // Gives the mail the message's header and texts. Texts that it has already were packed in one of its files, and stand
-// in for those that the message lacks.
-void TakeMessageRorav(const MessageRorav& message, const std::shared_ptr<entity::Mail>& mail);
+// in for those that the message lacks. It mentions the user also by the addresses that the login has told.
+void TakeMessageRorav(int64_t account, const MessageRorav& message, const std::shared_ptr<entity::Mail>& mail);
 
 }  // namespace qx

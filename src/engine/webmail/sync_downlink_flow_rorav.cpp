@@ -15,6 +15,7 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
+#include "storage/mail/uid_providers.h"
 
 namespace qx {
 namespace {
@@ -102,6 +103,7 @@ SyncDownlinkFlowRorav::Outcome SyncDownlinkFlowRorav::TakeChanges(const entity::
       !storage->mailmeta_provider()->GetMailMetasByRemoteIds(mailbox.Id, ids, storage::RowScope::kLive, &stored)) {
     return outcome;
   }
+  Ids missing;
   std::set<int64_t> in_work;  // the user has changed them
   for (const entity::SyncInfo& change : queued) in_work.insert(change.MailId);
   for (const entity::MailMetaPtr& mail : stored) {
@@ -109,6 +111,7 @@ SyncDownlinkFlowRorav::Outcome SyncDownlinkFlowRorav::TakeChanges(const entity::
     const auto found = infos.find(mail->RemoteId);
     if (found == infos.end() || !IsKeptHere(found->second->folder_id)) {
       outcome.missing.push_back(mail->LocalId);
+      missing.push_back(mail->RemoteId);
       continue;
     }
     const rorav::MessageInfo& info = *found->second;
@@ -127,8 +130,10 @@ SyncDownlinkFlowRorav::Outcome SyncDownlinkFlowRorav::TakeChanges(const entity::
       outcome.changed.push_back(changed);
     }
   }
-  outcome.stored =
-      storage->ExecuteInTransaction([&] { return storage->mailmeta_provider()->UpdateMailStatus(outcome.changed); });
+  outcome.stored = storage->ExecuteInTransaction([&] {
+    return storage->mailmeta_provider()->UpdateMailStatus(outcome.changed) &&
+           storage->rorav_uid_provider()->Remove(missing);  // or one that comes back would not be listed
+  });
   return outcome;
 }
 

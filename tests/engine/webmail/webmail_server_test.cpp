@@ -17,6 +17,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_cache.h"
+#include "storage/mail/uid_providers.h"
 #include "tests/engine/webmail/webmail_test.h"
 
 namespace qx {
@@ -53,6 +54,16 @@ TEST_F(WebmailServerTest, MailsAreListedOnceAndFollowTheirFolder) {
   EXPECT_EQ(List("5"), stored[0]->Subject + " ");
   EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 1);
   EXPECT_EQ(client_.ReadStoredMails(account_, "5")[0]->LocalId, stored[0]->LocalId);
+}
+
+// Mails that an earlier product brought along are known by their second ids.
+TEST_F(WebmailServerTest, AMailIsNotListedBesideTheOneOfAnEarlierProduct) {
+  Deliver("new");
+  const std::string answer = services_.Order(R"({"do":"mail","user":"anna@mail.example","subject":"old"})");
+  const std::string id = shared::JsonRead(answer).Get("mid", std::string());
+  ASSERT_GT(id.size(), 2) << answer;
+  client_.OnDb([&] { return storage::GetRoravUidProvider(account_)->Insert({{"7", "e" + id.substr(2)}}); });
+  EXPECT_EQ(List("1"), "new ");
 }
 
 TEST_F(WebmailServerTest, StarredMailsAreListedFromAllFolders) {
