@@ -179,7 +179,10 @@ void DownloadHugeAttachmentFlow::DidFetchPiece(http::Fetcher* fetcher) {
 }
 
 void DownloadHugeAttachmentFlow::DidWrite(bool ok, int64_t length) {
-  if (!ok) return Fail(4, "Download attachment failed");
+  if (!ok) {
+    DeletePart();  // the disk is full, and others need it
+    return Fail(4, "Download attachment failed");
+  }
   moved_at_ = platform::TicksMs();
   offset_ += length;
   Report(offset_, total_);
@@ -210,6 +213,17 @@ void DownloadHugeAttachmentFlow::Report(int64_t received, int64_t total) {
   for (const HugeAttachProgressCallback& progress : std::vector(progress_)) {
     progress(key_.attachment_id, received, total);
   }
+}
+
+void DownloadHugeAttachmentFlow::DeletePart() {
+  if (part_path_.empty()) return;
+  shared::PostTaskToFile([path = part_path_] { platform::DeletePath(path, false); });
+}
+
+void DownloadHugeAttachmentFlow::Abort(const shared::ErrorPtr& error) {
+  request_.reset();
+  DeletePart();
+  Finish(error);
 }
 
 void DownloadHugeAttachmentFlow::Fail(uint32_t code, const char* description, std::string user_info) {

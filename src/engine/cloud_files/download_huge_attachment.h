@@ -31,7 +31,7 @@ class DownloadHugeAttachmentFlow final : public MissionComplete {
   DownloadHugeAttachmentFlow(const HugeAttachKey& key, std::string save_path);
   void AddListeners(HugeAttachFinishCallback finish, HugeAttachProgressCallback progress);
   void Run();
-  void Abort(const shared::ErrorPtr& error) { Finish(error); }
+  void Abort(const shared::ErrorPtr& error);
   std::pair<int64_t, int64_t> progress() const { return {total_, received_}; }
 
  private:
@@ -43,6 +43,7 @@ class DownloadHugeAttachmentFlow final : public MissionComplete {
   void FetchWhole();
   void DidWrite(bool ok, int64_t length);
   void Report(int64_t received, int64_t total);
+  void DeletePart();  // nobody would look for a hidden file
   void Fail(uint32_t code, const char* description, std::string user_info = {});
   void Finish(const shared::ErrorPtr& error);
 
