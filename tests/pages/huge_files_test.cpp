@@ -13,7 +13,10 @@
 #include "tests/pages/compose_window_support.h"
 #include "tests/peers/channel_services.h"
 #include "ui/framework/global_resources.h"
+#include "ui/mail_write_window/netdisk_clean_item.h"
+#include "ui/mail_write_window/netdisk_clean_window.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/tips/arrow_tip_window.h"
 
 namespace ui {
 namespace {
@@ -66,7 +69,10 @@ class HugeFilesTest : public ComposeWindowTest {
     if (drafts.empty()) return {};
     const auto draft = client_.OnDb([&] { return storage::LoadFullMail(account_, drafts[0]->LocalId); });
     std::vector<std::string> names;
-    for (const entity::MailAttachmentPtr& file : draft->huge_attachments) names.push_back(file->Name);
+    for (const entity::MailAttachmentPtr& file : draft->huge_attachments) {
+      const auto* const link = dynamic_cast<const entity::HugeMailAttachment*>(file.get());
+      if (link && !link->HudgeAttachUrl.empty()) names.push_back(file->Name);
+    }
     return names;
   }
 
@@ -110,6 +116,36 @@ TEST_F(HugeFilesTest, AMailWaitsForItsLargeFilesAndHasTheirLinks) {
   for (const char* part : {"divBrellinBigAttach", "filename=\"first.bin\"", "filename=\"second.bin\""}) {
     EXPECT_THAT(*text->OrigBody, HasSubstr(part));
   }
+}
+
+TEST_F(HugeFilesTest, AFullSpaceIsClearedAndNoMailLeavesWithALinkToWhatWasDeleted) {
+  ASSERT_TRUE(WriteMailTo(account_, {{"Ben", "ben@mail.example"}}));
+  ASSERT_TRUE(WaitForPage());
+  MailWriteWindow* const window = GetWindow();
+  services_.Order(R"({"do":"huge_space","size":150000000})");
+  for (const char* name : {"one.bin", "two.bin", "three.bin"}) {
+    window->AddAttachments({MakeFile(name, 60)});
+    Answer("STRID_MAIL_WRITE_ATTACH_OUT_LIMITE_RORAV", "btn_yes");
+  }
+  Answer("STRID_HUGE_ATTACHMENT_SPACE_NOT_ENOUGH", "btn_yes");
+  const auto says_full = [&] { return Eval("String(!document.querySelector('.full').hidden)") == "true"; };
+  EXPECT_TRUE(says_full());
+
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<NetdiskCleanWindow>(); }));
+  auto* const list = test::FindOpen<NetdiskCleanWindow>()->FindControl<ListBox>("box_item_list");
+  ASSERT_TRUE(test::RunUntil([&] { return list->GetCount() == 2; }));
+  test::SavePicture(test::FindOpen<NetdiskCleanWindow>()->GetHandle(), "cloud_files");
+  test::Click(static_cast<Box*>(list->GetItemAt(0))->FindSubControl("btn_delete"));
+  ASSERT_TRUE(test::RunUntil([&] { return list->GetCount() == 1; }));
+  EXPECT_TRUE(test::RunUntil([&] { return !says_full(); }));
+  Eval("document.querySelector('.file.bad [title=重试]').click(); ''");
+  ASSERT_TRUE(test::RunUntil([&] { return ReadLinksOfDraft().size() == 3; }, 60000)) << ReadCards();
+
+  test::Click(window, "btnbox_send");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ArrowTipWindow>(); }, 20000));
+  EXPECT_THAT(ReadCards(), HasSubstr("已从空间删除"));
+  const std::string sent = services_.Order(R"({"do":"mails","user":"ben@mail.example"})");
+  EXPECT_FALSE(sent.contains("\"subject\": \"one\"")) << sent;
 }
 
 }  // namespace

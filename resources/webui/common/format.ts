@@ -43,3 +43,12 @@ export function expiryText(seconds: number | string | undefined, clock = ""): st
   const year = date.getUTCFullYear();
   return `${year === new Date().getFullYear() ? "" : `${year}年`}${monthAndDay(date)}到期`;
 }
+
+// How long something still lasts, "14天" or "6小时". "": no end is known, or it has passed; see hasExpired.
+export function leftText(seconds: number | string | undefined): string {
+  const hours = (Number(seconds) * 1000 - Date.now()) / 36e5;
+  if (!(Number(seconds) > 0) || hours <= 0) return "";
+  return hours < 24 ? `${Math.max(1, Math.floor(hours))}小时` : `${Math.round(hours / 24)}天`;
+}
+export const hasExpired = (seconds: number | string | undefined) =>
+  Number(seconds) > 0 && Number(seconds) * 1000 <= Date.now();

@@ -8,6 +8,7 @@
 #include "ui/contacts/contact_simple_window.h"
 #include "ui/contacts/contact_window.h"
 #include "ui/correspondences/correspondences_window.h"
+#include "ui/login_window/login_window.h"
 #include "ui/mail_read_window/mail_translation_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
@@ -28,6 +29,9 @@ void ConnectWindows() {
     rorav::Core::GetInstance()->GenerateVerifyCode(account, std::move(loaded));
   };
   hooks.import_earlier_product = ImportFromLoadWindow;
+  hooks.add_account = [](platform::WindowId owner, auto done) {
+    ShowLoginWindowForAddress(owner, std::move(done), "");
+  };
   if (protocol::HasTranslationService()) {
     hooks.make_mail_translation_window = [](const auto& mail, bool) { return new MailTranslationWindow(mail); };
   }

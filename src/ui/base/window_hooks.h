@@ -57,6 +57,9 @@ struct WindowHooks {
       load_verify_code_image;
 
   // Login and accounts.
+  // The login window, modal. `done` hears the address once it is there; "": there is none.
+  std::function<void(platform::WindowId owner, std::function<void(bool added, const std::string& address)> done)>
+      add_account;
   // `found` may be empty; it gets the addresses that belong to the cloud account.
   std::function<void(platform::WindowId owner, std::function<void(const std::vector<std::string>&)> found)>
       show_cloud_login_window;

@@ -28,7 +28,10 @@ void HugeUploads::RunNext() {
       [this, id = next.id](const qx::HugeAttachUploadResult& result, const shared::ErrorPtr& error) {
         DidUpload(id, result, error);
       },
-      [&next](int64_t sent, int64_t size) { next.progress = {.sent = sent, .size = size}; });
+      [this, &next](int64_t sent, int64_t size) {
+        next.progress = {.sent = sent, .size = size};
+        if (moved_) moved_();
+      });
   next.flow->Start();
 }
 

@@ -23,6 +23,7 @@ class HugeUploads {
   void Start(int64_t id, int64_t account, const std::string& path, Callback done);  // in place of an earlier one
   void Stop(int64_t id);                                                            // its callback hears nothing
   std::optional<Progress> GetProgress(int64_t id) const;                            // none: it has not begun
+  void SetMoveCallback(std::function<void()> moved) { moved_ = std::move(moved); }  // a piece has arrived
 
  private:
   struct Upload {
@@ -36,6 +37,7 @@ class HugeUploads {
   void DidUpload(int64_t id, const qx::HugeAttachUploadResult& result, const shared::ErrorPtr& error);
 
   std::list<Upload> uploads_;  // the first one runs
+  std::function<void()> moved_;
 };
 
 }  // namespace ui

@@ -267,6 +267,7 @@ void MailWriteController::CopyContent(const entity::Mail& source) {
   }
   files_.TakeSource(copy.attachments);
   mail_->huge_attachments = std::move(copy.huge_attachments);
+  KnowHugeFiles();
   UpdateFiles();
 }
 
@@ -464,16 +465,16 @@ void MailWriteController::PutContent(const EditorContent& content, std::string h
   was_read_ = true;
 }
 
-std::shared_ptr<entity::Mail> MailWriteController::CopyForStoring() const {
+std::shared_ptr<entity::Mail> MailWriteController::CopyForStoring(bool with_unfinished) const {
   auto copy = std::make_shared<entity::Mail>();
   copy->CopyFrom(*mail_);
   files_.PrepareForStoring(account().id, copy->attachments);
-  KeepHugeLinks(copy.get());
+  KeepHugeLinks(copy.get(), with_unfinished);
   return copy;
 }
 
 void MailWriteController::SaveDraft(bool automatic, Callback saved) {
-  const std::shared_ptr<entity::Mail> copy = CopyForStoring();
+  const std::shared_ptr<entity::Mail> copy = CopyForStoring(automatic);
   if (!automatic) {
     copy->meta->SetScheduleDelivery(false);
     copy->meta->OrigDate = copy->meta->ReceivedDate = platform::NowMs();
@@ -508,7 +509,7 @@ entity::MailPtr MailWriteController::GoBackToLastRead() {
   UpdateFiles();
   auto copy = std::make_shared<entity::Mail>();
   copy->CopyFrom(*mail_);
-  KeepHugeLinks(copy.get());
+  KeepHugeLinks(copy.get(), false);  // the page gets the others when it is ready
   return copy;
 }
 

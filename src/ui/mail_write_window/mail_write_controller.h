@@ -60,12 +60,18 @@ class MailWriteController final : public SupportWeakCallback {
   entity::MailAttachmentPtr AddHugeAttachment(const std::string& path);
   void UploadHugeFile(int64_t id, HugeCallback done);  // again, after a failure; one that was removed is not answered
   void StopHugeUpload(int64_t id) { uploads_.Stop(id); }
+  void SetTransferCallback(std::function<void()> moved) { uploads_.SetMoveCallback(std::move(moved)); }
   std::optional<HugeUploads::Progress> GetHugeProgress(int64_t id) const { return uploads_.GetProgress(id); }
   std::vector<entity::MailAttachmentPtr> GetAddedHugeFiles() const;
   bool HasHugeUploads() const;
   bool IsUploading() const;                 // there is one whose link is still to come
   int CountFailedHugeAttachments() const;   // of the uploads
   int CountExpiredHugeAttachments() const;  // which nobody could download any more
+  // Asks the server for the files of the account's own links. Those that were deleted there have failed from then on.
+  void CheckHugeLinks(std::function<void()> done);
+  std::vector<std::pair<int64_t, MailWriteView::FileStatus>> GetGoneHugeFiles() const;
+  bool HasRoomForFailed(int64_t free) const;        // bytes of the space
+  std::pair<int64_t, int64_t> GetTransfer() const;  // bytes of the mail's files that need not go up any more, and all
 
   // The address of a pasted picture as a file of this mail. "": it cannot be had, or is nothing that a text of another
   // program may bring along.
@@ -105,12 +111,13 @@ class MailWriteController final : public SupportWeakCallback {
   void CopyContent(const entity::Mail& source);
   std::string GetPictureAddress(std::string_view embedded);
   bool MayShow(const WrittenFiles::Key& picture) const;
-  void UpdateFiles();  // the mail has what `files_` says
+  void KnowHugeFiles();  // of a stored mail: what lies in the account's own space, or was on its way there
+  void UpdateFiles();    // the mail has what `files_` says
   void PutContent(const EditorContent& content, std::string html,
                   const std::map<WrittenFiles::Key, std::string>& pictures,
                   const std::vector<entity::MailAttachmentPtr>& added);
-  std::shared_ptr<entity::Mail> CopyForStoring() const;
-  static void KeepHugeLinks(entity::Mail* mail);
+  std::shared_ptr<entity::Mail> CopyForStoring(bool with_unfinished = false) const;
+  static void KeepHugeLinks(entity::Mail* mail, bool with_unfinished);
 
   MailWriteType type_ = MailWriteType::New;
   std::shared_ptr<entity::Mail> mail_;

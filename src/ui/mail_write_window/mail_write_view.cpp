@@ -158,17 +158,20 @@ void MailWriteView::InsertInlineAttachment(const Attachments& attachments, bool 
   Run(PageCall("writeMail.addInlineAttachment", {ListFiles(attachments), at_caret ? "true" : "false"}));
 }
 
-void MailWriteView::UpdateAttachStatus(const std::vector<std::pair<int64_t, bool>>& missing) {
-  constexpr int kThere = 0, kMissing = 2;
+void MailWriteView::UpdateAttachStatus(const std::vector<std::pair<int64_t, FileStatus>>& files) {
   shared::Json list = shared::Json::MakeArray(), status;
-  for (const auto& [id, is_missing] : missing) {
+  for (const auto& [id, file_status] : files) {
     shared::Json one;
     one.Set("attach_id", id);
-    one.Set("status", is_missing ? kMissing : kThere);
+    one.Set("status", static_cast<int>(file_status));
     list.Add(std::move(one));
   }
   status.Set("status", std::move(list));
   Run(WebUICall("updateAttachStatus", ToText(status)));
+}
+
+void MailWriteView::ShowSpaceFull(bool full) {
+  Run(WebUICall("spaceFull", full ? R"({"full":true})" : R"({"full":false})"));
 }
 
 void MailWriteView::LocateAtAttachmentArea() {

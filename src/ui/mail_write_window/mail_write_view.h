@@ -65,7 +65,14 @@ class MailWriteView final : public EditorView {
   void InsertHugeAttachment(const Attachments& attachments);  // and asks for the upload of those without a link
   void RemoveAllHugeAttachment();
   void InsertInlineAttachment(const Attachments& attachments, bool at_caret);
-  void UpdateAttachStatus(const std::vector<std::pair<int64_t, bool>>& missing);
+  enum FileStatus {
+    kFileThere = 0,
+    kFileMissing = 2,
+    kFileGone = 3,  // from the space on the server; it can go up again
+    kFileLost = 4,  // from there, and it is not here any more
+  };
+  void UpdateAttachStatus(const std::vector<std::pair<int64_t, FileStatus>>& files);
+  void ShowSpaceFull(bool full);  // a line above the files, which offers to clear it
   void LocateAtAttachmentArea();
 
  private:

@@ -83,6 +83,7 @@ void MailWriteWindow::InitWindow() {
   sender_name_.OnSenderNameChanged = [this](int64_t account, const std::string& address, const std::string&) {
     OnSenderNameChanged(account, address);
   };
+  model_->SetTransferCallback(ToWeakCallback([this] { ShowTransfer(); }));
   shortcut_events_.OnShortcutsChanged = [this] { ShowShortcutTips(); };
   ShowShortcutTips();
   SetTextId("STRID_MAIL_WRITE_NEWMAIL");

@@ -184,8 +184,11 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void SetModified();
 
   // Files.
+  void ShowAttachMenu();
   void ChooseAttachments();
+  void ChooseHugeAttachments();
   void TakeDroppedFiles(const std::vector<std::string>& paths) override { AddAttachments(paths); }
+  bool CheckFiles(const std::vector<std::string>& paths);  // false: the user was told what is wrong
   void AddFiles(const std::vector<std::string>& paths, FileKind kind);
   void DoAddFiles(const std::vector<std::string>& paths, FileKind kind);
   void AddWhatFits(const std::vector<std::string>& paths);  // and offers to send the others as links
@@ -193,13 +196,18 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
 
   // Files too large for a mail. They go up while the user writes on, and the mail waits for them.
   void OfferHugeFiles(const std::vector<std::string>& paths);
-  bool OfferHugeSender(const std::vector<std::string>& paths);  // false: no other account takes them
-  void ConfirmLosingHugeFiles();                                // they lie in the space of the sender of now
+  void AskForHugeFiles(const std::vector<std::string>& paths);  // that the user wants to go so, whatever their size
+  // Another account takes them, or one that is to be added. False: the mail is bound to this one.
+  bool OfferHugeSender(const std::vector<std::string>& paths, bool must_be_links);
+  void SendHugeFilesBy(const std::string& address, const std::vector<std::string>& paths);
+  void ConfirmLosingHugeFiles();  // they lie in the space of the sender of now
   void AddHugeFiles(const std::vector<std::string>& paths);
   bool OnHugeFileEvent(const shared::Json& request, const qx::JsQueryPtr& query);  // false: it is none
   void DidUploadHugeFile(const entity::HugeMailAttachment& file, const qx::HugeAttachUploadResult& result,
                          const shared::ErrorPtr& error, const qx::JsQueryPtr& query);
-  void OfferCleaning(const qx::HugeAttachUploadResult& space);
+  void OfferCleaning();
+  void ShowCleaning();
+  void ShowTransfer();  // on the task bar
   void OnUploadFailedNotice();
   bool CheckHugeUploads();
   void WaitForHugeUploads();
@@ -225,6 +233,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   // Sending. Each check goes on to the next one, or ends the step.
   void SendByUser();
   void StartSendMail();
+  void ReadMailToSend();
   void CheckBeforeSendMail();
   bool CheckAttachValidity(std::string* problem);
   bool CheckReceivers();
@@ -251,6 +260,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   WeakReference<Control> before_search_;            // what had the keys when the contacts were opened
   SenderEntry next_sender_;                         // of the change that waits
   std::vector<std::string> files_for_next_sender_;  // too large for the one of now
+  bool changed_for_files_ = false;                  // the sender
   entity::MailKey suspended_;                       // the draft that does not go at its time while it is written on
   std::vector<entity::MailAddress> preset_recipients_;
 
@@ -265,7 +275,9 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   bool speaks_of_attachment_ = false;
   bool auto_send_ = false;    // when the last large file is up
   bool lacks_links_ = false;  // the text that was read last
-  platform::Timer cancelled_tip_;
+  platform::Timer cancelled_tip_, link_check_;
+  int64_t space_ = 0, free_space_ = 0;  // of the account, when a file found no room
+  int transfer_percent_ = -1;
   int lost_pictures_ = 0, caret_ = 0;
   std::set<std::string> agreed_;  // questions of this sending to which the user said yes
   bool subject_follows_files_ = false;

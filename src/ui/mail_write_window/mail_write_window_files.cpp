@@ -11,6 +11,7 @@
 #include "ui/framework/string_util.h"
 #include "ui/mail_write_window/mail_size_limit.h"
 #include "ui/mail_write_window/mail_write_window.h"
+#include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/screenshot/tracker_window.h"
 #include "ui/utils/file_dialogs.h"
@@ -36,11 +37,32 @@ std::string ListNames(const std::vector<std::string>& paths) {
 
 }  // namespace
 
+void MailWriteWindow::ShowAttachMenu() {
+  const Rect button = FindControl("btn_box_atchmt")->GetPos(), window = GetPos(true);
+  const MenuItems items = {
+      {.menu_name = "add_as_normal_attach",
+       .text_id = "STRID_MAIL_WRITE_ADD_AS_NORMAL_ATTACH",
+       .chosen = ToWeakCallback([this] { ChooseAttachments(); })},
+      {.menu_name = "add_as_cloud_attach",
+       .text_id = "STRID_MAIL_WRITE_ADD_AS_CLOUD_ATTACH",
+       .chosen = ToWeakCallback([this] { ChooseHugeAttachments(); })},
+  };
+  auto* const menu = new MenuEx;
+  if (menu->Show(items, {window.left + button.left, window.top + button.bottom + ScaleInt(2)})) menu->AdjustPosition();
+}
+
 void MailWriteWindow::ChooseAttachments() {
   qx::Statistics::IncreaseCount("stat_add_as_normal_attach_count");
   const WeakReference<MailWriteWindow> alive(this);
   const std::vector<std::string> files = shared::win::ShowOpenFileDialog(GetHandle(), "", {}, true);
   if (alive && !files.empty()) AddAttachments(files);
+}
+
+void MailWriteWindow::ChooseHugeAttachments() {
+  qx::Statistics::IncreaseCount("stat_add_as_cloud_attach_count");
+  const WeakReference<MailWriteWindow> alive(this);
+  const std::vector<std::string> files = shared::win::ShowOpenFileDialog(GetHandle(), "", {}, true);
+  if (alive) AskForHugeFiles(files);
 }
 
 void MailWriteWindow::AddAttachments(const std::vector<std::string>& paths) {
@@ -51,32 +73,40 @@ void MailWriteWindow::InsertPictures(const std::vector<std::string>& paths) {
   AddFiles(paths, kPictureWithin);
 }
 
-// All of them or none: nobody should have to find out which are missing. What is larger than the mail server takes is
-// the user's choice.
+// All of them or none: nobody should have to find out which are missing.
+bool MailWriteWindow::CheckFiles(const std::vector<std::string>& paths) {
+  std::vector<std::string> too_large;
+  for (const std::string& path : paths) {
+    const std::optional<platform::FileInfo> info =
+        platform::IsFolder(path) ? std::nullopt : platform::GetFileInfo(path);
+    if (!info) {
+      ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
+      return false;
+    }
+    if (info->size > kLargestFile) too_large.push_back(path);
+  }
+  if (too_large.empty()) return true;
+  qx::Statistics::IncreaseCount("stat_out_limit_attachment_count", static_cast<int>(too_large.size()));
+  ShowTipsBox(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_TOO_LARGE"), ListNames(too_large)));
+  return false;
+}
+
+// What is larger than the mail server takes is the user's choice.
 void MailWriteWindow::AddFiles(const std::vector<std::string>& paths, FileKind kind) {
   if (!edit_ready_) {
     std::vector<std::string>& waiting = waiting_files_[kind];
     waiting.insert(waiting.end(), paths.begin(), paths.end());
     return;
   }
-  if (paths.empty()) return;
-  std::vector<std::string> too_large;
+  if (paths.empty() || !CheckFiles(paths)) return;
   int64_t total = model_->GetAttachmentTotal();
   for (const std::string& path : paths) {
-    const std::optional<platform::FileInfo> info =
-        platform::IsFolder(path) ? std::nullopt : platform::GetFileInfo(path);
-    if (!info) return ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_IS_NOT_ALLOW"));
-    if (info->size > kLargestFile) too_large.push_back(path);
-    total += info->size;
-  }
-  if (!too_large.empty()) {
-    qx::Statistics::IncreaseCount("stat_out_limit_attachment_count", static_cast<int>(too_large.size()));
-    return ShowTipsBox(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_TOO_LARGE"), ListNames(too_large)));
+    if (const std::optional<platform::FileInfo> info = platform::GetFileInfo(path)) total += info->size;
   }
   const int64_t account = model_->account().id;
   if (!IsOverSizeLimit(account, total)) return DoAddFiles(paths, kind);
   if (kind == kListedFile && qx::TakesHugeAttachments(account)) return AddWhatFits(paths);
-  if (kind == kListedFile && OfferHugeSender(paths)) return;
+  if (kind == kListedFile && OfferHugeSender(paths, false)) return;
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
   box->SetSubject(DescribeSizeLimit(account));
@@ -148,6 +178,7 @@ void MailWriteWindow::OnAttachmentsRemoved(const std::vector<std::string>& ids) 
     if (int64_t id = 0; shared::Json(text).Read(&id)) removed.insert(id);
   }
   model_->RemoveAttachments(removed);
+  ShowTransfer();
   SetModified();
   if (!subject_follows_files_) return;
   const ProgramChange change(this);

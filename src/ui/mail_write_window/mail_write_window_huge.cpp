@@ -1,8 +1,10 @@
 #include "engine/usage/statistics.h"
+#include "entity/mail_json.h"
 #include "model/cache/accounts.h"
 #include "platform/files/files.h"
 #include "platform/window/window.h"
 #include "shared/json.h"
+#include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/editor/mail_write_configs.h"
 #include "ui/framework/global_resources.h"
@@ -28,25 +30,44 @@ void MailWriteWindow::OfferHugeFiles(const std::vector<std::string>& paths) {
                  }));
 }
 
-bool MailWriteWindow::OfferHugeSender(const std::vector<std::string>& paths) {
+// What the user has chosen to go as links.
+void MailWriteWindow::AskForHugeFiles(const std::vector<std::string>& paths) {
+  if (paths.empty() || !CheckFiles(paths)) return;
+  if (qx::TakesHugeAttachments(model_->account().id)) return AddHugeFiles(paths);
+  if (!OfferHugeSender(paths, true)) ShowTipsBox(GetStringById("STRID_MAIL_WRITE_ATTACH_OUT_LIMITE4"));
+}
+
+bool MailWriteWindow::OfferHugeSender(const std::vector<std::string>& paths, bool must_be_links) {
+  if (model_->type() != MailWriteType::New || !model_->IsNewMail()) return false;
   const std::vector<cache::AccountInfoPtr> accounts = cache::GetAccounts();
   const auto other =
       std::ranges::find_if(accounts, [](const auto& account) { return qx::TakesHugeAttachments(account->meta.id); });
-  if (other == accounts.end() || model_->type() != MailWriteType::New || !model_->IsNewMail()) return false;
-  const SenderEntry sender{(*other)->meta.id, (*other)->meta.email};
+  const std::string address = other == accounts.end() ? "" : (*other)->meta.email;
+  constexpr const char* kTexts[2][2] = {{"STRID_MAIL_WRITE_ATTACH_OUT_LIMITE1", "STRID_HUGE_ATTACHMENT_CHANGE_ACCOUNT"},
+                                        {"STRID_MAIL_WRITE_ATTACH_OUT_LIMITE2", "STRID_MAIL_WRITE_ATTACH_OUT_LIMITE3"}};
+  const std::string question = GetStringById(kTexts[must_be_links][!address.empty()]);
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
-  box->SetSubject(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_CHANGE_ACCOUNT"),
-                               GetSizeLimitInMegabytes(model_->account().id)));
+  box->SetSubject(must_be_links ? question : FormatString(question, GetSizeLimitInMegabytes(model_->account().id)));
   box->SetIconType(MsgBox::kIconNone);
-  box->SetButtonTexts("STRID_HUGE_ATTACHMENT_CHANGE", "STRID_MAIL_WRITE_CONTINUE_ADD_ATTACH", "");
-  box->ShowModal(GetHandle(), ToWeakCallback([this, paths, sender](int result) {
-                   if (result == MsgBox::kNo) return DoAddFiles(paths, kListedFile);
+  box->SetButtonTexts(address.empty() ? "STRID_HUGE_ATTACHMENT_ADD_BRELLIN" : "STRID_HUGE_ATTACHMENT_CHANGE",
+                      must_be_links ? "STRID_CANCEL" : "STRID_MAIL_WRITE_CONTINUE_ADD_ATTACH", "");
+  box->ShowModal(GetHandle(), ToWeakCallback([=, this](int result) {
+                   if (result == MsgBox::kNo && !must_be_links) return DoAddFiles(paths, kListedFile);
                    if (result != MsgBox::kYes) return;
-                   files_for_next_sender_ = paths;
-                   ChooseSender(sender);
+                   if (!address.empty()) return SendHugeFilesBy(address, paths);
+                   GetWindowHooks().add_account(GetHandle(), ToWeakCallback([=, this](bool, const std::string& added) {
+                                                  SendHugeFilesBy(added, paths);
+                                                }));
                  }));
   return true;
+}
+
+void MailWriteWindow::SendHugeFilesBy(const std::string& address, const std::vector<std::string>& paths) {
+  const cache::AccountInfoPtr account = cache::FindAccountByEmail(address);
+  if (!account || !qx::TakesHugeAttachments(account->meta.id)) return;
+  files_for_next_sender_ = paths;
+  ChooseSender({account->meta.id, account->meta.email});
 }
 
 void MailWriteWindow::ConfirmLosingHugeFiles() {
@@ -109,6 +130,15 @@ bool MailWriteWindow::OnHugeFileEvent(const shared::Json& request, const qx::JsQ
     if (list.IsNull()) return query->Failure(-1, "Get progress failed"), true;
     answer.Set("attachsProgress", std::move(list));
     query->Success(shared::JsonWrite(answer));
+  } else if (request.Find("getEntireUploadAttachsProgress")) {
+    const auto [current, total] = model_->GetTransfer();
+    shared::Json answer;
+    answer.Set("totalSize", std::to_string(total));
+    answer.Set("currentSize", std::to_string(current));
+    query->Success(shared::JsonWrite(answer));
+  } else if (request.Find("cleanSpace")) {
+    ShowCleaning();
+    query->Success();
   } else {
     return false;
   }
@@ -118,24 +148,34 @@ bool MailWriteWindow::OnHugeFileEvent(const shared::Json& request, const qx::JsQ
 void MailWriteWindow::DidUploadHugeFile(const entity::HugeMailAttachment& file,
                                         const qx::HugeAttachUploadResult& result, const shared::ErrorPtr& error,
                                         const qx::JsQueryPtr& query) {
+  constexpr int kNoRoom = 5;  // the page then shows a line that offers to clear the space
+  ShowTransfer();
   if (file.upload->uploaded) {
     shared::Json link;
     link.Set("hugeLink", file.HudgeAttachUrl);
     link.Set("fileId", file.upload->file_id);
     link.Set("hugeExpiredDate", std::to_string(file.HudgeAttachExpiredDate));
+    if (file.HudgeAttachExpiredDate > 0) {
+      link.Set("hugeExpiredClock", shared::FormatDateTime(file.HudgeAttachExpiredDate));
+    }
     link.Set("fileSize", std::to_string(file.Size));
     query->Success(shared::JsonWrite(link));
     modified_ = true;
     snapshots_.DidChange();  // the draft has the link from now on
   } else {
-    query->Failure(error ? static_cast<int>(error->code) : -1, error ? error->description : "");
     const auto size = static_cast<int64_t>(file.Size);
-    if (!platform::PathExists(file.LocalPath)) {
+    const bool is_there = platform::PathExists(file.LocalPath);
+    const bool is_full = result.capacity > 0 && size < result.sizelimit && size >= result.capacity - result.spaceused;
+    const int code = error ? static_cast<int>(error->code) : -1;
+    query->Failure(is_there && is_full ? kNoRoom : code, error ? error->description : "");
+    if (!is_there) {
       CancelAutoSend();
       return ShowTipsBox(GetStringById("STRID_HUGE_ATTACHMENT_NOT_EXISTS"));
     }
-    if (result.capacity > 0 && size < result.sizelimit && size >= result.capacity - result.spaceused) {
-      return OfferCleaning(result);
+    if (is_full) {
+      space_ = result.capacity;
+      free_space_ = result.capacity - result.spaceused;
+      return OfferCleaning();
     }
   }
   if (model_->IsUploading()) return;
@@ -146,12 +186,9 @@ void MailWriteWindow::DidUploadHugeFile(const entity::HugeMailAttachment& file,
   steps_.Request(WriteSteps::kSend);
 }
 
-void MailWriteWindow::OfferCleaning(const qx::HugeAttachUploadResult& space) {
+void MailWriteWindow::OfferCleaning() {
   CancelAutoSend();
-  auto* const cleaning = WindowsManager::GetInstance()->FindWindow<NetdiskCleanWindow>(NetdiskCleanWindow::kName);
-  if (cleaning) {
-    return ShowNetdiskCleanWindow(model_->account().id, space.capacity, space.capacity - space.spaceused);
-  }
+  if (WindowsManager::GetInstance()->FindWindow<NetdiskCleanWindow>(NetdiskCleanWindow::kName)) return ShowCleaning();
   const std::string id = FormatString("HUGE_ATTACHMENT_SPACE_NOT_ENOUGH%lld", static_cast<long long>(GetHandle()));
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(id)) return open->ActivateWindow();
   ActivateWindow();
@@ -161,11 +198,23 @@ void MailWriteWindow::OfferCleaning(const qx::HugeAttachUploadResult& space) {
   box->SetSubjectById("STRID_HUGE_ATTACHMENT_SPACE_NOT_ENOUGH");
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_HUGE_ATTACHMENT_CLEAN", "STRID_CANCEL", "");
-  box->ShowModal(GetHandle(), ToWeakCallback([this, space](int result) {
+  box->ShowModal(GetHandle(), ToWeakCallback([this](int result) {
                    view_->LocateAtAttachmentArea();
-                   if (result != MsgBox::kYes) return;
-                   ShowNetdiskCleanWindow(model_->account().id, space.capacity, space.capacity - space.spaceused);
+                   if (result == MsgBox::kYes) ShowCleaning();
                  }));
+}
+
+void MailWriteWindow::ShowCleaning() {
+  ShowNetdiskCleanWindow(model_->account().id, space_, free_space_, ToWeakCallback([this](int64_t free) {
+                           free_space_ = free;
+                           if (model_->HasRoomForFailed(free)) view_->ShowSpaceFull(false);
+                         }));
+}
+
+void MailWriteWindow::ShowTransfer() {
+  const auto [current, total] = model_->GetTransfer();
+  const int percent = model_->IsUploading() && total > 0 ? static_cast<int>(current * 100 / total) : -1;
+  if (std::exchange(transfer_percent_, percent) != percent) platform::SetTaskProgress(GetHandle(), percent);
 }
 
 void MailWriteWindow::OnUploadFailedNotice() {

@@ -38,7 +38,7 @@ bool MailWriteWindow::OnClick(const EventArgs& args) {
   } else if (name == "btn_cancel_auto_send") {
     CancelAutoSend();
   } else if (name == "btn_box_atchmt") {
-    ChooseAttachments();
+    ShowAttachMenu();
   } else if (name == "btn_box_screenshot") {
     TakeScreenshot();
   } else if (name == "btn_box_change_signature") {

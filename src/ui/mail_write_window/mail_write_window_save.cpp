@@ -154,6 +154,7 @@ void MailWriteWindow::ShowCloseSavePrompt() {
 }
 
 void MailWriteWindow::CloseWindow() {
+  if (transfer_percent_ >= 0) platform::SetTaskProgress(GetHandle(), -1);
   SaveWindowPos();
   Destroy();
 }

@@ -22,7 +22,17 @@ void MailWriteWindow::SendByUser() {
   steps_.Request(WriteSteps::kSend);
 }
 
+// A mail must not leave with a link to a file that is gone. Who has no line sends anyhow: it waits in the outbox.
 void MailWriteWindow::StartSendMail() {
+  constexpr int64_t kPatienceMs = 5000;
+  const auto read = content_request_.ToWeakCallback([this] { ReadMailToSend(); });  // which cancels the other one
+  link_check_.Start(kPatienceMs, read);
+  model_->CheckHugeLinks(read);
+}
+
+void MailWriteWindow::ReadMailToSend() {
+  content_request_.Cancel();
+  link_check_.Stop();
   const auto go_on = [this](bool ok) {
     if (ok) return CheckBeforeSendMail();
     ShowTipsBox(ExplainFailure("STRID_MAIL_WRITE_SEND_FAILED"));
@@ -33,6 +43,12 @@ void MailWriteWindow::StartSendMail() {
 
 void MailWriteWindow::CheckBeforeSendMail() {
   const auto locate = [this](bool) { view_->LocateAtAttachmentArea(); };
+  if (const auto gone = model_->GetGoneHugeFiles(); !gone.empty()) {
+    view_->UpdateAttachStatus(gone);
+    const int count = static_cast<int>(gone.size());
+    ShowErrorBeforSendMail(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_GONE"), count), false, locate);
+    return EndStep();
+  }
   if (const int failed = model_->CountFailedHugeAttachments()) {
     ShowErrorBeforSendMail(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_UPLOAD_FAILD"), failed), false, locate);
     return EndStep();
@@ -57,12 +73,12 @@ void MailWriteWindow::CheckBeforeSendMail() {
 // The page marks those that are missing.
 bool MailWriteWindow::CheckAttachValidity(std::string* problem) {
   constexpr int kLongestName = 20;
-  std::vector<std::pair<int64_t, bool>> states;
+  std::vector<std::pair<int64_t, MailWriteView::FileStatus>> states;
   std::string first;
   int count = 0;
   for (const entity::MailAttachmentPtr& file : model_->mail().attachments) {
     const bool missing = model_->IsMissing(*file);
-    states.emplace_back(file->LocalId, missing);
+    states.emplace_back(file->LocalId, missing ? MailWriteView::kFileMissing : MailWriteView::kFileThere);
     if (missing && count++ == 0) first = file->Name;
   }
   if (count == 0) return true;
@@ -144,6 +160,7 @@ void MailWriteWindow::DidSendMail(bool handed_over) {
     return EndStep();
   }
   qx::Statistics::IncreaseCount("op_writemail_succeed_count");
+  if (changed_for_files_) qx::Statistics::IncreaseCount("switch_to_rorav_for_attach");
   if (HasMeeting()) qx::Statistics::IncreaseCount("op_send_meeting_count");
   if (FindControl("box_timed_mail")->IsVisible()) {
     const bool by_server = entity::TraitsOf(model_->account().kind).sends_at_time;

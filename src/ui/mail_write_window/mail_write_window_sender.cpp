@@ -83,7 +83,9 @@ void MailWriteWindow::DidSwitchAccount(bool switched) {
   FillTemplateFields();
   SetModified();
   EndStep();
-  if (!files.empty()) AddHugeFiles(files);
+  if (files.empty()) return;
+  changed_for_files_ = true;
+  AddHugeFiles(files);
 }
 
 }  // namespace ui

@@ -18,8 +18,9 @@ void NetdiskCleanWindow::InitWindow() {
   list_ = FindControl<ListBox>("box_item_list");
 }
 
-void NetdiskCleanWindow::Refresh(int64_t account, int64_t total, int64_t free) {
+void NetdiskCleanWindow::Refresh(int64_t account, int64_t total, int64_t free, FreedCallback freed) {
   account_ = account;
+  freed_ = std::move(freed);
   total_ = total;
   free_ = std::max<int64_t>(free, 0);
   if (const cache::AccountMetaPtr meta = cache::GetAccountMeta(account)) {
@@ -86,6 +87,7 @@ void NetdiskCleanWindow::DidDelete(int64_t file, const shared::ErrorPtr& error,
     return ShowToast(GetHandle(), ToastWindow::kIconError, is_line ? "STRID_TOAST_NET_ERROR" : "STRID_TOAST_UNKNOWN");
   }
   free_ = std::min(total_, free_ + row->file().existing);
+  if (freed_) freed_(free_);
   list_->Remove(row);
   if (list_->GetCount() == 0) return Close(1);
   UpdateSizes();
@@ -113,7 +115,7 @@ void NetdiskCleanWindow::UpdateSizes() {
   bar->SetProgressColor(free_ == 0 ? "error" : used >= kNearlyFull ? "warning" : "sk_theme_text");
 }
 
-void ShowNetdiskCleanWindow(int64_t account, int64_t total, int64_t free) {
+void ShowNetdiskCleanWindow(int64_t account, int64_t total, int64_t free, NetdiskCleanWindow::FreedCallback freed) {
   auto* window = WindowsManager::GetInstance()->FindWindow<NetdiskCleanWindow>(NetdiskCleanWindow::kName);
   if (!window) {
     MainWindowBase* const main_window = GetMainWindow();
@@ -121,7 +123,7 @@ void ShowNetdiskCleanWindow(int64_t account, int64_t total, int64_t free) {
     if (!window->CreateOver(main_window ? main_window->GetHandle() : 0)) return;
     window->CenterWindow();
   }
-  window->Refresh(account, total, free);
+  window->Refresh(account, total, free, std::move(freed));
   window->ShowWindow();
   window->ActivateWindow();
 }

@@ -20,7 +20,8 @@ class NetdiskCleanWindow final : public DialogWindow {
   static constexpr char kName[] = "NetdiskCleanWindow";
 
   NetdiskCleanWindow() : DialogWindow(kName, "mail_write_window", "netdisk_clean_window.xml") {}
-  void Refresh(int64_t account, int64_t total, int64_t free);  // bytes
+  using FreedCallback = std::function<void(int64_t free)>;  // bytes; after each file that has gone
+  void Refresh(int64_t account, int64_t total, int64_t free, FreedCallback freed);  // bytes
 
  private:
   void InitWindow() override;
@@ -36,9 +37,10 @@ class NetdiskCleanWindow final : public DialogWindow {
   void UpdateSizes();
 
   int64_t account_ = 0, total_ = 0, free_ = 0;
+  FreedCallback freed_;
   ListBox* list_ = nullptr;
 };
 
-void ShowNetdiskCleanWindow(int64_t account, int64_t total, int64_t free);
+void ShowNetdiskCleanWindow(int64_t account, int64_t total, int64_t free, NetdiskCleanWindow::FreedCallback freed);
 
 }  // namespace ui

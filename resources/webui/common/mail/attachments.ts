@@ -1,7 +1,7 @@
 // The files of one mail: opened, saved, dragged out.
 import { ask, askJson, tell } from "../bridge";
 import { el, fileIcon, icon, sizeText } from "../dom";
-import { expiryText } from "../format";
+import { hasExpired, leftText } from "../format";
 import type { Attachment, Ids } from "./types";
 
 enum State {
@@ -96,7 +96,7 @@ export class AttachmentList {
   private makeCard(data: Attachment, known?: State): File {
     const note = el("span.note");
     const bar = el("span", { className: "bar", hidden: true });
-    const drawing = data.type === 3 ? icon("cloud-arrow-down") : fileIcon(data.name);
+    const drawing = data.type === 3 ? icon("cloud-arrow-down", "cloud") : fileIcon(data.name);
     const open = el(
       "button",
       { className: "open", title: data.name },
@@ -148,18 +148,29 @@ export class AttachmentList {
     if (file.state !== State.kHere && method !== "downloadHugeAttachment" && file.data.type === 2) this.watch(true);
   }
 
+  private describe(state: State, size: number, huge: boolean, done: number, left: string): string {
+    const progress = `${sizeText(done)} / ${sizeText(size)}`;
+    if (state === State.kFailed) return "下载失败，点击重试";
+    if (state === State.kFetching) return !size ? "正在下载" : huge ? `正在下载　${progress}` : progress;
+    if (state === State.kHere && huge) return "已保存";
+    return [size && sizeText(size), left && `还剩${left}`].filter(Boolean).join("　");
+  }
+
   private show(file: File, state: State, done = 0): void {
     file.state = state;
     const size = Number(file.data.size);
-    const parts = [
-      file.data.type === 3 ? "云附件" : "",
-      size ? sizeText(size) : "",
-      file.data.type === 3 ? expiryText(file.data.hugeExpiredDate, file.data.hugeExpiredClock) : "",
-    ];
-    if (state === State.kFetching) parts[1] = size ? `${sizeText(done)} / ${sizeText(size)}` : "正在下载";
-    if (state === State.kFailed) parts.splice(0, 3, "下载失败，点击重试");
-    file.note.textContent = parts.filter(Boolean).join("　");
-    file.card.classList.toggle("failed", state === State.kFailed);
+    const huge = file.data.type === 3;
+    const expired = huge && state !== State.kHere && hasExpired(file.data.hugeExpiredDate);
+    const left = huge ? leftText(file.data.hugeExpiredDate) : "";
+    file.note.textContent = expired ? "已过期" : this.describe(state, size, huge, done, left);
+    file.card.classList.toggle("failed", state === State.kFailed && !expired);
+    file.card.classList.toggle("gone", expired);
+    file.card.classList.toggle("soon", left.endsWith("小时") && state === State.kAbsent);
+    for (const button of file.card.querySelectorAll("button")) button.disabled = expired;
+    if (huge) {
+      const drawing = file.card.querySelector<HTMLElement>(".open > i")!;
+      drawing.dataset.i = expired ? "cloud-slash" : state === State.kHere ? "cloud-check" : "cloud-arrow-down";
+    }
     file.bar.hidden = state !== State.kFetching;
     file.bar.style.width = size ? `${Math.min(100, (done / size) * 100)}%` : "0";
     const save = file.card.querySelector<HTMLElement>(".save")!;

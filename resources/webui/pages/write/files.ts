@@ -1,34 +1,51 @@
 // The files of the mail being written. Huge ones go to the cloud while the user writes on.
-import { askJson, tell } from "../../common/bridge";
+import { askJson, HostError, tell } from "../../common/bridge";
 import { el, fileIcon, icon, sizeText } from "../../common/dom";
-import { expiryText } from "../../common/format";
+import { expiryText, hasExpired, leftText } from "../../common/format";
 import type { Attachment } from "../../common/mail/types";
 
 interface Upload {
   hugeLink: string;
   fileId: string;
   hugeExpiredDate: number | string;
+  hugeExpiredClock?: string;
   fileSize: number | string;
+}
+enum Status {
+  kThere = 0,
+  kMissing = 2,
+  kGone = 3, // from the space on the server; it can go up again
+  kLost = 4, // from there, and it is not on this computer
 }
 interface File extends Attachment {
   card: HTMLElement;
+  drawing: HTMLElement;
   note: HTMLElement;
   bar: HTMLElement;
   retry: HTMLElement;
   uploading: boolean;
   failed: boolean;
-  missing: boolean;
+  status: Status;
 }
+const kNoRoom = 5; // the upload's failure when the space is full
 
 const event = (action: string, value: object): Promise<any> => askJson<any>("ui.writeMailEvent", { [action]: value });
 
 export class FileArea {
   private readonly files = new Map<string, File>();
   private timer = 0;
+  private readonly full = el(
+    "div",
+    { className: "full", hidden: true },
+    icon("cloud-slash"),
+    el("span.grow", null, "云附件空间不足，清理后可以继续上传"),
+    el("button", { className: "t small", onclick: () => void event("cleanSpace", {}).catch(() => {}) }, "清理空间"),
+  );
 
   constructor(private readonly element: HTMLElement) {
     element.className = "files";
     element.hidden = true;
+    element.before(this.full);
   }
 
   get ids(): string[] {
@@ -37,11 +54,14 @@ export class FileArea {
 
   add(list: Attachment[], upload = false): void {
     for (const data of list) {
-      if (data.type === 1 || this.files.has(String(data.id))) continue;
-      const file = this.make({ ...data, id: String(data.id) });
-      this.files.set(file.id, file);
-      this.element.append(file.card);
-      if (upload && !file.hugeLink) void this.upload(file);
+      if (data.type === 1) continue;
+      let file = this.files.get(String(data.id)); // a draft's, which was on its way when the client ended
+      if (!file) {
+        file = this.make({ ...data, id: String(data.id) });
+        this.files.set(file.id, file);
+        this.element.append(file.card);
+      }
+      if (upload && !file.hugeLink && !file.uploading) void this.upload(file);
     }
     this.element.hidden = !this.files.size;
   }
@@ -54,9 +74,13 @@ export class FileArea {
     for (const { attach_id, status } of list) {
       const file = this.files.get(String(attach_id));
       if (!file) continue;
-      file.missing = status === 2;
+      file.status = status;
       this.show(file);
     }
+  }
+
+  setSpaceFull(isFull: boolean): void {
+    this.full.hidden = !isFull;
   }
 
   locate(list: { id: string | number }[] = [...this.files.values()]): void {
@@ -73,9 +97,9 @@ export class FileArea {
   // The block that tells the receivers where the huge files lie.
   makeLinks(): HTMLElement | null {
     const links = [...this.files.values()]
-      .filter(file => file.type === 3 && file.hugeLink)
+      .filter(file => file.type === 3 && file.hugeLink && file.status === Status.kThere)
       .map(file => {
-        const expiry = expiryText(file.hugeExpiredDate);
+        const expiry = expiryText(file.hugeExpiredDate, file.hugeExpiredClock);
         const link = el(
           "a",
           { href: file.hugeLink, style: "display:block;margin-top:6px" },
@@ -94,13 +118,13 @@ export class FileArea {
   }
 
   private make(data: Attachment): File {
-    const huge = data.type === 3;
+    const drawing = data.type === 3 ? icon("cloud", "cloud") : fileIcon(data.name);
     const note = el("span.note");
     const bar = el("span", { className: "bar", hidden: true });
     const open = el(
       "button",
       { className: "open", title: data.name },
-      huge ? icon("cloud-arrow-up", "cloud") : fileIcon(data.name),
+      drawing,
       el("span", { className: "grow" }, el("span.name", null, data.name), note),
     );
     const retry = el(
@@ -116,12 +140,13 @@ export class FileArea {
     const file: File = {
       ...data,
       card: el("div", { className: "file" }, open, retry, close, bar),
+      drawing,
       note,
       bar,
       retry,
       uploading: false,
       failed: false,
-      missing: false,
+      status: Status.kThere,
     };
     open.onclick = () => tell("ui.writer.previewAttachment", { attachmentId: Number(file.id) });
     retry.onclick = () => void this.upload(file);
@@ -140,21 +165,28 @@ export class FileArea {
     this.files.delete(file.id);
     file.card.remove();
     this.element.hidden = !this.files.size;
+    if (![...this.files.values()].some(one => one.failed)) this.setSpaceFull(false);
     tell("ui.removeAttachment", { ids: [file.id] });
   }
 
   private async upload(file: File): Promise<void> {
     file.uploading = true;
     file.failed = false;
+    file.status = Status.kThere;
+    file.hugeLink = "";
     this.show(file);
     this.watch();
-    const answer: Partial<Upload> = await event("uploadHugeAttachment", { attach_id: file.id }).catch(() => ({}));
+    const answer: Partial<Upload> = await event("uploadHugeAttachment", { attach_id: file.id }).catch(error => {
+      if (file.uploading && error instanceof HostError && error.code === kNoRoom) this.setSpaceFull(true);
+      return {};
+    });
     if (!file.uploading) return; // removed meanwhile
     file.uploading = false;
     file.failed = !answer.hugeLink;
     if (answer.hugeLink) {
       file.hugeLink = answer.hugeLink;
       file.hugeExpiredDate = answer.hugeExpiredDate;
+      file.hugeExpiredClock = answer.hugeExpiredClock;
       file.size = answer.fileSize || file.size;
     }
     this.show(file);
@@ -177,12 +209,29 @@ export class FileArea {
 
   private show(file: File, done = 0, all = Number(file.size)): void {
     const huge = file.type === 3;
-    const bad = file.missing ? "找不到这个文件" : file.failed ? "上传失败" : "";
+    const expired = huge && !!file.hugeLink && hasExpired(file.hugeExpiredDate);
+    const gone = file.status > Status.kMissing;
+    const bad = gone
+      ? "已从空间删除"
+      : expired
+        ? "已过期，请重新添加"
+        : file.status === Status.kMissing
+          ? "找不到这个文件"
+          : file.failed
+            ? "上传失败"
+            : "";
     const size = !file.uploading ? sizeText(file.size) : done ? `${sizeText(done)} / ${sizeText(all)}` : "等待上传";
+    const left = huge && file.hugeLink ? leftText(file.hugeExpiredDate) : "";
     file.note.textContent =
-      bad || [huge && !file.hugeLink ? "云附件" : "", size, huge ? expiryText(file.hugeExpiredDate) : ""].filter(Boolean).join("　");
+      bad || [huge && !file.hugeLink && !done ? "云附件" : "", size, left && `${left}内有效`].filter(Boolean).join("　");
+    if (huge) {
+      const state = bad ? "cloud-slash" : file.hugeLink ? "cloud-check" : done ? "cloud-arrow-up" : "cloud";
+      file.drawing.dataset.i = state;
+    }
     file.card.classList.toggle("bad", bad !== "");
-    file.retry.hidden = !file.failed;
+    file.card.classList.toggle("gone", gone || expired);
+    file.card.classList.toggle("waiting", file.uploading && !done);
+    file.retry.hidden = !file.failed && file.status !== Status.kGone;
     file.bar.hidden = !file.uploading;
     file.bar.style.width = `${all ? Math.min(100, (done / all) * 100) : 0}%`;
   }

@@ -233,6 +233,7 @@ expose({
     senderChanged: () => {}, // the signature comes by its own call
     setFocusinTable: () => void active.squire.focus(),
     updateAttachStatus: ({ status }) => files.setStatus(status),
+    spaceFull: ({ full }) => files.setSpaceFull(full),
   },
   groups: {
     cmd: Object.fromEntries(
