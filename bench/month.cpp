@@ -123,9 +123,8 @@ class MonthBench : public bench::PageBench {
   }
 
   static void AwaitPaint(ui::CefWebView* view, int month) {  // of its events
-    const std::string title = "'Month " + std::to_string(month) + ".'";
-    PageBench::AwaitPaint(view, "[...document.querySelectorAll('.fc-event')].some(one => one.title === " + title +
-                                    ") ? " + title + " : null");
+    PageBench::AwaitPaint(view, "[...document.querySelectorAll('.fc-event')].some(one => one.title.endsWith('Month " +
+                                    std::to_string(month) + ".'))");
   }
 };
 

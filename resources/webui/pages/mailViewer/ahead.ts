@@ -21,7 +21,9 @@ export class Ahead {
 
   prepare(mails: Mail[]): void {
     this.isUsed = true;
-    this.wanted = mails.filter(mail => mail.content && !mail.asText);
+    const shown = this.getShown();
+    const isShown = (mail: Mail) => !!shown && keyOf(shown.ids) === keyOf(mail);
+    this.wanted = mails.filter(mail => mail.content && !mail.asText && !isShown(mail));
     const keys = new Set(this.wanted.map(keyOf));
     for (const [key, view] of this.views) {
       if (keys.has(key)) continue;
