@@ -2,6 +2,7 @@
 
 #include "engine/application/absent_services.h"
 #include "engine/calendar/calendar_service.h"
+#include "engine/import/migration.h"
 #include "engine/update/schedule_update.h"
 #include "engine/webmail/push_channel.h"
 #include "protocol/rorav/core.h"
@@ -26,7 +27,7 @@ struct LoginService final : qx::LoginService {
 std::unique_ptr<qx::Services> MakeServices() {
   return std::make_unique<qx::Services>(qx::MakePushChannel(), std::make_unique<qx::AbsentCloudAccount>(),
                                         qx::MakeCalendarService(), std::make_unique<LoginService>(),
-                                        std::make_unique<qx::AbsentDataImport>(), qx::MakeUpdater());
+                                        migration::MakeDataImport(), qx::MakeUpdater());
 }
 
 }  // namespace library

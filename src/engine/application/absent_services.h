@@ -20,9 +20,4 @@ struct AbsentCloudAccount : CloudAccount {
   }
 };
 
-struct AbsentDataImport : DataImport {
-  bool IsRunning() const override { return false; }
-  void Quit() override {}
-};
-
 }  // namespace qx

@@ -9,26 +9,27 @@ namespace {
 
 using platform::sql::Connection;
 
-// False: the rows could not be read to their end.
-bool ReadRows(const std::string& file, Connection::Mode mode, const std::string& table, CfgTable* values) {
-  values->clear();
-  Connection connection;
-  if (!connection.Open(file, mode)) return false;
-  const auto rows = connection.Prepare("SELECT name,value FROM \"" + table + "\"");
-  if (!rows) return false;
-  while (rows->Step()) (*values)[std::string(rows->GetText(0))] = rows->GetText(1);
-  return rows->ok();
-}
-
 }  // namespace
+
+bool OpenOldDatabase(const std::string& file, Connection* connection) {
+  // A file that was being written when its client died can only be read once that was undone, which changes it.
+  for (const Connection::Mode mode : {Connection::kReadOnly, Connection::kExisting}) {
+    if (!connection->Open(file, mode)) continue;
+    const auto tables = connection->Prepare("SELECT COUNT(*) FROM sqlite_master");
+    if (tables && tables->Step()) return true;
+  }
+  return false;
+}
 
 CfgTable ReadCfgTable(const std::string& file, const std::string& table) {
   CfgTable values;
-  // A file that was being written when its client died can only be read once that was undone, which changes it.
-  if (!ReadRows(file, Connection::kReadOnly, table, &values) &&
-      !ReadRows(file, Connection::kExisting, table, &values)) {
+  Connection connection;
+  if (!OpenOldDatabase(file, &connection)) {
     LOG(ERROR) << "Could not open cfg table: " << file;
+    return values;
   }
+  const auto rows = connection.Prepare("SELECT name,value FROM \"" + table + "\"");
+  while (rows && rows->Step()) values[std::string(rows->GetText(0))] = rows->GetText(1);
   return values;
 }
 

@@ -50,8 +50,8 @@ void MigrationContext::AddLoss(Loss loss) {
   }
 }
 
-void MigrationContext::AccountConfigMigrateFinished() {
-  PostEvent(events.accounts_imported);
+void MigrationContext::AccountConfigMigrateFinished(std::vector<AccountOutcome> accounts) {
+  PostEvent(events.accounts_imported, std::move(accounts));
 }
 
 void MigrationContext::MailboxMigrateFinished(int64_t account, entity::Mailboxes mailboxes) {
@@ -64,6 +64,10 @@ void MigrationContext::MailMigrateFinished(int64_t account, const std::string& m
 
 void MigrationContext::AccountMigrateFinished(int64_t account) {
   PostEvent(events.account_imported, account);
+}
+
+void MigrationContext::MigrateFinished() {
+  PostEvent(events.finished, losses_, loss_count_);
 }
 
 std::string MigrationContext::Save() const {
@@ -96,7 +100,7 @@ bool MigrationContext::Load(const std::string& text) {
 
 bool StoreAccountRecord(const AccountRecord& record) {
   storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(record.qxId);
-  return provider && provider->SetMigrationContext(std::make_shared<AccountRecord>(record));
+  return !provider || provider->SetMigrationContext(std::make_shared<AccountRecord>(record));
 }
 
 void RefreshUIAccountContext(const AccountRecord& record) {

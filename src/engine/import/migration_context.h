@@ -67,7 +67,7 @@ using StatePtr = std::unique_ptr<MigrationState>;
 
 // Something that could not be taken over. The user is told at the end, by name.
 struct Loss {
-  enum Kind : int32_t { kAccount, kFolder, kMail, kContact, kEvent, kRule, kAttachment };
+  enum Kind : int32_t { kAccount, kFolder, kMail, kContact, kEvent, kRule, kAttachment, kServer };
   Kind kind = kMail;
   std::string email;   // of its account; "" for what all share
   std::string folder;  // where it lay, as the user called it
@@ -75,12 +75,20 @@ struct Loss {
   auto operator<=>(const Loss&) const = default;
 };
 
+// What has become of an account that was found.
+struct AccountOutcome {
+  enum Kind { kFailed, kExists, kImported };
+  std::string email;
+  Kind kind = kFailed;
+};
+
 // What the windows hear of, besides notify::MigrateNotification. Called on the UI thread.
 struct MigrationEvents {
-  std::function<void()> accounts_imported;  // also without any
+  std::function<void(const std::vector<AccountOutcome>& accounts)> accounts_imported;  // their mails follow
   std::function<void(int64_t account, const entity::Mailboxes& mailboxes)> mailboxes_imported;
   std::function<void(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails)> mails_imported;
   std::function<void(int64_t account)> account_imported;
+  std::function<void(const std::set<Loss>& losses, size_t count)> finished;  // the first 1000 of `count`
 };
 
 // What all states share. It belongs to the import's thread; work on QX_DB uses it while a state waits for the answer.
@@ -114,14 +122,13 @@ class MigrationContext {
   double GetShareOfAccount() const { return accounts.empty() ? 1 : 1.0 / static_cast<double>(accounts.size()); }
   // Counts once, however often an interrupted import meets it again. Stored with the next Save.
   void AddLoss(Loss loss);
-  const std::set<Loss>& losses() const { return losses_; }
-  size_t loss_count() const { return loss_count_; }  // also those beyond the first 1000
 
   // Post to the UI thread.
-  void AccountConfigMigrateFinished();
+  void AccountConfigMigrateFinished(std::vector<AccountOutcome> accounts);
   void MailboxMigrateFinished(int64_t account, entity::Mailboxes mailboxes);
   void MailMigrateFinished(int64_t account, const std::string& mailbox, std::vector<int64_t> mails);
   void AccountMigrateFinished(int64_t account);
+  void MigrateFinished();
 
   std::string Save() const;
   bool Load(const std::string& text);  // false, and nothing changes: not ours
@@ -143,7 +150,7 @@ class MigrationContext {
 };
 using ContextPtr = std::shared_ptr<MigrationContext>;
 
-// On QX_DB, within the transaction that it belongs to.
+// On QX_DB, within the transaction that it belongs to. True also for an account that the user has removed meanwhile.
 bool StoreAccountRecord(const AccountRecord& record);
 // Gives the UI thread its copy, by which it judges what may be asked of the account's server. Any thread.
 void RefreshUIAccountContext(const AccountRecord& record);

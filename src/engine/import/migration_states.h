@@ -5,6 +5,8 @@
 // The states that the machine itself has, in the order in which they run.
 namespace migration {
 
+class ContactsMigrateHelper;
+
 // A state that does its work in Run, with the context at hand.
 template <MigrationState::Type kType>
 class StateOf : public MigrationState {
@@ -18,6 +20,69 @@ class StateOf : public MigrationState {
  protected:
   virtual void Run() = 0;
   ContextPtr context_;
+};
+
+// Tells the earlier product that its data are being taken over.
+class StartState final : public StateOf<MigrationState::kStart> {
+  void Run() override;
+};
+
+// Finds the folders of the accounts.
+class GlobalConfigState final : public StateOf<MigrationState::kGlobalConfig> {
+  void Run() override;
+};
+
+// Makes an account of each folder, all of them in one transaction that also says that the import has begun.
+class AccountsConfigState final : public StateOf<MigrationState::kAccountsConfig> {
+ public:
+  struct Plan;  // what becomes of each record
+
+ private:
+  // The steps, in the order in which they run.
+  void Run() override;
+  void DidReadAccounts(const std::set<std::string>& known);
+  void DidAddAccounts(bool stored);
+
+  std::shared_ptr<Plan> plan_;
+};
+
+// Goes on from what the stores say, also in a first run.
+class RecoverState final : public StateOf<MigrationState::kRecover> {
+  void Run() override;
+  void DidLoad(int32_t stored_type);
+};
+
+// Prepares the accounts one after another: their folders, and which mails of the server are known.
+class PrepareCheckState final : public StateOf<MigrationState::kPrepareCheck> {
+  void Run() override;
+};
+
+// Then brings over what they hold, one after another.
+class CheckAccountsState final : public StateOf<MigrationState::kCheckAccounts> {
+  void Run() override;
+};
+
+// The address book that all accounts share.
+class MigrationContactsState final : public StateOf<MigrationState::kContacts> {
+  void Run() override;
+  std::shared_ptr<ContactsMigrateHelper> helper_;
+};
+
+class CalendarState final : public StateOf<MigrationState::kCalendar> {
+  void Run() override;
+};
+
+// Tells the earlier product that it is no longer needed, and the user what could not be taken over.
+class FinishState final : public StateOf<MigrationState::kFinish> {
+ public:
+  // do_finish false: there was nothing to import.
+  explicit FinishState(bool do_finish) : do_finish_(do_finish) {}
+
+ private:
+  void Run() override;
+  void UpdateOldSettings();
+  void End();
+  const bool do_finish_;
 };
 
 // Stops the machine and tells the user why. What is stored says where the next start goes on.

@@ -129,7 +129,9 @@ std::string MailboxTypeName(int number) {
 }
 
 std::string DecodeOldText(std::string_view bytes) {
-  return shared::ConvertCharsetToUtf8(bytes, "gbk");
+  // Exactly that where it fits: short names are often valid in other charsets, too.
+  std::string text;
+  return shared::ConvertFromCharset(bytes, "gb18030", true, &text) ? text : shared::ConvertCharsetToUtf8(bytes, "gbk");
 }
 
 std::string DecryptPassword(std::string_view stored) {

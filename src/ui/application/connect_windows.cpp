@@ -1,8 +1,10 @@
 #include "ui/application/connect_windows.h"
 
+#include "engine/import/migration.h"
 #include "engine/update/installation.h"
 #include "protocol/rorav/core.h"
 #include "protocol/services/veskel_translate.h"
+#include "ui/application/migrate_msg_box.h"
 #include "ui/application/startup_window.h"
 #include "ui/base/window_hooks.h"
 #include "ui/contacts/contact_simple_window.h"
@@ -32,6 +34,10 @@ void ConnectWindows() {
   hooks.add_account = [](platform::WindowId owner, auto done) {
     ShowLoginWindowForAddress(owner, std::move(done), "");
   };
+  hooks.start_migration = [](MigrationRequest request) {
+    migration::MigrationManager::GetInstance()->Start(request.path, std::move(request.events));
+  };
+  hooks.show_migrate_result = ShowMigrateError;
   if (protocol::HasTranslationService()) {
     hooks.make_mail_translation_window = [](const auto& mail, bool) { return new MailTranslationWindow(mail); };
   }

@@ -4,6 +4,8 @@
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/pages/default_mail_client.h"
+#include "engine/usage/stored_stat.h"
+#include "engine/usage/update_statistics.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -12,6 +14,7 @@
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
 #include "shared/win.h"
+#include "ui/application/migrate_msg_box.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
@@ -44,14 +47,20 @@ void RefreshImportedMailbox(int64_t account, const std::string& mailbox, const s
   if (MainWindow* window = MainWindow::Get()) window->GetNotifications()->OnMailboxRefreshed(account, mailbox, mails);
 }
 
-void OnImportDone() {
-  auto* const load_window = WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
-  if (!GetMainWindow()) {
-    ShowMainWindowAfterStart(false);
-  } else if (qx::StartupState::GetInstance()->migration_found_no_account && load_window) {
-    return load_window->ShowNoAccount();
+void OnAccountImported(int64_t account) {
+  const entity::Mailboxes mailboxes = cache::GetMailboxes(account);
+  const auto inbox = std::ranges::find(mailboxes, entity::kInbox, &entity::Mailbox::Type);
+  if (inbox != mailboxes.end()) SyncImportedMailbox(account, inbox->Id);
+  if (const cache::AccountMetaPtr meta = cache::GetAccountMeta(account)) {
+    notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kImported, *meta);
   }
-  if (load_window) load_window->Destroy();
+}
+
+// What came of each account is told where something was to be expected of it, and has not come.
+void OnImportDone(const std::vector<migration::AccountOutcome>& accounts) {
+  if (!GetMainWindow()) ShowMainWindowAfterStart(false);
+  auto* const window = WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
+  if (window) window->ShowImported(accounts);
 }
 
 bool ActivateByName(const std::string& name) {
@@ -68,23 +77,33 @@ bool BringMainWindow() {
 
 }  // namespace
 
-void RunStartupMigrationIfNeed() {
+void RunStartupMigrationIfNeed(bool import) {
   const platform::CommandLine& line = platform::CommandLine::ForProcess();
   const auto show = [by_autorun = line.Has("auto-run")] { ShowMainWindowAfterStart(by_autorun); };
-  MigrationIfNeed(line.Value("migration-path"), show, [&show](bool started) {
-    if (started) return;
-    qx::StartupState::GetInstance()->first_run ? ShowEntranceWindow() : show();
-  });
+  if (import && MigrationIfNeed(line.Value("migration-path"), [show](const auto&) { show(); })) return;
+  qx::StartupState::GetInstance()->first_run ? ShowEntranceWindow() : show();
 }
 
-void MigrationIfNeed(const std::string& path, std::function<void()> done, const std::function<void(bool)>& result) {
+bool MigrationIfNeed(const std::string& path, ImportDone done) {
   const auto& start = GetWindowHooks().start_migration;
-  const bool wanted = !path.empty() || qx::StartupState::GetInstance()->migration_pending;
-  if (wanted && !start) LOG(ERROR) << "Nothing here can import the data of the earlier product";
-  if (result) result(wanted && start);
-  if (!wanted || !start) return;
-  if (path.empty()) done();  // the user works while the rest comes
-  start({path, std::move(done), cache::UpdateMailboxes, RefreshImportedMailbox, SyncImportedMailbox});
+  qx::StartupState* const state = qx::StartupState::GetInstance();
+  if ((path.empty() && !state->migration_pending) || !start) return false;
+  shared::PostTaskForResult(
+      shared::QX_DB, [] { return qx::ReadStoredStat(qx::kUpdateStatKey); },
+      [](const shared::Json& stored) { qx::UpdateStatistics::GetInstance()->Load(stored); });
+  if (path.empty()) done({});  // the user works while the rest comes
+  start({.path = path,
+         .events = {.accounts_imported =
+                        [state, done](const std::vector<migration::AccountOutcome>& accounts) {
+                          state->migration_found_no_account = accounts.empty();
+                          state->no_account = cache::GetAccountCount() == 0;
+                          done(accounts);
+                        },
+                    .mailboxes_imported = cache::UpdateMailboxes,
+                    .mails_imported = RefreshImportedMailbox,
+                    .account_imported = OnAccountImported,
+                    .finished = ShowMigrateLosses}});
+  return true;
 }
 
 void ShowMainWindowAfterStart(bool by_autorun) {
@@ -101,7 +120,7 @@ void ShowMainWindowAfterStart(bool by_autorun) {
 }
 
 void ImportFromLoadWindow(const std::string& path) {
-  if (!path.empty()) MigrationIfNeed(path, OnImportDone, {});
+  if (!path.empty()) MigrationIfNeed(path, OnImportDone);
 }
 
 qx::StartupCommandWindows GetStartupCommandWindows() {

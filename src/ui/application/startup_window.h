@@ -6,25 +6,26 @@
 #include <vector>
 
 #include "engine/application/startup_command.h"
+#include "engine/import/migration_context.h"
 #include "entity/mailbox.h"
 #include "platform/window/events.h"
 
 // Which window the user sees first, and what a further start finds. UI thread.
 namespace ui {
 
-// What the import of the earlier product's data is started with.
+// What the import of the earlier product's data is started with. path "": it goes on with the one that was interrupted.
 struct MigrationRequest {
-  std::string path;            // "": it goes on with the one that was interrupted
-  std::function<void()> done;  // the accounts are there
-  std::function<void(int64_t account, const entity::Mailboxes& mailboxes)> mailboxes_imported;
-  std::function<void(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails)> mails_listed;
-  std::function<void(int64_t account, const std::string& mailbox)> mailbox_synchronised;
+  std::string path;
+  migration::MigrationEvents events;
 };
 
-// The import when there is one, else the entrance of a first run, else the main window or the login.
-void RunStartupMigrationIfNeed();
-// `result` tells whether an import has started; only then `done` follows.
-void MigrationIfNeed(const std::string& path, std::function<void()> done, const std::function<void(bool)>& result);
+// The import when there is one and `import` allows it, else the entrance of a first run, else the main window or the
+// login.
+void RunStartupMigrationIfNeed(bool import = true);
+// `done` follows when the accounts are there, and at once when an interrupted import goes on. False: there is nothing
+// to import.
+using ImportDone = std::function<void(const std::vector<migration::AccountOutcome>& accounts)>;
+bool MigrationIfNeed(const std::string& path, ImportDone done);
 void ShowMainWindowAfterStart(bool by_autorun);
 void ImportFromLoadWindow(const std::string& path);  // the folder that the user chose there
 

@@ -1,17 +1,22 @@
 #include "ui/login_window/load_mail_data_window.h"
 
+#include "engine/import/old_data.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "shared/ini_file.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
+#include "shared/win.h"
 #include "ui/base/quit.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
+#include "ui/framework/list_box.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
+#include "ui/framework/window_builder.h"
 #include "ui/login_window/server_form.h"
+#include "ui/utils/byte_count.h"
 #include "ui/utils/file_dialogs.h"
 
 namespace ui {
@@ -35,6 +40,25 @@ bool WriteDataPath(const std::string& folder) {
   }
   profile.SetValue("DataPath", folder);
   return profile.Save();
+}
+
+void AddRow(const migration::AccountOutcome& account, ListBox* list) {
+  static constexpr struct {
+    const char *icon, *text_id;
+  } kRows[] = {{"../public/bar/failed.svg", "STRID_LMD_ACCOUNT_FAILED"},
+               {"../public/icon/dash-lg.svg", "STRID_LMD_ACCOUNT_EXISTS"},
+               {"../public/icon/check-lg_on.svg", "STRID_LMD_ACCOUNT_IMPORTED"}};
+  auto* const row = new ListContainerElement;
+  BuildBoxFromXmlCached(row, "load_mail_data/account_row.xml");
+  row->FindSubControl("icon")->SetBkImage(kRows[account.kind].icon);
+  auto* const email = static_cast<Label*>(row->FindSubControl("lab_email"));
+  email->SetText(account.email);
+  auto* const state = static_cast<Label*>(row->FindSubControl("lab_state"));
+  state->SetTextId(kRows[account.kind].text_id);
+  if (account.kind == migration::AccountOutcome::kFailed) {
+    for (Label* label : {email, state}) label->SetStateTextColor(kStateNormal, "error");
+  }
+  list->Add(row);
 }
 
 }  // namespace
@@ -102,6 +126,27 @@ void LoadMailDataWindow::OnPathChanged() {
   FindControl<Label>("lab_select_tip")->SetTextId("STRID_LMD_PATH_CHANGE");
   FindControl("btn_load")->SetEnabled(!GetTrimmedText(path).empty());
   FindControl("lab_error")->SetVisible(false);
+  FindControl("lab_content")->SetVisible(false);
+  retry_timer_.Stop();
+  if (mode_ == kEarlierProduct) LookInto(GetTrimmedText(path));
+}
+
+// What there is to import is said before anything happens.
+void LoadMailDataWindow::LookInto(const std::string& folder) {
+  looking_.Invalidate();
+  if (!IsLastingFolder(folder)) return;
+  shared::PostTaskForResult(
+      shared::QX_FILE, [folder] { return migration::LookIntoOldData(folder); },
+      looking_.Bind([this](const std::optional<migration::OldData>& data) {
+        if (!data || state_ != kSelect) return;
+        auto* const label = FindControl<Label>("lab_content");
+        const ByteCount size = GetByteCount(data->bytes);
+        label->SetText(
+            FormatString(GetStringById("STRID_LMD_ZEPHY_RINE_CONTENT"), data->accounts, size.number, size.unit));
+        label->SetVisible(true);
+        FindControl<Label>("lab_select_tip")->SetTextId("STRID_LMD_FIND_ZEPHY_RINE");
+        FitToContent();
+      }));
 }
 
 void LoadMailDataWindow::BrowseForPath() {
@@ -132,11 +177,17 @@ void LoadMailDataWindow::Load() {
 }
 
 void LoadMailDataWindow::StartImport(const std::string& folder) {
-  if (!platform::PathExists(folder + "/global.cfg")) return ShowError("STRID_LMD_LOAD_NO_ZEPHY_RINE");
+  const std::optional<migration::OldData> data = migration::LookIntoOldData(folder);
+  if (!data) return ShowError("STRID_LMD_LOAD_NO_ZEPHY_RINE");
+  if (shared::IsZephyrineRunning()) {
+    constexpr int64_t kRetryMs = 1000;
+    retry_timer_.Start(kRetryMs, [this, folder] { StartImport(folder); });
+    return ShowError("STRID_LMD_ZEPHY_RINE_RUNNING");
+  }
   closed_ = nullptr;
-  LOG(INFO) << "LoadZephyrine from " << folder;
+  LOG(INFO) << "LoadZephyrine from " << data->folder;
   EnterState(kLoadZephyrine);
-  GetWindowHooks().import_earlier_product(folder);
+  GetWindowHooks().import_earlier_product(data->folder);
 }
 
 void LoadMailDataWindow::UseFolder(const std::string& folder) {
@@ -202,8 +253,23 @@ void LoadMailDataWindow::ShowResult() {
   FindControl<RichEdit>("rch_exist")->SetText(addresses);
 }
 
-void LoadMailDataWindow::ShowNoAccount() {
-  EnterState(kSuccess, GetStringById("STRID_LMD_LOAD_NO_ACCOUNT"));
+void LoadMailDataWindow::ShowImported(std::vector<migration::AccountOutcome> accounts) {
+  using migration::AccountOutcome;
+  if (accounts.empty()) return EnterState(kSuccess, GetStringById("STRID_LMD_LOAD_NO_ACCOUNT"));
+  const auto count = [&](AccountOutcome::Kind kind) {
+    return static_cast<int>(std::ranges::count(accounts, kind, &AccountOutcome::kind));
+  };
+  const int imported = count(AccountOutcome::kImported);
+  if (imported == std::ssize(accounts)) return Destroy();
+  EnterState(kExist, FormatString(GetStringById("STRID_LMD_LOAD_RESULT"), imported, count(AccountOutcome::kFailed),
+                                  count(AccountOutcome::kExists)));
+  FindControl("icon_result")->SetClass(count(AccountOutcome::kFailed) ? "icon_failure" : "icon_success");
+  FindControl("rch_exist")->SetVisible(false);
+  auto* const list = FindControl<ListBox>("list_accounts");
+  list->SetVisible(true);
+  std::ranges::stable_sort(accounts, {}, &AccountOutcome::kind);
+  for (const AccountOutcome& account : accounts) AddRow(account, list);
+  FitToContent();
 }
 
 // Closing.

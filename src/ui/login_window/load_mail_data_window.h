@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "engine/accounts/data_folders.h"
+#include "engine/import/migration_context.h"
+#include "platform/base/timer.h"
 #include "ui/base/dialog_window.h"
 
 namespace ui {
@@ -24,7 +26,8 @@ class LoadMailDataWindow final : public DialogWindow {
   LoadMailDataWindow(Mode mode, std::function<void()> closed);
 
   void DoSearch();
-  void ShowNoAccount();  // the import has found none
+  // What has become of each account; it closes by itself when all of them are there.
+  void ShowImported(std::vector<migration::AccountOutcome> accounts);
 
  private:
   enum State { kSearch, kSelect, kLoadQuorvane, kLoadZephyrine, kRestart, kSuccess, kFailure, kExist, kStateCount };
@@ -38,6 +41,7 @@ class LoadMailDataWindow final : public DialogWindow {
   // The steps, in the order in which they run.
   void DidSearch(const std::vector<std::string>& folders);
   void OnPathChanged();
+  void LookInto(const std::string& folder);
   void BrowseForPath();
   void Load();
   void StartImport(const std::string& folder);
@@ -54,7 +58,9 @@ class LoadMailDataWindow final : public DialogWindow {
   const Mode mode_;
   State state_ = kSearch;
   std::vector<std::string> candidates_;
-  bool filling_ = false;  // the path is not the user's
+  bool filling_ = false;          // the path is not the user's
+  platform::WeakBinder looking_;  // into the folder that is in the field now
+  platform::Timer retry_timer_;   // the earlier product still runs
   std::deque<std::string> waiting_;
   int loaded_ = 0, failed_ = 0;
   std::set<std::string> existing_;

@@ -66,6 +66,8 @@ void MailFolderController::LoadAccounts() {
     if (expanded != state.expanded.end() && id != state.account) view_->SetAccountExpanded(id, expanded->second);
   }
   view_->SelectMailbox(state.account, state.mailbox);
+  const bool awaits_folders = !state.accounts.empty() && cache::GetMailboxes(state.accounts.front()).empty();
+  if (state.account == 0 && awaits_folders) new_account_ = state.accounts.front();  // it is being imported
   // The logins and all that follows are not for the first paint to wait for.
   shared::PostTaskToMain(weak_.Bind([this, accounts = state.accounts] {
     for (const int64_t id : accounts) ReloginAccount(id);

@@ -64,7 +64,7 @@ TEST_F(StartTest, ANewImportShowsNothingUntilItIsDoneAndAnInterruptedOneDoes) {
   ui::ImportFromLoadWindow("/old/data");
   ASSERT_TRUE(migration_);
   EXPECT_FALSE(MainWindowShows());
-  migration_->done();
+  migration_->events.accounts_imported({{"anna@example.org", migration::AccountOutcome::kImported}});
   EXPECT_TRUE(MainWindowShows());
 
   ui::GetMainWindow()->Destroy();

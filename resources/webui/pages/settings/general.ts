@@ -97,7 +97,7 @@ export function generalSection(settings: Settings): HTMLElement[] {
         "导入邮件",
         "从这台电脑上的其他邮件数据",
         button("Quorvane", () => request("importMail", { type: "Quorvane" })),
-        offers("importMail Zephyrvane") && button("Zephyrvane", () => request("importMail", { type: "Zephyrvane" })),
+        offers("importMail Zephyrvane") && button("Zephyrine", () => request("importMail", { type: "Zephyrvane" })),
       ),
       offers("selectPerformane") &&
         row(

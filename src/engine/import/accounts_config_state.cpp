@@ -1,0 +1,168 @@
+#include <charconv>
+
+#include "engine/accounts/account_loading.h"
+#include "engine/import/account_conversion.h"
+#include "engine/import/account_mails.h"
+#include "engine/import/migration_states.h"
+#include "engine/import/qx_info.h"
+#include "model/notify/notification_center.h"
+#include "model/settings/config_service_manager.h"
+#include "platform/base/ascii.h"
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_path_provider.h"
+#include "storage/app/account_meta_provider.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/app/main_storage.h"
+
+namespace migration {
+
+struct AccountsConfigState::Plan {
+  std::vector<entity::AccountInfo> accounts;  // of the context's records, in their order
+  std::vector<AccountOutcome> outcomes;
+  std::vector<qx::AccountContext> added;
+};
+
+namespace {
+
+using Plan = AccountsConfigState::Plan;
+using storage::MainStorage;
+
+// In lower case, of rows that are active (1), or not deleted (2).
+std::set<std::string> ReadKnownAddresses(int32_t highest_state) {
+  std::set<std::string> known;
+  std::vector<entity::AccountMeta> rows;
+  if (auto* const provider = MainStorage::GetInstance()->account_meta_provider()) provider->ReadAll(&rows);
+  for (const entity::AccountMeta& row : rows) {
+    if (row.valid > 0 && row.valid <= highest_state) known.insert(platform::ToLowerAscii(row.email));
+  }
+  return known;
+}
+
+int64_t GetReservedBytes() {
+  const std::string megabytes = platform::CommandLine::ForProcess().Value("migration-reserve-space");
+  int64_t number = 0;
+  std::from_chars(megabytes.data(), megabytes.data() + megabytes.size(), number);
+  return std::clamp<int64_t>(number, 0, INT32_MAX) << 20;
+}
+
+// With all that the client needs of it, or nothing.
+bool AddAccount(entity::AccountInfo* account, AccountRecord* record, qx::AccountContext* added) {
+  MainStorage* const main = MainStorage::GetInstance();
+  const bool stored = main->ExecuteInTransaction([&] {
+    const storage::AccountStorage* const storage = main->AddAccount(account);
+    if (!storage) return false;
+    record->qxId = account->meta.id;
+    return StoreAccountRecord(*record) && qx::PrepareAccountOnDBThread(*storage, account->meta, added);
+  });
+  if (!stored) record->qxId = 0;
+  return stored;
+}
+
+void Forget(const entity::AccountInfo& account) {
+  if (account.meta.id == 0) return;
+  MainStorage::GetInstance()->CloseAccountStorage(account.meta.id);
+  platform::DeletePath(account.meta.data_path, true);
+}
+
+// All accounts that can be added, with the note that the import goes on from here, or none. QX_DB.
+bool AddAccounts(MigrationContext* context, Plan* plan) {
+  std::set<std::string> known = ReadKnownAddresses(2);
+  const bool stored = MainStorage::GetInstance()->ExecuteInTransaction([&] {
+    bool has_failed = false;
+    for (size_t i = 0; i < plan->accounts.size(); ++i) {
+      entity::AccountInfo& account = plan->accounts[i];
+      AccountOutcome& outcome = plan->outcomes.emplace_back(account.meta.email);
+      if (!known.insert(platform::ToLowerAscii(account.meta.email)).second) {
+        outcome.kind = AccountOutcome::kExists;
+        continue;
+      }
+      if (qx::AccountContext added; AddAccount(&account, &context->accounts[i], &added)) {
+        plan->added.push_back(std::move(added));
+        outcome.kind = AccountOutcome::kImported;
+        continue;
+      }
+      LOG(ERROR) << "Migration add account failure, " << account.meta.email;
+      has_failed = true;
+      Forget(account);
+      account.meta.id = 0;
+      context->AddLoss({.kind = Loss::kAccount, .email = account.meta.email});
+    }
+    // With none at all it is no account's fault.
+    if (has_failed && plan->added.empty()) return false;
+    std::erase_if(context->accounts, [](const AccountRecord& record) { return record.qxId == 0; });
+    return storage::GetAppConfigProvider()->SetMigrationContext(context->Save());
+  });
+  if (!stored) std::ranges::for_each(plan->accounts, Forget);
+  return stored;
+}
+
+void ShowAccounts(const std::vector<qx::AccountContext>& accounts) {
+  for (const qx::AccountContext& account : accounts) {
+    qx::AddAccountToCaches(account.info);
+    config::ConfigServiceManager::GetInstance()->SetAccountService(account.info.meta.id, account.config_values);
+    notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kAdded, account.info.meta);
+  }
+}
+
+}  // namespace
+
+void AccountsConfigState::Run() {
+  LOG(INFO) << "Migration accounts config.";
+  const LocalConfig::Table servers = LocalConfig::LoadAll();
+  plan_ = std::make_shared<Plan>();
+  std::erase_if(context_->accounts, [&](AccountRecord& record) {
+    entity::AccountInfo account;
+    if (ConvertAccount(servers, &record, &account)) {
+      if (!account.config.Authentication) context_->AddLoss({.kind = Loss::kServer, .email = record.email});
+      plan_->accounts.push_back(std::move(account));
+      return false;
+    }
+    const std::string name = record.email.empty() ? platform::NameOf(record.accountPath) : record.email;
+    context_->AddLoss({.kind = Loss::kAccount, .email = name});
+    plan_->outcomes.push_back({name});
+    return true;
+  });
+  shared::PostTaskForResult(
+      shared::QX_DB, [] { return ReadKnownAddresses(1); },
+      binder_.Bind([this](const std::set<std::string>& known) { DidReadAccounts(known); }));
+}
+
+void AccountsConfigState::DidReadAccounts(const std::set<std::string>& known) {
+  int64_t bytes = 0;
+  for (AccountRecord& record : context_->accounts) {
+    if (record.noImport || known.contains(platform::ToLowerAscii(record.email))) continue;
+    const MailCount count = CountMails(record);
+    record.mailsCount = count.mails;
+    bytes += count.bytes;
+    if (context_->IsStopping()) return;
+  }
+  const int64_t reserved = GetReservedBytes();
+  LOG(INFO) << "Migration data size " << bytes << ", reserve " << reserved;
+  bytes += reserved;
+  const std::string root = storage::AccountPathProvider::GetInstance()->ChooseDataPathForMigration(bytes);
+  const auto has_folder = [&](entity::AccountInfo& account) { return account.meta.SetDataPathUnder(root); };
+  if (root.empty() || !std::ranges::all_of(plan_->accounts, has_folder)) {
+    LOG(ERROR) << "Migration insufficient disk space.";
+    return context_->Fail(std::make_shared<shared::Error>(
+        shared::Error::kMigration, MigrationContext::kNoSpace, "Migration", std::to_string(bytes),
+        QxInfoErrorText(context_->appPath, MakeQxInfo(kImportRefused))));
+  }
+  LOG(INFO) << "Migration to path " << root;
+  shared::PostTaskForResult(
+      shared::QX_DB, [context = context_, plan = plan_] { return AddAccounts(context.get(), plan.get()); },
+      binder_.Bind([this](bool stored) { DidAddAccounts(stored); }));
+}
+
+void AccountsConfigState::DidAddAccounts(bool stored) {
+  if (!stored) return context_->FailToStore("The accounts cannot be added");
+  shared::PostTaskToMain([plan = plan_] { ShowAccounts(plan->added); });
+  context_->AccountConfigMigrateFinished(plan_->outcomes);
+  context_->ReportProgress(MigrationContext::kAccountsStage, 1);
+  context_->ContinueWith(std::make_unique<RecoverState>());
+}
+
+}  // namespace migration

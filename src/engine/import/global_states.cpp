@@ -1,0 +1,131 @@
+#include <algorithm>
+
+#include "engine/import/migration_states.h"
+#include "engine/import/old_data.h"
+#include "engine/import/qx_info.h"
+#include "platform/base/command_line.h"
+#include "platform/base/log.h"
+#include "platform/files/path.h"
+#include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/app/main_storage.h"
+
+namespace migration {
+namespace {
+
+// The records of the accounts that this import has made, in the order of their ids. QX_DB.
+std::vector<AccountRecord> LoadAccountRecords(const std::string& data_folder) {
+  std::vector<AccountRecord> records;
+  for (const storage::AccountStorage* account : storage::MainStorage::GetInstance()->GetInitializedAccountStorages()) {
+    std::shared_ptr<const AccountRecord> record;
+    if (!account->config_provider()->GetMigrationContext(&record)) continue;
+    if (record->accountPath.empty() || !platform::IsInside(record->accountPath, data_folder)) continue;
+    records.push_back(*record);
+    records.back().qxId = account->account().id;  // earlier versions stored half of it
+    account->config_provider()->GetEmail(&records.back().email);
+  }
+  std::ranges::sort(records, {}, &AccountRecord::qxId);
+  return records;
+}
+
+// 0: there is nothing to go on with. QX_DB.
+int32_t LoadContext(MigrationContext* context) {
+  storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
+  if (!settings || !context->Load(settings->GetMigrationContext())) return 0;
+  if (!context->appPath.empty() && context->currentMigrationType != MigrationState::kFinish) {
+    context->accounts = LoadAccountRecords(context->appPath);
+    context->current = context->accounts.size();
+  }
+  return context->currentMigrationType;
+}
+
+StatePtr MakeStateToResume(int32_t stored_type) {
+  switch (stored_type) {
+    case 0:
+      return std::make_unique<StartState>();
+    case MigrationState::kStart:
+      return std::make_unique<GlobalConfigState>();
+    case MigrationState::kGlobalConfig:
+      return std::make_unique<AccountsConfigState>();
+    case MigrationState::kAccountsConfig:
+    case MigrationState::kPrepareCheck:
+    case MigrationState::kPrepareCheck + 1:
+      return std::make_unique<PrepareCheckState>();
+    case MigrationState::kCheckAccounts:
+    case MigrationState::kAccount:
+      return std::make_unique<CheckAccountsState>();
+    case MigrationState::kContacts:
+      return std::make_unique<CalendarState>();
+    default:
+      return std::make_unique<FinishState>(true);
+  }
+}
+
+bool SelectAccount(MigrationContext* context, bool (*wanted)(int32_t step)) {
+  const auto found = std::ranges::find_if(context->accounts, wanted, &AccountRecord::currentMigrationType);
+  context->current = found - context->accounts.begin();
+  return found != context->accounts.end();
+}
+
+}  // namespace
+
+void StartState::Run() {
+  LOG(INFO) << "Migration start.";
+  WriteQxInfo(context_->appPath, MakeQxInfo(kImportStarted));
+  context_->ContinueWith(std::make_unique<GlobalConfigState>());
+}
+
+void GlobalConfigState::Run() {
+  LOG(INFO) << "Migration global config.";
+  for (const OldAccount& account : ListOldAccounts(context_->appPath)) {
+    LOG(INFO) << "Migration convert zp account path: " << account.stored;
+    if (account.id == 0) continue;
+    if (account.folder.empty()) {
+      LOG(WARNING) << "Migration zp account path is not exist, " << account.stored;
+      context_->AddLoss({.kind = Loss::kAccount, .name = account.stored});
+      continue;
+    }
+    LOG(INFO) << "Migration zp account path, " << account.folder;
+    AccountRecord& record = context_->accounts.emplace_back();
+    record.zpId = account.id;
+    record.accountPath = account.folder;
+  }
+  context_->current = 0;
+  context_->ContinueWith(std::make_unique<AccountsConfigState>());
+}
+
+void RecoverState::Run() {
+  LOG(INFO) << "Migration recover if need.";
+  shared::PostTaskForResult(
+      shared::QX_DB, [context = context_] { return LoadContext(context.get()); },
+      binder_.Bind([this](int32_t stored_type) { DidLoad(stored_type); }));
+}
+
+void RecoverState::DidLoad(int32_t stored_type) {
+  if (!context_->appPath.empty() && stored_type != kFinish) {
+    return context_->ContinueWith(MakeStateToResume(stored_type));
+  }
+  LOG(INFO) << "Migration is not need.";
+  const bool asked_for = platform::CommandLine::ForProcess().Has("migration-path");
+  context_->ContinueWith(std::make_unique<FinishState>(asked_for || stored_type != kFinish));
+}
+
+void PrepareCheckState::Run() {
+  LOG(INFO) << "Migration prepare check.";
+  if (SelectAccount(context_.get(), [](int32_t step) { return step >= kNotPrepared && step < kPrepared; })) {
+    return context_->ContinueWith(MakePrepareAccountState());
+  }
+  LOG(INFO) << "Migration prepare all ready.";
+  context_->ContinueWith(std::make_unique<CheckAccountsState>());
+}
+
+void CheckAccountsState::Run() {
+  LOG(INFO) << "Migration check accounts.";
+  if (SelectAccount(context_.get(), [](int32_t step) { return step != kAccountDone; })) {
+    return context_->ContinueWith(MakeAccountState());
+  }
+  context_->ContinueWith(std::make_unique<MigrationContactsState>());
+}
+
+}  // namespace migration

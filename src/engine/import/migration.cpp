@@ -1,0 +1,83 @@
+#include "engine/import/migration.h"
+
+#include "engine/import/migration_states.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
+#include "shared/thread_manager.h"
+
+namespace migration {
+namespace {
+
+struct DataImport final : qx::DataImport {
+  bool IsRunning() const override { return MigrationManager::GetInstance()->IsRunning(); }
+  void Quit() override { MigrationManager::GetInstance()->Quit(); }
+};
+
+}  // namespace
+
+Migration::Migration(ContextPtr context, StatePtr first, std::function<void()> ended)
+    : context_(std::move(context)),
+      ended_(std::move(ended)),
+      state_(std::move(first)),
+      thread_("QX_IMPORT", platform::Thread::kQueue) {
+  // A state names the next one from within its own work, so it has to return first.
+  context_->continue_callback = [this](StatePtr next) {
+    platform::TaskRunner::Current()->Post([this, next = std::move(next)]() mutable { Step(std::move(next)); });
+  };
+  context_->quit_callback = [this, ended = binder_.Bind(ended_)] {
+    LOG(INFO) << "Migration quit.";
+    context_->Stop();
+    shared::PostTaskToMain(ended);
+  };
+}
+
+Migration::~Migration() {
+  LOG(INFO) << "Migration cancel.";
+  context_->Stop();
+  thread_.StopSoon();
+  thread_.Join();
+  context_->continue_callback = {};  // work on QX_DB may still hold the context
+  context_->quit_callback = {};
+}
+
+bool Migration::Run() {
+  LOG(INFO) << "Migration begin.";
+  return thread_.Start([this] { Step(std::move(state_)); },
+                       [this] {
+                         state_.reset();
+                         LOG(INFO) << "Migration end.";
+                       });
+}
+
+void Migration::Step(StatePtr next) {
+  if (context_->IsStopping()) return;
+  state_ = std::move(next);
+  context_->currentMigrationType = state_->GetType();
+  state_->Migrate(context_);
+}
+
+void MigrationManager::Start(const std::string& path, MigrationEvents events) {
+  LOG(INFO) << "Migration run if need.";
+  migration_.reset();
+  notify::MigrateNotification::GetList()->clear_running = [this] { running_ = false; };
+  auto context = std::make_shared<MigrationContext>(path);
+  context->events = std::move(events);
+  StatePtr first = path.empty() ? StatePtr(std::make_unique<RecoverState>()) : std::make_unique<StartState>();
+  migration_ = std::make_unique<Migration>(std::move(context), std::move(first), [this] { migration_.reset(); });
+  running_ = true;
+  if (migration_->Run()) return;
+  migration_.reset();
+  notify::MigrateNotification::GetList()->InvokeMigrateFinished(std::make_shared<shared::Error>(
+      shared::Error::kMigration, MigrationContext::kCannotStore, "Migration", "There is no thread for the import"));
+}
+
+void MigrationManager::Quit() {
+  migration_.reset();
+  running_ = false;
+}
+
+std::unique_ptr<qx::DataImport> MakeDataImport() {
+  return std::make_unique<DataImport>();
+}
+
+}  // namespace migration

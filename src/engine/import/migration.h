@@ -1,0 +1,49 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "engine/import/migration_context.h"
+#include "model/settings/services.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/thread.h"
+
+namespace migration {
+
+// One run of the machine, from its first state until one ends it. Made, started and destroyed on the UI thread.
+class Migration {
+ public:
+  // `ended` is called on the UI thread when the machine has stopped by itself.
+  Migration(ContextPtr context, StatePtr first, std::function<void()> ended);
+  ~Migration();  // stops it behind the mail that it reads, and waits for that
+  bool Run();
+
+ private:
+  void Step(StatePtr next);
+
+  const ContextPtr context_;
+  const std::function<void()> ended_;
+  StatePtr state_;  // of the import's thread, once that runs
+  platform::WeakBinder binder_;
+  platform::Thread thread_;
+};
+
+// The import that runs, if any. UI thread.
+class MigrationManager {
+ public:
+  static MigrationManager* GetInstance() { return platform::Lazy<MigrationManager>::Get(); }
+
+  // From the earlier product's data folder; "" goes on with what was interrupted. In place of one that has stopped.
+  void Start(const std::string& path, MigrationEvents events);
+  bool IsRunning() const { return running_; }
+  void Quit();
+
+ private:
+  bool running_ = false;
+  std::unique_ptr<Migration> migration_;
+};
+
+std::unique_ptr<qx::DataImport> MakeDataImport();
+
+}  // namespace migration

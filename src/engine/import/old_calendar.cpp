@@ -1,0 +1,209 @@
+#include "engine/import/old_calendar.h"
+
+#include <charconv>
+#include <map>
+#include <memory>
+#include <set>
+
+#include "engine/import/cfg_table.h"
+#include "engine/import/old_paths.h"
+#include "entity/ical_event_text.h"
+#include "entity/ical_zone.h"
+#include "platform/base/ids.h"
+#include "platform/base/log.h"
+#include "platform/base/time.h"
+#include "platform/sql/connection.h"
+#include "shared/text.h"
+#include "shared/utf8.h"
+#include "storage/calendar/calendar_provider.h"
+
+namespace migration {
+namespace {
+
+using platform::sql::Statement;
+
+struct Reminder {
+  int64_t event = 0, seconds_from_start = 0;
+};
+using Reminders = std::map<int64_t, Reminder>;  // by id
+
+std::string GetText(const Statement& row, int column) {
+  const std::string_view text = row.GetText(column);
+  return shared::IsUtf8(text) ? std::string(text) : DecodeOldText(text);
+}
+
+std::vector<int64_t> SplitNumbers(std::string_view text, char separator) {
+  std::vector<int64_t> numbers;
+  for (const std::string_view piece : shared::SplitAndTrim(text, separator)) {
+    int64_t number = 0;
+    const char* const end = piece.data() + piece.size();
+    if (!piece.empty() && std::from_chars(piece.data(), end, number).ptr == end) numbers.push_back(number);
+  }
+  return numbers;
+}
+
+// False: there is no such table, or it ends in a fault.
+template <class F>
+bool ForEachRow(platform::sql::Connection* connection, const char* query, F use) {
+  const auto rows = connection->Prepare(query);
+  while (rows && rows->Step()) use(*rows);
+  return rows && rows->ok();
+}
+
+void AddAlarms(const Reminders& reminders, int64_t event_id, const std::vector<int64_t>& ids, ical::Event* event) {
+  for (const int64_t id : std::set(ids.begin(), ids.end())) {
+    const auto reminder = reminders.find(id);
+    if (reminder != reminders.end() && reminder->second.event == event_id) {
+      event->AddAlarm(reminder->second.seconds_from_start);
+    }
+  }
+}
+
+int64_t GetFirstMoment(int64_t time) {
+  const platform::CalendarTime day = ical::ToWallClock(time, "");
+  return ical::FromWallClock({.year = day.year, .month = day.month, .day = day.day}, "");
+}
+
+// Whole days ended a minute before midnight there.
+void SetWholeDays(ical::Event* event) {
+  constexpr int64_t kMinute = 60;
+  event->DTStart = GetFirstMoment(event->DTStart);
+  event->DTEnd = std::max(GetFirstMoment(event->DTEnd + kMinute), ical::GetDayStart(event->DTStart, 1));
+}
+
+// "": nobody knows it.
+std::string MakeRule(int64_t rate, const platform::CalendarTime& start) {
+  static constexpr const char* kDays[] = {"SU", "MO", "TU", "WE", "TH", "FR", "SA"};
+  enum Rate { kYearly = 1, kMonthly, kDaily, kWeekly };
+  switch (rate) {
+    case kYearly:
+      return "FREQ=YEARLY";
+    case kMonthly:
+      return "FREQ=MONTHLY;BYMONTHDAY=" + std::to_string(start.day);
+    case kDaily:
+      return "FREQ=DAILY";
+    case kWeekly:
+      return std::string("FREQ=WEEKLY;BYDAY=") + kDays[start.weekday];
+    default:
+      return "";
+  }
+}
+
+class Reader {
+ public:
+  Reader(platform::sql::Connection* connection, OldCalendar* result) : connection_(connection), result_(*result) {}
+
+  bool Read() {
+    bool whole = ReadCatalogs();
+    whole = ReadReminders() && whole;
+    whole = ReadSingleEvents() && whole;
+    return ReadSeries() && whole;
+  }
+
+ private:
+  bool ReadCatalogs() {
+    return ForEachRow(connection_, "SELECT id,seq,name,color FROM tb_catalog", [this](const Statement& row) {
+      constexpr uint32_t kOpaque = 0xFF000000;
+      OldCalendar::Catalog& catalog = result_.catalogs.emplace_back();
+      catalog.id = row.GetInt64(0);
+      ical::CalendarMeta& calendar = catalog.calendar;
+      calendar.AccountId = storage::kNoAccount;
+      calendar.AccountType = 2;
+      calendar.CalendarOrder = static_cast<int32_t>(row.GetInt64(1));
+      calendar.DisplayName = GetText(row, 2);
+      calendar.Color = static_cast<uint32_t>(row.GetInt64(3));
+      if ((calendar.Color & kOpaque) == 0) calendar.Color |= kOpaque;
+      calendar.Privileges = storage::kLocalCalendar;
+      calendar.CollectionName = "Zephyrine-" + std::to_string(catalog.id);
+    });
+  }
+
+  bool ReadReminders() {
+    return ForEachRow(
+        connection_, "SELECT id,refer,remindtype,timecnt FROM tb_notify WHERE cycle IS NOT 3",
+        [this](const Statement& row) {
+          constexpr int64_t kAfterStart = 2;
+          const int64_t seconds = row.GetInt64(3);
+          reminders_[row.GetInt64(0)] = {row.GetInt64(1), row.GetInt64(2) == kAfterStart ? seconds : -seconds};
+        });
+  }
+
+  bool ReadSingleEvents() {
+    return ForEachRow(connection_,
+                      "SELECT id,subject,allday,start,catalog,content,createtime,reminders,\"end\" FROM "
+                      "tb_nocycle_schedule WHERE bMeeting=0 AND cal=0",
+                      [this](const Statement& row) {
+                        const ical::EventPtr event = MakeEvent(row);
+                        event->DTEnd = row.GetInt64(8);
+                        AddAlarms(reminders_, row.GetInt64(0), SplitNumbers(row.GetText(7), ','), event.get());
+                        Add(row.GetInt64(4), event);
+                      });
+  }
+
+  bool ReadSeries() {
+    return ForEachRow(connection_,
+                      "SELECT id,subject,allday,start,catalog,content,createtime,reminders,lastingtime,rate,\"end\","
+                      "skiptime FROM tb_cycle_schedule WHERE bMeeting=0 AND cal=0",
+                      [this](const Statement& row) {
+                        const ical::EventPtr event = MakeEvent(row);
+                        event->DTEnd = event->DTStart + row.GetInt64(8);
+                        event->RRule = MakeRule(row.GetInt64(9), ical::ToWallClock(event->DTStart, ""));
+                        if (event->RRule.empty()) {
+                          LOG(INFO) << "Migration unknow calendar cycle: " << row.GetText(9);
+                          return result_.lost.push_back(event->Summary);
+                        }
+                        const bool all_day = row.GetInt64(2) != 0;
+                        if (const int64_t end = row.GetInt64(10); end > 0) {
+                          const platform::CalendarTime last = ical::ToWallClock(end, "");
+                          event->RRule += ";UNTIL=" + (all_day ? ical::FormatDate(last) : ical::FormatDateTime(last));
+                        }
+                        for (const int64_t skipped : SplitNumbers(row.GetText(11), ';')) {
+                          event->ExDate.push_back(all_day ? ical::FormatDate(ical::ToWallClock(skipped, ""))
+                                                          : ical::FormatUtc(skipped));
+                        }
+                        if (!all_day) event->TimeZone = ical::GetLocalZone();
+                        AddAlarms(reminders_, row.GetInt64(0), SplitNumbers(row.GetText(7), ';'), event.get());
+                        Add(row.GetInt64(4), event);
+                      });
+  }
+
+  // What both tables have, in the first columns.
+  ical::EventPtr MakeEvent(const Statement& row) const {
+    const auto event = std::make_shared<ical::Event>();
+    event->Uid = platform::NewGuid();
+    event->Summary = GetText(row, 1);
+    event->AllDay = row.GetInt64(2) != 0;
+    event->DTStart = row.GetInt64(3);
+    event->Description = GetText(row, 5);
+    const int64_t created = row.GetInt64(6);
+    event->created = created > 0 ? created : now_;
+    event->TimeStamp = now_;
+    return event;
+  }
+
+  void Add(int64_t catalog, const ical::EventPtr& event) {
+    const auto found = std::ranges::find(result_.catalogs, catalog, &OldCalendar::Catalog::id);
+    if (event->AllDay) SetWholeDays(event.get());
+    event->DTEnd = std::max(event->DTEnd, event->DTStart);
+    if (found == result_.catalogs.end() || event->ToICalString().empty()) {
+      return result_.lost.push_back(event->Summary);
+    }
+    found->events.push_back(event);
+  }
+
+  platform::sql::Connection* const connection_;
+  OldCalendar& result_;
+  const int64_t now_ = platform::NowSeconds();
+  Reminders reminders_;
+};
+
+}  // namespace
+
+bool ReadOldCalendar(const std::string& file, OldCalendar* result) {
+  platform::sql::Connection connection;
+  if (!OpenOldDatabase(file, &connection)) return false;
+  if (!Reader(&connection, result).Read()) result->lost.push_back("schd.sdb");
+  return true;
+}
+
+}  // namespace migration

@@ -1,0 +1,68 @@
+#include "engine/import/old_data.h"
+
+#include <charconv>
+
+#include "engine/import/cfg_table.h"
+#include "engine/import/old_paths.h"
+#include "platform/files/files.h"
+#include "platform/files/path.h"
+#include "shared/text.h"
+
+namespace migration {
+namespace {
+
+constexpr char kSettings[] = "global.cfg";
+
+// "12*C:\\mail\\a"
+OldAccount ParseAccount(std::string_view text) {
+  OldAccount account{.stored = std::string(text)};
+  const size_t star = text.find('*');
+  if (star == std::string_view::npos || text.find('*', star + 1) != std::string_view::npos) return account;
+  int64_t id = 0;
+  const char* const end = text.data() + star;
+  if (std::from_chars(text.data(), end, id).ptr != end) return account;
+  account.id = id;
+  account.stored = text.substr(star + 1);
+  return account;
+}
+
+int64_t AddSizes(const std::string& folder) {
+  int64_t bytes = 0;
+  for (const platform::FileInfo& file : platform::ListFolder(folder, true)) bytes += file.folder ? 0 : file.size;
+  return bytes;
+}
+
+}  // namespace
+
+std::vector<OldAccount> ListOldAccounts(const std::string& data_folder) {
+  std::vector<OldAccount> accounts;
+  const std::string list = ReadCfgTable(platform::FindIgnoringCase(data_folder, kSettings))["accounts"];
+  if (list.empty()) return accounts;
+  for (const std::string_view piece : shared::SplitAndTrim(list, '|')) {
+    OldAccount& account = accounts.emplace_back(ParseAccount(piece));
+    std::string path;
+    ConvertPath(data_folder, "", account.stored, &path);
+    account.folder = FindOldPath(data_folder, path);
+  }
+  return accounts;
+}
+
+std::optional<OldData> LookIntoOldData(const std::string& folder) {
+  std::vector<std::string> candidates = {folder};
+  for (const platform::FileInfo& file : platform::ListFolder(folder)) {
+    if (file.folder) candidates.push_back(platform::JoinPath(folder, file.name));
+  }
+  for (const std::string& candidate : candidates) {
+    if (platform::FindIgnoringCase(candidate, kSettings).empty()) continue;
+    OldData data{.folder = candidate};
+    for (const OldAccount& account : ListOldAccounts(candidate)) {
+      if (account.id == 0 || account.folder.empty()) continue;
+      ++data.accounts;
+      data.bytes += AddSizes(account.folder);
+    }
+    return data;
+  }
+  return std::nullopt;
+}
+
+}  // namespace migration

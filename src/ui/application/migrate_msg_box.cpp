@@ -1,0 +1,181 @@
+#include "ui/application/migrate_msg_box.h"
+
+#include "engine/import/qx_info.h"
+#include "engine/usage/update_statistics.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "shared/json.h"
+#include "shared/paths.h"
+#include "ui/application/startup_window.h"
+#include "ui/base/main_window_base.h"
+#include "ui/base/quit.h"
+#include "ui/base/windows_manager.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/rich_edit.h"
+#include "ui/framework/string_util.h"
+#include "ui/utils/byte_count.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+using migration::Loss;
+using migration::MigrationContext;
+using Notification = notify::MigrateNotification;
+
+bool IsAskedForAtStart() {
+  return !platform::CommandLine::ForProcess().Value("migration-path").empty();
+}
+
+std::string DescribeNeededSpace(const std::string& bytes) {
+  const shared::Json number(bytes);
+  int64_t size = 0;
+  if (bytes.empty()) return "";
+  if (!number.Read(&size)) LOG(ERROR) << "ShowSpaceNotEnoughError: trans size to int failed.";
+  const ByteCount count = GetByteCount(size);
+  return FormatString(GetStringById("STRID_MIGRATE_SPCACE_NOT_ENOUGH_DETAIL"), count.number, count.unit);
+}
+
+bool IsDiskFull() {
+  constexpr int64_t kLeastBytes = 32 << 20;
+  const int64_t free = platform::FreeBytes(shared::GetPath(shared::paths::DIR_DATA));
+  return free >= 0 && free < kLeastBytes;
+}
+
+std::string DescribeLoss(const Loss& loss) {
+  static constexpr const char* kTexts[] = {"STRID_MIGRATE_LOST_ACCOUNT", "STRID_MIGRATE_LOST_FOLDER",
+                                           "STRID_MIGRATE_LOST_MAIL",    "STRID_MIGRATE_LOST_CONTACT",
+                                           "STRID_MIGRATE_LOST_EVENT",   "STRID_MIGRATE_LOST_RULE",
+                                           "STRID_MIGRATE_LOST_FILE",    "STRID_MIGRATE_LOST_SERVER"};
+  std::string where = loss.email;
+  for (const std::string* part : {&loss.folder, &loss.name}) {
+    if (!part->empty()) where += (where.empty() ? "" : " · ") + *part;
+  }
+  return FormatString(GetStringById(kTexts[std::clamp<int>(loss.kind, 0, std::ssize(kTexts) - 1)]), where);
+}
+
+enum class Page { kGeneral, kSpace, kAuthentication, kConnection, kNetwork };
+
+struct Problem {
+  Page page = Page::kGeneral;
+  const char* text_id = "STRID_MIGRATE_ERROR";
+  std::string detail;
+  const char *yes = "STRID_MIGRATE_RELAUNCHY", *no = "", *cancel = "";
+  int64_t account = 0;    // that could not log in or connect
+  std::string info_file;  // tells the earlier product that it stays in use
+};
+
+void DescribeAccount(const shared::Error& error, const char* text_id, Problem* problem) {
+  const shared::Json details = shared::JsonRead(error.description);
+  std::string email;
+  if (details.Get("email", &email) && details.Get("account_id", &problem->account)) {
+    problem->detail = FormatString(GetStringById(text_id), email);
+  } else {
+    LOG(ERROR) << "The import does not say which account has failed.";
+  }
+}
+
+Problem Describe(const shared::Error& error) {
+  Problem problem;
+  const bool of_import = error.category == shared::Error::kMigration;
+  switch (of_import ? static_cast<int>(error.code) : MigrationContext::kCannotStore) {
+    case MigrationContext::kNoSpace:
+      problem = {Page::kSpace, "STRID_MIGRATE_SPACE_NOT_ENOUGH", DescribeNeededSpace(error.description), "STRID_OK"};
+      if (IsAskedForAtStart()) problem.yes = "STRID_MIGRATE_REMIGRATE", problem.cancel = "STRID_MIGRATE_CANCEL";
+      problem.info_file = error.user_info;
+      return problem;
+    case MigrationContext::kCannotLogIn:
+      problem = {Page::kAuthentication,  "STRID_MIGRATE_AUTH_ERROR",          "",
+                 "STRID_MIGRATE_REAUTH", "STRID_MIGRATE_IGNORE_ERROR_ACOUNT", "STRID_MIGRATE_LATER"};
+      DescribeAccount(error, "STRID_MIGRATE_AUTH_ERROR_DETAIL", &problem);
+      return problem;
+    case MigrationContext::kCannotConnect:
+      problem = {
+          Page::kConnection, "STRID_MIGRATE_CONNECTION_ERROR", "", "STRID_OK", "", "STRID_MIGRATE_IGNORE_ERROR_ACOUNT"};
+      DescribeAccount(error, "STRID_MIGRATE_CONNECTION_ERROR_DETAIL", &problem);
+      return problem;
+    case MigrationContext::kNoNetwork:
+      problem.page = Page::kNetwork;
+      problem.text_id = "STRID_MIGRATE_NET_ERROR";
+      problem.detail = GetStringById("STRID_MIGRATE_NET_ERROR_DETAIL");
+      problem.cancel = "STRID_MIGRATE_LATER";
+      return problem;
+    default:
+      problem.detail = GetStringById(IsDiskFull() ? "STRID_MIGRATE_ERROR_DISK_FULL" : "STRID_MIGRATE_ERROR_NEXT");
+      return problem;
+  }
+}
+
+// Without a main window the client has no other way on.
+void OnSpaceAnswer(const Problem& problem, int result) {
+  if (GetMainWindow()) return;
+  if (result == MsgBox::kClosed) return QuitApplication();
+  const bool again = IsAskedForAtStart() && result == MsgBox::kYes;
+  if (!again) migration::WriteQxInfoLater(problem.info_file);
+  if (IsAskedForAtStart()) {
+    qx::UpdateStatistics* const statistics = qx::UpdateStatistics::GetInstance();
+    again ? statistics->CountContinue() : statistics->CountQuit();
+    statistics->Save(false);
+  }
+  RunStartupMigrationIfNeed(again);
+}
+
+void OnAnswer(const Problem& problem, int result) {
+  const auto tell = [&](std::function<void(int64_t)> Notification::Observer::*event) {
+    Notification::GetList()->Notify(event, problem.account);
+  };
+  const bool yes = result == MsgBox::kYes;
+  switch (problem.page) {
+    case Page::kSpace:
+      return OnSpaceAnswer(problem, result);
+    case Page::kAuthentication:
+      if (yes) tell(&Notification::Observer::OnReverifyAccount);
+      if (result == MsgBox::kNo) tell(&Notification::Observer::OnIgnoreInvalidAccount);
+      return;
+    case Page::kConnection:
+      if (result == MsgBox::kCancel) tell(&Notification::Observer::OnIgnoreInvalidAccount);
+      return;
+    case Page::kNetwork:
+    case Page::kGeneral:
+      if (yes) return ReLaunchApp();
+      if (!GetMainWindow()) RunStartupMigrationIfNeed(false);
+  }
+}
+
+}  // namespace
+
+void MigrateMsgBox::InitWindow() {
+  auto* const detail = FindControl<RichEdit>("re_error");
+  detail->SetText(detail_);
+  detail->SetVisible(!detail_.empty());
+  MsgBox::InitWindow();
+}
+
+void ShowMigrateError(WindowId owner, const shared::ErrorPtr& error) {
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MigrateMsgBox>(MigrateMsgBox::kName)) {
+    open->Destroy();
+  }
+  const Problem problem = Describe(*error);
+  auto* const box = new MigrateMsgBox(problem.detail);
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById(problem.text_id);
+  box->SetIconType(MsgBox::kIconWrong);
+  box->SetButtonTexts(problem.yes, problem.no, problem.cancel);
+  box->ShowModal(owner, [problem](int result) { OnAnswer(problem, result); });
+}
+
+void ShowMigrateLosses(const std::set<Loss>& losses, size_t count) {
+  if (losses.empty()) return;
+  std::string text = FormatString(GetStringById("STRID_MIGRATE_LOSSES"), count);
+  for (const Loss& loss : losses) text += "\n" + DescribeLoss(loss);
+  if (count > losses.size()) text += "\n…";
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_LMD_LOAD_ZEPHY_RINE");
+  box->SetSubject(text);
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts("STRID_KNOWN", "", "");
+  box->ShowModal(GetMainWindowHWND(), {});
+}
+
+}  // namespace ui

@@ -1,0 +1,191 @@
+#include <gmock/gmock.h>
+
+#include "engine/import/migration.h"
+#include "engine/import/qx_info.h"
+#include "entity/ical.h"
+#include "model/cache/accounts.h"
+#include "model/notify/delegates.h"
+#include "platform/base/time.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/app/main_storage.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/contacts/contact_ex_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "tests/engine/import/old_client.h"
+#include "tests/engine_harness/client.h"
+
+namespace migration {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+class ImportTest : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(platform::CreateFolder(old_ / "Mail")); }
+
+  void AddOldAccount(int id, const std::string& email, std::map<std::string, std::string> values) {
+    const std::string folder = old_ / "Mail/" + email;
+    ASSERT_TRUE(platform::CreateFolder(folder));
+    values["account_mailaddr"] = email;
+    values["account_pass"] = test::SealOldPassword("geheim" + std::to_string(id));
+    test::WriteCfg(folder + "/Account.cfg", values);
+    accounts_ += (accounts_.empty() ? "" : "|") + std::to_string(id) + "*Mail\\" + email;
+  }
+  void WriteGlobal() { test::WriteCfg(old_ / "global.cfg", {{"accounts", accounts_}, {"startset", "7"}}); }
+
+  // Until it has ended. False: by an error.
+  bool Import(const std::string& path) {
+    bool finished = false;
+    shared::ErrorPtr error;
+    notify::MigrateNotificationDelegate delegate;
+    delegate.OnMigrateFinished = [&](const shared::ErrorPtr& reported) { error = reported; };
+    delegate.OnMigrateProgress = [&](int stage, const std::string&, double) {
+      finished = finished || stage == notify::MigrateNotification::kFinishedState;
+    };
+    MigrationManager::GetInstance()->Start(
+        path, {.accounts_imported = [this](const auto& accounts) { outcomes_ = accounts; },
+               .finished = [this](const std::set<Loss>& losses, size_t) { losses_ = losses; }});
+    EXPECT_TRUE(test::RunUntil([&] { return (finished || error) && !MigrationManager::GetInstance()->IsRunning(); }));
+    return finished;
+  }
+
+  static std::vector<std::string> ReadContacts(test::Client* client) {
+    return client->OnDb([] {
+      std::vector<std::string> names;
+      std::vector<entity::ContactEx> contacts;
+      storage::ContactsStorage::GetInstance()->contact_ex_provider()->GetAllContacts(&contacts);
+      for (const entity::ContactEx& contact : contacts) names.push_back(contact.Name);
+      return names;
+    });
+  }
+  static std::vector<std::string> ReadEvents(test::Client* client) {
+    return client->OnDb([] {
+      std::vector<std::string> titles;
+      std::vector<ical::EventPtr> events;
+      storage::GetCalendarProvider()->GetEventsInRange(0, INT32_MAX, &events);
+      for (const ical::EventPtr& event : events) titles.push_back(event->Summary + " " + event->RRule);
+      return titles;
+    });
+  }
+
+  const test::TemporaryFolder profile_, old_;
+  std::string accounts_;
+  std::vector<AccountOutcome> outcomes_;
+  std::set<Loss> losses_;
+};
+
+constexpr char kCalendar[] = R"(
+CREATE TABLE tb_catalog(id,seq,name,color,def);
+INSERT INTO tb_catalog VALUES(5,1,'工作',16711680,1);
+CREATE TABLE tb_nocycle_schedule(id,subject,allday,start,"end",catalog,content,createtime,modifytime,refer,reminders,
+  bMeeting,cal);
+INSERT INTO tb_nocycle_schedule VALUES(1,'牙医',0,1699963200,1699966800,5,'',0,0,0,'3,4',0,0),
+  (2,'别人的会议',0,1699963200,1699966800,5,'',0,0,0,'',1,0), (3,'没有日历',0,1699963200,1699966800,77,'',0,0,0,'',0,0);
+CREATE TABLE tb_cycle_schedule(id,subject,allday,start,"end",catalog,content,createtime,modifytime,reminders,rate,
+  lastingtime,skiptime,bMeeting,cal);
+INSERT INTO tb_cycle_schedule VALUES(1,'例会',0,1699963200,0,5,'',0,0,'','4',3600,'1700568000;',0,0),
+  (2,'怪事',0,1699963200,0,5,'',0,0,'','9',3600,'',0,0);
+CREATE TABLE tb_notify(id,refer,cycle,notiref,schdtime,status,remindtype,timecnt,nextremind);
+INSERT INTO tb_notify VALUES(3,1,0,0,0,0,1,900,0),(4,2,0,0,0,0,1,60,0),(5,1,0,0,0,0,1,60,0);
+)";
+
+TEST_F(ImportTest, AccountsContactsAndCalendarsComeOverEachOnce) {
+  AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
+  AddOldAccount(12, "wang@letterbox.example",
+                {{"account_type", "2"},
+                 {"popset", "1"},
+                 {"server_recv", "pop.letterbox.example"},
+                 {"port_recv", "995"},
+                 {"server_smtp", "smtp.letterbox.example"},
+                 {"port_smtp", "25"}});
+  AddOldAccount(13, "zhao@firma.example", {{"account_type", "1"}, {"contactset", "16384"}});
+  AddOldAccount(14, "who@firma.example", {{"account_type", "9"}});
+  accounts_ += "|15*D:\\lost|b";
+  WriteGlobal();
+  test::OldAddressBookWriter own, common;
+  own.Add("Anna", "anna1@example.org", "Name:Anna\n");
+  own.Write(old_ / "Mail/wang@letterbox.example/address");
+  common.Add("Bert", "bert1@example.org", "Name:Bert\n");
+  ASSERT_TRUE(platform::CreateFolder(old_ / "address"));
+  common.Write(old_ / "address/common");
+  platform::sql::Connection calendar;
+  ASSERT_TRUE(calendar.Open(old_ / "schd.sdb") && calendar.Execute(kCalendar));
+  calendar.Close();
+
+  test::Client client(profile_.path());
+  ASSERT_TRUE(Import(old_.path()));
+  const auto get = [](const std::string& email) { return cache::FindAccountByEmail(email); };
+  ASSERT_EQ(cache::GetAccountCount(), 3);
+  EXPECT_EQ(get("li@ostrel.example")->config.RoravServerConfig->pass, "geheim11");
+  const entity::AccountConfig& pop = get("wang@letterbox.example")->config;
+  EXPECT_EQ(pop.POPServerConfig->host, "pop.letterbox.example");
+  EXPECT_EQ(pop.POPServerConfig->sslType, entity::ConnectionSecurity::TLS);
+  EXPECT_EQ(pop.SMTPServerConfig->sslType, entity::ConnectionSecurity::Clear);
+  EXPECT_EQ(pop.SMTPServerConfig->pass, "geheim12");
+  EXPECT_TRUE(get("zhao@firma.example")->config.MigrationContext->noImport);
+  EXPECT_EQ(get("zhao@firma.example")->config.MigrationContext->currentMigrationType, kAccountDone);
+  EXPECT_THAT(ReadContacts(&client), UnorderedElementsAre("Anna", "Bert"));
+  EXPECT_THAT(ReadEvents(&client), UnorderedElementsAre("牙医 ", "例会 FREQ=WEEKLY;BYDAY=TU"));
+  std::vector<std::string> lost;
+  for (const Loss& loss : losses_) lost.push_back(loss.email + loss.name);
+  EXPECT_THAT(lost, UnorderedElementsAre("who@firma.example", "D:\\lost", "zhao@firma.example", "没有日历", "怪事"));
+  EXPECT_THAT(test::ReadText(old_ / "qxinfo"), HasSubstr(R"("importStatus":2)"));
+
+  // The user tries it once more: all of it is there.
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_EQ(cache::GetAccountCount(), 3);
+  EXPECT_EQ(std::ranges::count(outcomes_, AccountOutcome::kExists, &AccountOutcome::kind), 3);
+  EXPECT_THAT(ReadContacts(&client), UnorderedElementsAre("Anna", "Bert"));
+  EXPECT_EQ(ReadEvents(&client).size(), 2u);
+}
+
+// Whatever the last run has stored without being able to note it.
+TEST_F(ImportTest, AnInterruptedImportGoesOnWithoutLosingOrDoublingAnything) {
+  AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
+  WriteGlobal();
+  test::OldAddressBookWriter book;
+  book.Add("Anna", "anna1@example.org", "Name:Anna\n");
+  book.Write(old_ / "Mail/li@ostrel.example/address");
+  platform::sql::Connection calendar;
+  ASSERT_TRUE(calendar.Open(old_ / "schd.sdb") && calendar.Execute(kCalendar));
+  calendar.Close();
+  {
+    test::Client client(profile_.path());
+    ASSERT_TRUE(Import(old_.path()));
+    ASSERT_TRUE(client.OnDb([&] {
+      const int64_t id = storage::MainStorage::GetInstance()->GetInitializedAccountStorages().front()->account().id;
+      storage::CalendarProvider* const calendars = storage::GetCalendarProvider();
+      std::vector<ical::EventPtr> events;
+      calendars->GetEventsInRange(0, INT32_MAX, &events);  // as if they had never been stored
+      return std::ranges::all_of(events, [&](const auto& event) { return calendars->DeleteEvent(event->Id); }) &&
+             storage::GetAccountConfigProvider(id)->SetMigrationType(kTakingMails) &&
+             storage::GetAppConfigProvider()->SetMigrationContext(R"({"appPath":")" + old_.path() +
+                                                                  R"(","currentMigrationType":3})");
+    }));
+  }
+  test::Client client(profile_.path());
+  ASSERT_TRUE(Import(""));
+  EXPECT_THAT(ReadContacts(&client), ElementsAre("Anna"));
+  EXPECT_EQ(ReadEvents(&client).size(), 2u);
+  EXPECT_THAT(client.OnDb([] { return storage::GetAppConfigProvider()->GetMigrationContext(); }),
+              HasSubstr(R"("currentMigrationType":10)"));
+}
+
+TEST_F(ImportTest, AClientThatEndsWaitsForTheImportAndNoLonger) {
+  for (int id = 1; id < 20; ++id) AddOldAccount(id, std::to_string(id) + "@ostrel.example", {{"account_type", "1"}});
+  WriteGlobal();
+  test::Client client(profile_.path());
+  MigrationManager::GetInstance()->Start(old_.path(), {});
+  MigrationManager::GetInstance()->Quit();
+  MigrationManager::GetInstance()->Start("", {});
+  MigrationManager::GetInstance()->Quit();
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_EQ(cache::GetAccountCount(), 19);
+}
+
+}  // namespace
+}  // namespace migration
