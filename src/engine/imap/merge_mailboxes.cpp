@@ -102,4 +102,21 @@ MergedMailboxes MergeMailboxes(const entity::AccountKey& account, const std::vec
   return merged;
 }
 
+std::vector<std::pair<std::string, mail::IMAPFolder>> FindOtherPaths(const std::vector<mail::IMAPFolder>& remote,
+                                                                     const entity::Mailboxes& stored) {
+  std::map<std::string, const mail::IMAPFolder*> by_imported_path;
+  for (const mail::IMAPFolder& folder : remote) {
+    if (folder.delimiter == 0 || folder.delimiter == '/') continue;
+    std::string path = folder.path;
+    std::ranges::replace(path, folder.delimiter, '/');
+    if (path != folder.path) by_imported_path.emplace(std::move(path), &folder);
+  }
+  std::vector<std::pair<std::string, mail::IMAPFolder>> found;
+  for (const entity::Mailbox& mailbox : stored) {
+    const auto folder = by_imported_path.find(mailbox.Id);
+    if (folder != by_imported_path.end() && mailbox.Delimiter() == "/") found.emplace_back(mailbox.Id, *folder->second);
+  }
+  return found;
+}
+
 }  // namespace qx

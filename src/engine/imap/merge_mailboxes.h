@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "entity/mail_address.h"
@@ -20,5 +22,10 @@ struct MergedMailboxes {
 // since is in neither, and stays.
 MergedMailboxes MergeMailboxes(const entity::AccountKey& account, const std::vector<mail::IMAPFolder>& remote,
                                const entity::Mailboxes& stored);
+
+// Imported folders have "/" between their levels until the server has told what it has there. By the path here: the
+// folder that each is.
+std::vector<std::pair<std::string, mail::IMAPFolder>> FindOtherPaths(const std::vector<mail::IMAPFolder>& remote,
+                                                                     const entity::Mailboxes& stored);
 
 }  // namespace qx

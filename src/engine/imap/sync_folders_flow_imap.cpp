@@ -88,7 +88,7 @@ void SyncFoldersFlowIMAP::DidGetRemoteFolders(const shared::ErrorPtr& error,
     return;
   }
   remote_ = folders;
-  if (local_.begun.empty()) return CreateMissingFolders();
+  if (local_.begun.empty() && FindOtherPaths(remote_, local_.mailboxes).empty()) return CreateMissingFolders();
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account_id_, folders] { return SettleBegunChanges(id, folders); },
       weak_.Bind([this](const Settled& settled) { DidSettleBegunChanges(settled); }));
@@ -124,6 +124,13 @@ SyncFoldersFlowIMAP::Settled SyncFoldersFlowIMAP::SettleBegunChanges(int64_t acc
              storage->mailbox_provider()->EndFolderChange(change.mailbox);
     });
     if (!stored) return settled;
+    settled.renamed.insert(settled.renamed.end(), renamed.begin(), renamed.end());
+  }
+  for (const auto& [id, folder] : FindOtherPaths(remote, local->mailboxes)) {
+    storage::AccountStorage::RenamedMailboxes renamed;
+    const entity::Mailbox mailbox{
+        .Id = folder.path, .Parent = folder.GetParentPath(), .DisplayName = folder.GetDisplayName()};
+    if (!storage->RenameMailbox(id, mailbox, 0, &renamed)) return settled;
     settled.renamed.insert(settled.renamed.end(), renamed.begin(), renamed.end());
   }
   entity::Mailboxes mailboxes;

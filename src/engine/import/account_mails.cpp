@@ -3,7 +3,6 @@
 #include "engine/import/account_mails_state.h"
 #include "engine/import/account_prepare_states.h"
 #include "engine/import/account_sync_mails_state.h"
-#include "engine/import/cfg_table.h"
 #include "engine/import/folder_list.h"
 #include "engine/import/index_file.h"
 #include "engine/import/mail_loader.h"
@@ -34,7 +33,7 @@ StatePtr MakeAccountMailsState(AccountStep step) {
 
 MailCount CountMails(const AccountRecord& account) {
   MailCount count;
-  for (const EarlierFolder& folder : ReadFolderList(ReadCfgTable(account.accountPath + "/Account.cfg")["mboxs"])) {
+  for (const EarlierFolder& folder : ReadFolders(account.accountPath)) {
     const std::string name = MailboxTypeName(folder.number);
     const std::string path = name.empty() ? "" : platform::FindIgnoringCase(account.accountPath, name + ".indx");
     IndexFile index;

@@ -4,7 +4,6 @@
 
 #include "engine/import/account_key.h"
 #include "engine/import/account_mails_state.h"
-#include "engine/import/cfg_table.h"
 #include "engine/import/folder_list.h"
 #include "engine/import/index_file.h"
 #include "engine/import/old_paths.h"
@@ -39,7 +38,7 @@ std::map<std::string, std::string> ReadKnownUids(const AccountRecord& account) {
   std::map<std::string, std::string> uids;
   UidlFile file(KeyOf(account).kind, account.accountPath);
   if (file.Open()) file.ReadMap(&uids);
-  for (const EarlierFolder& folder : ReadFolderList(ReadCfgTable(account.accountPath + "/Account.cfg")["mboxs"])) {
+  for (const EarlierFolder& folder : ReadFolders(account.accountPath)) {
     const std::string path = platform::FindIgnoringCase(account.accountPath, MailboxTypeName(folder.number) + ".indx");
     IndexFile index;
     if (path.empty() || !index.Init(path)) continue;
@@ -78,8 +77,12 @@ void AccountMailboxesState::Run() {
   LOG(INFO) << "Migration account mailboxes. " << LogAccountKey(KeyOf(record));
   record.currentMigrationType = kMailboxesMade;
   const bool takes_folders = TakesMails(record) && !record.IsImapFromOriginType1();
+  // Else a disk that is not there would look like an account without mails.
+  if (TakesMails(record) && !platform::IsFolder(record.accountPath)) {
+    return context_->FailToStore("The earlier folder is missing.");
+  }
   std::vector<EarlierFolder> folders;
-  if (takes_folders) folders = ReadFolderList(ReadCfgTable(record.accountPath + "/Account.cfg")["mboxs"]);
+  if (takes_folders) folders = ReadFolders(record.accountPath);
   MappedFolders mapped = MakeMailboxes(KeyOf(record), std::move(folders));
   record.accountMbox = std::move(mapped.numbers);
   const auto store = [mailboxes = mapped.mailboxes](storage::AccountStorage* storage) {

@@ -5,7 +5,6 @@
 
 #include "engine/import/account_key.h"
 #include "engine/import/account_mails_state.h"
-#include "engine/import/cfg_table.h"
 #include "engine/import/folder_list.h"
 #include "engine/import/server_listing.h"
 #include "engine/server_ids/mail_changes.h"
@@ -150,8 +149,7 @@ void AccountSyncMailsState::MakeMailboxes(const entity::Mailboxes& on_server) {
   if (!record.accountMbox.empty()) return LoadMailboxes();  // an interrupted import goes on with the same folders
   entity::Mailboxes listable;
   std::ranges::copy_if(on_server, std::back_inserter(listable), qx::IsListableRemoteMailbox);
-  MappedFolders mapped = MapFoldersToServer(
-      KeyOf(record), ReadFolderList(ReadCfgTable(record.accountPath + "/Account.cfg")["mboxs"]), listable);
+  MappedFolders mapped = MapFoldersToServer(KeyOf(record), ReadFolders(record.accountPath), listable);
   LOG(INFO) << "Migration account save new mailboxes count " << mapped.mailboxes.size();
   record.accountMbox = std::move(mapped.numbers);
   const auto store = [record, made = mapped.mailboxes] {

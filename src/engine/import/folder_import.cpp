@@ -32,6 +32,19 @@ bool NoteUids(storage::AccountStorage* storage, const MailBatch& batch) {
   return provider->Insert(uids, 0) && provider->Remove(batch.lost_uids);
 }
 
+// Where a mail has two, the server of today knows the second.
+bool TakeSecondIds(storage::AccountStorage* storage, MailBatch* batch) {
+  return !storage->rorav_uid_provider() || std::ranges::all_of(batch->mails, [&](const auto& mail) {
+    std::string& id = mail->meta->RemoteId;
+    std::set<std::string> ids;
+    if (!storage::IsValidRemoteId(id)) return true;
+    if (!storage->rorav_uid_provider()->GetIds(id, &ids)) return false;
+    const auto other = std::ranges::find_if(ids, [&](const std::string& each) { return each != id; });
+    if (other != ids.end()) id = *other;
+    return true;
+  });
+}
+
 }  // namespace
 
 FolderImport::FolderImport(ContextPtr context, MailLoader::Purpose purpose, double stage_share, Sift sift)
@@ -40,7 +53,6 @@ FolderImport::FolderImport(ContextPtr context, MailLoader::Purpose purpose, doub
 void FolderImport::Start(const entity::Mailboxes& mailboxes, std::function<void()> done) {
   done_ = std::move(done);
   const AccountRecord& account = *context_->GetAccount();
-  // Else a disk that is not there would look like an account without mails.
   if (!platform::IsFolder(account.accountPath)) return context_->FailToStore("The earlier folder is missing.");
   for (const entity::Mailbox& mailbox : mailboxes) {
     const auto folder = account.accountMbox.find(mailbox.Id);
@@ -106,8 +118,9 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& record, const e
     return true;
   };
   const bool stored = storage->ExecuteInTransaction([&] {
-    return (!sift || sift(storage, target, batch)) && std::ranges::all_of(batch->mails, save) &&
-           storage->search_provider()->IndexMails(mails) && NoteUids(storage, *batch) && StoreAccountRecord(record);
+    return TakeSecondIds(storage, batch) && (!sift || sift(storage, target, batch)) &&
+           std::ranges::all_of(batch->mails, save) && storage->search_provider()->IndexMails(mails) &&
+           NoteUids(storage, *batch) && StoreAccountRecord(record);
   });
   if (!stored) return {};
   for (const entity::MailPtr& mail : mails) saved.mails.push_back(mail->meta->LocalId);

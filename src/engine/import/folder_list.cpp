@@ -4,9 +4,12 @@
 #include <charconv>
 #include <set>
 
+#include "engine/import/cfg_table.h"
+#include "engine/import/old_paths.h"
 #include "entity/account_traits.h"
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/ascii.h"
+#include "platform/files/files.h"
 #include "protocol/imap/folder_name.h"
 #include "shared/charset.h"
 #include "shared/utf8.h"
@@ -230,6 +233,19 @@ std::vector<EarlierFolder> ReadFolderList(std::string_view text) {
     known ? void(*known = std::move(folder)) : folders.push_back(std::move(folder));
   }
   CutLoose(&folders);
+  return folders;
+}
+
+std::vector<EarlierFolder> ReadFolders(const std::string& account_folder) {
+  std::vector<EarlierFolder> folders =
+      ReadFolderList(ReadCfgTable(platform::FindIgnoringCase(account_folder, "Account.cfg"))["mboxs"]);
+  if (!folders.empty()) return folders;
+  constexpr int32_t kMostFolders = 1000;
+  for (int32_t number = 1; number < kMostFolders; ++number) {
+    const std::string name = MailboxTypeName(number);
+    if (name.empty() || platform::FindIgnoringCase(account_folder, name + ".indx").empty()) continue;
+    folders.push_back({.number = number, .name = MakeName("", number)});
+  }
   return folders;
 }
 

@@ -22,6 +22,8 @@ struct EarlierFolder {
 };
 // In the order of the lines, each number once. Every folder has a name, and can be reached from the top.
 std::vector<EarlierFolder> ReadFolderList(std::string_view text);
+// Of an account's settings; where these tell none, those that have files.
+std::vector<EarlierFolder> ReadFolders(const std::string& account_folder);
 
 // The folders of an account as they are to be here. Nothing is ever sent by itself because it was imported: there is
 // none for the earlier outbox, whose mails become drafts.

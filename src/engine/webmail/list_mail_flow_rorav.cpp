@@ -10,6 +10,7 @@
 #include "engine/server_ids/mail_changes.h"
 #include "engine/usage/mail_statistics.h"
 #include "entity/mail.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -108,7 +109,7 @@ void ListMailFlowRorav::DidFindUnknown(const Ids& unknown) {
 }
 
 void ListMailFlowRorav::AskForInfos() {
-  if (unknown_.empty()) return ReadTexts();
+  if (unknown_.empty()) return BindImported();
   const auto end = unknown_.begin() + static_cast<ptrdiff_t>(std::min(kInfosAtOnce, unknown_.size()));
   const Ids next(unknown_.begin(), end);
   unknown_.erase(unknown_.begin(), end);
@@ -139,12 +140,31 @@ void ListMailFlowRorav::DidGetInfos(const shared::ErrorPtr& error, const std::ve
   AskForInfos();
 }
 
+void ListMailFlowRorav::BindImported() {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox().account_id);
+  if (!config || !config->MigrationContext || mails_.empty()) return ReadTexts();
+  std::vector<ListedIds> ids;
+  for (const auto& mail : mails_) {
+    ids.push_back({mail->meta->RemoteId, second_ids_[mail->meta->RemoteId], mail->meta->MessageId});
+  }
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = mailbox().account_id, ids] { return BindImportedMails(account, ids); },
+      weak_.Bind([this](const KnownMessages& known) {
+        std::erase_if(mails_, [&](const auto& mail) { return known.awaited.contains(mail->meta->RemoteId); });
+        has_text_ = known.stored;
+        ReadTexts();
+      }));
+  if (!posted) FinishWithError(MakeNoAccountError(kName));
+}
+
 void ListMailFlowRorav::ReadTexts() {
   // In the inbox somebody may wait for the first row.
   if (!with_texts_ || (list_new() && mailbox().Type == entity::kInbox && mails_.size() > kFewMails)) return SaveMails();
   Ids ids;
   for (const auto& mail : mails_) {
-    if (mail->meta->Size <= kLargeMail) ids.push_back(mail->meta->RemoteId);
+    if (mail->meta->Size <= kLargeMail && !has_text_.contains(mail->meta->RemoteId)) {
+      ids.push_back(mail->meta->RemoteId);
+    }
   }
   rorav::Core::GetInstance()->ReadMessages(
       mailbox().account_id, ids, weak_.Bind([this](rorav::Messages messages) { DidReadTexts(std::move(messages)); }));

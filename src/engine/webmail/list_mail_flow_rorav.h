@@ -4,12 +4,14 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "engine/listing/list_mail_flow.h"
 #include "engine/listing/save_listed_mails.h"
+#include "engine/webmail/imported_mails.h"
 #include "engine/webmail/message_rorav.h"
 #include "engine/webmail/tnef_mail_analyser_rorav.h"
 #include "protocol/rorav/message_batch.h"
@@ -49,6 +51,7 @@ class ListMailFlowRorav final : public ListMailFlow {
   void DidFindUnknown(const Ids& unknown);
   void AskForInfos();
   void DidGetInfos(const shared::ErrorPtr& error, const std::vector<rorav::MessageInfoPtr>& infos);
+  void BindImported();
   void ReadTexts();
   void DidReadTexts(rorav::Messages messages);
   void SaveMails();
@@ -62,7 +65,8 @@ class ListMailFlowRorav final : public ListMailFlow {
   rorav::ListMessagesParam wanted_;
   Ids unknown_;  // still to be described
   Mails mails_;
-  SecondIds second_ids_;  // by which mails of an earlier product are known
+  SecondIds second_ids_;            // by which mails of an earlier product are known
+  std::set<std::string> has_text_;  // ids of those that are stored
   std::vector<std::pair<std::shared_ptr<entity::Mail>, MessageRoravPtr>> texts_;  // of some of them
   std::unique_ptr<TNEFMailAnalyserForRorav> analyser_;
   std::shared_ptr<const std::vector<entity::SyncInfo>> departures_;  // since the server was asked

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/flow_scheduler.h"
 #include "engine/rules/rule_folders.h"
 #include "engine/server_ids/mail_changes.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/log.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -63,6 +65,27 @@ void SyncFoldersFlowRorav::DidListFolders(const shared::ErrorPtr& error,
   if (!posted) Finish({}, MakeNoAccountError(kName));
 }
 
+// A folder that the earlier client had is the server's of the same name, or the server gets it.
+bool SyncFoldersFlowRorav::SettleImported(storage::AccountStorage* storage,
+                                          const std::vector<rorav::FolderEntry>& folders, Stored* stored) {
+  entity::Mailboxes known;
+  if (!storage->mailbox_provider()->ReadMailboxes(&known)) return false;
+  const auto has_id = [&](const std::string& id) {
+    return std::ranges::find(folders, id, &rorav::FolderEntry::id) != folders.end();
+  };
+  return std::ranges::all_of(known, [&](const entity::Mailbox& mailbox) {
+    if (mailbox.SyncState != entity::kAwaitsServerId || has_id(mailbox.Id)) return true;
+    const auto same = std::ranges::find(folders, mailbox.DisplayName, &rorav::FolderEntry::name);
+    if (same == folders.end()) {
+      return storage->mailbox_provider()->UpdateSyncState(mailbox.Id, entity::kNotOnServer);
+    }
+    LOG(INFO) << "Move mailbox from " << mailbox.Id << " to " << same->id;
+    const entity::Mailbox target = MakeMailbox(storage->account(), *same);
+    stored->renamed.emplace_back(mailbox.Id, target);
+    return storage->ReplaceMailbox(mailbox.Id, target);
+  });
+}
+
 SyncFoldersFlowRorav::Stored SyncFoldersFlowRorav::Store(int64_t account,
                                                          const std::vector<rorav::FolderEntry>& folders,
                                                          const entity::Mailboxes& asked_for) {
@@ -77,6 +100,7 @@ SyncFoldersFlowRorav::Stored SyncFoldersFlowRorav::Store(int64_t account,
            std::ranges::find(folders, mailbox.Id, &rorav::FolderEntry::id) == folders.end();
   };
   stored.saved = storage->ExecuteInTransaction([&] {
+    if (!SettleImported(storage, folders, &stored) || !storage->mailbox_provider()->ReadMailboxes(&known)) return false;
     for (const rorav::FolderEntry& folder : folders) {
       if (!StoreFolder(storage->mailbox_provider(), known, MakeMailbox(storage->account(), folder))) return false;
     }
@@ -98,6 +122,7 @@ SyncFoldersFlowRorav::Stored SyncFoldersFlowRorav::Store(int64_t account,
 
 void SyncFoldersFlowRorav::DidStore(const Stored& stored) {
   if (!stored.saved) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be stored."));
+  if (!stored.renamed.empty()) PublishRenamedMailboxes(account_id_, stored.renamed);
   if (!stored.removed_mails.empty()) PublishMailChanges(account_id_, {.removed = stored.removed_mails});
   cache::UpdateMailboxes(account_id_, stored.mailboxes);
   CheckRulesMailbox(account_id_);

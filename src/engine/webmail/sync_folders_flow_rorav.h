@@ -4,6 +4,7 @@
 
 #include "engine/folders/sync_folders_flow.h"
 #include "protocol/rorav/folder_calls.h"
+#include "storage/mail/account_storage.h"
 
 namespace qx {
 
@@ -16,8 +17,11 @@ class SyncFoldersFlowRorav final : public SyncFoldersFlow {
   struct Stored {
     entity::Mailboxes mailboxes;
     std::vector<int64_t> removed_mails;
+    storage::AccountStorage::RenamedMailboxes renamed;  // imported ones, which have their ids now
     bool saved = false;
   };
+  static bool SettleImported(storage::AccountStorage* storage, const std::vector<rorav::FolderEntry>& folders,
+                             Stored* stored);  // likewise
   static Stored Store(int64_t account, const std::vector<rorav::FolderEntry>& folders,
                       const entity::Mailboxes& asked_for);  // QX_DB
 

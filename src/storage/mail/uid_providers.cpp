@@ -68,6 +68,18 @@ bool RoravUidProvider::Find(const std::set<std::string>& ids, std::set<std::stri
   return read;
 }
 
+bool RoravUidProvider::GetIds(const std::string& id, std::set<std::string>* ids) {
+  ids->clear();
+  const StatementUse statement = by_id_.Use([&] {
+    return table_->PrepareSelect({"Uid", "Emid"}, "WHERE Uid=?1 OR Emid=?1");
+  });
+  const bool read = statement && statement->BindText(0, id) && ReadRows(statement.get(), [&](const Statement& row) {
+                      ids->insert({std::string(row.GetText(0)), std::string(row.GetText(1))});
+                    });
+  ids->erase("");
+  return read;
+}
+
 bool RoravUidProvider::Insert(const std::map<std::string, std::string>& emids_by_uid) {
   const StatementPtr statement = table_->PrepareInsert({"Uid", "Emid"}, InsertMode::kReplace);
   return ForEachInSavepoint(connection_, statement.get(), emids_by_uid,

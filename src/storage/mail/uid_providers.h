@@ -33,12 +33,14 @@ class RoravUidProvider {  // webmail
   RoravUidProvider(entity::AccountKey account, Connection2* connection);
   bool Initialize();
   bool Find(const std::set<std::string>& ids, std::set<std::string>* found);  // Uid or Emid
+  bool GetIds(const std::string& id, std::set<std::string>* ids);             // both of the mail that has it as one
   bool Insert(const std::map<std::string, std::string>& emids_by_uid);
   bool Remove(const std::vector<std::string>& ids);  // Uid or Emid
 
  private:
   Connection2* const connection_;
   const std::unique_ptr<SchemaTable> table_;
+  KeptStatement by_id_;
 };
 RoravUidProvider* GetRoravUidProvider(int64_t account_id);
 

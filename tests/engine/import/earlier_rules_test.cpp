@@ -16,13 +16,17 @@ std::string Number(int32_t number) {
   return {reinterpret_cast<const char*>(&number), sizeof number};
 }
 
+std::string Text(const std::string& ascii) {
+  return test::Utf16(ascii).substr(0, 2 * ascii.size());
+}
+
 std::string Rule(int32_t id, uint8_t mode, const std::vector<OldCondition>& conditions) {
-  std::string data = Number(id) + '\1' + Number(2) + test::Utf16("r" + std::to_string(id)) + '\1';
+  std::string data = Number(id) + '\1' + Number(2) + Text("r" + std::to_string(id)) + '\1';
   data += static_cast<char>(mode);
   data += Number(static_cast<int32_t>(conditions.size()));
   for (const OldCondition& each : conditions) {
     data += Number(0) + Number(each.field) + Number(each.match) + Number(1) +
-            Number(static_cast<int32_t>(each.text.size())) + test::Utf16(each.text);
+            Number(static_cast<int32_t>(each.text.size())) + Text(each.text);
   }
   return data;
 }

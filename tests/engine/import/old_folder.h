@@ -1,24 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 #include <string>
 
-#include "tests/support/test_support.h"
+#include "tests/engine/import/old_client.h"
 
 namespace test {
-
-inline std::string Utf16(const std::string& ascii) {
-  std::string text;
-  for (const char c : ascii) text += {c, '\0'};
-  return text;
-}
-
-template <class T>
-void Put(std::string* data, size_t offset, T value) {
-  if (data->size() < offset + sizeof(T)) data->resize(offset + sizeof(T));
-  std::memcpy(data->data() + offset, &value, sizeof(T));
-}
 
 // One mail in an index of the earlier product.
 struct OldEntry {
@@ -44,10 +31,9 @@ struct OldEntry {
     Put(&data, 0x2E, int64_t{size});
     Put(&data, 0x3A, trailer);
     Put(&data, 0x3E, high_flags);
-    for (const std::string& text : {title, std::string("b"), std::string()}) data += Utf16(text) + std::string(2, '\0');
-    Put(&data, data.size(), int32_t{3});
-    data += "xyz";
-    if (trailer == 1) data += Utf16(uid) + std::string(2, '\0');
+    for (const std::string& text : {title, std::string("b"), std::string()}) data += Utf16(text);
+    data += std::string("\3\0\0\0xyz", 7);
+    if (trailer == 1) data += Utf16(uid);
     data.resize(512 * blocks);
     return data;
   }

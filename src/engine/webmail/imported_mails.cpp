@@ -1,0 +1,54 @@
+#include "engine/webmail/imported_mails.h"
+
+#include <algorithm>
+
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/uid_providers.h"
+
+namespace qx {
+namespace {
+
+// 0: there is none.
+int64_t FindImported(storage::AccountStorage* storage, const ListedIds& message, const std::set<std::string>& ids) {
+  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
+  entity::MailMetas mails;
+  provider->GetMailMetasByRemoteIds("", {ids.begin(), ids.end()}, storage::RowScope::kLive, &mails);
+  if (!mails.empty()) return mails.front()->LocalId;
+  std::vector<int64_t> same;
+  if (!message.message_id.empty()) provider->GetMailIdsByMessageId(message.message_id, &same);
+  provider->GetMailMetasByIds(same, &mails);
+  const auto found = std::ranges::find_if(mails, [](const entity::MailMetaPtr& mail) {
+    return mail->Imported == entity::kNotReconciled && mail->RemoteId == entity::kIdLost;
+  });
+  return found == mails.end() ? 0 : (*found)->LocalId;
+}
+
+}  // namespace
+
+KnownMessages BindImportedMails(int64_t account, const std::vector<ListedIds>& listed) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  KnownMessages known;
+  if (!storage) return known;
+  const auto bind = [&](const ListedIds& message) {
+    entity::MailMetas stored;
+    if (!storage->mailmeta_provider()->GetMailMetasByRemoteIds("", {message.id}, storage::RowScope::kLive, &stored)) {
+      return false;
+    }
+    std::set<std::string> ids;
+    if (stored.empty() && !storage->rorav_uid_provider()->GetIds(message.second_id, &ids)) {
+      return false;
+    }
+    const int64_t mail = stored.empty() ? FindImported(storage, message, ids) : 0;
+    if (!stored.empty() || mail != 0) {
+      known.stored.insert(message.id);
+    } else if (!ids.empty()) {
+      known.awaited.insert(message.id);
+    }
+    return mail == 0 || storage->mailmeta_provider()->SetRemoteId(mail, message.id);
+  };
+  if (!storage->ExecuteInTransaction([&] { return std::ranges::all_of(listed, bind); })) return {};
+  return known;
+}
+
+}  // namespace qx

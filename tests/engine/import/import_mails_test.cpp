@@ -1,0 +1,271 @@
+#include <gmock/gmock.h>
+
+#include "engine/folders/folder_service.h"
+#include "engine/import/migration.h"
+#include "engine/listing/mail_list_service.h"
+#include "entity/migration_context.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/delegates.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/uid_providers.h"
+#include "tests/engine/import/old_folder.h"
+#include "tests/engine/offline_account.h"
+
+namespace migration {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+// The mails of an account that is here already, as an interrupted import finds it.
+class ImportMailsTest : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(platform::CreateFolder(old_ / "acc")); }
+  void WriteFolders(const std::string& list) { test::WriteCfg(old_ / "acc/Account.cfg", {{"mboxs", list}}); }
+  static std::string Message(const std::string& name, const std::string& more = "") {
+    return "Subject: " + name + "\r\nMessage-ID: <" + name + "@x>\r\n" + more + "\r\nText of " + name;
+  }
+
+  int64_t AddAccount(test::Client* client, entity::AccountKind kind) {
+    entity::AccountInfo account;
+    account.meta.type = account.config.Type = kind;
+    account.meta.email = account.config.Email = "anna@example.org";
+    auto server = std::make_shared<entity::POPServerConfig>();
+    server->host = "127.0.0.1";
+    server->port = 1;
+    server->user = account.meta.email;
+    server->pass = "secret";
+    account.config.POPServerConfig = server;
+    return client->AddAccount(account);
+  }
+
+  void Prepare(test::Client* client, int64_t account, entity::AccountKind kind, int64_t original_type) {
+    AccountRecord record;
+    record.qxId = account;
+    record.accountType = kind;
+    record.originalType = original_type;
+    record.accountPath = old_ / "acc";
+    record.mailsCount = 1;
+    ASSERT_TRUE(client->OnDb([&] {
+      return StoreAccountRecord(record) && storage::GetAppConfigProvider()->SetMigrationContext(
+                                               R"({"appPath":")" + old_.path() + R"(","currentMigrationType":3})");
+    }));
+  }
+
+  shared::ErrorPtr Import() {  // goes on with it
+    bool finished = false;
+    shared::ErrorPtr error;
+    notify::MigrateNotificationDelegate delegate;
+    delegate.OnMigrateFinished = [&](const shared::ErrorPtr& reported) { error = reported; };
+    delegate.OnMigrateProgress = [&](int stage, const std::string&, double) {
+      finished = finished || stage == notify::MigrateNotification::kFinishedState;
+    };
+    MigrationEvents events;
+    events.mailboxes_imported = cache::UpdateMailboxes;
+    events.finished = [this](const std::set<Loss>& losses, size_t) {
+      for (const Loss& loss : losses) losses_.push_back(loss.folder + ":" + loss.name);
+    };
+    MigrationManager::GetInstance()->Start("", std::move(events));
+    EXPECT_TRUE(
+        test::RunUntil([&] { return (finished || error) && !MigrationManager::GetInstance()->IsRunning(); }, 60000));
+    return error;
+  }
+
+  // "Inbox/a ur": the folder, the subject, and what is known of each: unread, answered, forwarded, starred.
+  static std::vector<std::string> ReadMails(test::Client* client, int64_t account) {
+    return client->OnDb([&] {
+      std::vector<std::string> result;
+      entity::Mailboxes mailboxes;
+      storage::GetMailboxProvider(account)->ReadMailboxes(&mailboxes);
+      for (const entity::Mailbox& mailbox : mailboxes) {
+        entity::MailMetas mails;
+        storage::GetMailMetaProvider(account)->GetMailsOfMailbox(mailbox.Id, 0, 1 << 20, 0, &mails);
+        for (const entity::MailMetaPtr& mail : mails) {
+          result.push_back((mailbox.Type == entity::kInbox ? "In" : mailbox.DisplayName) + "/" + mail->Subject + " " +
+                           (mail->Unread ? "u" : "") + (mail->Replied ? "r" : "") + (mail->Forwarded ? "f" : "") +
+                           (mail->Starred ? "s" : ""));
+        }
+      }
+      return result;
+    });
+  }
+
+  const test::TemporaryFolder profile_, old_;
+  std::vector<std::string> losses_;
+};
+
+TEST_F(ImportMailsTest, EachMailComesOnceWithItsFlagsDatesAndFolder) {
+  WriteFolders("1\t-1\t0\tIn\r\n2\t-1\t0\tOut\r\n3\t-1\t0\tDrafts\r\n10\t-1\t0\tA\r\n11\t-1\t0\tA");
+  {
+    test::OldFolder in(old_ / "acc/in"), out(old_ / "acc/out"), first(old_ / "acc/Custom_1"),
+        second(old_ / "acc/custom_2");
+    in.Add(Message("a", "Date: Sat, 1 Jan 2000 00:00:00 +0000\r\n"), {.flags = 1, .uid = "ua"});
+    in.Add(Message("b"), {.sent = 7, .received = 8, .starred = 1, .flags = 2 | 64, .uid = "ub"});
+    in.Add(Message("gone"), {.deleted = 1, .uid = "ugone"});
+    in.Add("no message", {.uid = "ulost", .title = "Lost one"});
+    out.Add(Message("unsent"));
+    first.Add(Message("c"));
+    second.Add(Message("d"));
+    second.Add(Message("c"));
+  }
+  test::WriteText(old_ / "acc/uidl", "old&&1&&D2\r\nulost&&1&&D1\r\n");
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kPop);
+  Prepare(&client, account, entity::kPop, 2);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(&client, account),
+              UnorderedElementsAre("In/a ", "In/b urfs", "Drafts/unsent u", "A/c u", "A1/d u", "A1/c u"));
+  EXPECT_THAT(losses_, ElementsAre("In:Lost one"));
+  entity::MailMetas inbox = client.ReadStoredMails(account, "1");
+  std::ranges::sort(inbox, {}, [](const auto& mail) { return mail->Subject; });
+  EXPECT_EQ(inbox[0]->OrigDate, 946684800000);
+  EXPECT_EQ(inbox[1]->OrigDate, 7000);
+  EXPECT_EQ(inbox[1]->ReceivedDate, 8000);
+  // The server is not to send what came, but what could not be read.
+  EXPECT_THAT(client.OnDb([&] {
+    std::unordered_set<std::string> uids;
+    storage::GetPopUidProvider(account)->GetAllUids(&uids);
+    return std::set(uids.begin(), uids.end());
+  }),
+              UnorderedElementsAre("old", "ua", "ub"));
+}
+
+TEST_F(ImportMailsTest, AnImportThatIsBrokenOffAnywhereGoesOnBehindWhatIsStored) {
+  constexpr int kMails = 450;
+  WriteFolders("1\t-1\t0\tIn\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    for (int i = 0; i < kMails; ++i) (i % 3 ? in : mine).Add(Message(std::to_string(i)), {.sent = i / 7});
+  }
+  int64_t account = 0;
+  std::vector<size_t> counts;
+  for (int run = 0; counts.empty() || counts.back() < kMails; ++run) {
+    ASSERT_LT(run, 100);
+    test::Client client(profile_.path());
+    if (run == 0) {
+      account = AddAccount(&client, entity::kPop);
+      Prepare(&client, account, entity::kPop, 2);
+    }
+    MigrationManager::GetInstance()->Start("", {});
+    const auto count = [&] { return ReadMails(&client, account).size(); };
+    const size_t before = counts.empty() ? 0 : counts.back();
+    EXPECT_TRUE(test::RunUntil([&] { return count() > before || !MigrationManager::GetInstance()->IsRunning(); }));
+    MigrationManager::GetInstance()->Quit();
+    counts.push_back(count());
+  }
+  EXPECT_GT(counts.size(), 1u);
+  test::Client client(profile_.path());
+  EXPECT_FALSE(Import());
+  std::vector<std::string> mails = ReadMails(&client, account);
+  std::ranges::sort(mails);
+  EXPECT_EQ(mails.size(), kMails);
+  EXPECT_EQ(std::ranges::adjacent_find(mails), mails.end());
+}
+
+TEST_F(ImportMailsTest, AFolderThatIsNotThereEndsNothing) {
+  WriteFolders("1\t-1\t0\tIn");
+  test::OldFolder(old_ / "acc/in").Add(Message("a"));
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kPop);
+  Prepare(&client, account, entity::kPop, 2);
+  platform::MovePath(old_ / "acc", old_ / "away");
+  EXPECT_TRUE(Import());
+  platform::MovePath(old_ / "away", old_ / "acc");
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(&client, account), ElementsAre("In/a u"));
+}
+
+// What a server may tell as the character between the levels of its folders.
+class ImportBesideServerTest : public ImportMailsTest, public testing::WithParamInterface<char> {
+ protected:
+  ImportBesideServerTest()
+      : server_(std::string("imap_logout_format = bodies=%{fetch_body_count}\nnamespace inbox {\n  separator = ") +
+                GetParam() + "\n}\n") {
+    server_.AddUser(kUser, "secret");
+  }
+  void Start() {
+    client_ = std::make_unique<test::Client>(profile_.path());
+    account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  }
+  std::vector<std::string> Sync() {  // all folders
+    const auto synced = client_->Expect<qx::SyncFoldersCallback>();
+    qx::SyncFolders(account_, 2, synced);
+    for (const entity::Mailbox& mailbox : std::get<1>(synced.Wait())) {
+      const auto listed = client_->Expect<qx::ListMailCallback>();
+      qx::ListNewMails(mailbox, {}, qx::kAllMails, 2, listed);
+      EXPECT_FALSE(std::get<0>(listed.Wait()));
+    }
+    return ReadMails(client_.get(), account_);
+  }
+  int CountBodies() {  // that the server was asked for
+    client_.reset();
+    server_.Stop();
+    const std::string log = server_.ReadLog();
+    int count = 0;
+    constexpr std::string_view kCount = "bodies=";
+    for (size_t at = 0; (at = log.find(kCount, at)) != log.npos; ++at)
+      count += std::stoi(log.substr(at + kCount.size()));
+    return count;
+  }
+
+  static constexpr const char* kUser = "anna@example.org";
+  test::Dovecot server_;
+  std::unique_ptr<test::Client> client_;
+  int64_t account_ = 0;
+};
+
+TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
+  const std::string received = "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\n";
+  for (const char* name : {"a", "b", "newer"}) server_.Deliver(kUser, "INBOX", Message(name, received));
+  server_.Deliver(kUser, "Work/Done", Message("c", received));
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t10\t1\tDone\r\n12\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), done(old_ / "acc/custom_2"), mine(old_ / "acc/custom_3");
+    // The ids are those of a server that was rebuilt since.
+    in.Add(Message("a", received), {.uid = "3"});
+    in.Add(Message("b", received), {.uid = "1"});
+    in.Add(Message("gone there", received), {.uid = "2"});
+    done.Add(Message("c", received), {.uid = "9"});
+    mine.Add(Message("d"));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 3);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(Sync(),
+              UnorderedElementsAre("In/a u", "In/b u", "In/newer u", "In/gone there u", "Done/c u", "Mine/d u"));
+  EXPECT_EQ(Sync().size(), 6u);
+  EXPECT_EQ(CountBodies(), 1);  // the new one
+}
+
+// The user sorted mails there that his server has in its inbox.
+TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
+  for (const char* name : {"a", "b", "c"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "INBOX", "Subject: without id\r\n\r\nT");
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    in.Add(Message("a"), {.starred = 1});
+    in.Add(Message("only here"));
+    in.Add("Subject: another without id\r\n\r\nT");
+    mine.Add(Message("b"));
+    mine.Add(Message("b", "X: 1\r\n"));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  EXPECT_FALSE(Import());
+  const auto expected = UnorderedElementsAre("In/a us", "In/c u", "In/without id u", "In/only here u",
+                                             "In/another without id u", "Mine/b u", "Mine/b u");
+  EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  EXPECT_THAT(Sync(), expected);
+  EXPECT_EQ(CountBodies(), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Separators, ImportBesideServerTest, testing::Values('/', '.'));
+
+}  // namespace
+}  // namespace migration
