@@ -4,6 +4,7 @@
 #include <map>
 
 #include "engine/server_ids/mail_changes.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
@@ -141,13 +142,19 @@ void SyncUplinkImportMailFlowIMAP::Finish() {
 
 void SyncUplinkImportMailFlowScheduler::Start(const entity::AccountKey& account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account.id);
-  if (!config || !config->MigrationContext || !config->MigrationContext->IsImapFromOriginType1()) return;
-  if (platform::CommandLine::ForProcess().Has("no-migration-uplink") || flows_.Find(account.id)) return;
+  if (!config || !config->MigrationContext || platform::CommandLine::ForProcess().Has("no-migration-uplink")) return;
+  if (entity::TraitsOf(account.kind).has_second_ids) {
+    if (webmail_flows_.Find(account.id)) return;
+    return webmail_flows_.Add(account.id, std::make_shared<SyncUplinkImportMailFlowRorav>(account))->Start();
+  }
+  if (!config->MigrationContext->IsImapFromOriginType1() || flows_.Find(account.id)) return;
   flows_.Add(account.id, std::make_shared<SyncUplinkImportMailFlowIMAP>(account))->Start();
 }
 
 void SyncUplinkImportMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
-  flows_.AbortAccount(account.id, MakeNoAccountError("qx::SyncUplinkImportMailFlowScheduler"));
+  const shared::ErrorPtr error = MakeNoAccountError("qx::SyncUplinkImportMailFlowScheduler");
+  flows_.AbortAccount(account.id, error);
+  webmail_flows_.AbortAccount(account.id, error);
 }
 
 }  // namespace qx

@@ -11,6 +11,7 @@
 #include "engine/frame/flow_scheduler.h"
 #include "engine/frame/flow_table.h"
 #include "engine/frame/mission_complete.h"
+#include "engine/uplink/sync_uplink_import_mail_flow_rorav.h"
 #include "storage/mail/outgoing_mail.h"
 
 namespace qx {
@@ -54,6 +55,7 @@ class SyncUplinkImportMailFlowScheduler final : public FlowScheduler {
 
  private:
   FlowTable<int64_t, SyncUplinkImportMailFlowIMAP> flows_;
+  FlowTable<int64_t, SyncUplinkImportMailFlowRorav> webmail_flows_;
 };
 
 }  // namespace qx

@@ -19,7 +19,7 @@ int64_t FindImported(storage::AccountStorage* storage, const ListedIds& message,
   if (!message.message_id.empty()) provider->GetMailIdsByMessageId(message.message_id, &same);
   provider->GetMailMetasByIds(same, &mails);
   const auto found = std::ranges::find_if(mails, [](const entity::MailMetaPtr& mail) {
-    return mail->Imported == entity::kNotReconciled && mail->RemoteId == entity::kIdLost;
+    return mail->Imported != entity::kNotImported && mail->RemoteId == entity::kIdLost;
   });
   return found == mails.end() ? 0 : (*found)->LocalId;
 }
@@ -45,7 +45,9 @@ KnownMessages BindImportedMails(int64_t account, const std::vector<ListedIds>& l
     } else if (!ids.empty()) {
       known.awaited.insert(message.id);
     }
-    return mail == 0 || storage->mailmeta_provider()->SetRemoteId(mail, message.id);
+    // Now it can be reconciled with the server's.
+    return mail == 0 || (storage->mailmeta_provider()->SetRemoteId(mail, message.id) &&
+                         storage->mailmeta_provider()->SetImported({mail}, entity::kNotReconciled));
   };
   if (!storage->ExecuteInTransaction([&] { return std::ranges::all_of(listed, bind); })) return {};
   return known;

@@ -107,7 +107,7 @@ SyncDownlinkFlowRorav::Outcome SyncDownlinkFlowRorav::TakeChanges(const entity::
   std::set<int64_t> in_work;  // the user has changed them
   for (const entity::SyncInfo& change : queued) in_work.insert(change.MailId);
   for (const entity::MailMetaPtr& mail : stored) {
-    if (in_work.contains(mail->LocalId)) continue;
+    if (in_work.contains(mail->LocalId) || !mail->BelongsToServer()) continue;
     const auto found = infos.find(mail->RemoteId);
     if (found == infos.end() || !IsKeptHere(found->second->folder_id)) {
       outcome.missing.push_back(mail->LocalId);

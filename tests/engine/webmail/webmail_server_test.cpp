@@ -1,5 +1,6 @@
 #include "engine/accounts/account_verifier.h"
 #include "engine/arrival/bring_home_queue.h"
+#include "engine/downlink/downlink_service.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/downlink/sync_downlink_step.h"
 #include "engine/fetching/mail_fetch_service.h"
@@ -10,11 +11,14 @@
 #include "engine/search/search_server_flow.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/read_receipt.h"
+#include "engine/uplink/sync_uplink_import_mail_flow.h"
 #include "engine/uplink/uplink_service.h"
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/save_mail.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/uid_providers.h"
@@ -64,6 +68,45 @@ TEST_F(WebmailServerTest, AMailIsNotListedBesideTheOneOfAnEarlierProduct) {
   ASSERT_GT(id.size(), 2) << answer;
   client_.OnDb([&] { return storage::GetRoravUidProvider(account_)->Insert({{"7", "e" + id.substr(2)}}); });
   EXPECT_EQ(List("1"), "new ");
+}
+
+// The earlier client knew its mails by other ids, and the user had sorted them there.
+TEST_F(WebmailServerTest, AnImportedMailIsBoundAndTheServerFollows) {
+  for (const char* const subject : {"a", "b"}) Deliver(subject);
+  const std::string answer = services_.Order(R"({"do":"mail","user":"anna@mail.example","subject":"old"})");
+  const std::string id = shared::JsonRead(answer).Get("mid", std::string()), second_id = "e" + id.substr(2);
+  List("3");  // logs in
+  const auto import = [&](const std::string& subject, const std::string& remote_id, const std::string& mailbox) {
+    const auto mail = Write(subject);
+    mail->meta->RemoteId = remote_id;
+    mail->meta->Mailbox = mailbox;
+    mail->meta->Imported = entity::kNotReconciled;
+    mail->meta->Starred = true;
+    return storage::SaveMail(mail);
+  };
+  client_.OnDb([&] {
+    return storage::GetRoravUidProvider(account_)->Insert({{"7", second_id}}) && import("old", second_id, "3") &&
+           import("only here", "8", "1");
+  });
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    auto context = std::make_shared<entity::AccountMigrationContext>();
+    context->currentMigrationType = 8;
+    info->config.MigrationContext = context;
+  });
+  EXPECT_EQ(List("1"), "b a ");
+  FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start({account_, entity::kWebmail});
+  const auto mails_of_server = [&] { return services_.Order(R"({"do":"mails","user":"anna@mail.example"})"); };
+  const auto is_settled = [&] {
+    const auto mail = client_.ReadStoredMails(account_, "3");
+    return mail.size() == 1 && mail[0]->RemoteId == id && mail[0]->Imported == entity::kQueuedForUpload;
+  };
+  EXPECT_TRUE(test::RunUntil(is_settled)) << mails_of_server();
+  SyncDownlinkMails(cache::GetMailboxById(account_, "1"), 2, [](const auto&) {});
+  EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 3);
+  List("1");
+  List("3");
+  EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 3);
+  EXPECT_EQ(client_.ReadStoredMails(account_, "3").size(), 1);
 }
 
 TEST_F(WebmailServerTest, StarredMailsAreListedFromAllFolders) {

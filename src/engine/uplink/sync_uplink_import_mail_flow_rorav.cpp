@@ -1,0 +1,107 @@
+#include "engine/uplink/sync_uplink_import_mail_flow_rorav.h"
+
+#include <algorithm>
+
+#include "platform/base/log.h"
+#include "protocol/rorav/core.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/sync_provider.h"
+
+namespace qx {
+
+void SyncUplinkImportMailFlowRorav::Start() {
+  LOG(INFO) << "Uplink imported mail start. " << LogAccountKey(account_);
+  CheckMails();
+}
+
+void SyncUplinkImportMailFlowRorav::CheckMails() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account_.id, last = last_] { return ReadBatch(id, last); },
+      weak_.Bind([this](const Batch& batch) { batch.mails.empty() ? Finish() : AskServer(batch); }));
+  if (!posted) Finish();
+}
+
+SyncUplinkImportMailFlowRorav::Batch SyncUplinkImportMailFlowRorav::ReadBatch(int64_t account, int64_t after) {
+  constexpr size_t kMostAtOnce = 100;
+  Batch batch;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  if (!provider || !provider->GetMailIdsByImported(entity::kNotReconciled, "", &batch.mails)) return {};
+  std::ranges::sort(batch.mails);
+  batch.mails.erase(batch.mails.begin(), std::ranges::upper_bound(batch.mails, after));
+  if (batch.mails.size() > kMostAtOnce) batch.mails.resize(kMostAtOnce);
+  if (!provider->CollectRemoteIds(batch.mails, &batch.remote_ids)) return {};
+  std::erase_if(batch.remote_ids, [](const std::string& id) { return !storage::IsValidRemoteId(id); });
+  return batch;
+}
+
+void SyncUplinkImportMailFlowRorav::AskServer(const Batch& batch) {
+  last_ = batch.mails.back();
+  if (batch.remote_ids.empty()) return DidAskServer(batch.mails, {});
+  rorav::Core::GetInstance()->GetMessageInfos(
+      account_.id, batch.remote_ids, rorav::InfoPreset::kState,
+      weak_.Bind([this, mails = batch.mails](const shared::ErrorPtr& error, const Infos& infos) {
+        if (!error) return DidAskServer(mails, infos);
+        LOG(ERROR) << "Uplink imported mail fetch remote mails failure, " << LogAccountKey(account_) << ", error"
+                   << error;
+        Finish();
+      }));
+}
+
+void SyncUplinkImportMailFlowRorav::DidAskServer(const MailIds& mails, const Infos& infos) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account_.id, mails, infos] { return SettleMails(id, mails, infos); },
+      weak_.Bind([this](bool settled) { settled ? CheckMails() : Finish(); }));
+  if (!posted) Finish();
+}
+
+bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& mails, const Infos& infos) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::MailMetas stored;
+  if (!storage || !storage->mailmeta_provider()->GetMailMetasByIds(mails, &stored)) return false;
+  std::map<std::string, rorav::MessageInfoPtr> by_id;
+  for (const rorav::MessageInfoPtr& info : infos) {
+    if (!info->deleted) by_id[info->mid] = info;
+  }
+  MailIds only_here, on_server;
+  std::vector<entity::SyncInfo> changes;
+  for (const entity::MailMetaPtr& mail : stored) {
+    entity::Mailbox mailbox;
+    const bool has_folder = storage->mailbox_provider()->GetMailbox(mail->Mailbox, &mailbox);
+    if (mail->Imported != entity::kNotReconciled || (has_folder && mailbox.SyncState == entity::kAwaitsServerId)) {
+      continue;
+    }
+    const auto info = by_id.find(mail->RemoteId);
+    const bool is_here =
+        !has_folder || mailbox.SyncState == entity::kNotOnServer || mailbox.SyncState == entity::kHidden;
+    if (is_here || info == by_id.end()) {
+      only_here.push_back(mail->LocalId);
+      continue;
+    }
+    on_server.push_back(mail->LocalId);
+    const std::string folder = std::to_string(info->second->folder_id);
+    if (mail->Starred && info->second->label0 != 1) {
+      changes.push_back(
+          storage::MakeStarSyncInfo(storage->account(), mail->LocalId, mail->RemoteId, mail->Mailbox, true));
+    }
+    if (folder != mail->Mailbox) {
+      changes.push_back(
+          storage::MakeMoveSyncInfo(storage->account(), mail->LocalId, mail->RemoteId, folder, mail->Mailbox));
+    }
+  }
+  return storage->ExecuteInTransaction([&] {
+    return storage->mailmeta_provider()->SetImported(only_here, entity::kNothingToUpload) &&
+           storage->sync_provider()->ApplyAndQueueAll(&changes) &&
+           storage->mailmeta_provider()->SetImported(on_server, entity::kQueuedForUpload);
+  });
+}
+
+void SyncUplinkImportMailFlowRorav::Finish() {
+  LOG(INFO) << "Uplink imported mail finish. " << LogAccountKey(account_);
+  Complete();
+}
+
+}  // namespace qx

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "engine/frame/mission_complete.h"
+#include "entity/mail_address.h"
+#include "protocol/rorav/message_info.h"
+#include "shared/error.h"
+
+namespace qx {
+
+// Mails that were brought over from the earlier product may lie in other folders than on the webmail server, and have
+// other stars. Those that it has are as they are here afterwards, and ordinary mails from then on. What waits for its
+// folder is looked at again in the next run.
+class SyncUplinkImportMailFlowRorav final : public MissionComplete {
+ public:
+  explicit SyncUplinkImportMailFlowRorav(const entity::AccountKey& account) : account_(account) {}
+  void Start();
+  void Abort(const shared::ErrorPtr&) { Complete(); }
+
+ private:
+  using MailIds = std::vector<int64_t>;
+  using Infos = std::vector<rorav::MessageInfoPtr>;
+  struct Batch {
+    MailIds mails;
+    std::vector<std::string> remote_ids;
+  };
+  static Batch ReadBatch(int64_t account, int64_t after);                              // QX_DB
+  static bool SettleMails(int64_t account, const MailIds& mails, const Infos& infos);  // likewise
+
+  // The steps, in the order in which they run.
+  void CheckMails();
+  void AskServer(const Batch& batch);
+  void DidAskServer(const MailIds& mails, const Infos& infos);
+  void Finish();
+
+  const entity::AccountKey account_;
+  int64_t last_ = 0;  // the last mail that was looked at
+};
+
+}  // namespace qx
