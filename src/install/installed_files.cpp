@@ -36,6 +36,7 @@ bool WriteListOfFiles(const std::string& folder) {
 }
 
 bool KeepUsersFiles(const std::string& old_folder, const std::string& new_folder) {
+  if (!platform::IsFolder(old_folder)) return true;
   const auto installed = ReadListOfFiles(old_folder).value_or(std::set<std::string>());
   return std::ranges::all_of(platform::ListFolder(old_folder, true), [&](const platform::FileInfo& file) {
     const std::string path = JoinPath(new_folder, file.name);
