@@ -262,25 +262,25 @@ class RuleConverter {
   bool enabled_ = false;
 };
 
-// "black": senders whose mails the user did not want.
-void AddBlockedSenders(std::string text, std::vector<std::pair<int32_t, Rule>>* rules) {
-  constexpr int32_t kFirst = -1;
+}  // namespace
+
+EarlierRules ReadBlockedSenders(const std::string& account_folder) {
+  EarlierRules result;
+  std::string text = ReadOldFile(account_folder, "black");
   std::erase(text, '\r');
   text.resize(text.rfind('\n') + 1);  // an address may have been cut short
   for (const std::string_view line : shared::SplitAndTrim(text, '\n')) {
     if (!IsAddress(line)) continue;
-    Rule rule;
+    Rule& rule = result.rules.emplace_back();
     rule.conditions = {{.type = kSender, .match_kind = kInclude, .value = std::string(line)}};
     rule.operations = {{shared::filter::kRuleRead, ""}, {shared::filter::kRuleDelete, ""}};
     rule.timestamp = static_cast<int32_t>(platform::NowSeconds());
-    rules->emplace_back(kFirst, std::move(rule));
   }
+  return result;
 }
 
-}  // namespace
-
 EarlierRules ReadEarlierRules(const std::string& account_folder, const std::map<int32_t, std::string>& folders) {
-  EarlierRules result;
+  EarlierRules result = ReadBlockedSenders(account_folder);
   std::vector<std::pair<int32_t, Rule>> rules;
   const std::string data = ReadOldFile(account_folder, "filtercon.bat");
   const ActionFile actions(ReadOldFile(account_folder, "filterexc.xml"), folders);
@@ -298,7 +298,6 @@ EarlierRules ReadEarlierRules(const std::string& account_folder, const std::map<
     LOG(ERROR) << "DoMigrate: File is broken.";
     result.lost.emplace_back("filtercon.bat");
   }
-  AddBlockedSenders(ReadOldFile(account_folder, "black"), &rules);
   std::ranges::stable_sort(rules, {}, [](const auto& rule) { return rule.first; });
   for (auto& [order, rule] : rules) result.rules.push_back(std::move(rule));
   return result;

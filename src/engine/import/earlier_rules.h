@@ -19,5 +19,6 @@ struct EarlierRules {
 };
 // folders: display paths, by the earlier number.
 EarlierRules ReadEarlierRules(const std::string& account_folder, const std::map<int32_t, std::string>& folders);
+EarlierRules ReadBlockedSenders(const std::string& account_folder);  // these alone
 
 }  // namespace migration

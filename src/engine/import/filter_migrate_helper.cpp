@@ -52,7 +52,8 @@ void AddRules(int64_t account, Rules added) {
 void ConvertRules(const ContextPtr& context, const entity::Mailboxes& mailboxes,
                   const std::function<void(bool stored)>& done) {
   const AccountRecord& account = *context->GetAccount();
-  EarlierRules earlier = ReadEarlierRules(account.accountPath, GetFolderPaths(account, mailboxes));
+  EarlierRules earlier = account.noImport ? ReadBlockedSenders(account.accountPath)
+                                          : ReadEarlierRules(account.accountPath, GetFolderPaths(account, mailboxes));
   for (const std::string& name : earlier.lost) {
     context->AddLoss({.kind = Loss::kRule, .email = account.email, .name = name});
   }
@@ -65,7 +66,6 @@ void ConvertRules(const ContextPtr& context, const entity::Mailboxes& mailboxes,
 }  // namespace
 
 void MigrateFilters(const ContextPtr& context, std::function<void(bool stored)> done) {
-  if (context->GetAccount()->noImport) return done(true);
   const auto read = [id = context->GetAccount()->qxId] {
     entity::Mailboxes mailboxes;
     storage::MailboxProvider* const provider = storage::GetMailboxProvider(id);

@@ -5,11 +5,14 @@
 
 #include "engine/import/folder_list.h"
 #include "engine/listing/recv_temp_file_deleter.h"
+#include "engine/server_ids/vanished_mails.h"
+#include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/save_mail.h"
 #include "storage/mail/search_provider.h"
 #include "storage/mail/server_ids.h"
@@ -43,6 +46,26 @@ bool TakeSecondIds(storage::AccountStorage* storage, MailBatch* batch) {
     if (other != ids.end()) id = *other;
     return true;
   });
+}
+
+// A mail without an id may have come from the server meanwhile: it takes the place of that copy.
+bool ReplaceCopies(storage::AccountStorage* storage, MailBatch* batch, std::vector<int64_t>* replaced) {
+  if (!entity::TraitsOf(storage->account().kind).keeps_ids) return true;
+  std::map<std::string, entity::Mail*> without_id;
+  std::set<std::string> message_ids;
+  for (const auto& mail : batch->mails) {
+    if (mail->meta->MessageId.empty() || storage::IsValidRemoteId(mail->meta->RemoteId)) continue;
+    without_id.emplace(mail->meta->MessageId, mail.get());
+    message_ids.insert(mail->meta->MessageId);
+  }
+  std::map<std::string, entity::MailMetaPtr> copies;
+  if (!storage->mailmeta_provider()->GetMailMetasByMessageIds(message_ids, &copies)) return false;
+  for (const auto& [message_id, copy] : copies) {
+    if (!storage::IsValidRemoteId(copy->RemoteId)) continue;
+    without_id.at(message_id)->meta->RemoteId = copy->RemoteId;
+    replaced->push_back(copy->LocalId);
+  }
+  return replaced->empty() || qx::StoreVanishedMails(storage, *replaced, false);
 }
 
 }  // namespace
@@ -117,12 +140,16 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& record, const e
     saved.losses.push_back({.email = record.email, .folder = target.DisplayName, .name = mail->meta->Subject});
     return true;
   };
+  std::vector<int64_t> replaced;
   const bool stored = storage->ExecuteInTransaction([&] {
-    return TakeSecondIds(storage, batch) && (!sift || sift(storage, target, batch)) &&
-           std::ranges::all_of(batch->mails, save) && storage->search_provider()->IndexMails(mails) &&
-           NoteUids(storage, *batch) && StoreAccountRecord(record);
+    return TakeSecondIds(storage, batch) && ReplaceCopies(storage, batch, &replaced) &&
+           (!sift || sift(storage, target, batch)) && std::ranges::all_of(batch->mails, save) &&
+           storage->search_provider()->IndexMails(mails) && NoteUids(storage, *batch) && StoreAccountRecord(record);
   });
   if (!stored) return {};
+  if (!replaced.empty()) {
+    shared::PostTaskToMain([id = record.qxId, replaced] { qx::TellVanishedMails(id, replaced, false); });
+  }
   for (const entity::MailPtr& mail : mails) saved.mails.push_back(mail->meta->LocalId);
   saved.result = kStored;
   return saved;

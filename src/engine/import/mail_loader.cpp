@@ -85,7 +85,8 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop) {
       break;
     }
     for (std::string& file : message.lost_files) {
-      batch.losses.push_back(MakeLoss(Loss::kAttachment, DecodeOldText(file)));
+      const std::string path = NormalizePath(DecodeOldText(file));
+      batch.losses.push_back(MakeLoss(Loss::kAttachment, path.substr(path.rfind('\\') + 1)));
     }
     if (message.mail) {
       size += entry.mboxSize;

@@ -28,7 +28,7 @@ class ImportMailsTest : public testing::Test {
   void SetUp() override { ASSERT_TRUE(platform::CreateFolder(old_ / "acc")); }
   void WriteFolders(const std::string& list) { test::WriteCfg(old_ / "acc/Account.cfg", {{"mboxs", list}}); }
   static std::string Message(const std::string& name, const std::string& more = "") {
-    return "Subject: " + name + "\r\nMessage-ID: <" + name + "@x>\r\n" + more + "\r\nText of " + name;
+    return "Subject: " + name + "\r\nMessage-ID: <" + name + "@x>\r\n" + more + "\r\nText of " + name + "\r\n";
   }
 
   int64_t AddAccount(test::Client* client, entity::AccountKind kind) {
@@ -178,6 +178,32 @@ TEST_F(ImportMailsTest, AFolderThatIsNotThereEndsNothing) {
   platform::MovePath(old_ / "away", old_ / "acc");
   EXPECT_FALSE(Import());
   EXPECT_THAT(ReadMails(&client, account), ElementsAre("In/a u"));
+}
+
+// The earlier client's list of them is gone, and with it what tells which mails the server need not send.
+TEST_F(ImportMailsTest, AMailWithoutAnIdIsTheOneThatTheServerSends) {
+  test::Dovecot server;
+  server.AddUser("anna@example.org", "secret");
+  for (const char* name : {"before", "after"}) server.Deliver("anna@example.org", "INBOX", Message(name));
+  WriteFolders("1\t-1\t0\tIn\r\n10\t-1\t0\tMine");
+  test::Client client(profile_.path());
+  const int64_t account = client.AddPOPAccount(server, "anna@example.org", "secret");
+  const auto list = [&] {
+    const auto listed = client.Expect<qx::ListMailCallback>();
+    qx::ListNewMails(cache::GetMailboxById(account, "1"), {}, qx::kAllMails, 2, listed);
+    EXPECT_FALSE(std::get<0>(listed.Wait()));
+  };
+  list();
+  {
+    test::OldFolder mine(old_ / "acc/custom_1"), in(old_ / "acc/in");
+    mine.Add(Message("before"), {.flags = 1});
+    in.Add(Message("later", "Date: Sat, 1 Jan 2000 00:00:00 +0000\r\n"));
+  }
+  Prepare(&client, account, entity::kPop, 2);
+  EXPECT_FALSE(Import());
+  server.Deliver("anna@example.org", "INBOX", Message("later", "Date: Sat, 1 Jan 2000 00:00:00 +0000\r\n"));
+  list();
+  EXPECT_THAT(ReadMails(&client, account), UnorderedElementsAre("Mine/before ", "In/after u", "In/later u"));
 }
 
 // What a server may tell as the character between the levels of its folders.
