@@ -85,6 +85,8 @@ Registry::Registry() : database_(std::make_unique<sql::Connection>()) {
 }
 
 bool Registry::Open() {
+  // Another process may have deleted it.
+  if (!database_->in_transaction() && !PathExists(GetFile())) database_->Close();
   if (database_->is_open()) return true;
   if (!CreateFolder(FolderOf(GetFile())) || !database_->Open(GetFile())) return false;
   if (database_->Execute("PRAGMA foreign_keys = ON") && database_->Execute(kSchema)) return true;
@@ -95,7 +97,7 @@ bool Registry::Open() {
 // Those that exist, the one that counts first.
 std::optional<std::vector<int64_t>> Registry::Find(RegistryRoot root, const std::string& key) {
   std::vector<int64_t> found;
-  if (!database_->is_open() && !PathExists(GetFile())) return found;
+  if (!database_->in_transaction() && !PathExists(GetFile())) return found;
   if (!Open()) return {};
   for (const Place& place : GetPlaces(root, key)) {
     std::optional<int64_t> id = place.root;
@@ -137,7 +139,7 @@ bool Registry::KeyExists(RegistryRoot root, const std::string& key) {
 
 Registry::Created Registry::CreateKey(RegistryRoot root, const std::string& key) {
   std::lock_guard guard(lock_);
-  if (!Open()) return kFailed;  // it may have been deleted
+  if (!Open()) return kFailed;
   const auto ids = Find(root, key);
   if (!ids) return kFailed;
   if (!ids->empty()) return kExisting;

@@ -74,6 +74,17 @@ TEST_F(RegistryTest, ClassesAreThoseOfBothRootsTheUsersFirst) {
   EXPECT_FALSE(registry.KeyExists(kMachine, "Software\\Classes\\mailto"));
 }
 
+TEST_F(RegistryTest, BeginsAnewAfterAnotherProcessHasDeletedIt) {
+  Registry registry, other;
+  EXPECT_EQ(registry.CreateKey(kUser, "A"), Registry::kNew);
+  EXPECT_TRUE(other.DeleteIfEmpty());
+  EXPECT_FALSE(registry.KeyExists(kUser, "A"));
+  EXPECT_FALSE(PathExists(Registry::GetFolder()));
+  EXPECT_EQ(registry.CreateKey(kUser, "A"), Registry::kNew);
+  EXPECT_TRUE(registry.SetValue(kUser, "A", {"x", 1, "1"}));
+  EXPECT_TRUE(other.GetValue(kUser, "A", "x"));
+}
+
 TEST_F(RegistryTest, WhatCannotBeReadIsNotEmpty) {
   Registry registry;
   registry.CreateKey(kUser, "A");
