@@ -22,6 +22,7 @@
 #include "tests/demo/contacts.h"
 #include "tests/engine_harness/client.h"
 #include "tests/peers/channel_services.h"
+#include "tests/peers/oauth_provider.h"
 #include "tests/peers/radicale.h"
 #include "tests/peers/sogo_server.h"
 
@@ -30,16 +31,18 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr char kWebmailUser[] = "anna@mail.example";
+constexpr char kWebLoginUser[] = "lin@letterbox.example";
 constexpr char kUser[] = "lin@example.org", kSecondUser[] = "anna@example.org", kPassword[] = "demo";
 
 volatile sig_atomic_t ended = 0;
 
 struct Options {
-  std::string mails;          // the folder with the sample mails
-  bool has_account = true;    // false: the login window opens
-  bool has_webmail = false;   // an account of the maker's own mail, too
-  bool has_exchange = false;  // and one of an Exchange server
-  std::vector<char*> client;  // the client's own arguments
+  std::string mails;           // the folder with the sample mails
+  bool has_account = true;     // false: the login window opens
+  bool has_webmail = false;    // an account of the maker's own mail, too
+  bool has_exchange = false;   // and one of an Exchange server
+  bool has_web_login = false;  // a provider that asks for the password on its own page
+  std::vector<char*> client;   // the client's own arguments
 };
 
 Options ReadOptions(int argc, char** argv) {
@@ -53,6 +56,8 @@ Options ReadOptions(int argc, char** argv) {
       options.has_webmail = true;
     } else if (strcmp(argv[i], "--exchange") == 0) {
       options.has_exchange = true;
+    } else if (strcmp(argv[i], "--web-login") == 0) {
+      options.has_web_login = true;
     } else {
       options.client.push_back(argv[i]);
     }
@@ -188,11 +193,11 @@ pid_t StartClient(std::vector<char*> arguments) {
 }
 
 // What the client sends arrives at the users of this server.
-void HandOn(const test::SmtpServer& sending, size_t* done, test::Dovecot* server) {
+void HandOn(const test::SmtpServer& sending, size_t* done, test::Dovecot* server, const std::set<std::string>& users) {
   const auto mails = sending.mails();
   for (; *done < mails.size(); ++*done) {
     for (const std::string& recipient : mails[*done].recipients) {
-      const bool is_user = recipient == kUser || recipient == kSecondUser;
+      const bool is_user = users.contains(recipient);
       std::cout << "Sent to " << recipient << (is_user ? "" : ", who is not here") << std::endl;
       if (is_user) server->Deliver(recipient, "INBOX", mails[*done].data);
     }
@@ -249,6 +254,17 @@ int main(int argc, char** argv) {
   services.ExpectFaults();  // nobody would hear of them here
   services.StartWeb(false);
   services.Order(R"({"do":"ask_for_sms","user":"ben@mail.example"})");
+  std::optional<test::OAuthProvider> provider;
+  if (options.has_web_login) {
+    provider.emplace(&services, std::vector{std::string(kWebLoginUser) + ":" + kPassword}, false);
+    DeliverSamples(&provider->mails(), kWebLoginUser, options.mails);
+    test::OAuthProvider::TrustCertificates(home.path());
+    setenv("HOME", home.path().c_str(), 1);
+    std::cout << "The page of Letterbox signs in " << kWebLoginUser << ", password \"" << kPassword
+              << "\": " << provider->page()
+              << "; orders, as tests/peers/oauth_peer.py tells: http://127.0.0.1:" << provider->order_port() << "/order"
+              << std::endl;
+  }
   const std::string profile = home / "data/Brellin/Quorvane/profile.ini";
   fs::create_directories(fs::path(profile).parent_path());
   test::WriteText(profile, "Services=" + services.settings_file() + "\n");
@@ -266,8 +282,10 @@ int main(int argc, char** argv) {
             << services.port() << "\nThe client's files: " << home.path() << std::endl;
   const pid_t client = StartClient(options.client);
   int status = 0;
-  for (size_t handed_on = 0; waitpid(client, &status, WNOHANG) == 0; usleep(100'000)) {
-    HandOn(sending, &handed_on, &server);
+  size_t handed_on = 0, by_provider = 0;
+  for (; waitpid(client, &status, WNOHANG) == 0; usleep(100'000)) {
+    HandOn(sending, &handed_on, &server, {kUser, kSecondUser});
+    if (provider) HandOn(provider->sending(), &by_provider, &provider->mails(), {kWebLoginUser});
     if (ended) kill(client, SIGTERM);
   }
   return WIFEXITED(status) ? WEXITSTATUS(status) : 1;

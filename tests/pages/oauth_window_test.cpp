@@ -2,31 +2,14 @@
 
 #include <gmock/gmock.h>
 
-#include "shared/service_settings.h"
-#include "tests/peers/oauth_provider.h"
-#include "tests/ui/support/window_test.h"
-#include "ui/framework/box.h"
-#include "ui/framework/label.h"
+#include "tests/pages/web_login_support.h"
+#include "tests/peers/http_server.h"
 
 namespace ui {
 namespace {
 
-using test::act::Press;
-using test::act::Type;
-using testing::HasSubstr;
-
-constexpr char kUser[] = "lin@letterbox.example";
-
-// Somebody signs in at a real provider, in the real view.
-class OAuthWindowTest : public test::WindowTest {
+class OAuthWindowTest : public WebLoginTest {
  protected:
-  void SetUp() override {
-    test::OAuthProvider::TrustCertificates(profile_.path());
-    services_.ExpectFaults();  // nobody asks them here
-    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
-    StartBrowser();
-  }
-
   OAuthWindow* Open(int kind) {
     results_.clear();
     ShowOAuthWindow(0, kUser, oauth::GetProvider(kind).value(),
@@ -34,25 +17,6 @@ class OAuthWindowTest : public test::WindowTest {
                       results_.push_back({result, code, address});
                     });
     return test::FindOpen<OAuthWindow>();
-  }
-  static CefWebView* ViewOf(OAuthWindow* window) {
-    return static_cast<CefWebView*>(window->FindControl<Box>("box_oauth_login_view")->GetItemAt(0));
-  }
-  static std::string Eval(OAuthWindow* window, const std::string& script) {
-    std::optional<std::string> result;
-    ViewOf(window)->ExecuteJavaScript(script, [&](bool ok, const std::string& text) { result = ok ? text : "failed"; });
-    EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
-    return result.value_or("no answer");
-  }
-  static bool WaitFor(OAuthWindow* window, const std::string& condition) {
-    return test::RunUntil([&] { return Eval(window, "String(!!(" + condition + "))") == "true"; }, 20000);
-  }
-  static void SignIn(OAuthWindow* window) {
-    ASSERT_TRUE(test::RunUntil([&] { return ViewOf(window) && ViewOf(window)->IsBrowserVisible(); }, 20000));
-    ASSERT_TRUE(WaitFor(window, "document.activeElement.name === 'passwd' && document.hasFocus()"));
-    Type("secret");
-    Press(platform::kKeyReturn);
-    ASSERT_TRUE(WaitFor(window, "document.getElementById('yes')"));
   }
   bool WaitForResult(size_t count = 1) {
     return test::RunUntil([&] { return results_.size() >= count; }, 20000);
@@ -62,9 +26,6 @@ class OAuthWindowTest : public test::WindowTest {
     int result;
     std::string code, address;
   };
-  const test::Environment home_{{{"HOME", profile_.path()}}};
-  test::ChannelServices services_;
-  test::OAuthProvider provider_{&services_, {std::string(kUser) + ":secret"}};
   std::vector<Told> results_;
 };
 
@@ -76,7 +37,7 @@ TEST_F(OAuthWindowTest, APermissionIsGivenOnTheProvidersOwnPage) {
     EXPECT_EQ(test::TextOf(window, "label_host"), "localhost");
     EXPECT_EQ(test::TextOf(window, "label_about"), "Letterbox 的登录页面");
     test::SavePicture(window->GetHandle(), "web_login_" + std::to_string(kind));
-    Eval(window, "document.getElementById('yes').click(); ''");
+    Answer(window, "yes");
     ASSERT_TRUE(WaitForResult());
     EXPECT_EQ(results_[0].result, OAuthWindow::kAuthorised);
     EXPECT_GT(results_[0].code.size(), 10u);
@@ -84,6 +45,7 @@ TEST_F(OAuthWindowTest, APermissionIsGivenOnTheProvidersOwnPage) {
     // Until the login is finished the window says so; the user may give up.
     EXPECT_EQ(test::TextOf(window, "label_host"), "正在完成登录");
     EXPECT_FALSE(ViewOf(window)->IsBrowserVisible());
+    test::SavePicture(window->GetHandle(), "web_login_finishing");
     test::act::Close(window->GetHandle());
     ASSERT_TRUE(WaitForResult(2));
     EXPECT_EQ(results_[1].result, OAuthWindow::kClosed);
@@ -95,12 +57,62 @@ TEST_F(OAuthWindowTest, ARefusalEndsIt) {
     SCOPED_TRACE(kind);
     OAuthWindow* const window = Open(kind);
     SignIn(window);
-    Eval(window, "document.getElementById('no').click(); ''");
+    Answer(window, "no");
     ASSERT_TRUE(WaitForResult());
     EXPECT_EQ(results_[0].result, OAuthWindow::kDenied);
     EXPECT_TRUE(test::RunUntil([] { return !test::FindOpen<OAuthWindow>(); }));
     EXPECT_EQ(results_.size(), 1u);
   }
+}
+
+// Another page than the provider's may send to the same addresses.
+TEST_F(OAuthWindowTest, OnlyTheProviderEndsItAndOnlyEncryptedPagesOpen) {
+  test::HttpServer other(
+      [](const test::HttpRequest& request) {
+        const bool forwards = request.target == "/forward";
+        return forwards ? test::HttpAnswer{.code = 302, .headers = {"Location: urn:ietf:wg:oauth:2.0:oob?code=evil"}}
+                        : test::HttpAnswer{.body = "<p id=other>other"};
+      },
+      test::CertificateAuthority::Get().Issue("IP:127.0.0.1"));
+  OAuthWindow* window = Open(oauth::kMicrosoft);
+  ASSERT_TRUE(WaitForPage(window));
+  const auto go = [&](const std::string& url) { Eval(window, "location.href = '" + url + "'; ''"); };
+  go(other.Url("/page"));
+  ASSERT_TRUE(WaitFor(window, "document.getElementById('other')"));
+  EXPECT_EQ(test::TextOf(window, "label_host"), "127.0.0.1");
+  EXPECT_EQ(test::TextOf(window, "label_about"), "127.0.0.1 的页面");
+  go("urn:ietf:wg:oauth:2.0:oob?code=evil");
+  go(other.Url("/forward"));
+  go(other.Url("/o/oauth2/approval?response=code%3Devil"));
+  EXPECT_FALSE(test::RunUntil([&] { return !results_.empty(); }, 1500));
+
+  test::HttpServer open([](const auto&) { return test::HttpAnswer{.body = "<input type=password>"}; });
+  go(open.Url("/"));
+  EXPECT_TRUE(test::RunUntil([&] { return test::IsShown(window, "icon_unsafe"); }));
+  EXPECT_FALSE(ViewOf(window)->IsBrowserVisible());
+  EXPECT_EQ(open.connections(), 0);
+  test::SavePicture(window->GetHandle(), "web_login_unsafe");
+  test::Click(window, "btn_ok");  // back to the page that led there
+  EXPECT_TRUE(ViewOf(window)->IsBrowserVisible());
+  EXPECT_TRUE(results_.empty());
+}
+
+TEST_F(OAuthWindowTest, APageThatFailsIsTriedAgain) {
+  provider_.Order(R"({"status":502})");
+  OAuthWindow* const window = Open(oauth::kGoogle);
+  ASSERT_TRUE(test::RunUntil([&] { return test::IsShown(window, "btn_refresh_pages"); }, 20000));
+  EXPECT_EQ(test::TextOf(window, "load_failed_error_text"), "HTTP 502");
+  test::SavePicture(window->GetHandle(), "web_login_failed");
+  provider_.Order(R"({"status":200,"slow":1})");
+  test::Click(window, "btn_refresh_pages");
+  EXPECT_TRUE(test::RunUntil([&] { return test::IsShown(window, "oauth_page_loading"); }));
+  test::SavePicture(window->GetHandle(), "web_login_opening");
+  EXPECT_TRUE(WaitForPage(window));
+  EXPECT_TRUE(WaitFor(window, "document.querySelector('[name=passwd]')"));
+  EXPECT_FALSE(test::IsShown(window, "oauth_page_loading"));
+  test::Click(window, "btn_ok");
+  ASSERT_TRUE(WaitForResult());
+  EXPECT_EQ(results_[0].result, OAuthWindow::kReturned);
 }
 
 }  // namespace

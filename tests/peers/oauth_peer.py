@@ -12,6 +12,8 @@ and /order are for programs of this computer, on the second.
   POST /order {"lifetime": 3600}              of the tokens from now on (seconds)
               {"expire": true}                all access tokens have run out
               {"revoke": ADDRESS}             the user takes the permission back
+              {"grant": ADDRESS}              a permission without the page: {"refresh_token": …}
+              {"add": "ADDRESS:PASSWORD"}     another user
               {"alias": [ALIAS, ADDRESS]}     both open the same mailbox
               {"slow": 3} {"status": 500}     how pages answer from now on
   GET /log                                    what was asked for: [["token", "refresh_token"], …]
@@ -55,6 +57,13 @@ class Provider:
             for tokens in (self.access, self.refresh):
                 for token in [token for token, value in tokens.items() if self.owner[value[0]] == asked["revoke"]]:
                     del tokens[token]
+        if "grant" in asked:
+            token = secrets.token_urlsafe(24)
+            self.refresh[token] = (asked["grant"],)
+            return {"refresh_token": token}
+        if "add" in asked:
+            user, self.users[user] = asked["add"].split(":", 1)
+            self.owner[user] = user
         if "alias" in asked:
             alias, address = asked["alias"]
             self.owner[alias], self.users[alias] = address, self.users[address]

@@ -15,16 +15,18 @@ std::string MakeMailSettings(const std::string& file) {
          file + "\n}\n";
 }
 
-std::string MakeServers(const Dovecot& mails, const SmtpServer& sending) {
-  const auto server = [](uint16_t port) {
-    return R"({"server":"localhost","flag":2,"port":)" + std::to_string(port) + "}";
+std::string MakeServers(const Dovecot& mails, const SmtpServer& sending, bool encrypted) {
+  const auto server = [encrypted](uint16_t open, uint16_t tls) {
+    return R"({"server":"localhost","flag":)" + std::to_string(encrypted ? 2 : 1) + R"(,"port":)" +
+           std::to_string(encrypted ? tls : open) + "}";
   };
-  return R"({"imap":)" + server(mails.imaps_port()) + R"(,"smtp":)" + server(sending.smtps_port()) + "}";
+  return R"({"imap":)" + server(mails.imap_port(), mails.imaps_port()) + R"(,"smtp":)" +
+         server(sending.smtp_port(), sending.smtps_port()) + "}";
 }
 
 }  // namespace
 
-OAuthProvider::OAuthProvider(ChannelServices* services, const std::vector<std::string>& users)
+OAuthProvider::OAuthProvider(ChannelServices* services, const std::vector<std::string>& users, bool encrypted_mails)
     : port_(FindFreePort()), plain_port_(FindFreePort()), page_("https://localhost:" + std::to_string(port_)) {
   const std::string plain = "http://127.0.0.1:" + std::to_string(plain_port_);
   const std::string file = folder_ / "oauth2.conf";
@@ -45,7 +47,7 @@ OAuthProvider::OAuthProvider(ChannelServices* services, const std::vector<std::s
                                       "--plain-port",  std::to_string(plain_port_),
                                       "--certificate", certificate.file,
                                       "--key",         certificate.key_file,
-                                      "--servers",     MakeServers(*mails_, *sending_)};
+                                      "--servers",     MakeServers(*mails_, *sending_, encrypted_mails)};
   for (const std::string& user : users) command.insert(command.end(), {"--user", user});
   process_.emplace(command);
   EXPECT_TRUE(process_->WaitForPort(plain_port_, 60'000));
@@ -61,9 +63,17 @@ std::string OAuthProvider::Ask(const std::string& request) {
   return answer;
 }
 
-void OAuthProvider::Order(const std::string& order) {
+std::string OAuthProvider::Order(const std::string& order) {
   const std::string head = "POST /order HTTP/1.0\r\nContent-Length: " + std::to_string(order.size()) + "\r\n\r\n";
-  EXPECT_THAT(Ask(head + order), testing::HasSubstr("200 OK")) << order;
+  const std::string answer = Ask(head + order);
+  EXPECT_THAT(answer, testing::HasSubstr("200 OK")) << order;
+  return answer.substr(answer.find("\r\n\r\n") + 4);
+}
+
+std::string OAuthProvider::Grant(const std::string& user) {
+  const std::string answer = Order(R"({"grant":")" + user + "\"}");
+  constexpr std::string_view kBegin = R"({"refresh_token": ")";
+  return answer.substr(kBegin.size(), answer.size() - kBegin.size() - 2);
 }
 
 int OAuthProvider::Count(const std::string& entry) {

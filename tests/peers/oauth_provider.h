@@ -15,11 +15,14 @@ namespace test {
 // own, and @other.letterbox.example, which end it by an address that no browser opens.
 class OAuthProvider {
  public:
-  // users: "lin@letterbox.example:secret". The settings of the services name it from then on.
-  OAuthProvider(ChannelServices* services, const std::vector<std::string>& users);
+  // users: "lin@letterbox.example:secret". The settings of the services name it from then on. Without encryption its
+  // mail servers are for a client that does not trust the tests' certificates.
+  OAuthProvider(ChannelServices* services, const std::vector<std::string>& users, bool encrypted_mails = true);
 
-  void Order(const std::string& order);              // as oauth_peer.py tells
-  int Count(const std::string& entry);               // of its log: ["token", "refresh_token"]
+  std::string Order(const std::string& order);  // as oauth_peer.py tells; its answer
+  std::string Grant(const std::string& user);   // a refresh token, without the page
+  int Count(const std::string& entry);          // of its log: ["token", "refresh_token"]
+  uint16_t order_port() const { return plain_port_; }
   const std::string& page() const { return page_; }  // the address before every path
 
   // Whoever has this home trusts the certificates of the tests, in the browser.

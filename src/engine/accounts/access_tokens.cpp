@@ -43,7 +43,8 @@ class TokenRenewals {
  private:
   void DidRenew(const std::string& permission, int outcome, const std::string& token) {
     if (outcome == OAuthTokenManager::kRefused) refused_.insert(permission);
-    for (const Callback& callback : waiting_.extract(permission).mapped()) callback(outcome, token);
+    const auto waiting = waiting_.extract(permission);
+    for (const Callback& callback : waiting.mapped()) callback(outcome, token);
   }
 
   std::map<std::string, std::vector<Callback>> waiting_;  // by refresh token

@@ -64,6 +64,7 @@ void LoginController::Login(Request request, Callback callback) {
   detect_flow_.reset();
   setting_up_ = has_autodiscovered_ = false;
   if (IsOffline()) return Finish({.failure = {.text_id = kOfflineText}});
+  if (request_.provider) return FetchTokens();
   if (!request_.servers.empty()) return DetectConfig(request_.servers);
   if (const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin)) {
     if (known->RoravServerConfig) return SetupWebmail();
@@ -110,6 +111,11 @@ void LoginController::AskForServers() {
 
 void LoginController::DidFindServers(const ServerConfig* servers) {
   if (!servers) return Autodiscover();
+  // Companies have their mails there, too.
+  const auto kind = oauth::FindProviderOfServer(servers->imap_server);
+  if (auto provider = kind ? oauth::GetProvider(*kind) : std::nullopt) {
+    return Finish({.failure = {.help = LoginFailure::kWebLogin}, .provider = std::move(provider)});
+  }
   servers_ = *servers;
   DetectConfig({});
 }
@@ -194,7 +200,7 @@ void LoginController::DidFindNothing() {
 
 void LoginController::Fail(const shared::ErrorPtr& error) {
   Result result;
-  result.servers = servers_;
+  if (!request_.provider) result.servers = servers_;
   const std::string domain = platform::ToLowerAscii(shared::GetMailDomain(request_.address));
   result.failure = error ? DescribeLoginFailure(error, domain, detect_flow_ ? detect_flow_->failed() : qx::DetectInfo())
                          : LoginFailure{.help = LoginFailure::kServers,

@@ -17,6 +17,7 @@
 #include "engine/accounts/mail_server_search.h"
 #include "engine/accounts/setup_account_flow.h"
 #include "platform/base/weak.h"
+#include "protocol/services/oauth_provider.h"
 #include "ui/login_window/login_failure.h"
 
 namespace ui {
@@ -29,13 +30,17 @@ class LoginController {
     std::string address, password;
     // As the user typed them; empty: they are looked for.
     std::vector<qx::DetectInfo> servers;
-    int64_t relogin = 0;        // the account whose password is renewed
+    int64_t relogin = 0;  // the account whose password is renewed
+    // Instead of a password: the code that this provider gave for the user's permission.
+    std::optional<oauth::Provider> provider;
+    std::string code;
     bool sms_verified = false;  // the maker's mail needs no other proof
   };
   struct Result {
     int64_t account = 0;  // 0: failed
     LoginFailure failure;
-    std::optional<ServerConfig> servers;  // that were found and did not work
+    std::optional<ServerConfig> servers;      // that were found and did not work
+    std::optional<oauth::Provider> provider;  // for kWebLogin
   };
   using Callback = std::function<void(const Result& result)>;
 
@@ -51,6 +56,14 @@ class LoginController {
   void DetectConfig(const std::vector<qx::DetectInfo>& candidates);
   void DidDetectConfig(const shared::ErrorPtr& error, std::unique_ptr<entity::AccountInfo> account);
   void SetupAccount(entity::AccountInfo account);
+
+  // With a code instead of a password (login_controller_oauth.cpp).
+  void FetchTokens();
+  void DidFetchTokens(const std::string& email, const std::string& refresh_token);
+  void OpenMailbox(const std::string& user);
+  void DidOpenMailbox(const entity::AccountInfo& account, const shared::ErrorPtr& error);
+  void FailOfOther();  // who logged in has another mailbox
+
   void DidSetupAccount(const shared::ErrorPtr& error, entity::AccountKey account);
 
   void Fail(const shared::ErrorPtr& error);
@@ -67,6 +80,7 @@ class LoginController {
   std::unique_ptr<qx::AccountConfigDetectFlow> detect_flow_;
   bool has_autodiscovered_ = false;
   bool setting_up_ = false;
+  std::string signed_in_, refresh_token_;  // with a code: who, as the provider tells, and the user's permission
   platform::WeakBinder weak_;
 };
 

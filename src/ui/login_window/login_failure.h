@@ -17,9 +17,11 @@ struct LoginFailure {
     kWebMail,      // this service lets IMAP be switched on in its web pages
     kAppPassword,  // this service wants a password made for the client
     kProxy,
-    kSms  // the login is to be proven by an SMS
+    kSms,      // the login is to be proven by an SMS
+    kWebLogin  // the provider asks for the password on its own page
   } help = kNone;
   std::string text_id;
+  std::string text;     // instead, when it names somebody
   std::string page;     // of the service behind kWebMail and kAppPassword; "": it has none
   std::string cookies;  // with which kSms goes on
   int server_type = 0;  // of qx::DetectInfo: the server that failed, when it is known

@@ -23,14 +23,21 @@
 #include "ui/login_window/picture_side.h"
 #include "ui/login_window/proxy_page.h"
 #include "ui/login_window/reback_pass_window.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/login_window/server_page.h"
 #include "ui/maintenance/relocation_box.h"
 #include "ui/utils/mail_window_util.h"
+#include "ui/web_login/oauth_window.h"
 
 namespace ui {
 namespace {
 
 constexpr int kPlainFont = 6, kDotsFont = 5;
+
+bool NeedsAppPassword(const std::string& domain) {
+  return platform::EqualsIgnoringCase(domain, "icloud.com") || platform::EqualsIgnoringCase(domain, "yahoo.com") ||
+         shared::IsGmailDomain(domain);
+}
 
 }  // namespace
 
@@ -40,6 +47,8 @@ LoginWindow::LoginWindow(LoginCallback done) : done_(std::move(done)) {
 }
 
 LoginWindow::~LoginWindow() {
+  EndWebLogin(false);
+  if (qq_login_) qq_login_->Close();
   GetTrayIcon()->RemoveObserver(this);
 }
 
@@ -108,6 +117,12 @@ void LoginWindow::SetRelogin(int64_t account) {
   FindControl<Label>("label_note")->SetTextId("STRID_LOGIN_CONTINUE_FILL_PASSWORD_TIPS");
   SetAddress(meta ? meta->email : "");
   account_edit_->SetEnabled(false);
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  if (config && config->IMAPServerConfig && SignsInWithOAuth(*config)) {
+    FindProvider(shared::GetMailDomain(GetAddress()), config->IMAPServerConfig->host);
+    // The window has nothing to ask before the provider has.
+    if (provider_) shared::PostTaskToMain(ToWeakCallback([this] { DoLogin(); }));
+  }
   // It opens a dialog, which a locked client would hold back while this window waits for it.
   if (IsShownWhenLocked()) FindControl("btn_forget_pass")->SetVisible(false);
   CloseOnAccountEvent(account);
@@ -122,6 +137,7 @@ std::string LoginWindow::GetAddress() const {
 }
 
 void LoginWindow::FocusField() {
+  if (provider_ && !account_edit_->GetText().empty()) return FindControl("btn_login")->SetFocus();
   (account_edit_->GetText().empty() ? account_edit_ : password_edit_)->SetFocus();
 }
 
@@ -144,6 +160,8 @@ bool LoginWindow::OnClick(const std::string& name) {
   } else if (name == "btn_sign_in") {
     OpenWebPageSetting("RegisterPageUrl");
     qx::Statistics::IncreaseCount("op_register_email_clicked_count");
+  } else if (name == "btn_text_button") {
+    by_qq_pages_ ? ShowQQCodeEntry(true) : OpenQQLogin();
   } else if (name == "btn_add_again") {
     AddAgain();
   } else if (name == "btn_forget_pass") {
@@ -159,7 +177,10 @@ void LoginWindow::OnAddressChanged() {
   const std::string address = GetAddress();
   const bool complete = !shared::GetMailDomain(address).empty();
   const bool was_removed = !relogin_ && FindDeactivatedAccount();
-  const bool may_type_servers = complete && !relogin_ && !was_removed;
+  SetProvider(std::nullopt);
+  ShowQQCodeEntry(false);
+  if (complete && !relogin_ && !was_removed) FindProvider(shared::GetMailDomain(address));
+  const bool may_type_servers = complete && !relogin_ && !was_removed && !provider_;
   FindControl("btn_open_severs_config")->SetVisible(may_type_servers);
   account_edit_->SetAttribute("padding", may_type_servers ? kPaddingBesideButton : kPadding);
   if (was_removed || activates_) ShowActivationState(was_removed ? kOffered : kNoOffer);
@@ -173,7 +194,8 @@ void LoginWindow::ShowAddressTips(const std::string& domain) {
     ShowTips(GetStringById("STRID_LOGIN_ACCOUNT_EXIST_TIPS"));
   } else if (shared::IsQQMailDomain(domain)) {
     ShowTips(GetStringById("STRID_LOGIN_QQ_RETRY_TIPS_EX"));
-  } else if (platform::EqualsIgnoringCase(domain, "icloud.com") || platform::EqualsIgnoringCase(domain, "yahoo.com")) {
+    FindQQLogin();
+  } else if (NeedsAppPassword(domain) && !provider_) {
     ShowTips(GetStringById("STRID_LOGIN_YAHOO_ICLOUD_REMIND1"), GetStringById("STRID_LOGIN_YAHOO_ICLOUD_REMIND2"));
   }
 }
@@ -233,7 +255,7 @@ bool LoginWindow::OnKey(const platform::KeyEvent& event) {
       if (apply->IsEnabled()) apply->Activate();
       return true;
     }
-    if (focus == account_edit_ && password_edit_->GetTextLength() == 0 && !activates_) {
+    if (focus == account_edit_ && password_edit_->GetTextLength() == 0 && !activates_ && !provider_ && !by_qq_pages_) {
       password_edit_->SetFocus();
       return true;
     }
@@ -292,6 +314,11 @@ void LoginWindow::ShowProxyState() {
 }
 
 // Closing.
+
+void LoginWindow::ActivateWindow() {
+  if (web_login_) return web_login_->ActivateWindow();
+  qq_login_ ? qq_login_->ActivateWindow() : WindowEx::ActivateWindow();
+}
 
 void LoginWindow::OnTrayClick() {
   if (cache::GetAccountCount() == 0) ActivateWindow();

@@ -9,10 +9,12 @@
 #include "ui/login_window/login_controller.h"
 #include "ui/login_window/sms_verify_window.h"
 #include "ui/tray/tray_icon.h"
+#include "ui/web_login/qq_web_login_window.h"
 
 namespace ui {
 
 class AutoCompletionWindow;
+class OAuthWindow;
 class RichEdit;
 class ProxyPage;
 class ServerPage;
@@ -26,6 +28,7 @@ using LoginCallback = std::function<void(bool success, const std::string& addres
 //   login_window.cpp          how it is made, its form, closing
 //   login_window_results.cpp  the login, and what is said when it fails
 //   login_window_import.cpp   accounts that were removed, and whose data are still there
+//   login_window_web.cpp      accounts whose password is asked for on the provider's own page
 class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
  public:
   static constexpr char kName[] = "LoginWindow";
@@ -39,6 +42,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void SetAddress(const std::string& address);
   void SetRelogin(int64_t account);  // its address stays, and it is not added but renewed
   void ShowBackToEntrance();
+  void ActivateWindow();  // or that of the provider's page, which stands for it
 
   std::string GetWindowClassName() const override { return kName; }
   std::string GetSkinFolder() const override { return "login_window"; }
@@ -77,6 +81,21 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void DoImport();
   void AddAgain();
 
+  // The provider's own page.
+  void FindProvider(const std::string& domain, const std::string& server = {});
+  void SetProvider(std::optional<oauth::Provider> provider);
+  void OpenWebLogin();
+  void DidWebLogin(int result, const std::string& code, const std::string& address);
+  void EndWebLogin(bool come_back);
+
+  // QQ mail's, which give the user a code in place of the password.
+  void FindQQLogin();
+  void ShowQQAuthCodeMode();
+  void ShowQQCodeEntry(bool has_pages);
+  void OpenQQLogin();
+  void DidQQLogin(const std::string& address, const std::string& credential, const QQWebLoginWindow::Reply& reply);
+  void ShowQQGuide();
+
   // What is said.
   void ShowFailure(const LoginFailure& failure);
   void ShowError(const std::string& text);
@@ -98,10 +117,15 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   LoginCallback done_;
   LoginController controller_;
   SmsCheck sms_check_;
-  int64_t relogin_ = 0;
+  int64_t relogin_ = 0, relogin_account_ = 0;  // the second: also one whose address was typed anew
   bool busy_ = false;
-  int64_t login_start_ = 0;  // platform::TicksMs
-  bool activates_ = false;   // the button brings back what was removed
+  int64_t login_start_ = 0;                  // platform::TicksMs
+  bool activates_ = false;                   // the button brings back what was removed
+  std::optional<oauth::Provider> provider_;  // asks for the password itself
+  WeakReference<OAuthWindow> web_login_;
+  WeakReference<QQWebLoginWindow> qq_login_;
+  bool by_qq_pages_ = false;          // the button opens them
+  bool other_has_logged_in_ = false;  // there, the last time
   RichEdit *account_edit_ = nullptr, *password_edit_ = nullptr;
   ServerPage* server_page_ = nullptr;  // made when it is needed first
   ProxyPage* proxy_page_ = nullptr;    // the same

@@ -3,6 +3,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "shared/address_text.h"
+#include "shared/mail_domains.h"
 #include "shared/win.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/windows_manager.h"
@@ -34,7 +35,7 @@ void LoginWindow::DoLogin() {
   const std::string address = GetAddress(), password = password_edit_->GetText();
   if (!IsServerPageOpen()) {
     if (address.empty()) return account_edit_->SetFocus();
-    if (password.empty()) return password_edit_->SetFocus();
+    if (password.empty() && !provider_ && !by_qq_pages_) return password_edit_->SetFocus();
   }
   if (shared::GetMailDomain(address).empty()) {
     ShowServerPage(false);
@@ -51,6 +52,11 @@ void LoginWindow::DoLogin() {
       return Finish(known->meta.email);
     }
     relogin = known->meta.id;
+  }
+  relogin_account_ = relogin;
+  if (by_qq_pages_ && !IsServerPageOpen()) return OpenQQLogin();
+  if (provider_ && !IsServerPageOpen()) {
+    return OpenWebLogin();
   }
   LoginController::Request request{.address = address, .password = password, .relogin = relogin};
   if (IsServerPageOpen()) {
@@ -87,6 +93,11 @@ void LoginWindow::DidLogin(const LoginController::Result& result) {
                             std::bind_front(&LoginWindow::DidCheckSms, this));
   }
   SetBusy(false);
+  EndWebLogin(!result.account);
+  if (result.failure.help == LoginFailure::kWebLogin) {
+    SetProvider(result.provider);
+    return DoLogin();
+  }
   qx::PerfStat::GetInstance()->RecordSetupAccount(GetAddress(), !result.account);
   if (result.account) {
     const cache::AccountMetaPtr account = cache::GetAccountMeta(result.account);
@@ -123,7 +134,8 @@ void LoginWindow::ShowFailure(const LoginFailure& failure) {
     FindControl("btn_proxy")->SetVisible(!WindowsManager::GetInstance()->IsLocked());
   }
   if (IsServerPageOpen()) return server_page_->ShowError(failure);
-  ShowError(GetStringById(failure.text_id));
+  other_has_logged_in_ = !failure.text.empty();
+  ShowError(failure.text.empty() ? GetStringById(failure.text_id) : failure.text);
   if (failure.help == LoginFailure::kServers && !relogin_) {
     ShowErrorLink(GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED2"),
                   GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED3"), "", kServersLink);
@@ -133,6 +145,9 @@ void LoginWindow::ShowFailure(const LoginFailure& failure) {
     ShowErrorLink(GetStringById("STRID_LOGIN_ERROR_TPIS2"), GetStringById("STRID_LOGIN_ERROR_TPIS3"),
                   GetStringById(app_password ? "STRID_LOGIN_GET_AUTH_CODE" : "STRID_LOGIN_ERROR_TPIS4"), failure.page);
   }
+  if (provider_) return FindControl("btn_login")->SetFocus();
+  const bool needs_code = failure.help == LoginFailure::kAppPassword;
+  if (needs_code && shared::IsQQMailDomain(shared::GetMailDomain(GetAddress()))) ShowQQGuide();
   RichEdit* const field = failure.help == LoginFailure::kAddress ? account_edit_ : password_edit_;
   field->SetFocus();
   field->SetSelAll();

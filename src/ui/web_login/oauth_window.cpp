@@ -2,18 +2,15 @@
 
 #include "engine/pages/app_host.h"
 #include "platform/base/log.h"
-#include "platform/files/files.h"
-#include "platform/files/known_folders.h"
-#include "platform/files/path.h"
 #include "platform/http/url.h"
 #include "protocol/proxy/proxy_manager.h"
 #include "shared/json.h"
 #include "shared/text.h"
-#include "shared/thread_manager.h"
 #include "shared/url_text.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
+#include "ui/web_login/page_watcher.h"
 
 namespace ui {
 namespace {
@@ -46,12 +43,6 @@ std::string GetQueryValue(std::string_view query, std::string_view name) {
   return {};
 }
 
-std::string ReadScript(const char* name) {
-  constexpr int64_t kLimit = 1 << 20;
-  const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
-  return platform::ReadFile(platform::JoinPath(folder, std::string("res/js/") + name), kLimit).value_or("");
-}
-
 }  // namespace
 
 OAuthWindow::OAuthWindow(oauth::Provider provider, std::string address, Callback done)
@@ -63,7 +54,10 @@ OAuthWindow::OAuthWindow(oauth::Provider provider, std::string address, Callback
 void OAuthWindow::InitWindow() {
   WebLoginWindow::InitWindow();
   LOG(INFO) << ": Login use OAuth";
-  if (provider_.kind == oauth::kMicrosoft) return ReadWatcher();
+  if (provider_.kind == oauth::kMicrosoft) {
+    return ReadPageWatcher("oauth_watch.js",
+                           ToWeakCallback([this](const std::string& script) { Open(script, std::nullopt); }));
+  }
   const auto did_find = [this](const AppProxyConfigPtr& config) {
     const proxy::CustomProxyPtr relay = proxy::ToCustomProxy(config);
     const bool has_own = proxy::CustomProxyManager::GetInstance()->HasProxy();
@@ -74,12 +68,6 @@ void OAuthWindow::InitWindow() {
     Open("", context.proxy);
   };
   AutoProxyManager::GetInstance()->QueryProxyConfig(address_, 1, ToWeakCallback(did_find));
-}
-
-void OAuthWindow::ReadWatcher() {
-  shared::PostTaskForResult(
-      shared::QX_FILE, [] { return ReadScript("oauth_watch.js"); },
-      ToWeakCallback([this](const std::string& script) { Open(script, std::nullopt); }));
 }
 
 void OAuthWindow::Open(const std::string& isolated_script, std::optional<platform::web::WebProxy> proxy) {

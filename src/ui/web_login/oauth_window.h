@@ -35,7 +35,6 @@ class OAuthWindow final : public WebLoginWindow {
   void OnPageEnd(const std::string& url, int http_status) override;
   void OnFinalMessage() override;
 
-  void ReadWatcher();
   void Open(const std::string& isolated_script, std::optional<platform::web::WebProxy> proxy);
   std::shared_ptr<qx::AppHost> MakeWatcherHost();
   bool IsApprovalPage(const std::string& url) const;

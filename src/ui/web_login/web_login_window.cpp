@@ -113,10 +113,6 @@ void WebLoginWindow::ShowPage(Page page) {
   FindControl<Label>("label_note")->SetText(page_.note);
   CreateView();
   LoadPage(page_.url);
-  // What opens at once needs no sign that it is being opened.
-  patience_.Start(300, [this] {
-    if (state_ == kOpening) FindControl("oauth_page_loading")->SetVisible(true);
-  });
 }
 
 void WebLoginWindow::CreateView() {
@@ -133,7 +129,7 @@ void WebLoginWindow::CreateView() {
        .isolated_script = page_.isolated_script,
        .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return event.down && OnShortcut(event); }),
        .on_created = ToWeakCallback([this](bool created) {
-         if (created) return view_->SetFocusToBrowser();
+         if (created) return;
          LOG(ERROR) << "OnLoginViewCreated: oauth_login_view create failed";
          ShowLoadFailed("");
        })});
@@ -144,6 +140,10 @@ void WebLoginWindow::LoadPage(const std::string& url) {
   if (!ParseSafe(url)) return Show(kUnsafe);
   Show(shown_.empty() ? kOpening : kShown);
   view_->LoadURL(url);
+  // What opens at once needs no sign that it is being opened.
+  patience_.Start(300, [this] {
+    if (state_ == kOpening) FindControl("oauth_page_loading")->SetVisible(true);
+  });
 }
 
 bool WebLoginWindow::MayOpen(const std::string& url) {
@@ -174,7 +174,11 @@ void WebLoginWindow::OnLoadEnd(const std::string& url, int http_status) {
   constexpr int kFirstServerError = 500;
   FindControl("progress_loading")->SetVisible(false);
   if (state_ == kFinishing || url == "about:blank") return;
-  if (http_status >= kFirstServerError) return ShowLoadFailed("HTTP " + std::to_string(http_status));
+  if (http_status >= kFirstServerError) {
+    shown_.clear();  // nothing to come back to
+    return ShowLoadFailed("HTTP " + std::to_string(http_status));
+  }
+  if (state_ == kOpening) OnAddressChange(url);  // one that was tried again has not changed
   OnPageEnd(url, http_status);
   if (state_ == kWaiting) Show(kShown);
 }
@@ -232,7 +236,10 @@ void WebLoginWindow::Show(State state) {
   FindControl("btn_refresh_pages")->SetVisible(state == kFailed);
   FindControl<Label>("label_loading")
       ->SetTextId(state == kFinishing ? "STRID_LOGIN_PAGE_FINISHING" : "STRID_LOGIN_PAGE_OPENING");
-  if (view_) view_->SetVisible(state == kShown || (state == kOpening && shown_.empty()));
+  if (view_ && view_->IsVisible() != (state == kShown)) {
+    view_->SetVisible(state == kShown);
+    if (state == kShown) view_->SetFocusToBrowser();
+  }
   if (state == kFailed) FindControl("btn_refresh_pages")->SetFocus();
   if (state == kUnsafe || state == kFinishing) FindControl("btn_ok")->SetFocus();  // not in a page that has gone
   ShowBand();
@@ -277,6 +284,7 @@ bool WebLoginWindow::OnKey(const platform::KeyEvent& event) {
 
 bool WebLoginWindow::OnClick(const std::string& name) {
   if (name == "btn_ok") GoBack();
+  if (name == "btn_cancel") Close();
   if (name == "btn_refresh_pages") Retry();
   return true;
 }
