@@ -145,7 +145,9 @@ void AccountsConfigState::DidReadAccounts(const std::set<std::string>& known) {
   bytes += reserved;
   const std::string root = storage::AccountPathProvider::GetInstance()->ChooseDataPathForMigration(bytes);
   const auto has_folder = [&](entity::AccountInfo& account) { return account.meta.SetDataPathUnder(root); };
-  if (root.empty() || !std::ranges::all_of(plan_->accounts, has_folder)) {
+  // Without a disk that has room it is the system's.
+  const bool has_room = !root.empty() && platform::FreeBytes(root) >= bytes;
+  if (!has_room || !std::ranges::all_of(plan_->accounts, has_folder)) {
     LOG(ERROR) << "Migration insufficient disk space.";
     return context_->Fail(std::make_shared<shared::Error>(
         shared::Error::kMigration, MigrationContext::kNoSpace, "Migration", std::to_string(bytes),

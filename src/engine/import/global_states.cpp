@@ -14,21 +14,6 @@
 namespace migration {
 namespace {
 
-// The records of the accounts that this import has made, in the order of their ids. QX_DB.
-std::vector<AccountRecord> LoadAccountRecords(const std::string& data_folder) {
-  std::vector<AccountRecord> records;
-  for (const storage::AccountStorage* account : storage::MainStorage::GetInstance()->GetInitializedAccountStorages()) {
-    std::shared_ptr<const AccountRecord> record;
-    if (!account->config_provider()->GetMigrationContext(&record)) continue;
-    if (record->accountPath.empty() || !platform::IsInside(record->accountPath, data_folder)) continue;
-    records.push_back(*record);
-    records.back().qxId = account->account().id;  // earlier versions stored half of it
-    account->config_provider()->GetEmail(&records.back().email);
-  }
-  std::ranges::sort(records, {}, &AccountRecord::qxId);
-  return records;
-}
-
 // 0: there is nothing to go on with. QX_DB.
 int32_t LoadContext(MigrationContext* context) {
   storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
@@ -68,7 +53,40 @@ bool SelectAccount(MigrationContext* context, bool (*wanted)(int32_t step)) {
   return found != context->accounts.end();
 }
 
+// The number is that of the whole import, also when it goes on.
+void ReportWhatIsDone(MigrationContext* context) {
+  double all = 0, mails = 0, mailboxes = 0, contacts = 0, filters = 0;
+  for (const AccountRecord& account : context->accounts) {
+    const int32_t step = account.currentMigrationType;
+    all += account.mailsCount;
+    mails += account.allMailsDone ? account.mailsCount : 0;
+    mailboxes += step >= kMailboxesMade;
+    contacts += step >= kTakingContacts && step <= kAccountDone;
+    filters += step >= kTakingFilters && step <= kAccountDone;
+  }
+  const double share = context->GetShareOfAccount();
+  context->ReportProgress(MigrationContext::kAccountsStage, 1);
+  context->ReportProgress(MigrationContext::kMailboxesStage, mailboxes * share);
+  context->ReportProgress(MigrationContext::kContactsStage, contacts * share);
+  context->ReportProgress(MigrationContext::kFiltersStage, filters * share);
+  context->ReportProgress(MigrationContext::kMailsStage, all > 0 ? mails / all : 0);
+}
+
 }  // namespace
+
+std::vector<AccountRecord> LoadAccountRecords(const std::string& data_folder) {
+  std::vector<AccountRecord> records;
+  for (const storage::AccountStorage* account : storage::MainStorage::GetInstance()->GetInitializedAccountStorages()) {
+    std::shared_ptr<const AccountRecord> record;
+    if (!account->config_provider()->GetMigrationContext(&record)) continue;
+    if (record->accountPath.empty() || !platform::IsInside(record->accountPath, data_folder)) continue;
+    records.push_back(*record);
+    records.back().qxId = account->account().id;  // earlier versions stored half of it
+    account->config_provider()->GetEmail(&records.back().email);
+  }
+  std::ranges::sort(records, {}, &AccountRecord::qxId);
+  return records;
+}
 
 void StartState::Run() {
   LOG(INFO) << "Migration start.";
@@ -97,6 +115,7 @@ void GlobalConfigState::Run() {
 
 void RecoverState::Run() {
   LOG(INFO) << "Migration recover if need.";
+  is_new_run_ = context_->appPath.empty();
   shared::PostTaskForResult(
       shared::QX_DB, [context = context_] { return LoadContext(context.get()); },
       binder_.Bind([this](int32_t stored_type) { DidLoad(stored_type); }));
@@ -104,6 +123,12 @@ void RecoverState::Run() {
 
 void RecoverState::DidLoad(int32_t stored_type) {
   if (!context_->appPath.empty() && stored_type != kFinish) {
+    // It was on a disk that is not there today, or the user has deleted it.
+    if (FindOldDataFolder(context_->appPath) != context_->appPath) {
+      return context_->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kDataGone,
+                                                            "Migration", context_->appPath));
+    }
+    if (is_new_run_) ReportWhatIsDone(context_.get());
     return context_->ContinueWith(MakeStateToResume(stored_type));
   }
   LOG(INFO) << "Migration is not need.";

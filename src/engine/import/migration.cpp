@@ -1,12 +1,63 @@
 #include "engine/import/migration.h"
 
 #include "engine/import/migration_states.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
+#include "storage/app/app_config_provider.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mailbox_provider.h"
 
 namespace migration {
 namespace {
+
+struct ReleasedAccount {
+  AccountRecord record;
+  entity::Mailboxes mailboxes;
+};
+
+// With the folders that every account has, if its own had not come yet. QX_DB.
+bool Release(ReleasedAccount* account) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account->record.qxId);
+  account->record.currentMigrationType = kAccountDone;
+  return storage && storage->ExecuteInTransaction([&] {
+    storage::MailboxProvider* const mailboxes = storage->mailbox_provider();
+    if (!mailboxes->ReadMailboxes(&account->mailboxes)) return false;
+    if (account->mailboxes.empty()) {
+      account->mailboxes = storage::MakeDefaultMailboxes(storage->account());
+      const auto insert = [&](const entity::Mailbox& mailbox) { return mailboxes->InsertMailbox(mailbox); };
+      if (!std::ranges::all_of(account->mailboxes, insert)) return false;
+    }
+    return StoreAccountRecord(account->record);
+  });
+}
+
+std::vector<ReleasedAccount> ReleaseAccounts() {
+  std::vector<ReleasedAccount> released;
+  storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
+  MigrationContext context("");
+  if (!settings || !context.Load(settings->GetMigrationContext())) return released;
+  for (const AccountRecord& record : LoadAccountRecords(context.appPath)) {
+    if (record.currentMigrationType == kAccountDone) continue;
+    if (ReleasedAccount account{record}; Release(&account)) released.push_back(std::move(account));
+  }
+  context.currentMigrationType = MigrationState::kFinish;
+  settings->SetMigrationContext(context.Save());
+  return released;
+}
+
+void ShowReleasedAccount(const ReleasedAccount& account) {
+  const int64_t id = account.record.qxId;
+  cache::ChangeAccount(id, [&](entity::AccountInfo* info) {
+    info->config.MigrationContext = std::make_shared<AccountRecord>(account.record);
+  });
+  cache::UpdateMailboxes(id, account.mailboxes);
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(id);
+  if (meta) notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kImported, *meta);
+}
 
 struct DataImport final : qx::DataImport {
   bool IsRunning() const override { return MigrationManager::GetInstance()->IsRunning(); }
@@ -74,6 +125,13 @@ void MigrationManager::Start(const std::string& path, MigrationEvents events) {
 void MigrationManager::Quit() {
   migration_.reset();
   running_ = false;
+}
+
+void MigrationManager::GiveUp() {
+  Quit();
+  shared::PostTaskForResult(shared::QX_DB, ReleaseAccounts, [](const std::vector<ReleasedAccount>& accounts) {
+    std::ranges::for_each(accounts, ShowReleasedAccount);
+  });
 }
 
 std::unique_ptr<qx::DataImport> MakeDataImport() {

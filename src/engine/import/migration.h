@@ -38,6 +38,8 @@ class MigrationManager {
   void Start(const std::string& path, MigrationEvents events);
   bool IsRunning() const { return running_; }
   void Quit();
+  // The user does without the rest: his accounts are like any others from now on.
+  void GiveUp();
 
  private:
   bool running_ = false;

@@ -47,22 +47,24 @@ std::vector<OldAccount> ListOldAccounts(const std::string& data_folder) {
   return accounts;
 }
 
-std::optional<OldData> LookIntoOldData(const std::string& folder) {
-  std::vector<std::string> candidates = {folder};
+std::string FindOldDataFolder(const std::string& folder) {
+  const auto holds_data = [](const std::string& path) { return !platform::FindIgnoringCase(path, kSettings).empty(); };
+  if (holds_data(folder)) return folder;
   for (const platform::FileInfo& file : platform::ListFolder(folder)) {
-    if (file.folder) candidates.push_back(platform::JoinPath(folder, file.name));
+    const std::string inner = platform::JoinPath(folder, file.name);
+    if (file.folder && holds_data(inner)) return inner;
   }
-  for (const std::string& candidate : candidates) {
-    if (platform::FindIgnoringCase(candidate, kSettings).empty()) continue;
-    OldData data{.folder = candidate};
-    for (const OldAccount& account : ListOldAccounts(candidate)) {
-      if (account.id == 0 || account.folder.empty()) continue;
-      ++data.accounts;
-      data.bytes += AddSizes(account.folder);
-    }
-    return data;
+  return {};
+}
+
+OldDataSize MeasureOldData(const std::string& data_folder) {
+  OldDataSize size;
+  for (const OldAccount& account : ListOldAccounts(data_folder)) {
+    if (account.id == 0 || account.folder.empty()) continue;
+    ++size.accounts;
+    size.bytes += AddSizes(account.folder);
   }
-  return std::nullopt;
+  return size;
 }
 
 }  // namespace migration

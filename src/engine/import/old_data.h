@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -15,12 +14,13 @@ struct OldAccount {
 };
 std::vector<OldAccount> ListOldAccounts(const std::string& data_folder);
 
-// What a folder holds.
-struct OldData {
-  std::string folder;  // the data folder itself: the user may have chosen the one around it
+// The data folder that the user means by this one: itself, or one in it; "": there is none.
+std::string FindOldDataFolder(const std::string& folder);
+
+struct OldDataSize {
   int accounts = 0;
   int64_t bytes = 0;
 };
-std::optional<OldData> LookIntoOldData(const std::string& folder);  // none: no data of the earlier product. Blocks
+OldDataSize MeasureOldData(const std::string& data_folder);  // looks at every file
 
 }  // namespace migration

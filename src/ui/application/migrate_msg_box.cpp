@@ -1,5 +1,6 @@
 #include "ui/application/migrate_msg_box.h"
 
+#include "engine/import/migration.h"
 #include "engine/import/qx_info.h"
 #include "engine/usage/update_statistics.h"
 #include "model/notify/notification_center.h"
@@ -14,6 +15,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
+#include "ui/main_window/main_window.h"
 #include "ui/utils/byte_count.h"
 #include "ui/utils/mail_window_util.h"
 
@@ -55,7 +57,7 @@ std::string DescribeLoss(const Loss& loss) {
   return FormatString(GetStringById(kTexts[std::clamp<int>(loss.kind, 0, std::ssize(kTexts) - 1)]), where);
 }
 
-enum class Page { kGeneral, kSpace, kAuthentication, kConnection, kNetwork };
+enum class Page { kGeneral, kSpace, kAuthentication, kConnection, kNetwork, kDataGone };
 
 struct Problem {
   Page page = Page::kGeneral;
@@ -101,6 +103,12 @@ Problem Describe(const shared::Error& error) {
       problem.detail = GetStringById("STRID_MIGRATE_NET_ERROR_DETAIL");
       problem.cancel = "STRID_MIGRATE_LATER";
       return problem;
+    case MigrationContext::kDataGone:
+      problem.page = Page::kDataGone;
+      problem.text_id = "STRID_MIGRATE_DATA_GONE";
+      problem.detail = FormatString(GetStringById("STRID_MIGRATE_DATA_GONE_DETAIL"), error.description);
+      problem.cancel = "STRID_MIGRATE_CANCEL";
+      return problem;
     default:
       problem.detail = GetStringById(IsDiskFull() ? "STRID_MIGRATE_ERROR_DISK_FULL" : "STRID_MIGRATE_ERROR_NEXT");
       return problem;
@@ -135,6 +143,12 @@ void OnAnswer(const Problem& problem, int result) {
       return;
     case Page::kConnection:
       if (result == MsgBox::kCancel) tell(&Notification::Observer::OnIgnoreInvalidAccount);
+      return;
+    case Page::kDataGone:
+      if (yes) return ReLaunchApp();
+      if (result != MsgBox::kCancel) return;
+      migration::MigrationManager::GetInstance()->GiveUp();
+      if (MainWindow* const window = MainWindow::Get()) window->ShowMigrationTip(false);
       return;
     case Page::kNetwork:
     case Page::kGeneral:

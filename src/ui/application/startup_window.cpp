@@ -9,11 +9,14 @@
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
+#include "model/cache/mail_list_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
 #include "shared/win.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "ui/application/migrate_msg_box.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
@@ -43,8 +46,27 @@ void SyncImportedMailbox(int64_t account, const std::string& id) {
   qx::FlowManager::GetInstance()->Get<qx::SyncDownlinkFlowScheduler>()->Start(mailbox, kUserPriority, callbacks);
 }
 
+entity::MailMetas ReadMails(int64_t account, const std::vector<int64_t>& ids) {
+  entity::MailMetas mails;
+  const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (storage) storage->mailmeta_provider()->GetMailMetasByIds(ids, &mails);
+  return mails;
+}
+
+// The user may read what has come; a list that fills the window already brings the rest when he scrolls.
 void RefreshImportedMailbox(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails) {
-  if (MainWindow* window = MainWindow::Get()) window->GetNotifications()->OnMailboxRefreshed(account, mailbox, mails);
+  constexpr int kFullList = 100;
+  const MailTabPage* const page = MainWindow::Get() ? MainWindow::Get()->GetMailPage() : nullptr;
+  if (!page) return;
+  const bool shows = page->GetCurrentAccountId() == account && page->GetListState().count < kFullList;
+  const auto refresh = [account, mailbox, mails](const entity::MailMetas& metas) {
+    cache::MailListCache* const listed = cache::GetMailListCache(account);
+    if (listed) listed->AddMails(metas);
+    if (MainWindow* window = MainWindow::Get()) window->GetNotifications()->OnMailboxRefreshed(account, mailbox, mails);
+  };
+  if (!shows) return refresh({});
+  shared::PostTaskForResult(
+      shared::QX_DB, [account, mails] { return ReadMails(account, mails); }, refresh);
 }
 
 void OnAccountImported(int64_t account) {
@@ -58,9 +80,14 @@ void OnAccountImported(int64_t account) {
 
 // What came of each account is told where something was to be expected of it, and has not come.
 void OnImportDone(const std::vector<migration::AccountOutcome>& accounts) {
-  if (!GetMainWindow()) ShowMainWindowAfterStart(false);
-  auto* const window = WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
-  if (window) window->ShowImported(accounts);
+  const auto show = [accounts] {
+    auto* const window = WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
+    if (window) window->ShowImported(accounts);
+  };
+  if (GetMainWindow()) return show();
+  ShowMainWindowAfterStart(false);
+  // Above the main window, which comes a little later.
+  GetMainWindow() && cache::GetAccountCount() > 0 ? MainWindow::Get()->AfterFirstPaint(show) : show();
 }
 
 bool ActivateByName(const std::string& name) {
@@ -91,18 +118,21 @@ bool MigrationIfNeed(const std::string& path, ImportDone done) {
   shared::PostTaskForResult(
       shared::QX_DB, [] { return qx::ReadStoredStat(qx::kUpdateStatKey); },
       [](const shared::Json& stored) { qx::UpdateStatistics::GetInstance()->Load(stored); });
-  if (path.empty()) done({});  // the user works while the rest comes
-  start({.path = path,
-         .events = {.accounts_imported =
-                        [state, done](const std::vector<migration::AccountOutcome>& accounts) {
-                          state->migration_found_no_account = accounts.empty();
-                          state->no_account = cache::GetAccountCount() == 0;
-                          done(accounts);
-                        },
-                    .mailboxes_imported = cache::UpdateMailboxes,
-                    .mails_imported = RefreshImportedMailbox,
-                    .account_imported = OnAccountImported,
-                    .finished = ShowMigrateLosses}});
+  MigrationRequest request{.path = path,
+                           .events = {.accounts_imported =
+                                          [state, done](const std::vector<migration::AccountOutcome>& accounts) {
+                                            state->migration_found_no_account = accounts.empty();
+                                            state->no_account = cache::GetAccountCount() == 0;
+                                            done(accounts);
+                                          },
+                                      .mailboxes_imported = cache::UpdateMailboxes,
+                                      .mails_imported = RefreshImportedMailbox,
+                                      .account_imported = OnAccountImported,
+                                      .finished = ShowMigrateLosses}};
+  if (!path.empty()) return start(std::move(request)), true;
+  done({});  // the user works while the rest comes
+  const auto go_on = [start, request = std::move(request)] { start(request); };
+  MainWindow::Get() && cache::GetAccountCount() > 0 ? MainWindow::Get()->AfterFirstPaint(go_on) : go_on();
   return true;
 }
 

@@ -135,18 +135,19 @@ void LoadMailDataWindow::OnPathChanged() {
 void LoadMailDataWindow::LookInto(const std::string& folder) {
   looking_.Invalidate();
   if (!IsLastingFolder(folder)) return;
-  shared::PostTaskForResult(
-      shared::QX_FILE, [folder] { return migration::LookIntoOldData(folder); },
-      looking_.Bind([this](const std::optional<migration::OldData>& data) {
-        if (!data || state_ != kSelect) return;
-        auto* const label = FindControl<Label>("lab_content");
-        const ByteCount size = GetByteCount(data->bytes);
-        label->SetText(
-            FormatString(GetStringById("STRID_LMD_ZEPHY_RINE_CONTENT"), data->accounts, size.number, size.unit));
-        label->SetVisible(true);
-        FindControl<Label>("lab_select_tip")->SetTextId("STRID_LMD_FIND_ZEPHY_RINE");
-        FitToContent();
-      }));
+  const auto measure = [folder] {
+    const std::string data = migration::FindOldDataFolder(folder);
+    return data.empty() ? migration::OldDataSize() : migration::MeasureOldData(data);
+  };
+  shared::PostTaskForResult(shared::QX_FILE, measure, looking_.Bind([this](const migration::OldDataSize& data) {
+    if (data.accounts == 0 || state_ != kSelect) return;
+    const ByteCount size = GetByteCount(data.bytes);
+    auto* const label = FindControl<Label>("lab_content");
+    label->SetText(FormatString(GetStringById("STRID_LMD_ZEPHY_RINE_CONTENT"), data.accounts, size.number, size.unit));
+    label->SetVisible(true);
+    FindControl<Label>("lab_select_tip")->SetTextId("STRID_LMD_FIND_ZEPHY_RINE");
+    FitToContent();
+  }));
 }
 
 void LoadMailDataWindow::BrowseForPath() {
@@ -177,17 +178,17 @@ void LoadMailDataWindow::Load() {
 }
 
 void LoadMailDataWindow::StartImport(const std::string& folder) {
-  const std::optional<migration::OldData> data = migration::LookIntoOldData(folder);
-  if (!data) return ShowError("STRID_LMD_LOAD_NO_ZEPHY_RINE");
+  const std::string data = migration::FindOldDataFolder(folder);
+  if (data.empty()) return ShowError("STRID_LMD_LOAD_NO_ZEPHY_RINE");
   if (shared::IsZephyrineRunning()) {
     constexpr int64_t kRetryMs = 1000;
     retry_timer_.Start(kRetryMs, [this, folder] { StartImport(folder); });
     return ShowError("STRID_LMD_ZEPHY_RINE_RUNNING");
   }
   closed_ = nullptr;
-  LOG(INFO) << "LoadZephyrine from " << data->folder;
+  LOG(INFO) << "LoadZephyrine from " << data;
   EnterState(kLoadZephyrine);
-  GetWindowHooks().import_earlier_product(data->folder);
+  GetWindowHooks().import_earlier_product(data);
 }
 
 void LoadMailDataWindow::UseFolder(const std::string& folder) {
@@ -270,6 +271,7 @@ void LoadMailDataWindow::ShowImported(std::vector<migration::AccountOutcome> acc
   std::ranges::stable_sort(accounts, {}, &AccountOutcome::kind);
   for (const AccountOutcome& account : accounts) AddRow(account, list);
   FitToContent();
+  ActivateWindow();  // the main window may have opened above it
 }
 
 // Closing.

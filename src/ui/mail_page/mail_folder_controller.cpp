@@ -43,6 +43,10 @@ std::vector<std::string> GetIcons(int type) {
   return {path + ".svg", "", path + "_pressed.svg"};
 }
 
+bool HasInbox(const entity::Mailboxes& mailboxes) {
+  return std::ranges::count(mailboxes, entity::kInbox, &entity::Mailbox::Type) > 0;
+}
+
 }  // namespace
 
 MailFolderController::MailFolderController(MailFolderTreeView* tree, std::shared_ptr<MailFolderModel> model)
@@ -66,8 +70,9 @@ void MailFolderController::LoadAccounts() {
     if (expanded != state.expanded.end() && id != state.account) view_->SetAccountExpanded(id, expanded->second);
   }
   view_->SelectMailbox(state.account, state.mailbox);
-  const bool awaits_folders = !state.accounts.empty() && cache::GetMailboxes(state.accounts.front()).empty();
-  if (state.account == 0 && awaits_folders) new_account_ = state.accounts.front();  // it is being imported
+  if (state.account == 0 && !state.accounts.empty() && !HasInbox(cache::GetMailboxes(state.accounts.front()))) {
+    new_account_ = state.accounts.front();  // it is being imported
+  }
   // The logins and all that follows are not for the first paint to wait for.
   shared::PostTaskToMain(weak_.Bind([this, accounts = state.accounts] {
     for (const int64_t id : accounts) ReloginAccount(id);
@@ -150,8 +155,7 @@ void MailFolderController::ShowFolders(int64_t account) {
   qx::MailboxUtil::GetMailboxUnreads(account);
   if (account != new_account_) return;
   // The inbox comes from the server, later than the folders that are only here.
-  const auto is_inbox = [](const MailFolderObject& folder) { return folder.mailbox.Type == entity::kInbox; };
-  if (std::ranges::any_of(folders, is_inbox)) new_account_ = 0;
+  if (HasInbox(cache::GetMailboxes(account))) new_account_ = 0;
   view_->SelectFirstFolder(account);
 }
 

@@ -70,8 +70,8 @@ TEST_F(StartTest, ANewImportShowsNothingUntilItIsDoneAndAnInterruptedOneDoes) {
   ui::GetMainWindow()->Destroy();
   state_->migration_pending = true;
   ui::RunStartupMigrationIfNeed();
-  EXPECT_EQ(migration_->path, "");
   EXPECT_TRUE(MainWindowShows());
+  EXPECT_TRUE(RunUntil([&] { return migration_->path.empty(); }));
 }
 
 TEST_F(StartTest, StartedWithTheSessionItWorksUnseenAndWithoutATrayWaitsInTheTaskBar) {

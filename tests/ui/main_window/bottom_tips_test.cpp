@@ -5,6 +5,7 @@
 #include "storage/mail/account_storage.h"
 #include "tests/ui/login_window/server_setting_support.h"
 #include "tests/ui/tray/tray_test_support.h"
+#include "ui/application/migrate_msg_box.h"
 #include "ui/login_window/server_setting_window.h"
 
 namespace test {
@@ -27,6 +28,8 @@ class BottomTipsTest : public ShellTest {
   std::string Offers() { return Shown({"btn_relaunch", "btn_reverify", "btn_ignore_account"}); }
   void Fail(int code, const std::string& details) {
     migration_->InvokeMigrateFinished(std::make_shared<shared::Error>(shared::Error::kMigration, code, "", details));
+    // The user leaves the box that says it, too, for later.
+    if (auto* const box = FindOpen<ui::MigrateMsgBox>()) box->Destroy();
   }
   std::string Details() const { return R"({"account_id":)" + std::to_string(account_) + R"(,"email":"%s%n@b.org"})"; }
 
