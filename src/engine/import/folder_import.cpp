@@ -100,14 +100,16 @@ void FolderImport::OpenNextFolder() {
 }
 
 void FolderImport::ReadBatch() {
-  MailBatch batch = loader_->ReadBatch([this] { return context_->IsStopping(); });
+  MailBatch batch =
+      loader_->ReadBatch([this] { return context_->IsStopping(); }, single_ > 0 ? 1 : MailLoader::kMostMails);
   if (context_->IsStopping()) return;
   if (batch.cannot_write) {
     const bool is_gone =
         storage::AccountPathProvider::GetInstance()->GetAccountPath(context_->GetAccount()->qxId).empty();
     return is_gone ? SkipAccount() : context_->FailToStore("Attachments cannot be written.");
   }
-  const size_t count = batch.count;
+  const size_t count = batch.count, mails = batch.mails.size();
+  single_ -= std::min(single_, count);
   if (count == 0 && batch.losses.empty()) return OpenNextFolder();
 
   const Source& source = sources_[next_ - 1];
@@ -115,15 +117,14 @@ void FolderImport::ReadBatch() {
   record.mboxIndex[source.resume_point] = static_cast<int32_t>(batch.position) - 1;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [record, target = source.target, sift = sift_, batch = std::move(batch)]() mutable {
-        return SaveBatch(record, target, sift, &batch);
-      },
-      binder_.Bind([this, record, count](const Saved& saved) { DidSaveBatch(record, count, saved); }));
+      [before = *context_->GetAccount(), record, target = source.target, sift = sift_,
+       batch = std::move(batch)]() mutable { return SaveBatch(before, record, target, sift, &batch); },
+      binder_.Bind([=, this](const Saved& saved) { DidSaveBatch(record, count, mails, saved); }));
   if (!posted) context_->FailToStore("The databases are closed.");
 }
 
-FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& record, const entity::Mailbox& target,
-                                            const Sift& sift, MailBatch* batch) {
+FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const AccountRecord& record,
+                                            const entity::Mailbox& target, const Sift& sift, MailBatch* batch) {
   qx::RecvTempFileDeleter deleter;
   for (const auto& mail : batch->mails) deleter.Add(record.qxId, *mail);
   storage::AccountStorage* const storage = storage::GetAccountStorage(record.qxId);
@@ -131,22 +132,23 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& record, const e
   Saved saved{.losses = std::move(batch->losses)};
   std::vector<entity::MailPtr> mails;
   const auto save = [&](const std::shared_ptr<entity::Mail>& mail) {
-    if (storage::SaveMail(storage, mail)) {
-      mails.push_back(mail);
-      return true;
-    }
-    if (storage->GetLastError()) return false;  // the disk is full, say: the next ones would be lost, too
-    LOG(ERROR) << "Migration save mail failure.";
-    saved.losses.push_back({.email = record.email, .folder = target.DisplayName, .name = mail->meta->Subject});
-    return true;
+    mails.push_back(mail);
+    return storage::SaveMail(storage, mail);
   };
+  if (!batch->mails.empty()) saved.first_subject = batch->mails.front()->meta->Subject;
   std::vector<int64_t> replaced;
   const bool stored = storage->ExecuteInTransaction([&] {
     return TakeSecondIds(storage, batch) && ReplaceCopies(storage, batch, &replaced) &&
            (!sift || sift(storage, target, batch)) && std::ranges::all_of(batch->mails, save) &&
            storage->search_provider()->IndexMails(mails) && NoteUids(storage, *batch) && StoreAccountRecord(record);
   });
-  if (!stored) return {};
+  if (!stored) {
+    LOG(ERROR) << "Migration save mail failure.";
+    const bool is_disk_well =
+        !storage->GetLastError() && storage->ExecuteInTransaction([&] { return StoreAccountRecord(before); });
+    saved.result = is_disk_well ? kRefused : kFailed;
+    return saved;
+  }
   if (!replaced.empty()) {
     shared::PostTaskToMain([id = record.qxId, replaced] { qx::TellVanishedMails(id, replaced, false); });
   }
@@ -160,12 +162,26 @@ void FolderImport::SkipAccount() {
   context_->ContinueWith(MakeAccountState());
 }
 
-void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, const Saved& saved) {
+// A mail that cannot be stored keeps no other away.
+void FolderImport::SaveSingly(size_t count, size_t mails, const Saved& refused) {
+  if (mails > 1) {
+    loader_->StepBack(count);
+    single_ = count;
+  } else {
+    context_->AddLoss({.email = context_->GetAccount()->email,
+                       .folder = sources_[next_ - 1].target.DisplayName,
+                       .name = refused.first_subject});
+  }
+  ReadBatch();
+}
+
+void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, size_t mails, const Saved& saved) {
+  for (const Loss& loss : saved.losses) context_->AddLoss(loss);
   if (saved.result == kFailed) return context_->FailToStore("Mails cannot be stored.");
   if (saved.result == kAccountGone) return SkipAccount();
+  if (saved.result == kRefused) return SaveSingly(count, mails, saved);
   LOG(INFO) << "Migrate save mail count " << saved.mails.size();
   *context_->GetAccount() = record;
-  for (const Loss& loss : saved.losses) context_->AddLoss(loss);
   const Source& source = sources_[next_ - 1];
   if (!saved.mails.empty()) context_->MailMigrateFinished(record.qxId, source.target.Id, saved.mails);
   const auto add = [](int64_t sum, const AccountRecord& account) { return sum + account.mailsCount; };

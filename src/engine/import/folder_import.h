@@ -34,19 +34,23 @@ class FolderImport {
     int32_t folder;            // its number there
     std::string resume_point;  // its name in the account's record
   };
-  enum Result { kStored, kFailed, kAccountGone };
+  // kRefused: nothing is wrong with the disk.
+  enum Result { kStored, kRefused, kFailed, kAccountGone };
   struct Saved {
     Result result = kFailed;
+    std::string first_subject;
     std::vector<int64_t> mails;
     std::vector<Loss> losses;
   };
-  static Saved SaveBatch(const AccountRecord& record, const entity::Mailbox& target, const Sift& sift,
-                         MailBatch* batch);
+  // before: the record as it is stored.
+  static Saved SaveBatch(const AccountRecord& before, const AccountRecord& record, const entity::Mailbox& target,
+                         const Sift& sift, MailBatch* batch);
 
   // The steps, in the order in which they run.
   void OpenNextFolder();
   void ReadBatch();
-  void DidSaveBatch(const AccountRecord& record, size_t count, const Saved& saved);
+  void DidSaveBatch(const AccountRecord& record, size_t count, size_t mails, const Saved& saved);
+  void SaveSingly(size_t count, size_t mails, const Saved& refused);
   void SkipAccount();  // the user has removed it meanwhile
 
   const ContextPtr context_;
@@ -55,6 +59,7 @@ class FolderImport {
   const Sift sift_;
   std::vector<Source> sources_;
   size_t next_ = 0;
+  size_t single_ = 0;  // so many mails are to be stored one by one: one of them cannot be
   std::unique_ptr<MailLoader> loader_;
   std::function<void()> done_;
   platform::WeakBinder binder_;

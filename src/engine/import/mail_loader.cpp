@@ -69,14 +69,13 @@ void MailLoader::ReadIndex(IndexFile* index) {
   std::ranges::sort(entries_, {}, [](const IndexEntry& each) { return std::pair(each.sentTime, each.id); });
 }
 
-MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop) {
-  constexpr size_t kMostMails = 100;
+MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) {
   constexpr int64_t kMostBytes = 256 << 20;
   MailBatch batch;
   batch.losses = std::exchange(damaged_, {});
   int64_t size = 0;
   const size_t begin = position_;
-  while (position_ < entries_.size() && batch.mails.size() < kMostMails && size <= kMostBytes && !stop()) {
+  while (position_ < entries_.size() && batch.mails.size() < most && size <= kMostBytes && !stop()) {
     const IndexEntry& entry = entries_[position_++];
     if (purpose_ == kLocal && !IsHere(account_, entry)) continue;
     MboxFile::Message message = messages_.ReadMail(entry);

@@ -37,7 +37,9 @@ class MailLoader {
 
   bool Open(size_t position);  // false: there are no such files
   // An empty one at the end. `stop` is asked before each mail.
-  MailBatch ReadBatch(const std::function<bool()>& stop);
+  static constexpr size_t kMostMails = 100;
+  MailBatch ReadBatch(const std::function<bool()>& stop, size_t most = kMostMails);
+  void StepBack(size_t count) { position_ -= count; }  // these are to be read again
   size_t size() const { return entries_.size(); }
 
  private:

@@ -1,4 +1,7 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "engine/folders/folder_service.h"
 #include "engine/import/migration.h"
@@ -9,6 +12,7 @@
 #include "model/notify/delegates.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/app/app_config_provider.h"
+#include "storage/base/connection.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/uid_providers.h"
@@ -165,6 +169,41 @@ TEST_F(ImportMailsTest, AnImportThatIsBrokenOffAnywhereGoesOnBehindWhatIsStored)
   std::ranges::sort(mails);
   EXPECT_EQ(mails.size(), kMails);
   EXPECT_EQ(std::ranges::adjacent_find(mails), mails.end());
+}
+
+TEST_F(ImportMailsTest, AFullDiskLosesNothingAndABrokenMailOnlyItself) {
+  constexpr int kMails = 300;
+  WriteFolders("1\t-1\t0\tIn");
+  {
+    test::OldFolder in(old_ / "acc/in");
+    for (int i = 0; i < kMails; ++i) {
+      std::string noise = platform::crypto::RandomBytes(1500);
+      in.Add(Message(std::to_string(i)) + platform::crypto::Base64Encode(noise), {.sent = i});
+    }
+  }
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kPop);
+  Prepare(&client, account, entity::kPop, 2);
+  storage::Connection2 disk;
+  ASSERT_TRUE(disk.Open(cache::GetAccountMeta(account)->data_path + "/mail.db") &&
+              disk.Execute("CREATE TRIGGER Broken BEFORE INSERT ON MailMeta WHEN NEW.Subject='250' "
+                           "BEGIN SELECT RAISE(ABORT,'broken'); END"));
+  disk.Close();
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit limit;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &limit), 0);
+  const rlimit full{400'000, limit.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &full), 0);
+  const shared::ErrorPtr error = Import();
+  setrlimit(RLIMIT_FSIZE, &limit);
+  EXPECT_TRUE(error);
+  EXPECT_LT(ReadMails(&client, account).size(), kMails - 1);
+  EXPECT_FALSE(Import());
+  std::vector<std::string> mails = ReadMails(&client, account);
+  std::ranges::sort(mails);
+  EXPECT_EQ(mails.size(), kMails - 1);
+  EXPECT_EQ(std::ranges::adjacent_find(mails), mails.end());
+  EXPECT_THAT(losses_, ElementsAre("In:250"));
 }
 
 TEST_F(ImportMailsTest, AFolderThatIsNotThereEndsNothing) {
