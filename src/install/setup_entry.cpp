@@ -128,6 +128,7 @@ int RunWithRights(const CommandLine& line, const std::function<bool(bool install
   } else {
     RunSetup(false);
   }
+  platform::Registry::GetInstance()->DeleteIfEmpty();  // who has only looked leaves nothing
   const int code = ResultToExitCode(service->status());
   LOG(INFO) << "Installation complete, returning: " << code;
   if (code != 0 || service->launch_handled() || !line.Has("run-as-admin")) return code;

@@ -51,11 +51,13 @@ TEST(SetupEntryTest, AWindowDecidesWhatARunCameTo) {
   EXPECT_EQ(Start({}, end_with(true, kNewerVersionStays)), kNewerVersionStays);
   EXPECT_EQ(Start({}, end_with(false, kNoOutcome)), kNoOutcome);
   EXPECT_EQ(Start({"--uninstall", "--silent-install"}, [](bool install) { return !install; }), 0);
+  EXPECT_FALSE(std::filesystem::exists(home / "home/.config/Brellin"));
 
   platform::FileLock other;
   ASSERT_EQ(other.Take(home / "run/BrellinQuorvaneInstallerMutexName.lock"), platform::FileLock::kTaken);
   EXPECT_EQ(Start({"--silent-install"}), kOtherInstallerRuns);
   // One that runs in another session.
+  std::filesystem::create_directory(home / "home/.config/Brellin");
   ASSERT_EQ(other.TakeFolder(home / "home/.config/Brellin"), platform::FileLock::kTaken);
   EXPECT_EQ(Start({"--silent-install"}), kOtherInstallerRuns);
 }
