@@ -34,11 +34,7 @@ Json DescribeMail(int64_t account, const entity::MailMeta& meta) {
                            {"forwarded", meta.Forwarded}};
   const std::shared_ptr<entity::Mail> whole = storage::LoadFullMail(account, meta.LocalId);
   if (!whole) return mail;
-  std::string text;
-  for (const entity::MailContentPtr& content : whole->contents) {
-    if (content->OrigBody) text += *content->OrigBody;
-  }
-  mail.Set("text", text);
+  mail.Set("text", whole->GetBodyAsHtml());
   mail.Set("files", Json::MakeArray());
   for (const entity::MailAttachmentPtr& file : whole->attachments) {
     mail.Find("files")->Add(

@@ -51,8 +51,8 @@ def fill_pop(data, key):
     account.box(1).start_file()
     account.add(1, subject="In the second file")
     account.box(1).leave_gap(FOUR_GIGABYTES)
-    account.add(1, subject="Behind 4 GB of the second file", parts=[file_part("小.txt", b"small")],
-                files=[("小.txt", b"small")])
+    account.add(1, subject="Behind 4 GB of the second file", parts=[file_part("报表.txt", b"small")],
+                files=[("报表.txt", b"small")])
     for number in (2, 3, 4, 5, 6, 10, 11, 12, 13, 14, 15, 16, 17):
         account.add(number)
         account.add(number)
