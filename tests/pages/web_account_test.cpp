@@ -5,6 +5,7 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "protocol/base/session_manager.h"
+#include "protocol/config/local_config.h"
 #include "tests/pages/web_login_support.h"
 #include "tests/ui/network/network_test_support.h"
 #include "ui/lock/app_locker_window.h"
@@ -98,6 +99,27 @@ TEST_F(WebAccountTest, AnAccountIsAddedWithoutAPassword) {
   EXPECT_TRUE(SignsInWithOAuth(account->config));
   EXPECT_FALSE(List(account->meta.id));
   EXPECT_EQ(client_.ReadStoredMails(account->meta.id, "INBOX").size(), 1u);
+}
+
+TEST_F(WebAccountTest, TheMailsOfACompanyMayLieWithTheProvider) {
+  constexpr char kAddress[] = "lin@company.test";
+  provider_.Order(R"({"add":"lin@company.test:secret"})");
+  ServerConfig servers;  // as its exchangers lead there
+  servers.imap_server = servers.smtp_server = "localhost";
+  servers.imap_count = servers.smtp_count = 1;
+  LocalConfig::GetInstance()->SetTableForTests({{"company.test", servers}});
+  LoginWindow* const login = OpenLogin();
+  test::act::Type(kAddress);
+  test::act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(test::IsShown(login, "password_edit"));
+  test::act::Type("secret");
+  test::act::Press(platform::kKeyReturn);
+  OAuthWindow* const page = AwaitPage();
+  SignIn(page);
+  Answer(page, "yes");
+  ASSERT_TRUE(test::RunUntil([this] { return !ended_.empty(); }, 30000));
+  EXPECT_EQ(ended_, kAddress);
+  EXPECT_EQ(cache::FindAccountByEmail(kAddress)->config.IMAPServerConfig->pass, "");
 }
 
 TEST_F(WebAccountTest, TenSessionsRenewAnOldTokenOnce) {

@@ -111,9 +111,10 @@ void LoginController::AskForServers() {
 
 void LoginController::DidFindServers(const ServerConfig* servers) {
   if (!servers) return Autodiscover();
-  // Companies have their mails there, too.
-  const auto kind = oauth::FindProviderOfServer(servers->imap_server);
-  if (auto provider = kind ? oauth::GetProvider(*kind) : std::nullopt) {
+  // The mails of a company may lie there, too.
+  const bool is_elsewhere = !oauth::FindProviderOfDomain(shared::GetMailDomain(request_.address));
+  const bool at_google = is_elsewhere && oauth::FindProviderOfServer(servers->imap_server) == oauth::kGoogle;
+  if (auto provider = at_google ? oauth::GetProvider(oauth::kGoogle) : std::nullopt) {
     return Finish({.failure = {.help = LoginFailure::kWebLogin}, .provider = std::move(provider)});
   }
   servers_ = *servers;

@@ -128,15 +128,16 @@ void LoginWindow::Finish(const std::string& address) {
 // What is said.
 
 void LoginWindow::ShowFailure(const LoginFailure& failure) {
+  const bool has_servers = !relogin_ && !provider_;  // that the user may set
   const bool no_servers_known = failure.help == LoginFailure::kServers && !failure.server_type;
-  if (no_servers_known && !relogin_) ShowServerPage(true);
+  if (no_servers_known && has_servers) ShowServerPage(true);
   if (failure.help == LoginFailure::kProxy) {  // also behind the servers; a locked client keeps its settings
     FindControl("btn_proxy")->SetVisible(!WindowsManager::GetInstance()->IsLocked());
   }
   if (IsServerPageOpen()) return server_page_->ShowError(failure);
   other_has_logged_in_ = !failure.text.empty();
   ShowError(failure.text.empty() ? GetStringById(failure.text_id) : failure.text);
-  if (failure.help == LoginFailure::kServers && !relogin_) {
+  if (failure.help == LoginFailure::kServers && has_servers) {
     ShowErrorLink(GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED2"),
                   GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED3"), "", kServersLink);
   } else if (!failure.page.empty() &&

@@ -92,6 +92,7 @@ bool WebLoginWindow::OpenBeside(WindowId owner) {
 void WebLoginWindow::InitWindow() {
   static_cast<Box*>(GetRoot())->AttachBubbledEvent(
       kEventClick, [this](const EventArgs& args) { return OnClick(args.sender->GetName()); });
+  StartPatience();  // who derives may have to ask for something first
 }
 
 bool WebLoginWindow::IsSamePage(const std::string& url, const std::string& expected) {
@@ -140,7 +141,11 @@ void WebLoginWindow::LoadPage(const std::string& url) {
   if (!ParseSafe(url)) return Show(kUnsafe);
   Show(shown_.empty() ? kOpening : kShown);
   view_->LoadURL(url);
-  // What opens at once needs no sign that it is being opened.
+  StartPatience();
+}
+
+// What opens at once needs no sign that it is being opened.
+void WebLoginWindow::StartPatience() {
   patience_.Start(300, [this] {
     if (state_ == kOpening) FindControl("oauth_page_loading")->SetVisible(true);
   });
@@ -298,6 +303,7 @@ void WebLoginWindow::GoBack() {
 }
 
 void WebLoginWindow::Retry() {
+  if (!view_->IsBrowserCreated()) return;
   if (shown_.empty()) return LoadPage(page_.url);
   Show(kShown);
   view_->GetBrowser()->Reload();

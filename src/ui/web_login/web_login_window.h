@@ -74,6 +74,7 @@ class WebLoginWindow : public WindowEx {
   void GoBack();
   void Retry();
   void CreateView();
+  void StartPatience();
 
   // From the view.
   bool MayOpen(const std::string& url);
