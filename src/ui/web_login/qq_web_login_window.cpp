@@ -47,7 +47,7 @@ void QQWebLoginWindow::InitWindow() {
     const auto host = std::make_shared<qx::AppHost>();
     host->RegisterModule(std::make_shared<qx::JsQQWebLoginModule>(ToWeakCallback(on_event)));
     ShowPage({.url = GetHost("web") + "/cgi-bin/loginpage",
-              .service = "QQ邮箱",
+              .service = "QQ",
               .note = GetStringById("STRID_LOGIN_PAGE_WITH_CODE"),
               .isolated_script = LimitToHosts(script, {GetHost("web"), GetHost("settings")}),
               .app_host = host});
