@@ -105,6 +105,7 @@ int64_t AddWebmailAccount(test::Client* client, const test::ChannelServices& ser
 }  // namespace
 
 int main() {
+  setenv("TEST_DATA", "tests/engine/data", 0);  // their programs are found from there
   const test::TemporaryFolder profile, other_profile;
   test::Dovecot server;
   test::ChannelServices services;
@@ -119,6 +120,14 @@ int main() {
     test::WriteText(coming, message);
     std::filesystem::rename(coming, there);  // it is looked for at any moment
   }
+  // The server takes the mails in one after the other.
+  const auto count = [&] {
+    const std::string there = services.Order(R"({"do":"mails","user":")" + std::string(kUser) + R"("})");
+    int found = 0;
+    for (size_t at = 0; (at = there.find(R"("mid")", at)) != there.npos; ++at) ++found;
+    return found;
+  };
+  while (count() < kMails) Sleep(1000);
   bench::Times times;
   {
     test::Client client(other_profile.path());
