@@ -7,6 +7,7 @@
 #include "platform/http/url.h"
 #include "protocol/dav/digest_login.h"
 #include "protocol/proxy/proxy_manager.h"
+#include "protocol/services/oauth_token_manager.h"
 #include "shared/text.h"
 
 namespace webdav {
@@ -15,6 +16,7 @@ namespace {
 using http::Fetcher;
 
 constexpr char kErrorDomain[] = "WebDav HTTP";
+constexpr int kUnauthorized = 401;
 
 std::string MakeAddress(const RequestSerializer& request) {
   return (request.https ? "https://" : "http://") + request.host + request.path;
@@ -149,7 +151,6 @@ void WebDavRequest::Fetch(const std::string& url) {
 
 // Where to ask once more, with the login that this answer calls for; "": nowhere.
 std::string WebDavRequest::FindOtherLogin(const Fetcher& fetcher) const {
-  constexpr int kUnauthorized = 401;
   const std::string address = MakeAddress(*request_);
   const bool is_here = IsSameServer(fetcher.url(), address);
   const std::string url = is_here ? fetcher.url() : address;  // elsewhere may be a page for people to log in
@@ -167,6 +168,10 @@ std::string WebDavRequest::FindOtherLogin(const Fetcher& fetcher) const {
 void WebDavRequest::OnFetchComplete(Fetcher* fetcher) {
   if (!std::exchange(again_, true)) {
     if (const std::string url = FindOtherLogin(*fetcher); !url.empty()) return Fetch(url);
+  }
+  const auto* const login = dynamic_cast<const AuthRequestSerializer*>(request_.get());
+  if (fetcher->code() == kUnauthorized && login && login->auth_kind == AuthKind::kBearer) {
+    oauth::OAuthTokenManager::GetInstance()->ForgetToken(login->access_token);  // the next try has a new one
   }
   const Answer answer = answer_;  // it may destroy this request
   answer(fetcher, response_->IsSuccess(*fetcher) ? nullptr : response_->MakeError(*fetcher));

@@ -27,6 +27,11 @@ void OAuthTokenManager::SetAccessToken(const std::string& email, const std::stri
   }
 }
 
+void OAuthTokenManager::ForgetToken(const std::string& token) {
+  std::lock_guard guard(lock_);
+  std::erase_if(tokens_, [&](const auto& entry) { return entry.second.text == token; });
+}
+
 void OAuthTokenManager::FetchToken(const std::string& email, int provider, const std::string& code,
                                    FetchCallback callback) {
   LOG(INFO) << "OAuth fetch token with email " << email;

@@ -26,6 +26,7 @@ class OAuthTokenManager {
   std::string GetAccessToken(const std::string& email, const std::string& refresh_token) const;
   void SetAccessToken(const std::string& email, const std::string& refresh_token,
                       const std::string& token);  // "": there is none
+  void ForgetToken(const std::string& token);     // a server has refused it
 
   // provider: a ProviderKind. The answer names who has logged in, which may be another than `email`.
   void FetchToken(const std::string& email, int provider, const std::string& code, FetchCallback callback);

@@ -56,6 +56,9 @@ TEST_F(OAuthTokenTest, OnlyARefusalNeedsTheUser) {
     EXPECT_EQ(Refresh(kPermission), OAuthTokenManager::kFailed) << answer;
     EXPECT_EQ(manager_.GetAccessToken(kUser, kPermission), token);
   }
+  manager_.ForgetToken(token);
+  EXPECT_EQ(manager_.GetAccessToken(kUser, kPermission), "");
+  EXPECT_EQ(Refresh(kPermission), OAuthTokenManager::kRefreshed);
   AnswerNext(R"({"code":"400","error":"invalid_grant"})");
   EXPECT_EQ(Refresh(kPermission), OAuthTokenManager::kRefused);
   EXPECT_EQ(manager_.GetAccessToken(kUser, kPermission), "");
