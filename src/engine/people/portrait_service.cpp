@@ -73,23 +73,19 @@ void ConnectPortraitService() {
       }};
 }
 
-void UploadPortrait(const std::vector<std::string>& addresses, std::string picture,
+void UploadPortrait(const std::string& address, const std::string& account, std::string picture,
                     PortraitService::PortraitsCallback callback) {
-  shared::Json list = shared::Json::MakeArray();
-  for (const std::string& address : addresses) {
-    const cache::AccountInfoPtr account = FindAccountBehind(address);
-    if (!account) continue;
-    list.Add(shared::Json::Object{{"email", address},
-                                  {"sender_email", account->meta.email},
-                                  {"protocol_type", std::to_string(account->meta.type)},
-                                  {"host_address", GetIncomingHost(account->config)},
-                                  {"host_email", account->config.GetUserName()}});
-  }
-  if (list.items().empty() || picture.empty() || !xqp::HasChannelServices()) {
+  const cache::AccountInfoPtr behind = FindAccountBehind(account.empty() ? address : account);
+  if (!behind || picture.empty() || !xqp::HasChannelServices()) {
     LOG(ERROR) << "UploadPortrait: there is nothing to upload, or nobody to upload it for";
     shared::PostTaskToMain([callback = std::move(callback)] { callback(false, {}); });
     return;
   }
+  const shared::Json::Array list = {shared::Json::Object{{"email", address},
+                                                         {"sender_email", behind->meta.email},
+                                                         {"protocol_type", std::to_string(behind->meta.type)},
+                                                         {"host_address", GetIncomingHost(behind->config)},
+                                                         {"host_email", behind->config.GetUserName()}}};
   Ask({2, shared::JsonWrite(list), std::move(picture)}, platform::NowSeconds(), kAttempts, std::move(callback));
 }
 

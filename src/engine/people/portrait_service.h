@@ -30,9 +30,9 @@ struct PortraitService {
 
 void ConnectPortraitService();  // to the maker's, where there are some
 
-// Gives addresses a portrait: accounts of the user, or mail groups that he is in. `picture`: a JPEG. The answer is for
-// cache::PhotoCache::UpdateContactPhotos.
-void UploadPortrait(const std::vector<std::string>& addresses, std::string picture,
+// Gives an address a portrait: that of an account of the user, or of one of his mail groups. `account`: whose login
+// stands for it; "": the address says so. `picture`: a JPEG. The answer is for cache::PhotoCache::UpdateContactPhotos.
+void UploadPortrait(const std::string& address, const std::string& account, std::string picture,
                     PortraitService::PortraitsCallback callback);
 
 // Whether an answer of that time, in seconds, is too old: after 15 minutes, or the switch "query_email_duration". Never

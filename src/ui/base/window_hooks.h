@@ -71,7 +71,6 @@ struct WindowHooks {
 
   // Contacts.
   std::function<void()> sync_cloud_contacts;  // nothing while the cloud account is logged out
-  std::function<void(const std::vector<std::string>& addresses, bool page_shown)> refresh_mail_quns;
 
   // Updates and migration.
   std::function<void(MigrationRequest request)> start_migration;  // see application/startup_window.h

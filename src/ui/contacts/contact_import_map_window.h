@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "ui/contacts/form_window.h"
+#include "ui/base/form_window.h"
 
 namespace ui {
 

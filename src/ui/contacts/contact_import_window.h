@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/contacts/contact_import.h"
-#include "ui/contacts/form_window.h"
+#include "ui/base/form_window.h"
 
 namespace ui {
 

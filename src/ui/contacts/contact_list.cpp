@@ -4,9 +4,9 @@
 #include <limits>
 #include <map>
 
-#include "ui/contacts/contact_list_row.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
+#include "ui/utils/contact_list_row.h"
 
 namespace ui {
 namespace {

@@ -21,6 +21,7 @@
 #include "ui/framework/splitter.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
+#include "ui/mail_qun/mail_qun_list.h"
 #include "ui/utils/loading_state.h"
 
 namespace ui {
@@ -51,6 +52,7 @@ void ContactsPage::DoInit() {
     return true;
   });
   InitLists();
+  InitQuns();
   InitColumns();
   edit_ = new ContactEditView;
   Find<Box>("box_edit_view")->Add(edit_);
@@ -118,7 +120,9 @@ void ContactsPage::OnEnter() {
 }
 
 void ContactsPage::TakeFocus() {
-  if (IsVisible() && !list_->IsEmpty() && !dynamic_cast<RichEdit*>(GetWindow()->GetFocusControl())) list_->SetFocus();
+  if (!IsVisible() || dynamic_cast<RichEdit*>(GetWindow()->GetFocusControl())) return;
+  if (!quns_->IsEmpty() && IsShowingQuns()) return quns_->SetFocus();
+  if (!list_->IsEmpty()) list_->SetFocus();
 }
 
 void ContactsPage::EndEditing() {
@@ -159,6 +163,7 @@ void ContactsPage::Reload() {
 }
 
 void ContactsPage::ShowGroup(bool anew) {
+  if (ShowQuns()) return;
   show_anew_ |= anew;
   if (sorting_ != kIdle) {
     sorting_ = kSortAgain;
@@ -178,7 +183,7 @@ void ContactsPage::ShowGroup(bool anew) {
 
 void ContactsPage::DidSort(ContactRows rows) {
   if (std::exchange(sorting_, kIdle) == kSortAgain) return ShowGroup(false);
-  if (IsSearching()) return;
+  if (IsSearching() || IsShowingQuns()) return;
   ShowRows(std::move(rows), std::exchange(show_anew_, false));
 }
 
@@ -218,8 +223,20 @@ void ContactsPage::Search() {
       search_text_, ToWeakCallback([this, text = search_text_](const std::vector<qx::MatchContactResult>& contacts) {
         searching_ = false;
         if (!IsSearching()) return;
-        text == search_text_ ? DidSearch(contacts) : Search();
+        text == search_text_ ? SearchQuns(contacts) : Search();
       }));
+}
+
+void ContactsPage::SearchQuns(const std::vector<qx::MatchContactResult>& contacts) {
+  searching_ = true;
+  qx::MailQunSearch::Search(search_text_, ToWeakCallback([=, this, text = search_text_](const auto& quns) {
+                              searching_ = false;
+                              if (!IsSearching()) return;
+                              if (text != search_text_) return Search();
+                              found_quns_.clear();
+                              for (const entity::QunProfile& qun : quns) found_quns_.push_back(qun.Address);
+                              DidSearch(contacts);
+                            }));
 }
 
 void ContactsPage::DidSearch(const std::vector<qx::MatchContactResult>& contacts) {
@@ -229,11 +246,12 @@ void ContactsPage::DidSearch(const std::vector<qx::MatchContactResult>& contacts
     if (contact) found_.push_back({one.Name, one.Email, std::move(contact)});
   }
   const bool anew = std::exchange(found_text_, search_text_) != search_text_;
-  found_groups_->SetGroups(MakeFoundGroups(found_));
+  found_groups_->SetGroups(MakeFoundGroups(found_, static_cast<int>(found_quns_.size())));
   ShowFound(anew);
 }
 
 void ContactsPage::ShowFound(bool anew) {
+  if (ShowQuns()) return;
   ContactRows rows = found_;
   if (const qx::GroupInfoPtr group = cache::GetContactsCache()->FindGroup(found_groups_->GetSelected().uid)) {
     std::erase_if(rows, [&](const ContactRow& row) { return !group->members.contains(row.contact->contact.Uid); });
@@ -265,7 +283,7 @@ void ContactsPage::DidSelect() {
 }
 
 void ContactsPage::ShowRight(const char* name) {
-  for (const char* box : {"box_edit_view", "box_view_contacts", "box_placeholder"}) {
+  for (const char* box : {"box_edit_view", "box_view_contacts", "box_placeholder", "box_open_qun", "box_qun_view"}) {
     Find(box)->SetVisible(name && std::string_view(name) == box);
   }
 }

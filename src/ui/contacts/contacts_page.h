@@ -26,6 +26,8 @@ namespace ui {
 class ContactEditView;
 class ContactMetaList;
 class LoadingState;
+class MailQunList;
+class MailQunPage;
 class RichEdit;
 
 // The page of the contacts tab: groups, the contacts of one of them, and the one that is read and edited. While there
@@ -60,6 +62,7 @@ class ContactsPage final : public ContactsTabPage {
   bool IsSearching() const { return !search_text_.empty(); }
   void OnSearchText();
   void Search();
+  void SearchQuns(const std::vector<qx::MatchContactResult>& contacts);
   void DidSearch(const std::vector<qx::MatchContactResult>& contacts);
   void ShowFound(bool anew);
 
@@ -69,6 +72,15 @@ class ContactsPage final : public ContactsTabPage {
   void ShowRight(const char* name);  // one of its boxes; null: none
   void UpdateButtons();
   void UpdateFloatingLetter();
+
+  // Mail groups; contacts_page_quns.cpp.
+  void InitQuns();
+  bool IsShowingQuns() const { return GetShownGroup().kind == ContactGroupInfo::kMailQuns; }
+  bool ShowQuns();  // when they are chosen. False: contacts are
+  void DidSelectQun(const std::string& address);
+  void GoToQun(const std::string& address);
+  void OpenQunForm(void (*show)(platform::WindowId owner), const char* counter);  // or asks for the login that it needs
+  MenuItems MakeQunMenu(int place);  // 1 the groups' own, 2 the button above the list
 
   // Columns.
   void InitColumns();
@@ -105,6 +117,8 @@ class ContactsPage final : public ContactsTabPage {
 
   ContactGroupList *groups_ = nullptr, *found_groups_ = nullptr;
   ContactMetaList* list_ = nullptr;
+  MailQunList* quns_ = nullptr;
+  MailQunPage* qun_page_ = nullptr;
   ContactEditView* edit_ = nullptr;
   RichEdit* search_ = nullptr;
   LoadingState* refresh_ = nullptr;
@@ -124,9 +138,12 @@ class ContactsPage final : public ContactsTabPage {
   bool searching_ = false;  // a search runs; the newest text comes next
   std::string found_text_;
   ContactRows found_;
+  std::vector<std::string> found_quns_;  // addresses
 
   platform::Timer reload_timer_, repair_timer_;
   notify::ContactsNotificationDelegate contacts_;
+  notify::MailQunNotificationDelegate qun_events_;
+  notify::CloudNotificationDelegate cloud_events_;
 };
 
 }  // namespace ui

@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <iterator>
 #include <set>
 
 #include "engine/contacts/group_factory.h"
@@ -16,6 +18,8 @@
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
+#include "ui/mail_qun/qun_forms.h"
+#include "ui/mail_qun/qun_util.h"
 #include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/contact_group_menu.h"
@@ -70,6 +74,12 @@ bool ContactsPage::OnClick(const std::string& name) {
     search_->SetText("");
   } else if (name == "btn_refresh") {
     SyncContacts();
+  } else if (name == "btn_create_qun") {
+    OpenQunForm(ShowCreateQunWindow, "op_create_qun_type_2");
+  } else if (name == "btn_join_qun") {
+    OpenQunForm(ShowJoinToQunWindow, "op_join_to_qun_type_2");
+  } else if (name == "btn_open_qun") {
+    ShowCloudLogin(GetWindow()->GetHandle());
   } else if (name == "btn_sync_problem") {
     SolveSyncProblem();
   }
@@ -106,13 +116,18 @@ void ContactsPage::ShowAddMenu() {
                            {.menu_name = "import_csv",
                             .text_id = "STRID_CONTACT_IMPORT_CSV_CONTACT",
                             .chosen = import(ContactFileKind::kCsv)}};
-  ShowMenu({{.menu_name = "create_contact",
-             .text_id = "STRID_CONTACT_CREATE_CONTACT",
-             .hotkey_text = "Ctrl+N",
-             .chosen = Run(&ContactsPage::NewContact)},
-            {.menu_name = "create_group", .text_id = "STRID_GROUP_CREATE", .chosen = Run(&ContactsPage::CreateGroup)},
-            {.menu_name = "import_contact", .text_id = "STRID_CONTACT_IMPORT_CONTACT", .sub_menu = files}},
-           GetPlaceBelow("bb_add_contact"));
+  MenuItems items = {
+      {.menu_name = "create_contact",
+       .text_id = "STRID_CONTACT_CREATE_CONTACT",
+       .hotkey_text = "Ctrl+N",
+       .chosen = Run(&ContactsPage::NewContact)},
+      {.menu_name = "create_group", .text_id = "STRID_GROUP_CREATE", .chosen = Run(&ContactsPage::CreateGroup)},
+      {.menu_name = "import_contact", .text_id = "STRID_CONTACT_IMPORT_CONTACT", .sub_menu = files}};
+  if (qx::HasMailQuns()) {
+    items.push_back({.separator = true});
+    std::ranges::copy(MakeQunMenu(2), std::back_inserter(items));
+  }
+  ShowMenu(items, GetPlaceBelow("bb_add_contact"));
 }
 
 void ContactsPage::ShowAddToMenu() {
@@ -144,6 +159,7 @@ void ContactsPage::ShowContactMenu() {
 }
 
 void ContactsPage::ShowGroupMenu(const ContactGroupInfo& group) {
+  if (group.kind == ContactGroupInfo::kMailQuns) return ShowMenu(MakeQunMenu(1), platform::GetCursorPosition());
   const MenuItemAttribute create = {
       .menu_name = "create_group", .text_id = "STRID_GROUP_CREATE", .chosen = Run(&ContactsPage::CreateGroup)};
   if (group.kind == ContactGroupInfo::kAll) {

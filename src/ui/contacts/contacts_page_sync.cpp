@@ -1,3 +1,4 @@
+#include "engine/cloud/qun_flows.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -48,6 +49,7 @@ std::shared_ptr<void> ContactsPage::TurnRefresh() {
 void ContactsPage::SyncContacts() {
   if (refresh_->IsRefreshing()) return;
   const std::shared_ptr<void> end = TurnRefresh();
+  if (IsShowingQuns()) qx::RefreshMailQuns(true);
   for (const int64_t account : cache::GetAccountIds()) {
     qx::SyncContactService::SyncAccount(account, [end](const shared::ErrorPtr&) {});
   }

@@ -3,7 +3,7 @@
 #include <set>
 #include <string>
 
-#include "ui/contacts/form_window.h"
+#include "ui/base/form_window.h"
 
 namespace ui {
 

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "engine/cloud/cloud_login.h"
+#include "engine/cloud/qun_service.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
+#include "model/cache/mail_qun_cache.h"
 #include "model/lookup/contact_order.h"
-#include "ui/contacts/contact_list_row.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
+#include "ui/utils/contact_list_row.h"
 
 namespace ui {
 namespace {
@@ -31,7 +34,9 @@ class ContactGroupItem final : public ContactListRow {
     name->SetText(group.name);
     name->SetFont(selected ? 3 : 2);
     name->SetStateTextColor(kStateNormal, selected ? "sk_theme_text" : "textdefaultcolor");
-    const char* const icon = group.kind == ContactGroupInfo::kAll ? "person-lines-fill" : "people";
+    const char* const icon = group.kind == ContactGroupInfo::kAll        ? "person-lines-fill"
+                             : group.kind == ContactGroupInfo::kMailQuns ? "chat-square-text"
+                                                                         : "people";
     Find("icon")->SetBkImage(FormatString("../public/icon/%s%s.svg", icon, selected ? "_on" : ""));
     Find<Label>("label_count")->SetText(FormatString("(%d)", group.count));
     auto* const button = Find<Button>("menu_button");
@@ -74,10 +79,12 @@ class ContactGroupItem final : public ContactListRow {
 ContactGroupInfos MakeContactGroups() {
   const cache::ContactsCache* const cache = cache::GetContactsCache();
   const qx::ContactCounts counts = cache->GetContactCounts();
-  ContactGroupInfos groups = {
-      {.kind = ContactGroupInfo::kAll, .name = "所有联系人", .count = counts.local_contacts},
-      {.kind = ContactGroupInfo::kHeading, .name = "分组"},
-  };
+  ContactGroupInfos groups = {{.kind = ContactGroupInfo::kAll, .name = "所有联系人", .count = counts.local_contacts}};
+  if (qx::HasMailQuns()) {
+    const size_t quns = qx::HasCloudLogin() ? cache::GetMailQunCache()->GetAllQuns().size() : 0;
+    groups.push_back({.kind = ContactGroupInfo::kMailQuns, .name = "邮件群组", .count = static_cast<int>(quns)});
+  }
+  groups.push_back({.kind = ContactGroupInfo::kHeading, .name = "分组"});
   for (const qx::GroupInfoPtr& group : qx::GetSortedGroups()) {
     const auto count = counts.groups.find(group->cid);
     groups.push_back({.kind = ContactGroupInfo::kGroup,
@@ -88,10 +95,14 @@ ContactGroupInfos MakeContactGroups() {
   return groups;
 }
 
-ContactGroupInfos MakeFoundGroups(const ContactRows& found) {
-  if (found.empty()) return {};
+ContactGroupInfos MakeFoundGroups(const ContactRows& found, int quns) {
+  if (found.empty() && quns == 0) return {};
   ContactGroupInfos groups = MakeContactGroups();
   for (ContactGroupInfo& group : groups) {
+    if (group.kind == ContactGroupInfo::kMailQuns) {
+      group.count = quns;
+      continue;
+    }
     const qx::GroupInfoPtr stored = cache::GetContactsCache()->FindGroup(group.uid);
     group.count = static_cast<int>(std::ranges::count_if(found, [&](const ContactRow& row) {
       return group.kind == ContactGroupInfo::kAll || (stored && stored->members.contains(row.contact->contact.Uid));

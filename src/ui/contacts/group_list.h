@@ -9,21 +9,22 @@
 
 namespace ui {
 
-// What the contacts page can show: everybody, or a group.
+// What the contacts page can show: everybody, a group, or the mail groups.
 struct ContactGroupInfo {
-  enum Kind { kNone, kHeading, kAll, kGroup };
+  enum Kind { kNone, kHeading, kAll, kMailQuns, kGroup };
   Kind kind = kNone;
   std::string uid;  // of a group
   std::string name;
-  int count = 0;  // of contacts
+  int count = 0;  // of contacts, or of mail groups
 
-  bool IsSelectable() const { return kind == kAll || kind == kGroup; }
+  bool IsSelectable() const { return kind == kAll || kind == kMailQuns || kind == kGroup; }
   bool operator==(const ContactGroupInfo& other) const { return kind == other.kind && uid == other.uid; }
 };
 using ContactGroupInfos = std::vector<ContactGroupInfo>;
 
-ContactGroupInfos MakeContactGroups();                        // of the contacts cache
-ContactGroupInfos MakeFoundGroups(const ContactRows& found);  // those that hold results of a search
+ContactGroupInfos MakeContactGroups();  // of the contacts cache
+// Those that hold results of a search. quns: how many mail groups it has found.
+ContactGroupInfos MakeFoundGroups(const ContactRows& found, int quns);
 
 // UI thread.
 class ContactGroupList final : public VListBox2 {

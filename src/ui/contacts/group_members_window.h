@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "model/notify/contact_records.h"
-#include "ui/contacts/form_window.h"
+#include "ui/base/form_window.h"
 
 namespace ui {
 

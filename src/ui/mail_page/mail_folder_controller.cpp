@@ -5,6 +5,7 @@
 
 #include "engine/accounts/log_in.h"
 #include "engine/care/mail_backup_manager.h"
+#include "engine/cloud/qun_flows.h"
 #include "engine/folders/folder_service.h"
 #include "engine/listing/new_mail_notifier.h"
 #include "engine/rules/automator_cache.h"
@@ -16,7 +17,6 @@
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
-#include "ui/cloud_page/mail_quns.h"
 #include "ui/folders/move_to_menu.h"
 #include "ui/login_window/reverify_util.h"
 #include "ui/mail_page/folder_tree_state.h"
@@ -188,7 +188,7 @@ void MailFolderController::DoAfterAllAccountLoaded() {
         static_cast<int>(std::ranges::count_if(cache::GetMailboxes(account->meta.id), &entity::Mailbox::IsRemindOn));
   }
   qx::Statistics::SetValue("stat_mailbox_remind_count", reminding);
-  RefreshMailQuns(false);
+  qx::RefreshMailQuns(false);
   backup_timer_.Start(kBackupMs + static_cast<int64_t>(platform::Random64() % kSpreadMs),
                       [] { qx::MailBackupManager::GetInstance()->Check(); });
 }

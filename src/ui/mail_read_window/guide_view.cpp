@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "engine/cloud/qun_service.h"
 #include "engine/pages/js_ui_module.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
@@ -47,7 +48,7 @@ const std::vector<Guide>& GetGuides() {
       {"changeSkin", {1, 9}, Always, [](platform::WindowId) { ShowSkinWindow(); }, ""},
       {"createMailQun",
        {3, 13},
-       Always,
+       qx::HasMailQuns,
        [](platform::WindowId) {
          if (MainWindowBase* const window = GetMainWindow()) window->SwitchToTab(kTabContacts);
        },

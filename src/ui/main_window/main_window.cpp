@@ -1,5 +1,6 @@
 #include "ui/main_window/main_window.h"
 
+#include "engine/cloud/qun_flows.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/lock/shortcut_manager.h"
@@ -17,7 +18,6 @@
 #include "ui/base/window_hooks.h"
 #include "ui/base/window_size_config.h"
 #include "ui/base/windows_manager.h"
-#include "ui/cloud_page/mail_quns.h"
 #include "ui/mail_template/mail_template_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_bottom_tips.h"
@@ -137,7 +137,7 @@ void MainWindow::DidSwitchTab(MainTab left) {
   if (involves(kTabCalendar)) SyncCalendarHelper::OnCalendarShown(IsCurrentTab(kTabCalendar));
   if (involves(kTabContacts)) RunLater(kSyncMs, GetWindowHooks().sync_cloud_contacts);
   if (involves(kTabSettings)) RunLater(kSyncMs, [] { qx::GetServices().cloud->SyncSettings(); });
-  if (IsCurrentTab(kTabContacts)) RefreshMailQuns(true);
+  if (IsCurrentTab(kTabContacts)) qx::RefreshMailQuns(true);
 }
 
 SettingsViewController* MainWindow::GetSettingsViewController() const {

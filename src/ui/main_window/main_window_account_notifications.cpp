@@ -1,3 +1,4 @@
+#include "engine/cloud/qun_flows.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -6,7 +7,6 @@
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/cloud_page/add_cloud_email_window.h"
-#include "ui/cloud_page/mail_quns.h"
 #include "ui/login_window/login_window.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
@@ -107,7 +107,7 @@ void MainWindowNotifications::OnCloudLoginChanged(bool logged_in) {
   const bool can_log_in = GetWindowHooks().show_cloud_login_window != nullptr;
   const bool invite = !logged_in && can_log_in && !GetSysSettingConfig().NeverShowSyncCloudContactTip;
   window_->GetBottomTips()->Show(MainBottomTips::kSyncCloudContacts, invite, true);
-  if (logged_in) RefreshMailQuns(false);
+  if (logged_in) qx::RefreshMailQuns(false);
   OnAccountRemoved();
 }
 

@@ -56,11 +56,11 @@ void UploadPicture(WindowId owner, const std::string& path, const Uploaded& done
   });
 }
 
-void UploadPortrait(WindowId owner, const std::string& path, const std::vector<std::string>& addresses,
+void UploadPortrait(WindowId owner, const std::string& path, const std::string& address, const std::string& account,
                     const Uploaded& done) {
   const auto wait = UploadWait::Start(owner, UploadWaitWindow::kPortrait, path, [done] { done(""); });
   std::string picture = platform::ReadFile(path, kMostBytes).value_or("");
-  qx::UploadPortrait(addresses, std::move(picture), [=](bool ok, const std::vector<qx::PhotoUpdate>& portraits) {
+  qx::UploadPortrait(address, account, std::move(picture), [=](bool ok, const std::vector<qx::PhotoUpdate>& portraits) {
     if (!wait->Finish()) return;
     const std::string url = ok && !portraits.empty() ? portraits.front().url : "";
     if (url.empty()) {
@@ -118,7 +118,7 @@ void ChooseEmailPhoto(int64_t account) {
                       .name = info->meta.name.empty() ? address : info->meta.name,
                       .address = address,
                       .use = [address](const std::string& path, const PortraitChoice::Done& done) {
-                        UploadPortrait(GetChooser(), path, {address}, [done](const std::string& url) {
+                        UploadPortrait(GetChooser(), path, address, "", [done](const std::string& url) {
                           if (!url.empty()) qx::Statistics::IncreaseCount("stat_portrait_setting_upload_success");
                           done(!url.empty());
                         });
@@ -131,7 +131,7 @@ void ChooseGroupPhoto(WindowId owner, const std::string& address) {
                              .name = group ? group->Name : address,
                              .address = address,
                              .use = [address](const std::string& path, const PortraitChoice::Done& done) {
-                               UploadPortrait(GetChooser(), path, {address},
+                               UploadPortrait(GetChooser(), path, address, "",
                                               [done](const std::string& url) { done(!url.empty()); });
                              }});
 }
@@ -148,9 +148,9 @@ void PickPhoto(WindowId owner, const std::string& name, int most_side,
                       }});
 }
 
-void UploadPhoto(WindowId owner, const std::string& path, const std::vector<std::string>& addresses,
+void UploadPhoto(WindowId owner, const std::string& path, const std::string& address, const std::string& account,
                  std::function<void(const std::string& url)> uploaded) {
-  UploadPortrait(owner, path, addresses, std::move(uploaded));
+  UploadPortrait(owner, path, address, account, std::move(uploaded));
 }
 
 // The file.

@@ -10,6 +10,8 @@
 #include "model/lookup/account_util.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
+#include "platform/base/ids.h"
+#include "platform/base/time.h"
 
 namespace ui {
 namespace {
@@ -37,12 +39,8 @@ void Replace(const std::string& old_id, const std::string& id) {
   SignatureController::DeleteSignature(old_id);
 }
 
-}  // namespace
-
-void SignatureController::SaveSignature(const std::string& id, const std::string& html,
-                                        std::function<void(const std::string& id)> done) {
+void Save(const std::string& id, const std::shared_ptr<cloud::Signature>& signature, SignatureController::Saved done) {
   const SignaturePtr old = cache::GetSignatureCache()->GetItem(id);
-  const std::shared_ptr<cloud::Signature> signature = entity::MakeHtmlSignature(html);
   const bool is_new = !old || IsTakenOver(id);
   if (!is_new) {
     signature->id = id;
@@ -58,6 +56,20 @@ void SignatureController::SaveSignature(const std::string& id, const std::string
   };
   is_new ? qx::SignatureService::CreateSignatures({signature}, stored)
          : qx::SignatureService::UpdateSignatures({signature}, stored);
+}
+
+}  // namespace
+
+void SignatureController::SaveSignature(const std::string& id, const std::string& html, Saved done) {
+  Save(id, entity::MakeHtmlSignature(html), std::move(done));
+}
+
+void SignatureController::SaveCard(const std::string& id, const entity::SignatureAvatar& card, Saved done) {
+  const auto signature = std::make_shared<entity::SignatureAvatar>(card);
+  signature->id = platform::NewGuid();
+  signature->created = platform::NowSeconds();
+  signature->saved = true;
+  Save(id, signature, std::move(done));
 }
 
 void SignatureController::DeleteSignature(const std::string& id) {

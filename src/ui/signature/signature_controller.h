@@ -16,8 +16,9 @@ class SignatureController {
   // Writes `html` into the signature of this id; "", or one that is gone meanwhile: into a new one. Answers the id that
   // the text has now: one that was taken over from elsewhere is not changed but replaced, with all accounts that use
   // it. "": it could not be stored, and nothing has changed.
-  static void SaveSignature(const std::string& id, const std::string& html,
-                            std::function<void(const std::string& id)> done);
+  using Saved = std::function<void(const std::string& id)>;
+  static void SaveSignature(const std::string& id, const std::string& html, Saved done);
+  static void SaveCard(const std::string& id, const entity::SignatureAvatar& card, Saved done);  // with its text
   static void DeleteSignature(const std::string& id);
   static bool IsFull();  // no more may be made
 

@@ -2,17 +2,24 @@
 
 #include "engine/pages/js_storage_module.h"
 #include "engine/pages/js_ui_module.h"
+#include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
+#include "model/cache/photo_cache.h"
 #include "platform/base/log.h"
+#include "platform/files/files.h"
+#include "protocol/channel/session_manager.h"
+#include "protocol/services/signature_card.h"
 #include "ui/base/clipboard_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/editor/popups/toolbar_buttons.h"
-#include "ui/framework/box.h"
+#include "ui/framework/label.h"
+#include "ui/framework/window_builder.h"
 #include "ui/msgbox/msg_box.h"
-#include "ui/signature/signature_controller.h"
+#include "ui/signature/signature_card_form.h"
 #include "ui/signature/signature_edit_view.h"
 #include "ui/utils/embedded_pictures.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 
@@ -34,7 +41,72 @@ void SignatureEditWindow::InitWindow() {
   });
   CreateEditorView();
   spell_check_.OnSpellCheckChanged = [this](bool on) { view_->EnableSpellingChk(on); };
-  if (const SignaturePtr edited = cache::GetSignatureCache()->GetItem(id_)) view_->SetSignature(edited->content);
+  const SignaturePtr edited = cache::GetSignatureCache()->GetItem(id_);
+  const auto* const card = dynamic_cast<const entity::SignatureAvatar*>(edited.get());
+  ShowTemplates();
+  if (edited && !card) view_->SetSignature(edited->content);
+  if (!card_) return;
+  entity::SignatureAvatar shown;
+  if (const cache::AccountInfoPtr account = cache::GetAccount(account_); account && !card) {
+    bool is_alias = false;
+    shown.email = account->meta.email;
+    GetSenderDisplayName(account_, shown.email, &shown.name, &is_alias);
+    std::string large_url;
+    cache::GetPhotoCache()->GetPhotoInfo(shown.email, &shown.avatar, &large_url);
+  }
+  card_->SetCard(card ? *card : shown);
+  if (card) SelectTemplate(card->tid);
+  modified_ = false;
+}
+
+// Above the text: to write it freely, or to have a card made from a template.
+void SignatureEditWindow::ShowTemplates() {
+  std::vector<std::pair<std::string, std::string>> templates = GetSignatureTemplates();
+  if (templates.empty()) return;
+  card_ = new SignatureCardForm(ToWeakCallback([this] {
+    modified_ = true;
+    FindControl("btn_ok")->SetEnabled(template_ == kFreeStyle || card_->IsComplete());
+  }));
+  FindControl<Box>("signature_native_style")->Add(card_);
+  auto* const list = FindControl<Box>("template_type_list");
+  list->SetVisible(true);
+  templates.insert(templates.begin(), {kFreeStyle, ""});
+  for (const auto& [id, url] : templates) {
+    auto* const option = new OptionBox;
+    list->Add(option);
+    BuildBoxFromXmlCached(option, "signature_edit_window/template_style_item.xml");
+    option->SetGroup("template");
+    option->SetName(id);
+    option->SetDataID(url);
+    if (id == kFreeStyle) static_cast<Label*>(option->FindSubControl("op_name"))->SetText("自由编辑");
+    option->AttachSelect([this, id](const EventArgs&) {
+      SelectTemplate(id);
+      return true;
+    });
+  }
+  photos_.OnImageReady = [list](const std::string& url, const std::string& path) {
+    for (int i = 0; i < list->GetCount() && !path.empty(); ++i) {
+      auto* const option = static_cast<OptionBox*>(list->GetItemAt(i));
+      if (option->GetDataID() == url) option->FindSubControl("op_image")->SetBkImage(path);
+    }
+  };
+  for (const auto& [id, url] : templates) {
+    if (!url.empty()) cache::GetPhotoCache()->EnsureSignaturePhoto(url);
+  }
+  SelectTemplate(kFreeStyle);
+}
+
+void SignatureEditWindow::SelectTemplate(const std::string& id) {
+  const auto* const list = FindControl<Box>("template_type_list");
+  Control* const option = list->FindSubControl(id);
+  template_ = option ? id : kFreeStyle;
+  static_cast<OptionBox*>(option ? option : list->GetItemAt(0))->Selected(true);
+  const bool free = template_ == kFreeStyle;
+  FindControl("signature_edit_view")->SetVisible(free);
+  FindControl("btn_box_date")->SetVisible(free);
+  FindControl("signature_native_style")->SetVisible(!free);
+  FindControl("btn_ok")->SetEnabled(free || card_->IsComplete());
+  free ? view_->SetEditFocus() : card_->TakeFocus();
 }
 
 void SignatureEditWindow::CreateEditorView() {
@@ -90,17 +162,24 @@ bool SignatureEditWindow::OnCloseRequest() {
 bool SignatureEditWindow::OnPageKey(const platform::KeyEvent& event) {
   const std::vector<std::string> files = GetPastedFiles(event);
   if (files.empty()) return event.down && OnShortcut(event);
-  InsertPictures(files);
+  InsertPictures(files, ClipboardPrefersBitmap());
   return true;
 }
 
-void SignatureEditWindow::InsertPictures(const std::vector<std::string>& paths) {
+void SignatureEditWindow::InsertPictures(const std::vector<std::string>& paths, bool temporary) {
+  if (xqp::HasChannelServices()) return uploader_.Upload(GetHandle(), paths, temporary);
   bool refused = false;
   for (const std::string& path : paths) {
     const std::string url = MakePictureUrl(path);
     url.empty() ? void(refused = true) : view_->InsertImage(url);
+    if (temporary) platform::DeletePath(path, false);
   }
   if (refused) ShowTipsBox("STRID_SETTING_SIGNATURE_PICTURE_SIZE_EXCEED");
+}
+
+void SignatureEditWindow::InsertUploaded(const std::string& url) {
+  view_->SetEditFocus();
+  if (!url.empty()) view_->InsertImage(url);
 }
 
 // Saving.
@@ -133,6 +212,7 @@ void SignatureEditWindow::AskToSave(std::function<void()> give_up) {
 void SignatureEditWindow::AskForContent() {
   constexpr int64_t kLongestWaitMs = 10'000;
   FindControl("btn_ok")->SetEnabled(false);
+  if (template_ != kFreeStyle) return MakeCard();
   answer_.Start(kLongestWaitMs, [this] { DidNotSave("STRID_SIGNATURE_SAVE_FAILED"); });
   view_->GetSignature(account_);
 }
@@ -141,7 +221,31 @@ void SignatureEditWindow::DidGetSignatureContent(const std::string& html) {
   if (!answer_.IsRunning()) return view_->Remember(html);  // of a page that goes
   if (html.empty()) return DidNotSave("STRID_SIGNATURE_EMPTY");
   answer_.Stop();
-  SignatureController::SaveSignature(id_, html, ToWeakCallback([this](const std::string& id) { DidSave(id); }));
+  SignatureController::SaveSignature(id_, html, OnSaved());
+}
+
+SignatureController::Saved SignatureEditWindow::OnSaved() {
+  return ToWeakCallback([this](const std::string& id) { DidSave(id); });
+}
+
+void SignatureEditWindow::MakeCard() {
+  const cache::AccountInfoPtr account = cache::GetAccount(account_);
+  entity::SignatureAvatar card = card_->GetCard();
+  card.tid = template_;
+  card.uid = account ? account->meta.email : "";
+  xqp::SignatureCardParams params{.uid = card.uid,
+                                  .name = card.name,
+                                  .template_id = card.tid,
+                                  .icon_url = card.avatar,
+                                  .company = card.company,
+                                  .position = card.title,
+                                  .items = {card.mobile, card.email, card.address, card.postcode, card.faxnumber}};
+  params.items.insert(params.items.end(), card.notes.begin(), card.notes.end());
+  xqp::CreateSignatureCard(params, ToWeakCallback([this, card](bool made, const xqp::SignatureCard& made_card) mutable {
+                             if (!made) return DidNotSave("STRID_SIGNATURE_SAVE_FAILED");
+                             card.content = made_card.html;
+                             SignatureController::SaveCard(id_, card, OnSaved());
+                           }));
 }
 
 void SignatureEditWindow::DidSave(const std::string& id) {

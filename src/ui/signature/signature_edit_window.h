@@ -9,9 +9,12 @@
 #include "platform/base/timer.h"
 #include "ui/base/dialog_window.h"
 #include "ui/editor/edit_toolbar.h"
+#include "ui/portrait/picture_uploader.h"
+#include "ui/signature/signature_controller.h"
 
 namespace ui {
 
+class SignatureCardForm;
 class SignatureEditView;
 
 // The window in which one signature is written. Closed without saving it changes nothing, and it asks first. UI thread.
@@ -28,25 +31,36 @@ class SignatureEditWindow final : public DialogWindow {
  private:
   void InitWindow() override;
   void CreateEditorView();
+  void ShowTemplates();
+  void SelectTemplate(const std::string& id);
   void OnActivate(bool active) override;
   void OnClick(const std::string& name) override;
   bool OnCloseRequest() override;
   bool OnPageKey(const platform::KeyEvent& event);
-  void InsertPictures(const std::vector<std::string>& paths);
+  void InsertPictures(const std::vector<std::string>& paths, bool temporary = false);
+  void InsertUploaded(const std::string& url);
 
   // Saving.
   void AskToSave(std::function<void()> give_up);
   void AskForContent();
+  void MakeCard();
+  SignatureController::Saved OnSaved();
   void DidGetSignatureContent(const std::string& html);
   void DidSave(const std::string& id);
   void DidNotSave(const char* why_id);
   void ShowTipsBox(const char* text_id);
+
+  static constexpr char kFreeStyle[] = "-1";  // no template: the user writes the text
 
   const int64_t account_;
   const std::string id_;
   const SavedCallback saved_;
   std::unique_ptr<EditToolbar> toolbar_;
   SignatureEditView* view_ = nullptr;
+  SignatureCardForm* card_ = nullptr;  // null: no service makes cards
+  std::string template_ = kFreeStyle;
+  PictureUploader uploader_{ToWeakCallback([this](const std::string& url) { InsertUploaded(url); })};
+  notify::PhotoNotificationDelegate photos_;
   platform::Timer answer_;  // runs while the page is asked for its content
   bool modified_ = false;
   std::function<void()> after_saving_;

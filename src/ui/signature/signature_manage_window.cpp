@@ -12,6 +12,7 @@
 #include "ui/base/html_loader.h"
 #include "ui/framework/box.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/signature/signature_card_form.h"
 #include "ui/signature/signature_edit_window.h"
 #include "ui/utils/signature_text.h"
 #include "ui/webview/cef_web_view.h"
@@ -22,11 +23,15 @@ namespace {
 
 using shared::Json;
 
-// Cards are made of a form by the service of the cloud account; their text alone is not changed.
+// A card is changed in the form from which a service makes it, while that offers the card's template.
+bool IsEditable(const cloud::Signature& signature) {
+  const auto* const card = dynamic_cast<const entity::SignatureAvatar*>(&signature);
+  return !card || std::ranges::any_of(GetSignatureTemplates(), [&](const auto& one) { return one.first == card->tid; });
+}
+
 Json MakeItem(const cloud::Signature& signature) {
-  constexpr int kCard = 2;
   Json actions = Json::MakeArray(), item;
-  if (signature.kind() != kCard) actions.Add("modify");
+  if (IsEditable(signature)) actions.Add("modify");
   actions.Add("delete");
   item.Set("signatureId", signature.id);
   item.Set("content", FillSignature(signature.content));

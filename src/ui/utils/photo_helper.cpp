@@ -20,6 +20,13 @@ void HearPhotos(notify::PhotoNotificationDelegate* photos,
   photos->OnPhotoReady = heard;
 }
 
+void ShowRoundPhoto(Control* portrait, const std::string& path) {
+  const int side = portrait->GetFixedWidth(true);
+  portrait->SetBkImage(path);
+  portrait->SetBorderRound(side, side);
+  portrait->SetClip(true);
+}
+
 PhotoHelper::PhotoHelper(Control* portrait, int size_kind, std::string default_image)
     : portrait_(portrait), size_kind_(size_kind), default_image_(std::move(default_image)) {
   HearPhotos(&photos_, [this](const std::string& address, const std::string& path) {
@@ -60,10 +67,7 @@ void PhotoHelper::ShowLetter() {
 
 void PhotoHelper::ShowPhoto(const std::string& path) {
   has_photo_ = true;
-  const int side = qx::GetAvatarSize(size_kind_);
-  portrait_->SetBkImage(path);
-  portrait_->SetBorderRound(side, side);
-  portrait_->SetClip(true);
+  ShowRoundPhoto(portrait_, path);
 }
 
 }  // namespace ui

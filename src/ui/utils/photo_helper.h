@@ -14,6 +14,8 @@ namespace ui {
 void HearPhotos(notify::PhotoNotificationDelegate* photos,
                 const std::function<void(const std::string& address, const std::string& path)>& heard);
 
+void ShowRoundPhoto(Control* portrait, const std::string& path);  // in the whole control, a square
+
 // Shows the portrait of a person: the photo that is known of the address, until there is one the first character of the
 // name on a disc, and a silhouette for somebody without a name. UI thread.
 class PhotoHelper final {

@@ -12,6 +12,7 @@
 #include "ui/msgbox/msg_box.h"
 #include "ui/portrait/crop_area.h"
 #include "ui/portrait/photo_chooser.h"
+#include "ui/portrait/picture_uploader.h"
 #include "ui/portrait/portrait_window.h"
 #include "ui/portrait/upload_wait.h"
 #include "ui/utils/image_util.h"
@@ -147,9 +148,30 @@ TEST_F(PortraitUploadTest, WhatWasGivenUpChangesNothing) {
   Click(FindOpen<ui::UploadWaitWindow>(), "btn_cancel");
   ASSERT_TRUE(RunUntil([&] { return window->FindControl("btn_ok")->IsEnabled(); }));
   ASSERT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"answer","service":134)") == 1; }));
-  ui::PickPhoto(0, "", 0, {});  // the window is still the one
   EXPECT_EQ(FindOpen<PortraitWindow>(), window);
   EXPECT_EQ(GetPortraitUrl(), "");
+}
+
+TEST_F(PortraitUploadTest, PicturesOfATextGoOneAfterTheOther) {
+  std::vector<std::string> links;
+  ui::PictureUploader uploader([&](const std::string& url) { links.push_back(url.empty() ? "none" : "link"); });
+  const std::string large = folder_ / "large.png", note = folder_ / "note.txt";
+  platform::WriteFile(large, std::string(1 << 20, 'x'));
+  platform::WriteFile(note, "text");
+  const std::string first = MakePicture(folder_ / "a.PNG", 20, 20), second = MakePicture(folder_ / "b.gif", 20, 20);
+  uploader.Upload(host_->GetHandle(), {note, first, large, second}, false);
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+  Click(FindOpen<ui::MsgBox>(), "btn_yes");
+  ASSERT_TRUE(RunUntil([&] { return links.size() == 3; }));
+  EXPECT_THAT(links, testing::ElementsAre("link", "none", "link"));
+
+  // Given up: neither this answer nor the next picture comes, and what was only pasted leaves no file.
+  services_.Order(R"({"do":"next","service":152,"delay":1})");
+  uploader.Upload(host_->GetHandle(), {first, second}, true);
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::UploadWaitWindow>(); }));
+  Click(FindOpen<ui::UploadWaitWindow>(), "btn_cancel");
+  EXPECT_TRUE(RunUntil([&] { return !platform::PathExists(first) && !platform::PathExists(second); }));
+  EXPECT_THAT(links, testing::ElementsAre("link", "none", "link", "none"));
 }
 
 }  // namespace

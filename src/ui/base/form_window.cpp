@@ -1,4 +1,4 @@
-#include "ui/contacts/form_window.h"
+#include "ui/base/form_window.h"
 
 #include "ui/framework/label.h"
 

@@ -1,4 +1,4 @@
-#include "ui/contacts/contact_list_row.h"
+#include "ui/utils/contact_list_row.h"
 
 #include "ui/framework/render.h"
 #include "ui/framework/window.h"
