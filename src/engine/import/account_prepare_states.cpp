@@ -77,10 +77,7 @@ void AccountMailboxesState::Run() {
   LOG(INFO) << "Migration account mailboxes. " << LogAccountKey(KeyOf(record));
   record.currentMigrationType = kMailboxesMade;
   const bool takes_folders = TakesMails(record) && !record.IsImapFromOriginType1();
-  // Else a disk that is not there would look like an account without mails.
-  if (TakesMails(record) && !platform::IsFolder(record.accountPath)) {
-    return context_->FailToStore("The earlier folder is missing.");
-  }
+  if (TakesMails(record) && !CheckOldFolder(context_)) return;
   std::vector<EarlierFolder> folders;
   if (takes_folders) folders = ReadFolders(record.accountPath);
   MappedFolders mapped = MakeMailboxes(KeyOf(record), std::move(folders));

@@ -9,6 +9,7 @@
 #include "entity/account_traits.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "platform/files/path.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/mail/account_storage.h"
@@ -70,13 +71,25 @@ bool ReplaceCopies(storage::AccountStorage* storage, MailBatch* batch, std::vect
 
 }  // namespace
 
+bool CheckOldFolder(const ContextPtr& context) {
+  const AccountRecord& account = *context->GetAccount();
+  if (platform::IsFolder(account.accountPath)) return true;
+  if (platform::IsFolder(context->appPath)) {
+    context->AddLoss({.kind = Loss::kFolder, .email = account.email, .name = platform::NameOf(account.accountPath)});
+    return true;
+  }
+  context->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kDataGone, "Migration",
+                                                context->appPath));
+  return false;
+}
+
 FolderImport::FolderImport(ContextPtr context, MailLoader::Purpose purpose, double stage_share, Sift sift)
     : context_(std::move(context)), purpose_(purpose), stage_share_(stage_share), sift_(std::move(sift)) {}
 
 void FolderImport::Start(const entity::Mailboxes& mailboxes, std::function<void()> done) {
   done_ = std::move(done);
   const AccountRecord& account = *context_->GetAccount();
-  if (!platform::IsFolder(account.accountPath)) return context_->FailToStore("The earlier folder is missing.");
+  if (!CheckOldFolder(context_)) return;
   for (const entity::Mailbox& mailbox : mailboxes) {
     const auto folder = account.accountMbox.find(mailbox.Id);
     if (folder == account.accountMbox.end()) continue;

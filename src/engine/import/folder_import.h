@@ -16,6 +16,10 @@ class AccountStorage;
 
 namespace migration {
 
+// Of the current account. Where all of the old data are out of reach the import ends with an error, and goes on once
+// they are back; false then. One folder that is gone is a loss.
+bool CheckOldFolder(const ContextPtr& context);
+
 // Brings the mails of an account's old folders into its store. One batch after the other is read here and stored on
 // QX_DB, in one transaction with the place where an interrupted import goes on. The import's thread.
 class FolderImport {

@@ -29,7 +29,10 @@ using testing::UnorderedElementsAre;
 // The mails of an account that is here already, as an interrupted import finds it.
 class ImportMailsTest : public testing::Test {
  protected:
-  void SetUp() override { ASSERT_TRUE(platform::CreateFolder(old_ / "acc")); }
+  void SetUp() override {
+    ASSERT_TRUE(platform::CreateFolder(old_ / "acc"));
+    test::WriteCfg(old_ / "global.cfg", {});
+  }
   void WriteFolders(const std::string& list) { test::WriteCfg(old_ / "acc/Account.cfg", {{"mboxs", list}}); }
   static std::string Message(const std::string& name, const std::string& more = "") {
     return "Subject: " + name + "\r\nMessage-ID: <" + name + "@x>\r\n" + more + "\r\nText of " + name + "\r\n";
@@ -206,17 +209,13 @@ TEST_F(ImportMailsTest, AFullDiskLosesNothingAndABrokenMailOnlyItself) {
   EXPECT_THAT(losses_, ElementsAre("In:250"));
 }
 
-TEST_F(ImportMailsTest, AFolderThatIsNotThereEndsNothing) {
-  WriteFolders("1\t-1\t0\tIn");
-  test::OldFolder(old_ / "acc/in").Add(Message("a"));
+TEST_F(ImportMailsTest, AnAccountWithoutItsFolderIsNamed) {
   test::Client client(profile_.path());
   const int64_t account = AddAccount(&client, entity::kPop);
   Prepare(&client, account, entity::kPop, 2);
-  platform::MovePath(old_ / "acc", old_ / "away");
-  EXPECT_TRUE(Import());
-  platform::MovePath(old_ / "away", old_ / "acc");
+  ASSERT_TRUE(platform::DeletePath(old_ / "acc", true));
   EXPECT_FALSE(Import());
-  EXPECT_THAT(ReadMails(&client, account), ElementsAre("In/a u"));
+  EXPECT_THAT(losses_, ElementsAre(":acc"));
 }
 
 // The earlier client's list of them is gone, and with it what tells which mails the server need not send.
@@ -327,6 +326,36 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
                                              "In/another without id u", "Mine/b u", "Mine/b u");
   EXPECT_THAT(ReadMails(client_.get(), account_), expected);
   EXPECT_THAT(Sync(), expected);
+  EXPECT_EQ(CountBodies(), 0);
+}
+
+TEST_P(ImportBesideServerTest, AClientThatEndsMeanwhileGoesOnAtItsNextStart) {
+  constexpr int kMails = 120;
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    for (int i = 0; i < kMails; ++i) {
+      if (i % 3) server_.Deliver(kUser, "INBOX", Message(std::to_string(i)));
+      (i % 2 ? in : mine).Add(Message(std::to_string(i)));
+    }
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  for (const int ms : {1, 30, 60, 120, 240}) {
+    MigrationManager::GetInstance()->Start("", {.mailboxes_imported = cache::UpdateMailboxes});
+    test::RunUntil([] { return false; }, ms);
+    MigrationManager::GetInstance()->Quit();
+    client_.reset();
+    client_ = std::make_unique<test::Client>(profile_.path());
+  }
+  EXPECT_FALSE(Import());
+  const std::vector<std::string> mails = Sync();
+  const std::set<std::string> each(mails.begin(), mails.end());
+  EXPECT_EQ(mails.size(), kMails);
+  EXPECT_EQ(each.size(), kMails);
+  for (int i = 0; i < kMails; ++i) {
+    EXPECT_TRUE(each.contains((i % 2 ? "In/" : "Mine/") + std::to_string(i) + " u")) << i;
+  }
   EXPECT_EQ(CountBodies(), 0);
 }
 

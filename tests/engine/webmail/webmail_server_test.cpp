@@ -109,6 +109,45 @@ TEST_F(WebmailServerTest, AnImportedMailIsBoundAndTheServerFollows) {
   EXPECT_EQ(client_.ReadStoredMails(account_, "3").size(), 1);
 }
 
+TEST_F(WebmailServerTest, AnImportedFolderIsTheServersOfItsNameOrNewThere) {
+  List("1");  // logs in
+  const auto created = client_.Expect<FolderOperationCallback>();
+  CreateFolder(account_, {}, {.display_name = "Work"}, 2, created);
+  EXPECT_FALSE(std::get<1>(created.Wait()));
+  const std::string work = std::get<0>(created.Wait()).mailbox_id;
+  client_.OnDb([&] {
+    for (const auto& [id, name] : {std::pair("-1000", "Work"), std::pair("-1001", "Mine")}) {
+      storage::GetMailboxProvider(account_)->InsertMailbox({.account_id = account_,
+                                                            .account_kind = entity::kWebmail,
+                                                            .Id = id,
+                                                            .DisplayName = name,
+                                                            .Type = entity::kUserFolder,
+                                                            .SyncState = entity::kAwaitsServerId});
+      const auto mail = Write(name);
+      mail->meta->Mailbox = id;
+      mail->meta->Imported = entity::kNotReconciled;
+      storage::SaveMail(mail);
+    }
+    storage::GetMailboxProvider(account_)->DeleteMailbox(work);  // it is not listed yet
+    return true;
+  });
+  const auto sync = [&] {
+    const auto synced = client_.Expect<SyncFoldersCallback>();
+    SyncFolders(account_, 2, synced);
+    return std::get<1>(synced.Wait());
+  };
+  sync();
+  EXPECT_EQ(client_.ReadStoredMails(account_, work).size(), 1);
+  const auto uploaded = client_.Expect<SyncLocalFoldersCallback>();
+  SyncLocalFolders(account_, 2, uploaded);
+  EXPECT_TRUE(std::get<1>(uploaded.Wait()));
+  const entity::Mailboxes mailboxes = sync();
+  const auto mine = std::ranges::find(mailboxes, "Mine", &entity::Mailbox::DisplayName);
+  ASSERT_NE(mine, mailboxes.end());
+  EXPECT_EQ(mine->SyncState, entity::kOnServer);
+  EXPECT_EQ(client_.ReadStoredMails(account_, mine->Id).size(), 1);
+}
+
 TEST_F(WebmailServerTest, StarredMailsAreListedFromAllFolders) {
   for (const char* const subject : {"one", "two", "three"}) Deliver(subject);
   std::vector<std::string> ids;
