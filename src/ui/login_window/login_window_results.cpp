@@ -55,9 +55,7 @@ void LoginWindow::DoLogin() {
   }
   relogin_account_ = relogin;
   if (by_qq_pages_ && !IsServerPageOpen()) return OpenQQLogin();
-  if (provider_ && !IsServerPageOpen()) {
-    return OpenWebLogin();
-  }
+  if (provider_ && !IsServerPageOpen()) return OpenWebLogin();
   LoginController::Request request{.address = address, .password = password, .relogin = relogin};
   if (IsServerPageOpen()) {
     std::optional<std::vector<qx::DetectInfo>> servers = server_page_->Read(address, password);

@@ -125,7 +125,8 @@ void LoginWindow::DidQQLogin(const std::string& address, const std::string& cred
   }
   const std::string user = relogin_account_ ? GetAddress() : address;
   const auto did_login = [this, reply](const LoginController::Result& result) {
-    if (!result.account) return reply(result.failure.text_id);
+    const std::string& error = result.failure.text_id;
+    if (!result.account) return reply(error.empty() ? "STRID_LOGIN_ERROR_DEFAULT" : error);
     qq_login_ = nullptr;  // it closes itself
     reply("");
     DidLogin(result);
