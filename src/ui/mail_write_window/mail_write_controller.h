@@ -64,9 +64,9 @@ class MailWriteController final : public SupportWeakCallback {
   std::optional<HugeUploads::Progress> GetHugeProgress(int64_t id) const { return uploads_.GetProgress(id); }
   std::vector<entity::MailAttachmentPtr> GetAddedHugeFiles() const;
   bool HasHugeUploads() const;
-  bool IsUploading() const;                 // there is one whose link is still to come
-  int CountFailedHugeAttachments() const;   // of the uploads
-  int CountExpiredHugeAttachments() const;  // which nobody could download any more
+  bool IsUploading() const;                           // there is one whose link is still to come
+  int CountFailedHugeAttachments() const;             // of the uploads
+  int CountExpiredHugeAttachments(int64_t at) const;  // seconds; which nobody could download then
   // Asks the server for the files of the account's own links. Those that were deleted there have failed from then on.
   void CheckHugeLinks(std::function<void()> done);
   std::vector<std::pair<int64_t, MailWriteView::FileStatus>> GetGoneHugeFiles() const;

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "engine/pages/mail_virtual_part_mapper.h"
-#include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/system/shell.h"
@@ -87,11 +86,10 @@ int MailWriteController::CountFailedHugeAttachments() const {
       std::ranges::count_if(GetAdded(*mail_), [](const HugePtr& file) { return file->upload->failed; }));
 }
 
-int MailWriteController::CountExpiredHugeAttachments() const {
-  const int64_t now = platform::NowSeconds();
-  return static_cast<int>(std::ranges::count_if(mail_->huge_attachments, [now](const auto& file) {
+int MailWriteController::CountExpiredHugeAttachments(int64_t at) const {
+  return static_cast<int>(std::ranges::count_if(mail_->huge_attachments, [at](const auto& file) {
     const HugePtr huge = AsHuge(file);
-    return huge && huge->HudgeAttachExpiredDate > 0 && huge->HudgeAttachExpiredDate <= now;
+    return huge && huge->HudgeAttachExpiredDate > 0 && huge->HudgeAttachExpiredDate <= at;
   }));
 }
 

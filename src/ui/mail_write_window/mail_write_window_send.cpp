@@ -53,13 +53,18 @@ void MailWriteWindow::CheckBeforeSendMail() {
     ShowErrorBeforSendMail(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_UPLOAD_FAILD"), failed), false, locate);
     return EndStep();
   }
-  if (const int expired = model_->CountExpiredHugeAttachments()) {
+  if (const int expired = model_->CountExpiredHugeAttachments(platform::NowSeconds())) {
     ShowErrorBeforSendMail(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_HAVE_EXPIRE_ATTACH"), expired), false,
                            locate);
     return EndStep();
   }
   if (!IsTimedMailTimeValid()) {
     ShowTipsBox(GetStringById("STRID_MAIL_WRITE_INVALID_TIMED_MAIL_TIME"));
+    return EndStep();
+  }
+  const int64_t time = FindControl("box_timed_mail")->IsVisible() ? timed_panel_->GetScheduledTime() : 0;
+  if (const int expiring = model_->CountExpiredHugeAttachments(time)) {
+    ShowErrorBeforSendMail(FormatString(GetStringById("STRID_HUGE_ATTACHMENT_EXPIRES_FIRST"), expiring), false, locate);
     return EndStep();
   }
   std::string problem;
