@@ -79,7 +79,9 @@ std::vector<AccountRecord> LoadAccountRecords(const std::string& data_folder) {
   for (const storage::AccountStorage* account : storage::MainStorage::GetInstance()->GetInitializedAccountStorages()) {
     std::shared_ptr<const AccountRecord> record;
     if (!account->config_provider()->GetMigrationContext(&record)) continue;
-    if (record->accountPath.empty() || !platform::IsInside(record->accountPath, data_folder)) continue;
+    // Also what another import has left unfinished: nobody else would go on with it.
+    const bool is_done = record->currentMigrationType == kAccountDone;
+    if (record->accountPath.empty() || (is_done && !platform::IsInside(record->accountPath, data_folder))) continue;
     records.push_back(*record);
     records.back().qxId = account->account().id;  // earlier versions stored half of it
     account->config_provider()->GetEmail(&records.back().email);

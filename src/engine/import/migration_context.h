@@ -152,7 +152,7 @@ using ContextPtr = std::shared_ptr<MigrationContext>;
 
 // On QX_DB, within the transaction that it belongs to. True also for an account that the user has removed meanwhile.
 bool StoreAccountRecord(const AccountRecord& record);
-// Those of the accounts that were made of this data folder, in the order of their ids. On QX_DB.
+// Those of the accounts that were made of this data folder, and of any that is not done, by their ids. On QX_DB.
 std::vector<AccountRecord> LoadAccountRecords(const std::string& data_folder);
 // Gives the UI thread its copy, by which it judges what may be asked of the account's server. Any thread.
 void RefreshUIAccountContext(const AccountRecord& record);

@@ -9,14 +9,12 @@
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
-#include "model/cache/mail_list_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "platform/base/worker_pool.h"
 #include "shared/win.h"
-#include "storage/mail/account_storage.h"
-#include "storage/mail/mail_meta_provider.h"
 #include "ui/application/migrate_msg_box.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
@@ -26,6 +24,7 @@
 #include "ui/login_window/entrance_window.h"
 #include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
+#include "ui/mail_page/mail_page.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/main_window_notifications.h"
@@ -46,36 +45,35 @@ void SyncImportedMailbox(int64_t account, const std::string& id) {
   qx::FlowManager::GetInstance()->Get<qx::SyncDownlinkFlowScheduler>()->Start(mailbox, kUserPriority, callbacks);
 }
 
-entity::MailMetas ReadMails(int64_t account, const std::vector<int64_t>& ids) {
-  entity::MailMetas mails;
-  const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  if (storage) storage->mailmeta_provider()->GetMailMetasByIds(ids, &mails);
-  return mails;
+// The user may read what has come. Lists begin with the newest, which come last: so the one that he sees is read anew
+// from time to time, unless he is at work in it.
+void ReloadImportedList(int64_t account, bool is_done) {
+  static int64_t last_ms = 0;
+  constexpr int64_t kPauseMs = 2000;
+  auto* const page = dynamic_cast<MailPage*>(MainWindow::Get()->GetMailPage());
+  if (!page || page->GetCurrentAccountId() != account || page->GetShownMail()) return;
+  const MailTabPage::ListState list = page->GetListState();
+  if (!list.at_top || (!is_done && list.count > 0 && platform::TicksMs() - last_ms < kPauseMs)) return;
+  last_ms = platform::TicksMs();
+  page->ReloadList();
 }
 
-// The user may read what has come; a list that fills the window already brings the rest when he scrolls.
-void RefreshImportedMailbox(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails) {
-  constexpr int kFullList = 100;
-  const MailTabPage* const page = MainWindow::Get() ? MainWindow::Get()->GetMailPage() : nullptr;
-  if (!page) return;
-  const bool shows = page->GetCurrentAccountId() == account && page->GetListState().count < kFullList;
-  const auto refresh = [account, mailbox, mails](const entity::MailMetas& metas) {
-    cache::MailListCache* const listed = cache::GetMailListCache(account);
-    if (listed) listed->AddMails(metas);
-    if (MainWindow* window = MainWindow::Get()) window->GetNotifications()->OnMailboxRefreshed(account, mailbox, mails);
-  };
-  if (!shows) return refresh({});
-  shared::PostTaskForResult(
-      shared::QX_DB, [account, mails] { return ReadMails(account, mails); }, refresh);
+void RefreshImportedMailbox(int64_t account, const std::string& mailbox, const std::vector<int64_t>&) {
+  if (!MainWindow::Get()) return;
+  MainWindow::Get()->GetNotifications()->OnMailboxRefreshed(account, mailbox, {});
+  ReloadImportedList(account, false);
 }
 
 void OnAccountImported(int64_t account) {
   const entity::Mailboxes mailboxes = cache::GetMailboxes(account);
   const auto inbox = std::ranges::find(mailboxes, entity::kInbox, &entity::Mailbox::Type);
+  if (MainWindow::Get()) ReloadImportedList(account, true);
   if (inbox != mailboxes.end()) SyncImportedMailbox(account, inbox->Id);
-  if (const cache::AccountMetaPtr meta = cache::GetAccountMeta(account)) {
-    notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kImported, *meta);
-  }
+  const cache::AccountInfoPtr info = cache::GetAccount(account);
+  if (!info) return;
+  using Events = notify::AccountNotification;
+  Events::GetList()->Invoke(Events::kImported, info->meta);
+  if (!info->config.Authentication) Events::GetList()->Invoke(Events::kLoginFailed, info->meta);  // without a server
 }
 
 // What came of each account is told where something was to be expected of it, and has not come.

@@ -67,6 +67,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool ShowList(const MailListKey& key);  // false: it shows already
   bool IsConversationMode() const;        // its rows are conversations
   void ClearList();                       // there is no folder to be shown
+  void ReloadList();                      // from the store, without its selection
   void ReloadForConversationMode();       // the setting changed
   // Selects it as soon as the list has it. Another list, or a selection by the user, forgets it.
   void SelectWhenListed(const cache::MailId& mail);

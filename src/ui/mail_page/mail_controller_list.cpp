@@ -269,11 +269,13 @@ void MailController::MergeMails(const entity::MailMetas& mails, bool filtered, c
 }
 
 void MailController::ReloadForConversationMode() {
+  const entity::MailboxType type = GetListKey().mailbox.Type;
+  if (type == entity::kInbox || type == entity::kUserFolder) ReloadList();
+}
+
+void MailController::ReloadList() {
   const MailListKey key = GetListKey();
-  if (key.mode == MailListKey::kSearch ||
-      (key.mailbox.Type != entity::kInbox && key.mailbox.Type != entity::kUserFolder)) {
-    return;
-  }
+  if (key.mode == MailListKey::kSearch) return;
   model_->SetKey({.mode = MailListKey::kSearch});  // so that it is another list
   ShowList(key);
 }

@@ -103,6 +103,7 @@ class MailPage final : public MailTabPage {
   void OnMailsListed(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails) override;
   void ShowNewMailTips(const entity::MailMetas& mails) override;
   void SetConversationMode(bool on) override;
+  void ReloadList();  // mails have come into the store that nobody has listed
   void ReloadReadView() override;
   void Clear() override;
   void OnSendingStarted() override;

@@ -101,6 +101,10 @@ void MailPage::SetConversationMode(bool) {
   controller_->ReloadForConversationMode();
 }
 
+void MailPage::ReloadList() {
+  controller_->ReloadList();
+}
+
 void MailPage::Clear() {
   tool_bar_->Forget();
   ShowSelectBox(false);

@@ -81,6 +81,7 @@ TEST_F(MigrateMsgBoxTest, AnAccountIsSkippedByItsButtonAlone) {
 TEST_F(MigrateMsgBoxTest, TheOutcomeNamesTheAccountsThatHaveNotComeOver) {
   ui::ShowLoadMailDataWindow(0, ui::LoadMailDataWindow::kEarlierProduct, {});
   auto* const window = FindOpen<ui::LoadMailDataWindow>();
+  ASSERT_TRUE(RunUntil([&] { return IsShown(window, "lmd_select"); }));
   window->ShowImported({{"anna@example.org", AccountOutcome::kImported},
                         {"bert@example.org", AccountOutcome::kExists},
                         {"carl@example.org", AccountOutcome::kFailed}});
