@@ -19,11 +19,11 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/mail_qun/mail_qun_list.h"
+#include "ui/mail_qun/mail_qun_member_item.h"
 #include "ui/mail_qun/mail_qun_page.h"
 #include "ui/mail_qun/qun_forms.h"
 #include "ui/mail_qun/qun_windows.h"
 #include "ui/mail_qun/send_invite_mail_window.h"
-#include "ui/menu/menu_ex.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/toast/toast_window.h"
 
@@ -211,6 +211,47 @@ TEST_F(MailQunTest, RefusalsStandAtTheirField) {
   Fill(join, "rchedt_qun_address", std::string(" ") + kAddress + " ");
   Click(join, "btn_ok");
   EXPECT_TRUE(IsFault(join, "lab_error_address", "STRID_QUN_ERROR_ALREADY_IN_QUORVANE"));
+}
+
+TEST_F(MailQunTest, MembersAreManagedInTheirMenuAndSearchingFindsTheGroup) {
+  LogIn();
+  OpenQuns();
+  const std::string address = MakeQun();
+  CloseOpen<ui::CreateQunSuccessWindow>();
+  const auto invited = client_.Expect<qx::DoneCallback>();
+  qx::QunService::AddMember(address, "", kAnna, "Anna", {{"ben@mail.example", "Ben"}, {"zoe@far.example", "Zoe"}},
+                            invited);
+  EXPECT_EQ(std::get<0>(invited.Wait()), nullptr);
+  qx::RefreshMailQuns(false);
+  ASSERT_TRUE(RunUntil([&] { return TextOf(window_, "lab_member_count") == "3人"; }));
+  enum Command { kTransfer = 4, kRemove = 5 };  // their places in the menu of a narrow row
+  const auto choose = [&](int row, Command command) {
+    auto* const list = window_->FindControl<ui::Box>("box_member_list");
+    static_cast<ui::MailQunMemberItem*>(list->GetItemAt(row))->ShowMoreMenu();
+    act::Settle();
+    for (int i = 0; i < command; ++i) act::Press(platform::kKeyDown);
+    act::Press(platform::kKeyReturn);
+  };
+  choose(2, kTransfer);  // to somebody who cannot manage it
+  Answer("btn_yes");
+  Answer("btn_yes");  // so he is invited
+  EXPECT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"request","name":"INVITE_QUOR_VANE")") == 1; }));
+  choose(2, kRemove);
+  Answer("btn_yes");
+  ASSERT_TRUE(RunUntil([&] { return GetMembers(address) == "林知远 Ben "; })) << GetMembers(address);
+
+  Fill(window_, "re_search_contact", "ncyd");
+  auto* const found = window_->FindControl<ui::ContactGroupList>("contact_search_list");
+  ASSERT_TRUE(RunUntil([&] { return found->GetSelected().kind == ui::ContactGroupInfo::kMailQuns; }));
+  EXPECT_EQ(found->GetSelected().count, 1);
+  Fill(window_, "re_search_contact", "");
+
+  choose(1, kTransfer);
+  Answer("btn_yes");
+  ASSERT_TRUE(RunUntil([&] { return IsShown(window_, "btn_leave_qun"); }));
+  Click(window_, "btn_leave_qun");
+  Answer("btn_yes");
+  EXPECT_TRUE(RunUntil([&] { return cache::GetMailQunCache()->GetAllQuns().empty(); }));
 }
 
 // What an answer leaves out is gone, and one that is no list changes nothing.
