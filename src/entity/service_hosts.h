@@ -2,9 +2,6 @@
 
 // The hosts of the maker's services. A build for other servers defines its own.
 
-#ifndef QUORVANE_CONTACTS_HOST
-#define QUORVANE_CONTACTS_HOST "contacts.brellin.example"
-#endif
 #ifndef QUORVANE_GOOGLE_CALENDAR_HOST
 #define QUORVANE_GOOGLE_CALENDAR_HOST "apidata.googleusercontent.com"
 #endif

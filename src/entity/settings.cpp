@@ -148,7 +148,13 @@ bool WebMailSettings::FromJson(const shared::Json& value) {
 }
 
 std::shared_ptr<ContactConfig> MakeBrellinContactConfig() {
-  return MakeSecure(&ContactConfig::ssl, QUORVANE_CONTACTS_HOST);
+  constexpr std::string_view kPlain = "http://", kSecure = "https://";
+  std::string host = shared::GetServiceText("web_services.contacts");
+  const bool plain = host.starts_with(kPlain);
+  if (plain || host.starts_with(kSecure)) host.erase(0, plain ? kPlain.size() : kSecure.size());
+  auto config = MakeSecure(&ContactConfig::ssl, host);
+  config->ssl = !plain;
+  return config;
 }
 std::shared_ptr<CalendarConfig> MakeBrellinCalendarConfig() {
   return MakeSecure(&CalendarConfig::https, shared::GetServiceText("web_services.calendar"));

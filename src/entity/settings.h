@@ -73,8 +73,8 @@ struct WebMailSettings : shared::JsonSeriable {
   bool supportsVelmarkHugeAttachment = false;
 };
 
-std::shared_ptr<ContactConfig> MakeBrellinContactConfig();    // https, the maker's host
-std::shared_ptr<CalendarConfig> MakeBrellinCalendarConfig();  // likewise
+std::shared_ptr<ContactConfig> MakeBrellinContactConfig();    // the maker's host, as the service settings have it
+std::shared_ptr<CalendarConfig> MakeBrellinCalendarConfig();  // likewise, by https
 std::shared_ptr<CalendarConfig> MakeGoogleCalendarConfig();
 
 }  // namespace entity

@@ -1,7 +1,7 @@
 #include "library/services.h"
 
-#include "engine/application/absent_services.h"
 #include "engine/calendar/calendar_service.h"
+#include "engine/cloud/cloud_lifespan.h"
 #include "engine/import/migration.h"
 #include "engine/update/schedule_update.h"
 #include "engine/webmail/push_channel.h"
@@ -25,9 +25,9 @@ struct LoginService final : qx::LoginService {
 }  // namespace
 
 std::unique_ptr<qx::Services> MakeServices() {
-  return std::make_unique<qx::Services>(qx::MakePushChannel(), std::make_unique<qx::AbsentCloudAccount>(),
-                                        qx::MakeCalendarService(), std::make_unique<LoginService>(),
-                                        migration::MakeDataImport(), qx::MakeUpdater());
+  return std::make_unique<qx::Services>(qx::MakePushChannel(), qx::MakeCloudAccount(), qx::MakeCalendarService(),
+                                        std::make_unique<LoginService>(), migration::MakeDataImport(),
+                                        qx::MakeUpdater());
 }
 
 }  // namespace library

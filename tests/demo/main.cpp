@@ -204,6 +204,17 @@ void HandOn(const test::SmtpServer& sending, size_t* done, test::Dovecot* server
   }
 }
 
+// The codes of a login to the cloud account: nobody has the phone.
+void TellCodes(test::ChannelServices* services, size_t* told) {
+  const shared::Json log = shared::JsonRead(services->Order(R"({"do":"log","match":{"kind":"sms"}})"));
+  const shared::Json* const entries = log.Find("entries");
+  if (!entries) return;
+  for (; *told < entries->items().size(); ++*told) {
+    const shared::Json& sms = entries->items()[*told];
+    std::cout << "SMS to " << sms.Get("mobile", std::string()) << ": " << sms.Get("text", std::string()) << std::endl;
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -237,9 +248,12 @@ int main(int argc, char** argv) {
     DeliverSamples(&server, kSecondUser, options.mails);
     exchange.emplace(server, sending, std::vector<std::pair<std::string, std::string>>{{kSecondUser, kPassword}});
   }
+  test::ChannelServices services("--with-mails");
+  services.ExpectFaults();  // nobody would hear of them here
   std::optional<test::Radicale> dav;
   if (fs::exists("/usr/bin/radicale")) {
-    dav.emplace().AddUser(kUser, kPassword);
+    dav.emplace(services.cloud_memory()).AddUser(kUser, kPassword);
+    services.SetWebService("contacts", "http://" + dav->address());
     dav->AddCalendar("/" + std::string(kUser) + "/office/", "读书会");
     dav->AddAddressBook("/" + std::string(kUser) + "/contacts/");
   }
@@ -250,8 +264,6 @@ int main(int argc, char** argv) {
     MakeAccount(home.path(), server, sending, dav ? &*dav : nullptr, exchange ? &*exchange : nullptr,
                 options.has_webmail);
   }
-  test::ChannelServices services("--with-mails");
-  services.ExpectFaults();  // nobody would hear of them here
   services.StartWeb(false);
   services.Order(R"({"do":"ask_for_sms","user":"ben@mail.example"})");
   std::optional<test::OAuthProvider> provider;
@@ -279,13 +291,16 @@ int main(int argc, char** argv) {
             << "\nThe maker's services, with anna@mail.example, password \"anna\", and ben@mail.example, password "
                "\"ben\", who "
                "proves his login by SMS, code 123456: "
-            << services.port() << "\nThe client's files: " << home.path() << std::endl;
+            << services.port()
+            << "\nThe cloud account takes any phone number with 11 digits that begins with 1; its codes show here"
+            << "\nThe client's files: " << home.path() << std::endl;
   const pid_t client = StartClient(options.client);
   int status = 0;
-  size_t handed_on = 0, by_provider = 0;
+  size_t handed_on = 0, by_provider = 0, codes = 0;
   for (; waitpid(client, &status, WNOHANG) == 0; usleep(100'000)) {
     HandOn(sending, &handed_on, &server, {kUser, kSecondUser});
     if (provider) HandOn(provider->sending(), &by_provider, &provider->mails(), {kWebLoginUser});
+    TellCodes(&services, &codes);
     if (ended) kill(client, SIGTERM);
   }
   return WIFEXITED(status) ? WEXITSTATUS(status) : 1;

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "engine/application/absent_services.h"
+#include "entity/account.h"
+#include "model/settings/services.h"
 
 namespace test {
 

@@ -42,6 +42,14 @@ void ChannelServices::StartWeb(bool encrypted) {
   EXPECT_TRUE(web_->WaitForPort(port, kStartMs));
 }
 
+void ChannelServices::SetWebService(const std::string& name, const std::string& address) {
+  std::string text = settings();
+  const std::string empty = "\"" + name + "\": \"\"";
+  const size_t at = text.find(empty);
+  ASSERT_NE(at, text.npos) << name;
+  WriteText(file_, text.replace(at, empty.size(), "\"" + name + "\": \"" + address + "\""));
+}
+
 std::string ChannelServices::Ask(const std::string& order) {
   Peer line(ConnectToLoopback(control_port_));
   line.Write(order + "\n");

@@ -23,6 +23,8 @@ class ChannelServices {
   void StartWeb(bool encrypted = true);
   std::string settings() const { return ReadText(file_); }  // JSON, for shared::SetServiceSettings
   const std::string& settings_file() const { return file_; }
+  void SetWebService(const std::string& name, const std::string& address);   // in the settings, for who reads them next
+  std::string cloud_memory() const { return folder_ / "store/cloud.json"; }  // for a Radicale
   uint16_t port() const { return port_; }
   // {"do":"mail","user":"anna@mail.example"}; its answer. One that is refused fails the test.
   std::string Order(const std::string& order);

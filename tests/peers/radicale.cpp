@@ -25,7 +25,7 @@ std::string MakeCollectionBody(const std::string& type, const std::string& prope
 
 }  // namespace
 
-Radicale::Radicale() : port_(FindFreePort()) {
+Radicale::Radicale(std::string cloud_memory) : cloud_memory_(std::move(cloud_memory)), port_(FindFreePort()) {
   WriteText(folder_ / "users", "");
   Start(process_, port_, false);
 }
@@ -44,7 +44,9 @@ std::string Radicale::WriteConfiguration(uint16_t port, bool tls) const {
     const Certificate certificate = CertificateAuthority::Get().Issue("IP:127.0.0.1,DNS:localhost");
     text += "ssl = True\ncertificate = " + certificate.file + "\nkey = " + certificate.key_file + "\n";
   }
-  text += "[auth]\ntype = htpasswd\nhtpasswd_encryption = plain\ndelay = 0\nhtpasswd_filename = " + folder_ / "users" +
+  text +=
+      cloud_memory_.empty() ? "[auth]\ntype = htpasswd" : "[auth]\ntype = cloud_login\ncloud_memory = " + cloud_memory_;
+  text += "\nhtpasswd_encryption = plain\ndelay = 0\nhtpasswd_filename = " + folder_ / "users" +
           "\n[rights]\ntype = owner_only\n[storage]\nfilesystem_folder = " + folder_ / "data" +
           "\n[logging]\nlevel = info\n";
   const std::string file = folder_ / ("config" + std::to_string(port));
@@ -57,8 +59,11 @@ void Radicale::Start(std::optional<ServerProcess>& process, uint16_t port, bool 
   const std::string program =
       "import radicale.config as c; from radicale.__main__ import run\n"
       "c.DEFAULT_CONFIG_SCHEMA['storage']['_filesystem_fsync']['value'] = 'False'\nrun()";
-  process.emplace(std::vector<std::string>{"sh", "-c", "exec /usr/bin/python3 -c \"$0\" --config \"$1\" 2>>\"$2\"",
-                                           program, WriteConfiguration(port, tls), folder_ / "log"});
+  const std::string plugins = cloud_memory_.empty() ? "" : FindPeer("");
+  process.emplace(std::vector<std::string>{
+      "sh", "-c",
+      "PYTHONPATH=\"$3\" PYTHONDONTWRITEBYTECODE=1 exec /usr/bin/python3 -c \"$0\" --config \"$1\" 2>>\"$2\"", program,
+      WriteConfiguration(port, tls), folder_ / "log", plugins});
   ASSERT_TRUE(process->WaitForPort(port, 30000)) << ReadLog();
 }
 

@@ -14,7 +14,8 @@ namespace test {
 // functions below it is also what another client does to them.
 class Radicale {
  public:
-  Radicale();
+  // cloud_memory: ChannelServices::cloud_memory(), whose logins then open an address book of their own, too.
+  explicit Radicale(std::string cloud_memory = {});
 
   uint16_t port() const { return port_; }  // in the clear
   std::string address() const { return "127.0.0.1:" + std::to_string(port_); }
@@ -41,6 +42,7 @@ class Radicale {
   void Start(std::optional<ServerProcess>& process, uint16_t port, bool tls);
   void Expect(const HttpAnswer& answer, const std::string& what) const;
 
+  const std::string cloud_memory_;
   const TemporaryFolder folder_;
   const uint16_t port_;
   uint16_t tls_port_ = 0;

@@ -3,6 +3,7 @@
 #include "engine/accounts/access_tokens.h"
 #include "engine/accounts/heard_logins.h"
 #include "engine/accounts/sync_web_mail_settings_flow.h"
+#include "engine/cloud/signature_syncer.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/exchange/exchange_server.h"
@@ -58,6 +59,7 @@ void ConnectRooms() {
   SyncDownlinkHooks::GetInstance()->sync_pop_accounts = [](int64_t account, DoneCallback done) {
     rorav::Core::GetInstance()->SyncPOPAccount(account, std::move(done));
   };
+  SyncDownlinkHooks::GetInstance()->sync_signatures_once = SignatureSyncer::SyncOnce;
   if (xqp::HasChannelServices()) ConnectPromotionLists();
   NewMailNotifier::GetInstance()->SetPrefetch(
       [](const entity::MailMetas& mails) { GetMailFetchService()->PrefetchContents(mails, 1, true); });

@@ -5,10 +5,16 @@
 #include <optional>
 #include <set>
 
+#include "engine/cloud/cloud_data_sync.h"
+#include "engine/cloud/cloud_login.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
 #include "model/notify/notification_center.h"
+#include "model/settings/config_service_manager.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
+#include "protocol/channel/session_manager.h"
+#include "protocol/cloud/cloud_bodies.h"
 #include "shared/json.h"
 #include "shared/thread_manager.h"
 #include "storage/app/cloud_row_providers.h"
@@ -17,7 +23,6 @@
 namespace qx {
 namespace {
 
-enum State { kBeforeCloud = 0, kInStep = 1, kUploading = 2, kDeleting = 3, kChanged = 4, kDeleted = 5 };
 const std::set<int> kAllStates = {kBeforeCloud, kInStep, kUploading, kDeleting, kChanged, kDeleted};
 
 entity::CloudRow ToRow(const cloud::Signature& signature) {
@@ -48,7 +53,7 @@ struct Collection {
   cache::CloudDataCache<T>* cache;
   notify::CloudDataNotification* observers;
 
-  void Reload() const {
+  void Reload(std::function<void()> done) const {
     shared::PostTaskForResult(
         shared::QX_DB,
         [get_provider = get_provider] {
@@ -57,8 +62,10 @@ struct Collection {
           const bool read = provider && provider->GetByStatus(kAllStates, &rows);
           return read ? std::optional(rows) : std::nullopt;
         },
-        [*this](const std::optional<std::vector<entity::CloudRow>>& rows) {
-          if (rows) DidRead(*rows);
+        [*this, done = std::move(done)](const std::optional<std::vector<entity::CloudRow>>& rows) {
+          if (!rows) return;
+          DidRead(*rows);
+          done();
         });
   }
 
@@ -100,7 +107,7 @@ struct Collection {
   }
 
   // What the cloud has stays until it was deleted there.
-  void Delete(const std::vector<std::string>& ids) const {
+  void Delete(const std::vector<std::string>& ids, std::function<void()> done) const {
     for (const std::string& id : ids) cache->SetState(id, kDeleted);
     shared::PostTaskForResult(
         shared::QX_DB,
@@ -120,7 +127,60 @@ struct Collection {
           }
           return gone;
         },
-        [cache = cache](const std::vector<std::string>& gone) { cache->RemoveStates(gone); });
+        [cache = cache, done = std::move(done)](const std::vector<std::string>& gone) {
+          cache->RemoveStates(gone);
+          done();
+        });
+  }
+
+  // What came from the cloud is read like what is stored. What cannot be read is not shown.
+  void Take(const std::vector<entity::CloudRow>& rows) const {
+    Items items;
+    std::vector<std::string> created, updated;
+    for (const entity::CloudRow& row : rows) {
+      std::shared_ptr<const T> item;
+      FromRow(row, &item);
+      if (!item || cache::IdOf(*item) != row.UID) continue;
+      (cache->GetItem(row.UID) ? updated : created).push_back(row.UID);
+      items.push_back(item);
+    }
+    cache->UpdateItems(items);
+    for (const entity::CloudRow& row : rows) cache->SetState(row.UID, row.Status);
+    using Observer = notify::CloudDataNotificationObserver;
+    if (!created.empty()) observers->Notify(&Observer::OnCreated, created, static_cast<int>(created.size()));
+    if (!updated.empty()) observers->Notify(&Observer::OnUpdated, updated, static_cast<int>(updated.size()));
+  }
+
+  void Drop(std::vector<std::string> ids) const {
+    cache->RemoveStates(ids);
+    std::erase_if(ids, [this](const std::string& id) { return !cache->GetItem(id); });
+    if (ids.empty()) return;
+    cache->RemoveItems(ids);
+    observers->Notify(&notify::CloudDataNotificationObserver::OnDeleted, ids, static_cast<int>(ids.size()));
+  }
+
+  void Detach() const {
+    const typename cache::CloudDataCache<T>::States states = cache->states();
+    for (const auto& [id, state] : states) {
+      if (state == kDeleted || state == kDeleting) {
+        cache->RemoveStates({id});
+      } else {
+        cache->SetState(id, kChanged);
+      }
+    }
+    shared::PostTaskToDb([get_provider = get_provider] {
+      Provider* const provider = get_provider(*storage::MainStorage::GetInstance());
+      if (provider && !ForgetCloudCopies(provider)) LOG(ERROR) << "Signatures or templates still name their copies";
+    });
+  }
+
+  CloudDataKind MakeKind() const {
+    return {.get_provider = get_provider,
+            .is_ready = [cache = cache] { return cache->IsReady(); },
+            .get_state = [cache = cache](const std::string& id) { return cache->GetState(id); },
+            .set_state = [cache = cache](const std::string& id, int state) { cache->SetState(id, state); },
+            .take = [*this](const CloudDataKind::Rows& rows) { Take(rows); },
+            .drop = [*this](const CloudDataKind::Ids& ids) { Drop(ids); }};
   }
 };
 
@@ -137,32 +197,103 @@ Collection<cloud::MailTemplate> Templates(int kind) {
           cache::GetMailTemplateCache(kind), notify::NotificationCenter::GetInstance()->mail_templates(kind)};
 }
 
+CloudDataKind MakeSignatureKind() {
+  CloudDataKind kind = Signatures().MakeKind();
+  kind.slot = protocol::TokenRegistry::kOwnData;
+  kind.save = cloud::kSaveSignature;
+  kind.remove = cloud::kDeleteSignatures;
+  kind.list = cloud::kListSignatures;
+  kind.fetch = cloud::kFetchSignatures;
+  kind.build_row = xqp::cloud::BuildSignatureContentBody;
+  kind.build_ids = xqp::cloud::BuildSignatureIdsBody;
+  kind.parse_list = xqp::cloud::ParseSignatureListResult;
+  kind.parse_rows = xqp::cloud::ParseSignatureUpdateResult;
+  kind.tag_key = "CloudSignatures";
+  return kind;
+}
+
+CloudDataKind MakeTemplateKind(int template_kind) {
+  CloudDataKind kind = Templates(template_kind).MakeKind();
+  kind.slot = template_kind == 0 ? protocol::TokenRegistry::kOwnData : protocol::TokenRegistry::kCommonData;
+  kind.save = cloud::kSaveTemplate;
+  kind.remove = cloud::kDeleteTemplates;
+  kind.list = cloud::kListTemplates;
+  kind.fetch = cloud::kFetchTemplates;
+  kind.build_row = xqp::cloud::BuildMailTemplateBody;
+  kind.build_ids = xqp::cloud::BuildTemplateIdsBody;
+  kind.parse_list = xqp::cloud::ParseTemplateListResult;
+  kind.parse_rows = xqp::cloud::ParseTemplateUpdateResult;
+  kind.tag_key = template_kind == 0 ? "CloudMailTemplates_Custom" : "CloudMailTemplates_Common";
+  return kind;
+}
+
+struct Syncs {
+  static Syncs* GetInstance() { return platform::Lazy<Syncs>::Get(); }
+
+  CloudDataSync signatures{MakeSignatureKind()}, own_templates{MakeTemplateKind(0)},
+      common_templates{MakeTemplateKind(1)};
+};
+
+void SyncSignatures() {
+  if (HasCloudLogin()) Syncs::GetInstance()->signatures.Run();
+}
+void SyncTemplates() {
+  if (HasCloudLogin()) Syncs::GetInstance()->own_templates.Run();
+}
+
+Stored ThenSync(Stored stored, void (*sync)()) {
+  return [stored = std::move(stored), sync](bool done) {
+    if (stored) stored(done);
+    if (done) sync();
+  };
+}
+
 }  // namespace
 
 void SignatureService::Reload() {
-  Signatures().Reload();
+  Signatures().Reload(SyncSignatures);
 }
 void SignatureService::CreateSignatures(const Items& signatures, Stored stored) {
-  Signatures().Save(signatures, std::move(stored));
+  Signatures().Save(signatures, ThenSync(std::move(stored), SyncSignatures));
 }
 void SignatureService::UpdateSignatures(const Items& signatures, Stored stored) {
-  Signatures().Save(signatures, std::move(stored));
+  CreateSignatures(signatures, std::move(stored));
 }
 void SignatureService::DeleteSignatures(const std::vector<std::string>& ids) {
-  Signatures().Delete(ids);
+  Signatures().Delete(ids, SyncSignatures);
 }
 
+// The common ones come without a login, once for each start.
 void MailTemplateService::Reload(int kind) {
-  Templates(kind).Reload();
+  Templates(kind).Reload([kind] {
+    if (kind == 0) return SyncTemplates();
+    if (xqp::HasChannelServices()) Syncs::GetInstance()->common_templates.Run();
+  });
 }
 void MailTemplateService::CreateMailTemplates(const Items& templates, Stored stored) {
-  Templates(0).Save(templates, std::move(stored));
+  Templates(0).Save(templates, ThenSync(std::move(stored), SyncTemplates));
 }
 void MailTemplateService::UpdateMailTemplates(const Items& templates, Stored stored) {
-  Templates(0).Save(templates, std::move(stored));
+  CreateMailTemplates(templates, std::move(stored));
 }
 void MailTemplateService::DeleteMailTemplates(const std::vector<std::string>& ids) {
-  Templates(0).Delete(ids);
+  Templates(0).Delete(ids, SyncTemplates);
+}
+
+void SyncCloudData() {
+  SyncSignatures();
+  SyncTemplates();
+}
+
+void DetachCloudData() {
+  Syncs::GetInstance()->signatures.Stop();
+  Syncs::GetInstance()->own_templates.Stop();
+  const auto detach = [](const auto& collection, const char* tag_key) {
+    collection.Detach();
+    config::StoreAppText(tag_key, "");
+  };
+  detach(Signatures(), "CloudSignatures");
+  detach(Templates(0), "CloudMailTemplates_Custom");
 }
 
 }  // namespace qx

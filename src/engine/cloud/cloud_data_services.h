@@ -8,8 +8,8 @@
 #include "entity/signature.h"
 
 // Signatures and mail templates in the store. Window code changes the cache and tells the observers
-// (notify::NotificationCenter); these write the same down, and say to the cache how each item stands to its copy in the
-// cloud account (cache::CloudDataCache). UI thread.
+// (notify::NotificationCenter); these write the same down, say to the cache how each item stands to its copy in the
+// cloud account (cache::CloudDataCache), and bring both into step (cloud_data_sync.h). UI thread.
 namespace qx {
 
 using Stored = std::function<void(bool stored)>;  // false: the disk is full, or the like
@@ -31,5 +31,9 @@ class MailTemplateService {
   static void UpdateMailTemplates(const Items& templates, Stored stored = {});
   static void DeleteMailTemplates(const std::vector<std::string>& ids);
 };
+
+void SyncCloudData();  // with the cloud account; nothing without a login
+// After a logout they are the user's own, and go to the account to which he logs in next.
+void DetachCloudData();
 
 }  // namespace qx

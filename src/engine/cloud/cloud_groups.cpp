@@ -25,6 +25,8 @@ using storage::AccountConfigUtil;
 using storage::MailboxUtil;
 using enum AccountCloudCache::Item;
 
+constexpr storage::FollowUps kNotify = {.notify = true};
+
 // Each group has a function that writes it (null: there is nothing to send), and one that takes over what came from the
 // cloud (false: that is no such group).
 
@@ -33,7 +35,7 @@ bool ApplyCloudTemplates(int64_t account_id, const shared::Json& settings) {
   if (!settings.Get("writeId", &write) || !settings.Get("replyId", &reply) || !settings.Get("forwardId", &forward)) {
     return true;
   }
-  AccountConfigUtil::UpdateMailTemplates(account_id, write, reply, forward);
+  AccountConfigUtil::UpdateMailTemplates(account_id, write, reply, forward, kNotify);
   return true;
 }
 
@@ -42,7 +44,7 @@ bool ApplyCloudAlias(int64_t account_id, const shared::Json& settings) {
   const cache::AccountMetaPtr account = cache::GetAccountMeta(account_id);
   if (!account || settings.IsNull()) return true;
   if (std::string name; settings.Get("alias", &name)) {
-    AccountConfigUtil::UpdateAccountName(account_id, name);
+    AccountConfigUtil::UpdateAccountName(account_id, name, kNotify);
   } else if (!account->name.empty()) {
     cache::GetAccountCloudCache(account_id)->MarkChanged(AccountCloudCache::kProfiles);
   }
@@ -53,7 +55,7 @@ bool ApplyCloudSenderName(int64_t account_id, const shared::Json& settings) {
   const cache::AccountInfoPtr account = cache::GetAccount(account_id);
   std::string name;
   if (!account || !settings.Get("senderName", &name)) return true;
-  AccountConfigUtil::UpdateCloudSenderName(account_id, name);
+  AccountConfigUtil::UpdateCloudSenderName(account_id, name, kNotify);
   if (account->config.Enterprise) {
     notify::SenderNameNotification::GetList()->Notify(&notify::SenderNameNotification::Observer::OnSenderNameChanged,
                                                       account_id, account->meta.email, name);
@@ -65,7 +67,7 @@ bool ApplyCloudSenderName(int64_t account_id, const shared::Json& settings) {
 
 bool ApplyCloudSignatureId(int64_t account_id, const shared::Json& settings) {
   std::string id;
-  if (settings.Get("signatureId", &id)) AccountConfigUtil::UpdateSignatureInfo(account_id, id);
+  if (settings.Get("signatureId", &id)) AccountConfigUtil::UpdateSignatureInfo(account_id, id, kNotify);
   return true;
 }
 
@@ -111,11 +113,30 @@ shared::Json WriteClassifyRules(int64_t account) {
   return shared::Json::Object{{"data", shared::JsonRead(shared::filter::RulesToJson(rules, {"invalid"}))}};
 }
 
+// What comes from outside goes through the same reader as a stored file.
+bool ApplyClassifyRules(int64_t account, const shared::Json& settings) {
+  FilterManager::Rules rules;
+  const shared::Json* const data = settings.Find("data");
+  if (!data || !shared::filter::ParseRules(shared::JsonWrite(*data), &rules)) return false;
+  FilterManager::GetInstance()->set_rules(account, rules);
+  CheckRulesMailbox(account);
+  return true;
+}
+
+bool ApplyManageRules(int64_t account, const shared::Json& settings) {
+  cache::MailManageRulesCache* const rules = cache::GetMailManageRulesCache(account);
+  if (!rules || !rules->LoadFromJson(settings)) return false;
+  AccountConfigUtil::UpdateMailManageRules(account);
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailManageRulesChanged, account);
+  return true;
+}
+
 struct Group {
   AccountCloudCache::Item item;
   shared::Json (*write)(int64_t account);
-  bool (*apply)(int64_t account, const shared::Json& settings);  // null: rules, which settle conflicts
+  bool (*apply)(int64_t account, const shared::Json& settings);
   bool (*exists)(const entity::AccountTraits& account) = [](const entity::AccountTraits&) { return true; };
+  bool is_rules = false;
 };
 
 constexpr Group kGroups[] = {
@@ -127,8 +148,8 @@ constexpr Group kGroups[] = {
      [](const entity::AccountTraits& account) { return !account.keeps_sender_names; }},
     {kSignature, WriteCloudSignatureId, ApplyCloudSignatureId},
     {kMailTemplate, WriteCloudTemplates, ApplyCloudTemplates},
-    {kClassifyRules, WriteClassifyRules, nullptr},
-    {kManageRules, WriteManageRules, nullptr},
+    {.item = kClassifyRules, .write = WriteClassifyRules, .apply = ApplyClassifyRules, .is_rules = true},
+    {.item = kManageRules, .write = WriteManageRules, .apply = ApplyManageRules, .is_rules = true},
 };
 
 template <class Visit>
@@ -138,7 +159,7 @@ void VisitGroups(int64_t account, bool rules, Visit visit) {
   if (!meta || !states) return;
   const std::string address = cache::GetAppCloudCache()->FindRelateEmail(meta->email);
   for (const Group& group : kGroups) {
-    if (!group.apply == rules)
+    if (group.is_rules == rules)
       visit(group, group.exists(entity::TraitsOf(meta->type)), states->FindState(group.item), address);
   }
 }
@@ -167,14 +188,28 @@ void AppCloudGroups::UploadChanges(CloudSettingsRequester* requester) {
   }
 }
 
+void AppCloudGroups::RequestChanged(CloudSettingsRequester* requester) {
+  AppCloudCache* const cloud = cache::GetAppCloudCache();
+  const auto request = [&](int group, const CloudSyncState& state) {
+    if (state.MustUpload()) requester->Download(0, group, "", state.sync_tag);
+  };
+  request(AppCloudCache::kHotkeys, *cloud->hotkeys_sync());
+  request(AppCloudCache::kProfile, *cloud->profile_sync());
+}
+
 void AppCloudGroups::ApplyHotkeys(const shared::Json& settings, const std::string& tag) {
   AppCloudCache* const cloud = cache::GetAppCloudCache();
-  if (!cloud->hotkeys_sync()->Accepts(tag)) return;
-  if (!settings.IsNull() && !ShortcutManager::GetInstance()->ApplyCloudHotkeys(settings)) {
+  if (!cloud->hotkeys_sync()->IsNew(tag)) return;
+  const CloudSyncState before = *cloud->hotkeys_sync();
+  shared::Json ours;
+  ShortcutManager::GetInstance()->WriteCloudHotkeys(&ours);
+  const shared::Json joined = cloud->hotkeys_sync()->DidDownload(tag, ours, settings);
+  if (!joined.IsNull() && !ShortcutManager::GetInstance()->ApplyCloudHotkeys(joined)) {
     LOG(ERROR) << "UpdateHotkey: Invalid hotkey.";
+    *cloud->hotkeys_sync() = before;
     return;
   }
-  cloud->DidDownloadHotkeys(tag);
+  cloud->SaveHotkeys();
 }
 
 void AccountCloudGroups::RequestDownloads(CloudSettingsRequester* requester) const {
@@ -204,69 +239,31 @@ void AccountCloudGroups::UploadRules(CloudSettingsRequester* requester) const {
   });
 }
 
+void AccountCloudGroups::RequestChanged(CloudSettingsRequester* requester) const {
+  VisitGroups(account_, false, [&](const Group& group, bool exists, CloudSyncState* state, const std::string& address) {
+    if (exists && state->MustUpload()) requester->Download(account_, group.item, address, state->sync_tag);
+  });
+}
+
 void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std::string& tag) const {
-  if (item == kClassifyRules) return ApplyClassifyRules(settings, tag);
-  if (item == kManageRules) return ApplyManageRules(settings, tag);
   AccountCloudCache* const states = cache::GetAccountCloudCache(account_);
   CloudSyncState* const state = states ? states->FindState(item) : nullptr;
-  if (!state || !state->Accepts(tag)) return;
-  // The state first: applying may find that the cloud lacks something, and mark the item as changed.
-  const CloudSyncState before = *state;
-  state->DidDownload(tag);
+  if (!state || !cache::GetAccountMeta(account_)) return;
   const Group* const group = std::ranges::find(kGroups, item, &Group::item);
-  if (settings.IsNull() || group->apply(account_, settings)) return states->Save();
+  const shared::Json ours = group->write(account_),
+                     no_rules = shared::Json::Object{{"data", shared::Json::MakeArray()}};
+  const CloudSyncState before = *state;
+  // Rules that the cloud has never seen are joined to those that it has.
+  if (group->is_rules && state->sync_tag.empty() && !state->MustUpload() && !ours.IsNull() && ours != no_rules) {
+    state->sync_status = CloudSyncState::kChanged;
+    state->base = no_rules;
+  }
+  if (!state->IsNew(tag)) return states->Save();
+  // The state first: applying may find that the cloud lacks something, and mark the item as changed.
+  const shared::Json joined = state->DidDownload(tag, ours, group->is_rules && settings.IsNull() ? no_rules : settings);
+  if (joined.IsNull() || group->apply(account_, joined)) return states->Save();
   *state = before;
   LOG(ERROR) << "Invalid " << AccountCloudCache::GetName(item) << " from the cloud. Account=" << account_;
-}
-
-void AccountCloudGroups::ApplyClassifyRules(const shared::Json& settings, const std::string& tag) const {
-  FilterManager* const manager = FilterManager::GetInstance();
-  FilterManager::Rules rules;
-  const shared::Json* data = settings.Find("data");
-  if (!settings.IsNull() && (!data || !shared::filter::ParseRules(shared::JsonWrite(*data), &rules))) {
-    LOG(ERROR) << "UpdateMailClassifyRules: Invalid classify rules. Account=" << account_;
-    return;
-  }
-  if (SettleRules(kClassifyRules, manager->GetRules(account_).size(), rules.size(), tag)) {
-    manager->set_rules(account_, rules);
-    CheckRulesMailbox(account_);
-  }
-  cache::GetAccountCloudCache(account_)->Save();
-}
-
-void AccountCloudGroups::ApplyManageRules(const shared::Json& settings, const std::string& tag) const {
-  cache::MailManageRulesCache* const local = cache::GetMailManageRulesCache(account_);
-  if (!local) return;
-  cache::MailManageRulesCache server;
-  if (!settings.IsNull() && !server.LoadFromJson(settings)) {
-    LOG(ERROR) << "UpdateMailManageRules: invalid manage rules, account=" << account_;
-    return;
-  }
-  if (SettleRules(kManageRules, local->Count(), server.Count(), tag)) {
-    *local = std::move(server);
-    AccountConfigUtil::UpdateMailManageRules(account_);
-  }
-  cache::GetAccountCloudCache(account_)->Save();
-}
-
-// Rules that the cloud has never seen stay, unless it has more.
-bool AccountCloudGroups::SettleRules(int item, size_t local_count, size_t server_count, const std::string& tag) const {
-  CloudSyncState& state = *cache::GetAccountCloudCache(account_)->FindState(item);
-  if (tag == state.sync_tag) {
-    if (tag.empty() && local_count > 0) state.sync_status = CloudSyncState::kChanged;
-    return false;
-  }
-  const bool unseen = state.sync_status == CloudSyncState::kChanged || state.sync_tag.empty();
-  const bool accept_local = unseen && local_count >= server_count;
-  LOG(INFO) << (item == kClassifyRules ? "Apply classify rules: " : "Apply manage rules: ") << "[Local]"
-            << state.sync_tag << "~" << local_count << ",[Server]" << tag << "~" << server_count
-            << ",modify status=" << state.sync_status << ",accept local=" << accept_local << ",account=" << account_;
-  if (accept_local) {
-    state.sync_status = CloudSyncState::kChanged;
-  } else {
-    state.DidDownload(tag);
-  }
-  return !accept_local;
 }
 
 }  // namespace qx

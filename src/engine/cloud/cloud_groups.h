@@ -16,7 +16,8 @@ namespace qx {
 
 class AppCloudGroups {
  public:
-  static void RequestDownloads(CloudSettingsRequester* requester);
+  static void RequestDownloads(CloudSettingsRequester* requester);  // of what has not been changed here
+  static void RequestChanged(CloudSettingsRequester* requester);    // of the rest, to join both before it is sent
   static void UploadChanges(CloudSettingsRequester* requester);
   static void ApplyHotkeys(const shared::Json& settings, const std::string& tag);
 };
@@ -26,20 +27,16 @@ class AccountCloudGroups {
  public:
   explicit AccountCloudGroups(int64_t account) : account_(account) {}
 
-  void RequestDownloads(CloudSettingsRequester* requester) const;
+  void RequestDownloads(CloudSettingsRequester* requester) const;  // as above
+  void RequestChanged(CloudSettingsRequester* requester) const;
   void UploadChanges(CloudSettingsRequester* requester) const;
-  // The two groups of rules are asked for and sent apart from the rest, because they settle conflicts by themselves.
+  // The two groups of rules, changed or not.
   void RequestRuleDownloads(CloudSettingsRequester* requester) const;
   void UploadRules(CloudSettingsRequester* requester) const;
   // What came from the cloud, with its tag. `settings` null: the group is not set there.
   void Apply(int item, const shared::Json& settings, const std::string& tag) const;
 
  private:
-  void ApplyClassifyRules(const shared::Json& settings, const std::string& tag) const;
-  void ApplyManageRules(const shared::Json& settings, const std::string& tag) const;
-  // True: the server's rules replace those here.
-  bool SettleRules(int item, size_t local_count, size_t server_count, const std::string& tag) const;
-
   const int64_t account_;
 };
 

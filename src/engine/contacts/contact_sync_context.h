@@ -10,6 +10,7 @@
 #include "engine/contacts/sync_contact.h"
 #include "entity/contact.h"
 #include "model/lookup/flow_types.h"
+#include "protocol/cloud/cloud_context.h"
 #include "protocol/dav/carddav.h"
 
 // What the flows that synchronise an address book with its CardDAV server work with. UI thread.
@@ -23,8 +24,9 @@ struct ContactSyncParam {
   std::string path;  // of the address book, to its last "/"; "": not known yet
   std::string ctag;  // at the last complete downlink
   std::string user, password;
-  std::string access_token;  // in place of the password, unless it is empty
-  bool restore = false;      // a server that has lost its cards gets ours
+  std::string access_token;                  // in place of the password, unless it is empty
+  std::optional<cloud::CloudContext> cloud;  // likewise: the cloud account's own address book
+  bool restore = false;                      // a server that has lost its cards gets ours
 };
 
 // Builds the requests to one address book. Who asks owns and starts them; dropping one cancels it.

@@ -1,5 +1,7 @@
 #include "engine/contacts/contact_sync_context.h"
 
+#include <tuple>
+
 namespace qx {
 
 using http::Method;
@@ -27,6 +29,14 @@ std::shared_ptr<Serializer> ContactSyncRequests::Make(Method method, const std::
   request->password = param_->password;
   request->access_token = param_->access_token;
   if (!param_->access_token.empty()) request->auth_kind = webdav::AuthKind::kBearer;
+  if (const auto& cloud = param_->cloud) {
+    request->auth_kind = webdav::AuthKind::kCloud;
+    std::tie(request->eh_seed, request->seed_token) = cloud->GetTimestampSign();
+    request->token = cloud->token;
+    request->device_id = cloud->device_id;
+    request->app_version = cloud->version_number;
+    request->product = cloud->app_id;
+  }
   return request;
 }
 

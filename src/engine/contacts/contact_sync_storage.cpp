@@ -2,6 +2,8 @@
 #include "engine/contacts/group_card.h"
 #include "entity/vcard.h"
 #include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
@@ -163,6 +165,14 @@ void ContactSyncVCardDefaultStorage::ForgetEtags(const Ids& contacts, DoneCallba
 }
 
 void ContactSyncContext::SaveConfig(DoneCallback done) const {
+  if (param->account_id == kLocalBook) {
+    cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
+    const auto settings = std::make_shared<entity::ContactConfig>(*cloud->GetContactSettings());
+    settings->path = param->path;
+    settings->ctag = param->ctag;
+    cloud->SetContactSettings(settings);
+    return done(nullptr);
+  }
   cache::SetContactConfigPath(param->account_id, param->enterprise, param->path);
   cache::SetContactConfigCtag(param->account_id, param->enterprise, param->ctag);
   const cache::AccountConfigPtr config = cache::GetAccountConfig(param->account_id);

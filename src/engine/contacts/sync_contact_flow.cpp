@@ -1,12 +1,16 @@
 #include "engine/contacts/sync_contact_flow.h"
 
+#include "engine/contacts/address_books.h"
 #include "engine/contacts/find_contact_server.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/usage/perf_stat.h"
 #include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
 #include "model/lookup/access_token.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
+#include "protocol/cloud/token_registry.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -18,6 +22,14 @@ void SyncContactFlow::Start(DoneCallback done) {
 }
 
 void SyncContactFlow::DoGetToken() {
+  if (account_id_ == kLocalBook) {
+    const cloud::CloudContext* const cloud = protocol::TokenRegistry::GetInstance()->GetQunService()->GetContext();
+    if (!cache::GetAppCloudCache()->HasAnyBinding() || !cloud || cloud->token.empty()) {
+      return Finish(shared::MakeLogicError(0, "qx::SyncContactFlow", "No cloud account."));
+    }
+    cloud_ = *cloud;
+    return DoUplink();
+  }
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
   if (!config) return Finish(MakeNoAccountError("qx::SyncContactFlow"));
   if (!UsesAccessToken(*config) || !cache::HasContactServer(account_id_)) return DoUplink();
@@ -58,7 +70,10 @@ void SyncContactFlow::DidDownlink(bool enterprise, const shared::ErrorPtr& error
 ContactSyncProblem SyncContactFlow::FindProblem(const shared::ErrorPtr& error) const {
   constexpr uint32_t kNoAnswer = -1, kUnauthorized = 401;
   const bool no_token = error && error->category == shared::Error::kLogic;
-  if (error && (no_token || error->code == kUnauthorized)) return {.kind = ContactSyncProblem::kLogin};
+  if (error && (no_token || error->code == kUnauthorized)) {
+    if (account_id_ == kLocalBook) return {};  // the cloud account itself asks for a new login
+    return {.kind = ContactSyncProblem::kLogin};
+  }
   if (error) return {.kind = error->code == kNoAnswer ? ContactSyncProblem::kNoAnswer : ContactSyncProblem::kOther};
   if (lost_ > 0) return {.kind = ContactSyncProblem::kLostCards, .cards = lost_};
   if (refused_ > 0) return {.kind = ContactSyncProblem::kRefusedCard, .contact = refused_};
@@ -67,7 +82,8 @@ ContactSyncProblem SyncContactFlow::FindProblem(const shared::ErrorPtr& error) c
 
 void SyncContactFlow::Finish(const shared::ErrorPtr& error) {
   if (completed()) return;
-  tell_problem_(cache::GetAccount(account_id_) ? FindProblem(error) : ContactSyncProblem());
+  const bool is_there = account_id_ == kLocalBook || cache::GetAccount(account_id_);
+  tell_problem_(is_there ? FindProblem(error) : ContactSyncProblem());
   uplink_.reset();
   downlink_.reset();
   for (const DoneCallback& done : std::exchange(callbacks_, {})) done(error);
@@ -79,12 +95,21 @@ void SyncContactFlow::Finish(const shared::ErrorPtr& error) {
 
 // Without a server the host is empty, and every step ends at once.
 std::shared_ptr<const ContactSyncContext> SyncContactFlow::MakeContext(bool enterprise) const {
-  ContactSyncParam param = {
-      .account_id = account_id_, .enterprise = enterprise, .access_token = access_token_, .restore = restore_};
+  ContactSyncParam param = {.account_id = account_id_,
+                            .enterprise = enterprise,
+                            .access_token = access_token_,
+                            .cloud = cloud_,
+                            .restore = restore_};
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
-  if (const auto server = !config ? nullptr : enterprise ? config->EPContactConfig : config->ContactConfig) {
+  std::shared_ptr<const entity::ContactConfig> server;
+  if (config) {
+    server = enterprise ? config->EPContactConfig : config->ContactConfig;
     param.user = config->GetUserName();
     param.password = config->GetPassword();
+  } else if (account_id_ == kLocalBook && !enterprise) {
+    server = cache::GetAppCloudCache()->GetContactSettings();
+  }
+  if (server) {
     param.https = server->ssl;
     param.host = server->host;
     while (param.host.ends_with('/')) param.host.pop_back();
@@ -107,10 +132,10 @@ void SyncContactFlowScheduler::Restore(int64_t account) {
   restored_.insert(account);
 }
 
-void SyncContactFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
-  flows_.AbortAccount(account.id, MakeNoAccountError("qx::SyncContactFlow"));
-  restored_.erase(account.id);
-  SetProblem(account.id, {});
+void SyncContactFlowScheduler::Stop(int64_t account) {
+  flows_.AbortAccount(account, MakeNoAccountError("qx::SyncContactFlow"));
+  restored_.erase(account);
+  SetProblem(account, {});
 }
 
 void SyncContactFlowScheduler::SetProblem(int64_t account, const ContactSyncProblem& problem) {
@@ -140,6 +165,10 @@ void SyncContactService::RestoreAndSync(int64_t account, DoneCallback done) {
   scheduler->Sync(account, [account, done = std::move(done)](const shared::ErrorPtr&) {
     shared::PostTaskToMain([=] { SyncAccount(account, done); });
   });
+}
+
+void SyncContactService::Stop(int64_t account) {
+  FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->Stop(account);
 }
 
 void SyncContactService::FindServerAndSync(int64_t account, DoneCallback done) {

@@ -44,7 +44,8 @@ struct ContactSyncProblem {
   bool operator==(const ContactSyncProblem&) const = default;
 };
 
-// Brings the address books of one account into step with their CardDAV server: first what the user did here, then what
+// Brings the address books of one account, or that of the cloud account (kLocalBook), into step with their CardDAV
+// server: first what the user did here, then what
 // others did there, then what has come of both, then the company's book. An error of one step does not end the others.
 // UI thread.
 class SyncContactFlow final : public MissionComplete {
@@ -71,6 +72,7 @@ class SyncContactFlow final : public MissionComplete {
   const bool restore_;
   const TellProblem tell_problem_;
   std::string access_token_;
+  std::optional<cloud::CloudContext> cloud_;
   bool started_ = false;
   bool uplinked_again_ = false;
   shared::ErrorPtr first_error_;  // of a downlink
@@ -86,7 +88,8 @@ class SyncContactFlowScheduler final : public FlowScheduler {
  public:
   void Sync(int64_t account, DoneCallback done);
   void Restore(int64_t account);  // the next run gives a server that has lost its cards ours
-  void OnAccountEvent(const entity::AccountMeta& account) override;
+  void Stop(int64_t account);
+  void OnAccountEvent(const entity::AccountMeta& account) override { Stop(account.id); }
 
   // Of the last runs. When it changes the contacts observers hear OnContactsChanged.
   const std::map<int64_t, ContactSyncProblem>& problems() const { return problems_; }
@@ -101,10 +104,12 @@ class SyncContactFlowScheduler final : public FlowScheduler {
 
 class SyncContactService {
  public:
+  // kLocalBook: the cloud account's, when the user is logged in.
   static void SyncAccount(int64_t account, DoneCallback done = {});
   static void FindServerAndSync(int64_t account, DoneCallback done = {});  // when the user looks at the address book
   static const std::map<int64_t, ContactSyncProblem>& GetProblems();       // by account
   static void RestoreAndSync(int64_t account, DoneCallback done = {});     // for kLostCards
+  static void Stop(int64_t account);                                       // the account is gone
 };
 
 }  // namespace qx

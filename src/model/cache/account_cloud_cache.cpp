@@ -53,6 +53,11 @@ void AccountCloudCache::Reset() {
   Save();
 }
 
+void AccountCloudCache::ResetAll() {
+  items_ = {};
+  Save();
+}
+
 void AccountCloudCache::Deserialize(std::string_view json) {
   const shared::Json stored = ReadStoredObject(json, "Deserialize");
   for (int item = 0; item < kItemCount; ++item) {

@@ -72,11 +72,6 @@ void AppCloudCache::ApplyCloudInfo(const CloudInfo& info) {
   SetRelateEmails(info.relate_emails);
 }
 
-void AppCloudCache::DidDownloadHotkeys(const std::string& tag) {
-  hotkeys_sync_.DidDownload(tag);
-  SaveHotkeys();
-}
-
 void AppCloudCache::SetHotkeysTag(const std::string& tag) {
   hotkeys_sync_.DidUpload(tag);
   SaveHotkeys();
@@ -88,10 +83,9 @@ void AppCloudCache::MarkHotkeysChanged() {
 }
 
 void AppCloudCache::ApplyProfile(const shared::Json& settings, const std::string& tag) {
-  if (!profile_sync_.Accepts(tag)) return;
+  if (!profile_sync_.IsNew(tag)) return;
   const std::string old_avatar = profile_.avatar_url;
-  ReadProfile(settings, &profile_);
-  profile_sync_.DidDownload(tag);
+  ReadProfile(profile_sync_.DidDownload(tag, WriteProfile(), settings), &profile_);
   SaveProfile();
   if (profile_.avatar_url == old_avatar) return;
   GetPhotoCache()->RemovePhotoFiles(PhotoCache::kCloudFiles, old_avatar);

@@ -46,7 +46,7 @@ class AppCloudCache {
   void Clear();  // after the logout
 
   void ApplyCloudInfo(const CloudInfo& info);  // without id and token
-  void DidDownloadHotkeys(const std::string& tag);
+  void SaveHotkeys() const;                    // after a change of their state
   void SetHotkeysTag(const std::string& tag);
   void MarkHotkeysChanged();
   void ApplyProfile(const shared::Json& settings, const std::string& tag);
@@ -83,7 +83,6 @@ class AppCloudCache {
   void DeserializeProfile(std::string_view json);
   void DeserializeContactSettings(std::string_view json);
   void SaveCloudInfo() const;
-  void SaveHotkeys() const;
   void SaveProfile() const;
 
   CloudSyncState hotkeys_sync_, profile_sync_;

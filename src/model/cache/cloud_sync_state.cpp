@@ -1,27 +1,47 @@
 #include "model/cache/cloud_sync_state.h"
 
+#include "model/cache/merge_settings.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 
 namespace cache {
 
+shared::Json CloudSyncState::DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs) {
+  // Who changes a group knowing our upload needs longer: both sides wait before they synchronise.
+  constexpr int64_t kCrossingMs = 20'000;
+  const bool crossed = uploaded_at != 0 && platform::TicksMs() - uploaded_at < kCrossingMs;
+  shared::Json joined = MustUpload() ? MergeSettings(base, ours, theirs)
+                        : crossed    ? MergeSettings(previous, theirs, base)
+                                     : theirs;
+  const bool must_upload = joined != theirs || (MustUpload() && base.IsNull());
+  *this = {.sync_tag = tag, .sync_status = must_upload ? kChanged : kSynchronised, .base = theirs};
+  return joined;
+}
+
 void CloudSyncState::DidUpload(const std::string& tag) {
   sync_tag = tag;
+  previous = std::exchange(base, std::exchange(sent, {}));
+  uploaded_at = platform::TicksMs();
   if (sync_status == kUploading) sync_status = kSynchronised;
 }
 
 void CloudSyncState::Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind,
                             const std::string& address, const shared::Json& settings) {
   sync_status = settings.IsNull() ? kIdle : kUploading;
+  sent = settings;
   if (!settings.IsNull()) requester->Upload(account, kind, address, shared::JsonWrite(settings), sync_tag);
 }
 
 shared::Json CloudSyncState::ToJson() const {
-  return shared::Json::Object{{"SyncStatus", sync_status}, {"SyncTag", sync_tag}};
+  shared::Json state = shared::Json::Object{{"SyncStatus", sync_status}, {"SyncTag", sync_tag}};
+  if (!base.IsNull()) state.Set("Base", base);
+  return state;
 }
 
 void CloudSyncState::Read(const shared::Json& value) {
   value.Get("SyncStatus", &sync_status);
   value.Get("SyncTag", &sync_tag);
+  if (const shared::Json* const stored = value.Find("Base")) base = *stored;
 }
 
 shared::Json ReadStoredObject(std::string_view text, const char* reader) {

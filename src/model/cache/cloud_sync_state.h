@@ -13,9 +13,10 @@ struct CloudSyncState {
   enum Status : int32_t { kIdle, kChanged, kUploading, kSynchronised };
 
   bool MustUpload() const { return sync_status == kChanged || sync_status == kUploading; }
-  // A change made here wins over what comes from there.
-  bool Accepts(const std::string& tag) const { return !tag.empty() && tag != sync_tag && sync_status != kChanged; }
-  void DidDownload(const std::string& tag) { *this = {tag, kSynchronised}; }
+  bool IsNew(const std::string& tag) const { return !tag.empty() && tag != sync_tag; }
+  // What came from there, joined with what was changed here since both sides had the same. The latter still has to go,
+  // also when it went at the same time as this came: then the server has only one of the two changes.
+  shared::Json DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs);
   void DidUpload(const std::string& tag);  // what has changed meanwhile still has to go
   // `settings` null: there is nothing to send.
   void Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind, const std::string& address,
@@ -26,6 +27,10 @@ struct CloudSyncState {
 
   std::string sync_tag;  // the server's version of the group; "": never synchronised
   int32_t sync_status = kIdle;
+  shared::Json base;        // what both sides had last; null: not known
+  shared::Json sent;        // is on its way
+  shared::Json previous;    // the base before the last upload
+  int64_t uploaded_at = 0;  // ticks; 0: not in this run of the client
 };
 
 // Of a stored text. Null: it is empty, or no object, which is logged under that name.

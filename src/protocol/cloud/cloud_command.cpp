@@ -1,6 +1,7 @@
 #include "protocol/cloud/cloud_command.h"
 
 #include "platform/base/log.h"
+#include "protocol/channel/request.h"
 #include "protocol/cloud/token_registry.h"
 
 namespace cloud {
@@ -29,12 +30,14 @@ void CloudCommandExecutor::RunNext() {
   Entry& entry = queue_.front();
   entry.in_flight = true;
   const CloudContext context = service_->GetContext() ? *service_->GetContext() : CloudContext();
-  core_.Send(entry.kind, entry.body, context,
-             weak_.Bind([this, context](const CloudCommandResult& result) { OnCommandResult(context, result); }));
+  request_ =
+      core_.Send(entry.kind, entry.body, context,
+                 weak_.Bind([this, context](const CloudCommandResult& result) { OnCommandResult(context, result); }));
 }
 
 void CloudCommandExecutor::Cancel() {
   weak_.Invalidate();
+  if (const auto request = request_.lock(); request && !queue_.empty()) request->Cancel();
   const CloudCommandResult cancelled = {.error = shared::MakeLogicError(0, kCloudErrorDomain, "Cancelled.")};
   for (const Entry& entry : std::exchange(queue_, {})) {
     if (entry.callback) entry.callback(cancelled);

@@ -99,6 +99,7 @@ class CloudCommandExecutor {
   const CloudCore core_;
   const protocol::CloudCommandService* const service_;
   std::deque<Entry> queue_;
+  std::weak_ptr<xqp::Request> request_;  // of the first
   platform::WeakBinder weak_;
 };
 

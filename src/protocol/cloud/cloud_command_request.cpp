@@ -119,8 +119,8 @@ const char* CloudCommandCategory(int32_t kind) {
 
 namespace cloud {
 
-void CloudCore::Send(int32_t kind, const std::string& body, const CloudContext& context,
-                     CommandCallback callback) const {
+std::shared_ptr<xqp::Request> CloudCore::Send(int32_t kind, const std::string& body, const CloudContext& context,
+                                              CommandCallback callback) const {
   const auto request = std::make_shared<xqp::CloudCommandRequest>(service_, kind, body, context);
   request->SetResponse(std::make_shared<xqp::CloudResponse>());
   request->Start([name = name_, callback = std::move(callback)](xqp::RequestStatus status,
@@ -133,6 +133,7 @@ void CloudCore::Send(int32_t kind, const std::string& body, const CloudContext& 
     }
     if (callback) callback(result);
   });
+  return request;
 }
 
 }  // namespace cloud

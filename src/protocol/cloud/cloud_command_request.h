@@ -2,12 +2,15 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "protocol/channel/channel_key.h"
 #include "protocol/cloud/cloud_context.h"
 
 namespace xqp {
+
+class Request;
 
 const char* CloudActionName(int32_t kind);       // "" for a kind that does not exist
 const char* CloudCommandCategory(int32_t kind);  // "" for none
@@ -22,8 +25,10 @@ using CommandCallback = std::function<void(const CloudCommandResult& result)>;
 class CloudCore {
  public:
   constexpr CloudCore(xqp::Service service, const char* name) : service_(service), name_(name) {}
-  // The calling thread hears the answer. A refusal by the service is no error here: the body tells it.
-  void Send(int32_t kind, const std::string& body, const CloudContext& context, CommandCallback callback) const;
+  // The calling thread hears the answer. A refusal by the service is no error here: the body tells it. Nobody has to
+  // keep the request, but who wants to cancel it.
+  std::shared_ptr<xqp::Request> Send(int32_t kind, const std::string& body, const CloudContext& context,
+                                     CommandCallback callback) const;
 
  private:
   xqp::Service service_;

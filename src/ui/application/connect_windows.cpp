@@ -1,5 +1,10 @@
 #include "ui/application/connect_windows.h"
 
+#include "engine/cloud/cloud_login.h"
+#include "engine/cloud/cloud_service.h"
+#include "engine/cloud/vip_service.h"
+#include "engine/contacts/address_books.h"
+#include "engine/contacts/sync_contact_flow.h"
 #include "engine/import/migration.h"
 #include "engine/update/installation.h"
 #include "protocol/rorav/core.h"
@@ -7,10 +12,14 @@
 #include "ui/application/migrate_msg_box.h"
 #include "ui/application/startup_window.h"
 #include "ui/base/window_hooks.h"
+#include "ui/base/windows_manager.h"
+#include "ui/cloud_profile/logo_box.h"
 #include "ui/contacts/contact_simple_window.h"
 #include "ui/contacts/contact_window.h"
 #include "ui/correspondences/correspondences_window.h"
+#include "ui/login_window/cloud_msgbox.h"
 #include "ui/login_window/login_window.h"
+#include "ui/login_window/tavik_login_window.h"
 #include "ui/mail_read_window/mail_translation_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
@@ -19,6 +28,30 @@
 #include "ui/webview/page_hooks.h"
 
 namespace ui {
+
+namespace {
+
+void ConnectCloudAccount(WindowHooks* hooks) {
+  constexpr int kMobile = 1;
+  hooks->show_cloud_login_window = [](WindowId owner, auto found) {
+    ShowTavikLoginWindow(owner, kMobile, "", [found = std::move(found)](const TavikLogin& login) {
+      if (found) found(login.addresses);
+    });
+  };
+  hooks->attach_logo_box = [](Box* box) -> std::shared_ptr<void> { return std::make_shared<LogoBox>(box); };
+  hooks->continue_with_cloud_login = [] {
+    auto* const window = WindowsManager::GetInstance()->FindWindow<LoginWindow>(LoginWindow::kName);
+    if (window) window->LogInToCloud(kMobile);
+  };
+  hooks->check_cloud_emails = CloudMsgbox::CheckCloudEmails;
+  hooks->report_new_user = qx::CloudService::ReportNewUser;
+  hooks->request_vip_status = qx::VipService::Refresh;
+  hooks->sync_cloud_contacts = [] {
+    if (qx::HasCloudLogin()) qx::SyncContactService::SyncAccount(qx::kLocalBook);
+  };
+}
+
+}  // namespace
 
 void ConnectWindows() {
   WindowHooks& hooks = GetWindowHooks();
@@ -38,6 +71,7 @@ void ConnectWindows() {
     migration::MigrationManager::GetInstance()->Start(request.path, std::move(request.events));
   };
   hooks.show_migrate_result = ShowMigrateError;
+  if (HasCloudAccountService()) ConnectCloudAccount(&hooks);
   if (protocol::HasTranslationService()) {
     hooks.make_mail_translation_window = [](const auto& mail, bool) { return new MailTranslationWindow(mail); };
   }

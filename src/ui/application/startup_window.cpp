@@ -16,7 +16,6 @@
 #include "platform/base/worker_pool.h"
 #include "shared/win.h"
 #include "ui/application/migrate_msg_box.h"
-#include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/image.h"
@@ -28,7 +27,6 @@
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/main_window_notifications.h"
-#include "ui/msgbox/msg_box.h"
 
 namespace ui {
 namespace {
@@ -180,18 +178,6 @@ void SyncAutoRunConfig() {
     constexpr int64_t kSaveMs = 2000;
     config::SetAppBool("AutoRun", has_entry);
     config::GetAppConfigService()->SerializeAfter(kSaveMs);
-  });
-}
-
-void ShowNeedUpgradeMsgBox(WindowId parent) {
-  auto* const box = new MsgBox;
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubjectById("STRID_CLOUD_LOGIN_ERR__NEED_UPGRADE");
-  box->SetButtonTexts(HasWebPageSetting("DownloadPageUrl") ? "STRID_UPDATE_UPDATE" : "", "STRID_CANCEL", "");
-  box->ShowModal(parent, [](int result) {
-    if (result != MsgBox::kYes) return;
-    OpenWebPageSetting("UpgradeNotesUrl");
-    OpenWebPageSetting("DownloadPageUrl");
   });
 }
 

@@ -33,6 +33,5 @@ qx::StartupCommandWindows GetStartupCommandWindows();
 
 void SyncAutoRunConfig();  // the setting follows the desktop's autostart folder
 void OfferToDesktop();     // its menus and lists of programs
-void ShowNeedUpgradeMsgBox(platform::WindowId parent);
 
 }  // namespace ui

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "entity/mailbox.h"
 #include "ui/base/tab_pages.h"
@@ -27,6 +28,9 @@ class MainWindowBase : public WindowEx {
   virtual void ShowMainWindow() = 0;  // and to the front; a locked client asks for its code first
   virtual void DeferredSaveWindowPos() = 0;
   virtual void Quit() = 0;  // asks nobody: whoever calls it has seen to unsaved work
+
+  // Those that belong to the cloud account, to be added here.
+  virtual void ShowCloudPage(const std::vector<std::string>& addresses) = 0;
 
   // Settings.
   virtual void GotoSettingsLabel(const std::string& label) = 0;  // "account", "calendar", "proxy" …; "": none

@@ -1,4 +1,6 @@
+#include "engine/cloud/cloud_login.h"
 #include "engine/cloud/qun_flows.h"
+#include "engine/contacts/address_books.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -53,6 +55,7 @@ void ContactsPage::SyncContacts() {
   for (const int64_t account : cache::GetAccountIds()) {
     qx::SyncContactService::SyncAccount(account, [end](const shared::ErrorPtr&) {});
   }
+  if (qx::HasCloudLogin()) qx::SyncContactService::SyncAccount(qx::kLocalBook, [end](const shared::ErrorPtr&) {});
 }
 
 // Of several accounts the first one's; the next follows when that is solved.

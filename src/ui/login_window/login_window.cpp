@@ -99,6 +99,7 @@ void LoginWindow::InitWindow() {
   ShowProxyState();
   FindControl("btn_sign_in")->SetVisible(HasWebPageSetting("RegisterPageUrl"));
   FindControl("btn_forget_pass")->SetVisible(HasRebackPassPages());
+  ShowCloudState();
   account_edit_->SetFocus();
   FitPictureSide(this);
 }
@@ -111,6 +112,7 @@ void LoginWindow::SetAddress(const std::string& address) {
 
 void LoginWindow::SetRelogin(int64_t account) {
   relogin_ = account;
+  ShowCloudState();
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   SetTextId("STRID_LOGIN_VERIFY_FAILED");
   FindControl<Label>("label_title")->SetTextId("STRID_LOGIN_VERIFY_FAILED");
@@ -167,6 +169,12 @@ bool LoginWindow::OnClick(const std::string& name) {
   } else if (name == "btn_forget_pass") {
     ShowRebackPassWindow(GetHandle());
     qx::Statistics::IncreaseCount("op_forget_pass_clicked_count");
+  } else if (name == "btn_logout_tavik") {
+    AskForCloudLogout();
+  } else {
+    constexpr std::string_view kCloudLogins[] = {"btn_phone", "btn_wechat", "btn_qq", "btn_weibo"};
+    const auto* const found = std::ranges::find(kCloudLogins, name);
+    if (found != std::end(kCloudLogins)) LogInToCloud(static_cast<int>(found - kCloudLogins) + 1);
   }
   return true;
 }

@@ -8,6 +8,7 @@
 #include "ui/base/window_ex.h"
 #include "ui/login_window/login_controller.h"
 #include "ui/login_window/sms_verify_window.h"
+#include "ui/login_window/tavik_login_window.h"
 #include "ui/tray/tray_icon.h"
 #include "ui/web_login/qq_web_login_window.h"
 
@@ -29,6 +30,7 @@ using LoginCallback = std::function<void(bool success, const std::string& addres
 //   login_window_results.cpp  the login, and what is said when it fails
 //   login_window_import.cpp   accounts that were removed, and whose data are still there
 //   login_window_web.cpp      accounts whose password is asked for on the provider's own page
+//   login_window_cloud.cpp    the cloud account
 class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
  public:
   static constexpr char kName[] = "LoginWindow";
@@ -42,7 +44,8 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void SetAddress(const std::string& address);
   void SetRelogin(int64_t account);  // its address stays, and it is not added but renewed
   void ShowBackToEntrance();
-  void ActivateWindow();  // or that of the provider's page, which stands for it
+  void ActivateWindow();        // or that of the provider's page, which stands for it
+  void LogInToCloud(int kind);  // of cache::AppCloudCache; this window is away meanwhile
 
   std::string GetWindowClassName() const override { return kName; }
   std::string GetSkinFolder() const override { return "login_window"; }
@@ -95,6 +98,10 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void OpenQQLogin();
   void DidQQLogin(const std::string& address, const std::string& credential, const QQWebLoginWindow::Reply& reply);
   void ShowQQGuide();
+  // The cloud account.
+  void ShowCloudState();
+  void DidLogInToCloud(const TavikLogin& login);
+  void AskForCloudLogout();
 
   // What is said.
   void ShowFailure(const LoginFailure& failure);

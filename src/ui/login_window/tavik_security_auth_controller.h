@@ -29,7 +29,7 @@ class SecurityAuthService {
 // The window of the security check, as its controller sees it.
 class SecurityAuthView {
  public:
-  enum Result { kVerified = 2, kRebuilt = 3 };
+  enum Result { kClosed, kReadsMail, kVerified, kRebuilt };
 
   virtual ~SecurityAuthView() = default;
   virtual void ShowError(const shared::ErrorPtr& error) = 0;  // ends the busy state, too

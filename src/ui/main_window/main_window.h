@@ -85,7 +85,7 @@ class MainWindow final : public MainWindowBase,
   bool SendFilesAsAttachment(const std::vector<std::string>& paths, bool fallback);
   void RefreshCurrentMailbox();
   void ShowNewMailTips(const entity::Mailbox& mailbox, const entity::MailMetas& mails);
-  void ShowCloudPage(const std::vector<std::string>& addresses);
+  void ShowCloudPage(const std::vector<std::string>& addresses) override;
 
   // Settings.
   void GotoSettingsLabel(const std::string& label) override;

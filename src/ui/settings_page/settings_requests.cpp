@@ -4,9 +4,13 @@
 #include "model/cache/cache_manager.h"
 #include "platform/base/log.h"
 #include "ui/base/window_hooks.h"
+#include "ui/cloud_profile/bind_cloud_window.h"
+#include "ui/cloud_profile/modify_profile_window.h"
 #include "ui/folders/mailbox_setting_window.h"
 #include "ui/lock/app_locker_window.h"
+#include "ui/login_window/cloud_msgbox.h"
 #include "ui/login_window/server_setting_window.h"
+#include "ui/login_window/tavik_login_window.h"
 #include "ui/mail_commands/aggregation.h"
 #include "ui/mail_template/mail_template_window.h"
 #include "ui/maintenance/relocation_prepare_window.h"
@@ -75,6 +79,23 @@ auto OpenLock(AppLockerWindow::Mode mode) {
   return Do([mode] { ShowAppLockerWindow(GetMainWindowHWND(), mode); });
 }
 
+// The first of these that the page names.
+void ModifyCloudProfile(const Json& value) {
+  const WindowId owner = GetMainWindowHWND();
+  constexpr int kMobile = 1;
+  if (value.Find("modifyAvatar")) {
+    ChooseCloudPhoto();
+  } else if (value.Find("modifyBind")) {
+    ShowBindCloudWindow(owner);
+  } else if (value.Find("modifyProfile")) {
+    ShowModifyProfileWindow(owner);
+  } else if (value.Find("logout")) {
+    CloudMsgbox::QueryLogout(owner);
+  } else if (value.Find("login")) {
+    ShowTavikLoginWindow(owner, kMobile, "", {});
+  }
+}
+
 }  // namespace
 
 // Of several names in one request the first of this table counts. One without a handler waits for its window or
@@ -84,7 +105,7 @@ std::vector<SettingsViewController::Request> SettingsViewController::MakeRequest
   const auto is_in_cloud = [] { return cache::GetAppCloudCache()->HasAnyBinding(); };
   using Page = SettingsViewController;
   return {
-      {"modifyCloudProfile", kObject, {}},
+      {"modifyCloudProfile", kObject, HasCloudAccountService() ? Handler(Done(ModifyCloudProfile)) : Handler()},
       {"addAccount", kObject, Do([this] { view()->AddAccount(); })},
       {"removeAccount", kObject, ForAccount([=, this](int64_t id) { view()->RemoveAccount(id, is_in_cloud(), true); })},
       {"importMail", kObject, Done([this](const Json& value) { ImportMailFrom(value.Get("type", std::string())); })},

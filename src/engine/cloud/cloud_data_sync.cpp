@@ -1,0 +1,232 @@
+#include "engine/cloud/cloud_data_sync.h"
+
+#include <algorithm>
+#include <optional>
+#include <set>
+
+#include "model/settings/config_service_manager.h"
+#include "platform/base/log.h"
+#include "protocol/cloud/cloud_bodies.h"
+#include "shared/thread_manager.h"
+#include "storage/app/cloud_row_providers.h"
+#include "storage/app/main_storage.h"
+
+namespace qx {
+namespace {
+
+const std::set<int> kOfUser = {kBeforeCloud, kChanged, kDeleted};
+const std::set<int> kAll = {kBeforeCloud, kInStep, kUploading, kDeleting, kChanged, kDeleted};
+
+const entity::CloudRow* Find(const std::vector<entity::CloudRow>& rows, const std::string& id) {
+  const auto found = std::ranges::find(rows, id, &entity::CloudRow::UID);
+  return found == rows.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+template <class Result>
+void CloudDataSync::Store(std::function<Result(CloudDataKind::Provider* provider)> work,
+                          std::function<void(const Result&)> next) {
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [get_provider = kind_.get_provider, work = std::move(work)] {
+        CloudDataKind::Provider* const provider = get_provider(*storage::MainStorage::GetInstance());
+        return provider ? std::optional<Result>(work(provider)) : std::nullopt;
+      },
+      weak_.Bind([this, next = std::move(next)](const std::optional<Result>& result) {
+        result ? next(*result) : Finish(false);
+      }));
+}
+
+void CloudDataSync::Send(cloud::CommandKind kind, const std::string& body,
+                         std::function<void(const shared::Json& answer)> next) {
+  protocol::TokenRegistry::GetInstance()
+      ->GetProvider(kind_.slot)
+      ->CreateCommand(kind)
+      .Execute(body, weak_.Bind([this, next = std::move(next)](const cloud::CloudCommandResult& result) {
+        result.error ? Finish(false) : next(result.body);
+      }));
+}
+
+void CloudDataSync::Run() {
+  if (!kind_.is_ready()) return;
+  if (std::exchange(running_, true)) {
+    again_ = true;
+    return;
+  }
+  if (kind_.slot == protocol::TokenRegistry::kCommonData) return DoList();
+  Store<Rows>(
+      [](CloudDataKind::Provider* provider) {
+        Rows rows;
+        provider->GetByStatus(kOfUser, &rows);
+        return rows;
+      },
+      [this](const Rows& rows) { DidReadChanged(rows); });
+}
+
+void CloudDataSync::Stop() {
+  weak_.Invalidate();
+  again_ = false;
+  if (running_) Finish(false);
+}
+
+void CloudDataSync::DidReadChanged(const Rows& rows) {
+  for (const entity::CloudRow& row : rows) {
+    row.Status == kDeleted ? deleted_.push_back(row.UID) : changed_.push_back(row);
+  }
+  DoUpload();
+}
+
+void CloudDataSync::DoUpload() {
+  if (changed_.empty()) return DoDelete();
+  const entity::CloudRow row = changed_.front();
+  kind_.set_state(row.UID, kUploading);
+  Send(kind_.save, kind_.build_row(row), [this, row](const shared::Json& answer) { DidUpload(row, answer); });
+}
+
+void CloudDataSync::DidUpload(const entity::CloudRow& sent, const shared::Json& answer) {
+  changed_.pop_front();
+  bool done = false;
+  std::string etag;
+  if (!xqp::cloud::ParseEtagResult(answer, &done, &etag) || !done) {
+    LOG(WARNING) << "The cloud account does not take " << sent.UID;
+    if (kind_.get_state(sent.UID) == kUploading) kind_.set_state(sent.UID, kChanged);
+    return DoUpload();
+  }
+  const auto store = [sent, etag](CloudDataKind::Provider* provider) {
+    Rows rows;
+    if (!provider->GetByStatus(kAll, &rows)) return false;
+    const entity::CloudRow* const now = Find(rows, sent.UID);
+    if (!now) {  // deleted before the cloud was known to have it
+      provider->Save({{.UID = sent.UID, .Etag = etag, .Status = kDeleted}});
+      return false;
+    }
+    entity::CloudRow row = *now;
+    row.Etag = etag;
+    const bool in_step = row.Status != kDeleted && row.Content == sent.Content && row.Meta == sent.Meta;
+    if (in_step) row.Status = kInStep;
+    return provider->Save({row}) && in_step;
+  };
+  Store<bool>(store, [this, id = sent.UID](bool in_step) {
+    if (kind_.get_state(id) == kUploading) kind_.set_state(id, in_step ? kInStep : kChanged);
+    DoUpload();
+  });
+}
+
+void CloudDataSync::DoDelete() {
+  if (deleted_.empty()) return DoList();
+  for (const std::string& id : deleted_) kind_.set_state(id, kDeleting);
+  Send(kind_.remove, kind_.build_ids(deleted_),
+       [this](const shared::Json& answer) { DidDelete(std::exchange(deleted_, {}), answer); });
+}
+
+// What the cloud could not delete is tried again, unless its list shows that it is gone.
+void CloudDataSync::DidDelete(const Ids& ids, const shared::Json& answer) {
+  Ids gone = ids, failed;
+  if (!xqp::cloud::ParseOptFailedResult(answer, &failed)) failed = ids;
+  std::erase_if(gone, [&](const std::string& id) { return std::ranges::count(failed, id) > 0; });
+  for (const std::string& id : failed) kind_.set_state(id, kDeleted);
+  Store<bool>([gone](CloudDataKind::Provider* provider) { return provider->Delete(gone); },
+              [this, gone](bool) {
+                kind_.drop(gone);
+                DoList();
+              });
+}
+
+void CloudDataSync::DoList() {
+  Send(kind_.list, xqp::cloud::BuildCtagBody(config::GetAppString(kind_.tag_key)),
+       [this](const shared::Json& answer) { DidList(answer); });
+}
+
+void CloudDataSync::DidList(const shared::Json& answer) {
+  xqp::cloud::DataList list;
+  if (!kind_.parse_list(answer, &list)) return Finish(false);
+  // Without its list an answer tells nothing of what there is, and deletes nothing.
+  if (!list.etags || list.ctag == config::GetAppString(kind_.tag_key)) return Finish(true);
+  tag_ = list.ctag;
+  etags_ = *list.etags;
+  const auto read = [](CloudDataKind::Provider* provider) {
+    Rows rows;
+    return provider->GetByStatus(kAll, &rows) ? std::optional(rows) : std::nullopt;
+  };
+  Store<std::optional<Rows>>(read, [this](const std::optional<Rows>& rows) {
+    if (!rows) return Finish(false);
+    for (const auto& [id, etag] : etags_) {
+      const entity::CloudRow* const row = Find(*rows, id);
+      if (!row || (row->Status == kInStep && row->Etag != etag)) missing_.push_back(id);
+    }
+    DoFetch();
+  });
+}
+
+void CloudDataSync::DoFetch() {
+  constexpr size_t kAtOnce = 50;
+  if (missing_.empty()) return DoDropDeleted();
+  const Ids ids(missing_.begin(), missing_.begin() + std::min(missing_.size(), kAtOnce));
+  missing_.erase(missing_.begin(), missing_.begin() + ids.size());
+  Send(kind_.fetch, kind_.build_ids(ids), [this](const shared::Json& answer) { DidFetch(answer); });
+}
+
+void CloudDataSync::DidFetch(const shared::Json& answer) {
+  Rows rows;
+  if (!kind_.parse_rows(answer, &rows)) return Finish(false);
+  std::erase_if(rows, [this](const entity::CloudRow& row) { return !etags_.contains(row.UID); });
+  const auto store = [rows](CloudDataKind::Provider* provider) {
+    Rows edited, taken = rows;
+    if (!provider->GetByStatus(kOfUser, &edited)) return std::optional<Rows>();
+    std::erase_if(taken, [&](const entity::CloudRow& row) { return Find(edited, row.UID) != nullptr; });
+    return provider->Save(taken) ? std::optional(taken) : std::nullopt;
+  };
+  Store<std::optional<Rows>>(store, [this](const std::optional<Rows>& taken) {
+    if (!taken) return Finish(false);
+    kind_.take(*taken);
+    DoFetch();
+  });
+}
+
+void CloudDataSync::DoDropDeleted() {
+  const auto drop = [etags = etags_](CloudDataKind::Provider* provider) {
+    Rows rows;
+    Ids gone;
+    if (!provider->GetByStatus({kInStep, kDeleted}, &rows)) return std::optional<Ids>();
+    for (const entity::CloudRow& row : rows) {
+      if (!etags.contains(row.UID)) gone.push_back(row.UID);
+    }
+    return provider->Delete(gone) ? std::optional(gone) : std::nullopt;
+  };
+  Store<std::optional<Ids>>(drop, [this](const std::optional<Ids>& gone) {
+    if (!gone) return Finish(false);
+    kind_.drop(*gone);
+    config::StoreAppText(kind_.tag_key, tag_);
+    Finish(true);
+  });
+}
+
+void CloudDataSync::Finish(bool complete) {
+  if (!complete) {
+    for (const entity::CloudRow& row : changed_) {
+      if (kind_.get_state(row.UID) == kUploading) kind_.set_state(row.UID, kChanged);
+    }
+    for (const std::string& id : deleted_) kind_.set_state(id, kDeleted);
+  }
+  changed_.clear();
+  deleted_.clear();
+  missing_.clear();
+  running_ = false;
+  if (std::exchange(again_, false) && complete) Run();
+}
+
+bool ForgetCloudCopies(storage::CloudRowProvider* provider) {
+  std::vector<entity::CloudRow> rows;
+  std::vector<std::string> deleted;
+  if (!provider->GetByStatus(kAll, &rows)) return false;
+  for (entity::CloudRow& row : rows) {
+    if (row.Status == kDeleted) deleted.push_back(row.UID);
+    row.Status = kChanged;
+    row.Etag.clear();
+  }
+  std::erase_if(rows, [&](const entity::CloudRow& row) { return std::ranges::count(deleted, row.UID) > 0; });
+  return provider->Save(rows) && provider->Delete(deleted);
+}
+
+}  // namespace qx

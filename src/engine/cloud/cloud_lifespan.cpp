@@ -1,0 +1,143 @@
+#include "engine/cloud/cloud_lifespan.h"
+
+#include "engine/cloud/cloud_data_services.h"
+#include "engine/cloud/cloud_login.h"
+#include "engine/cloud/cloud_service.h"
+#include "engine/cloud/cloud_syncer.h"
+#include "engine/cloud/vip_service.h"
+#include "engine/contacts/address_books.h"
+#include "engine/contacts/sync_contact_flow.h"
+#include "model/cache/account_cloud_cache.h"
+#include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/photo_cache.h"
+#include "model/lookup/contact_order.h"
+#include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/log.h"
+#include "protocol/cloud/token_registry.h"
+#include "protocol/push/push_service.h"
+#include "shared/thread_manager.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr int64_t kCloudSubscriber = -1;
+
+void TellLoginChanged(bool logged_in) {
+  notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudLoginChanged, logged_in);
+}
+
+// Else the first synchronisation with another cloud account would find them missing there, and delete them here. QX_DB.
+bool DetachCloudContacts() {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  storage::VCardSyncProvider* const provider = storage->vcard_provider();
+  std::vector<entity::VCard> cards;
+  if (!provider || !provider->GetVCardsOfAccount(kLocalBook, false, std::nullopt, false, &cards)) return false;
+  std::vector<int64_t> kept, deleted;
+  for (const entity::VCard& card : cards) {
+    (card.Status == entity::kCardToBeDeleted ? deleted : kept).push_back(card.CID);
+  }
+  return storage->DeleteContacts(deleted, true) && storage->ExecuteInTransaction([&] {
+    return storage->ClearEtags(kept) && std::ranges::all_of(kept, [provider](int64_t cid) {
+             return provider->SetStatus(cid, entity::kCardToBeUploaded);
+           });
+  });
+}
+
+struct ServiceCloudAccount final : CloudAccount {
+  void SetPushHandlers(CloudPushHandlers handlers) override {
+    CloudLifespan::GetInstance()->SetPushHandlers(std::move(handlers));
+  }
+  void AfterLogin() override { CloudLifespan::GetInstance()->AfterLogin(false); }
+  void SyncSettings() override { CloudSyncOccasion::SyncCloudContacts(false); }
+  void AfterAddAccount(const entity::AccountMeta& account) override {
+    CloudLifespan::GetInstance()->AfterAddAccount(account);
+  }
+  void HandleRelateEmails(const std::vector<std::string>& add, const std::vector<std::string>& remove,
+                          std::function<void(const shared::ErrorPtr& error)> done) override {
+    CloudService::HandleRelateEmails(add, remove, std::move(done));
+  }
+};
+
+}  // namespace
+
+CloudLifespan* CloudLifespan::GetInstance() {
+  return platform::Lazy<CloudLifespan>::Get();
+}
+
+void CloudLifespan::SetPushHandlers(CloudPushHandlers handlers) {
+  handlers_ = std::move(handlers);
+}
+
+void CloudLifespan::AfterLogin(bool by_user) {
+  LOG(INFO) << ": Login by user " << by_user;
+  auto* const push = xqp::PushServiceHolder::GetInstance();
+  if (!std::exchange(listens_, true)) {
+    push->RegisterClassifier(std::make_unique<xqp::PushMessageClassifierForQXCloud>(
+        xqp::PushMessageClassifierForQXCloud::Callbacks{.deleted_emails = handlers_.deleted_emails,
+                                                        .global_settings = handlers_.global_settings,
+                                                        .account_settings = handlers_.account_settings}));
+  }
+  push->Subscribe(xqp::SubscribeType::kCloud, kCloudSubscriber);
+  if (!HasCloudLogin()) {  // it has expired in an earlier run
+    notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudTokenExpired);
+    return;
+  }
+  MoveContactsToCloud();  // first, so that they go with the rest
+  CloudSyncOccasion::SyncCloudContacts(true);
+  VipService::Refresh();
+  TellLoginChanged(true);
+}
+
+void CloudLifespan::AfterLogout() {
+  const cloud::CloudContext context = *protocol::TokenRegistry::GetInstance()->GetTavikService()->GetContext();
+  LeaveAccount();
+  // The last that the services hear with the token of this login.
+  if (!context.token.empty()) cloud::kTavikCore.Send(cloud::kLogout, "", context, {});
+  TellLoginChanged(false);
+}
+
+void CloudLifespan::LeaveAccount() {
+  CloudSyncOccasion::Stop();
+  CloudSyncer::Stop();
+  SyncContactService::Stop(kLocalBook);
+  xqp::PushServiceHolder::GetInstance()->Unsubscribe(xqp::SubscribeType::kCloud, kCloudSubscriber);
+
+  cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
+  cache::GetPhotoCache()->RemovePhotoFiles(cache::PhotoCache::kCloudFiles, cloud->GetAvatarUrl());
+  cloud->Clear();
+  ForgetCloudToken();
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    cache::GetAccountCloudCache(account->meta.id)->ResetAll();
+  }
+  VipService::Reset();
+  DetachCloudData();
+  shared::PostTaskToDb([] {
+    if (!DetachCloudContacts()) LOG(ERROR) << "Contacts still name their copies in the cloud account";
+  });
+}
+
+void CloudLifespan::AfterAddAccount(const entity::AccountMeta& account) {
+  if (!HasCloudLogin() || account.email.empty()) return;
+  CloudService::HandleRelateEmails({account.email}, {}, [](const shared::ErrorPtr& error) {
+    if (!error) CloudSyncOccasion::SyncCloudContacts(false);
+  });
+}
+
+void CloudLifespan::DontRemoveFromCloud(const std::string& email) {
+  if (!cache::FindAccountByEmail(email) || !HasCloudLogin()) {
+    LOG(INFO) << ": Account not exist, email: " << email;
+    return;
+  }
+  CloudService::HandleRelateEmails({email}, {}, {});
+}
+
+std::unique_ptr<CloudAccount> MakeCloudAccount() {
+  return std::make_unique<ServiceCloudAccount>();
+}
+
+}  // namespace qx

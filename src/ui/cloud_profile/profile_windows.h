@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+
+#include "ui/cloud_profile/cloud_portrait.h"
+#include "ui/tips/arrow_window.h"
+
+namespace ui {
+
+// Both point at the portrait in the corner of the main window.
+
+// Who the user is in the cloud account, and what he can change of it.
+class SimpleProfileWindow final : public ArrowWindow {
+ public:
+  SimpleProfileWindow() : ArrowWindow(kLeft, kNearTop) {}
+
+ private:
+  void InitContent() override;
+  void InitData() override;
+  void OnClick(const std::string& name);
+  void ShowJob();
+  void ShowLogins();
+  void ShowMembership();
+
+  std::unique_ptr<CloudPortrait> portrait_;
+};
+
+// For a client without accounts, where the logout is all that there is to do.
+class LogoutArrowWindow final : public ArrowWindow {
+ public:
+  LogoutArrowWindow() : ArrowWindow(kLeft, kNearTop) {}
+
+ private:
+  void InitContent() override;
+};
+
+void ShowSimpleProfileWindow(WindowId owner, const Rect& target);
+void ShowLogoutArrowWindow(WindowId owner, const Rect& target);
+
+}  // namespace ui

@@ -1,0 +1,226 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "engine/accounts/account_life_span.h"
+#include "engine/cloud/cloud_data_services.h"
+#include "engine/cloud/cloud_lifespan.h"
+#include "engine/cloud/cloud_login.h"
+#include "engine/cloud/cloud_service.h"
+#include "engine/cloud/cloud_syncer.h"
+#include "engine/contacts/address_books.h"
+#include "engine/contacts/sync_contact.h"
+#include "engine/rules/filter_manager.h"
+#include "engine/rules/rule_folders.h"
+#include "engine/webmail/push_channel.h"
+#include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/cloud_data_cache.h"
+#include "model/cache/contacts_cache.h"
+#include "model/lookup/account_config_util.h"
+#include "platform/sockets/network_monitor.h"
+#include "protocol/channel/session_manager.h"
+#include "shared/service_settings.h"
+#include "shared/version.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
+#include "tests/engine/offline_account.h"
+#include "tests/peers/channel_services.h"
+#include "tests/peers/radicale.h"
+
+namespace qx {
+namespace {
+
+using cache::AppCloudCache;
+
+constexpr char kEmail[] = "anna@example.org";
+constexpr char kMobile[] = "13800138000", kOtherMobile[] = "13900139000";
+
+// One of the user's computers.
+class Computer {
+ public:
+  Computer(test::ChannelServices* services, test::Client* client) : services_(services), client_(client) {
+    platform::SetLoopbackCounts(true);
+    GetServices().cloud = MakeCloudAccount();
+    GetServices().push = MakePushChannel();
+    GetServices().cloud->SetPushHandlers({.global_settings = [](const auto&) { CloudSyncer::Run(); },
+                                          .account_settings = [](const auto&) { CloudSyncer::Run(); }});
+    shared::PostTaskToMail([] {
+      xqp::SessionManager::GetInstance()->Startup();
+      GetServices().push->Start(shared::ClientId::GetInstance()->Get());
+    });
+    PrepareCloudServices();
+    SignatureService::Reload();
+    MailTemplateService::Reload(0);
+    if (cache::GetAppCloudCache()->HasAnyBinding()) CloudLifespan::GetInstance()->AfterLogin(false);
+  }
+
+  // As the window does it.
+  void LogIn(const std::string& mobile) {
+    const auto sent = client_->Expect<DoneCallback>(), bound = client_->Expect<DoneCallback>(),
+               related = client_->Expect<DoneCallback>();
+    CloudService::SendSMS(mobile, sent);
+    EXPECT_EQ(std::get<0>(sent.Wait()), nullptr);
+    const auto verified = client_->Expect<CloudService::Callback<xqp::cloud::BindStep>>();
+    CloudService::VerifySMS(mobile, ReadCode(), {}, verified);
+    EXPECT_EQ(std::get<1>(verified.Wait()).bind_step, CloudService::kBindNow);
+    CloudService::Bind(mobile, CloudService::kFirstLogin, false, "", bound);
+    EXPECT_EQ(std::get<0>(bound.Wait()), nullptr);
+    cache::GetAppCloudCache()->SetBinding(1, {mobile, mobile, ""});
+    CloudService::HandleRelateEmails({kEmail}, {}, related);
+    EXPECT_EQ(std::get<0>(related.Wait()), nullptr);
+    CloudLifespan::GetInstance()->AfterLogin(true);
+  }
+
+ private:
+  std::string ReadCode() const {
+    const shared::Json log = shared::JsonRead(services_->Order(R"({"do":"log","match":{"kind":"sms"}})"));
+    return log.Find("entries")->items().back().Get("text", std::string());
+  }
+
+  test::ChannelServices* const services_;
+  test::Client* const client_;
+};
+
+class CloudAccountTest : public testing::Test {
+ protected:
+  CloudAccountTest() {
+    services_.SetWebService("contacts", "http://" + address_books_.address());
+    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
+  }
+  ~CloudAccountTest() override { shared::SetServiceSettings({}); }
+
+  // What the user has made, as a computer shows it.
+  static std::string Describe(int64_t account) {
+    const cache::AccountInfoPtr info = cache::GetAccount(account);
+    std::string text = info->meta.name + "," + info->config.SignatureInfo;
+    for (const auto& signature : cache::GetSignatureCache()->GetAllItems()) text += "," + signature->content;
+    for (const auto& one : cache::GetMailTemplateCache(0)->GetAllItems()) text += "," + one->name + one->content;
+    for (const auto& rule : FilterManager::GetInstance()->GetRules(account)) text += "," + rule.conditions.at(0).value;
+    return text + "," + cache::GetAppCloudCache()->GetProfile().nickname;
+  }
+  static std::string ReadContacts(test::Client* client) {
+    std::vector<entity::VCard> cards;
+    client->OnDb([&] {
+      return storage::ContactsStorage::GetInstance()->vcard_provider()->GetVCardsOfAccount(kLocalBook, false,
+                                                                                           std::nullopt, true, &cards);
+    });
+    std::string names;
+    for (const entity::VCard& card : cards) {
+      const size_t at = card.Raw.find("FN:");
+      names += card.Raw.substr(at + 3, card.Raw.find_first_of("\r\n", at) - at - 3) + (card.Etag.empty() ? "? " : " ");
+    }
+    return names;
+  }
+
+  test::ChannelServices services_;
+  const test::Radicale address_books_{services_.cloud_memory()};
+  const test::TemporaryFolder homes_[2];
+};
+
+void MakeThings(test::Client* client, int64_t account) {
+  storage::AccountConfigUtil::UpdateAccountName(account, "Work", {.mark_cloud = true});
+  const auto signature = std::make_shared<entity::SignatureHtml>();
+  signature->id = "s";
+  signature->content = "<b>Anna</b>";
+  const auto one = std::make_shared<cloud::MailTemplate>();
+  one->uid = "t";
+  one->name = "Minutes";
+  one->content = "<p>Hi</p>";
+  cache::GetSignatureCache()->UpdateItems({signature});
+  cache::GetMailTemplateCache(0)->UpdateItems({one});
+  SignatureService::CreateSignatures({signature});
+  MailTemplateService::CreateMailTemplates({one});
+  storage::AccountConfigUtil::UpdateSignatureInfo(account, "s", {.mark_cloud = true});
+  FilterManager::Rules rules(1);
+  rules[0].conditions = {{.type = 3, .value = "invoice"}};
+  rules[0].operations = {{.type = 1}};
+  rules[0].timestamp = 7;
+  FilterManager::GetInstance()->set_rules(account, rules);
+  cache::GetAppCloudCache()->SetProfileField(AppCloudCache::kNickname, "An");
+  const auto stored = client->Expect<std::function<void(int64_t)>>();
+  SyncContact::Modify(
+      std::make_shared<entity::VCard>(entity::VCard{
+          .AccountId = kLocalBook,
+          .Status = entity::kCardToBeUploaded,
+          .Type = entity::kPersonalContact,
+          .Raw = "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:b\r\nFN:Ben\r\nEMAIL:ben@far.example\r\nEND:VCARD\r\n"}),
+      stored);
+  EXPECT_GT(std::get<0>(stored.Wait()), 0);
+}
+
+TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnotherAccount) {
+  const std::string all = "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,An";
+  {
+    test::Client client(homes_[0].path());
+    Computer computer(&services_, &client);
+    MakeThings(&client, test::AddOfflineAccount(&client, kEmail));
+    computer.LogIn(kMobile);
+    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000)) << ReadContacts(&client);
+    EXPECT_TRUE(test::RunUntil([&] {
+      return services_.Count(R"("kind":"answer","name":"SET_SETTINGS")") > 0 &&
+             services_.Count(R"("kind":"answer","name":"SAVE_WRITEMAIL_TEMP")") > 0;
+    }));
+  }
+  test::Client client(homes_[1].path());
+  Computer computer(&services_, &client);
+  const int64_t account = test::AddOfflineAccount(&client, kEmail);
+  computer.LogIn(kMobile);
+  EXPECT_TRUE(test::RunUntil([&] { return Describe(account) == all; }, 20000)) << Describe(account);
+  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000)) << ReadContacts(&client);
+
+  CloudLifespan::GetInstance()->AfterLogout();
+  EXPECT_EQ(cache::GetAppCloudCache()->GetCloudToken() + cache::GetAppCloudCache()->GetProfile().nickname, "");
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"LOGOUT")") == 1; }));
+  EXPECT_EQ(ReadContacts(&client), "Ben? ");
+  CloudSyncOccasion::SyncCloudContacts(true);
+  test::AwaitDatabase(&client);
+  const shared::Json log =
+      shared::JsonRead(services_.Order(R"({"do":"log","match":{"kind":"request","service":132}})"));
+  EXPECT_EQ(log.Find("entries")->items().back().Get("name", std::string()), "LOGOUT");
+
+  computer.LogIn(kOtherMobile);
+  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000)) << ReadContacts(&client);
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")") == 2; }));
+  EXPECT_EQ(Describe(account), "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,");
+}
+
+// Each changes something of its own, and both change one thing. They hear of one another by the push channel.
+TEST_F(CloudAccountTest, TwoComputersThatChangeSettingsAtOnceAgree) {
+  const std::string files[] = {homes_[0] / "profile", homes_[1] / "profile"}, end = homes_[0] / "end";
+  const auto work = [&](int number) {
+    return [&, number](test::Client& client) {
+      Computer computer(&services_, &client);
+      computer.LogIn(kMobile);
+      client.TellStep();
+      EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"BIND")") == 2; }, 60000));
+      AppCloudCache* const cloud = cache::GetAppCloudCache();
+      cloud->SetProfileField(number == 0 ? AppCloudCache::kCompany : AppCloudCache::kCareer, "mine");
+      cloud->SetProfileField(AppCloudCache::kNickname, std::to_string(number));
+      CloudSyncer::Run();
+      EXPECT_TRUE(test::RunUntil(
+          [&] {
+            test::WriteText(files[number], shared::JsonWrite(cloud->WriteProfile()));
+            return std::filesystem::exists(end);
+          },
+          60000));
+    };
+  };
+  test::ClientProcess first(homes_[0].path(), work(0)), second(homes_[1].path(), work(1), true);
+  EXPECT_TRUE(first.WaitForSteps(1));
+  second.LetGo();
+  EXPECT_TRUE(second.WaitForSteps(1));
+  const auto agree = [&] {
+    const std::string one = test::ReadText(files[0]), other = test::ReadText(files[1]);
+    return one == other && one.contains(R"("career":"mine","company":"mine")");
+  };
+  for (int i = 0; i < 3000 && !agree(); ++i) usleep(10'000);
+  EXPECT_TRUE(agree()) << test::ReadText(files[0]) << "\n" << test::ReadText(files[1]);
+  test::WriteText(end, "");
+  EXPECT_TRUE(first.Wait() && second.Wait());
+}
+
+}  // namespace
+}  // namespace qx

@@ -1,0 +1,196 @@
+#include <gmock/gmock.h>
+
+#include "engine/cloud/cloud_login.h"
+#include "engine/cloud/cloud_service.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
+#include "platform/sockets/network_monitor.h"
+#include "protocol/channel/session_manager.h"
+#include "shared/service_settings.h"
+#include "shared/thread_manager.h"
+#include "tests/peers/channel_services.h"
+#include "tests/ui/network/network_test_support.h"
+#include "tests/ui/support/window_test.h"
+#include "ui/cloud_profile/bind_cloud_window.h"
+#include "ui/cloud_profile/modify_profile_window.h"
+#include "ui/cloud_profile/profile_windows.h"
+#include "ui/framework/global_resources.h"
+#include "ui/login_window/tavik_login_window.h"
+#include "ui/login_window/tavik_security_auth_window.h"
+#include "ui/msgbox/msg_box.h"
+
+namespace test {
+namespace {
+
+using ui::TavikLogin;
+using ui::TavikLoginWindow;
+using ui::TavikSecurityAuthWindow;
+
+constexpr char kMobile[] = "13800138000";
+
+class CloudLoginTest : public WindowTest {
+ protected:
+  CloudLoginTest() {
+    platform::SetLoopbackCounts(true);
+    SetNetwork(true);
+    shared::SetServiceSettings(shared::JsonRead(services_.settings()));
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
+    qx::PrepareCloudServices();
+  }
+  void TearDown() override {
+    WindowTest::TearDown();
+    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
+    shared::SetServiceSettings({});
+  }
+
+  TavikLoginWindow* Open(const std::string& old_mobile = "") {
+    ui::ShowTavikLoginWindow(0, 1, old_mobile, [this](const TavikLogin& login) { results_.push_back(login); });
+    act::Settle();
+    return FindOpen<TavikLoginWindow>();
+  }
+  std::string ReadLast(const std::string& kind) {  // the code of an SMS, or the link in a mail
+    const shared::Json log = shared::JsonRead(services_.Order(R"({"do":"log","match":{"kind":")" + kind + "\"}}"));
+    return log.Find("entries")->items().back().Get("text", std::string());
+  }
+  // From the phone number to the code, which is not sent yet.
+  void AskForCode(TavikLoginWindow* window, const std::string& mobile) {
+    const int before = services_.Count(R"("kind":"sms")");
+    act::Type(mobile);
+    act::Press(platform::kKeyReturn);
+    EXPECT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"sms")") > before; }));
+    EXPECT_EQ(TextOf(window, "lab_title"), ui::GetStringById("STRID_TAVIK_INPUT_SMS_CODE"));
+  }
+  void LogIn(const std::string& mobile) {
+    AskForCode(Open(), mobile);
+    act::Type(ReadLast("sms"));
+    act::Press(platform::kKeyReturn);
+    EXPECT_TRUE(RunUntil([] { return !FindOpen<TavikLoginWindow>(); }));
+  }
+  static void AwaitText(ui::Window* window, const std::string& name, const std::string& id) {
+    EXPECT_TRUE(RunUntil([&] { return IsShown(window, name) && TextOf(window, name) == ui::GetStringById(id); }))
+        << TextOf(window, name);
+  }
+
+  ChannelServices services_;
+  std::vector<TavikLogin> results_;
+};
+
+TEST_F(CloudLoginTest, APhoneNumberAndItsCodeLogIn) {
+  AddAccount("anna@example.org");
+  TavikLoginWindow* const window = Open();
+  SavePicture(window->GetHandle(), "cloud_login");
+  EXPECT_FALSE(window->FindControl("btn_login")->IsEnabled());
+  EXPECT_FALSE(IsShown(window, "btn_add_acount_first"));
+  act::Type("2380013");
+  act::Press(platform::kKeyReturn);
+  EXPECT_EQ(TextOf(window, "lab_error_tips"), ui::GetStringById("STRID_CLOUD_LOGIN_ERR_OLNY_MAINLAND_TEL"));
+  for (int i = 0; i < 7; ++i) act::Press(platform::kKeyBackspace);
+  AskForCode(window, "138 0013-8000");
+  act::Type("1");
+  act::Press(platform::kKeyReturn);
+  AwaitText(window, "lab_error_tips", "STRID_CLOUD_LOGIN_ERR_INVALID_CODE");
+  SavePicture(window->GetHandle(), "cloud_login_wrong_code");
+  EXPECT_FALSE(cache::GetAppCloudCache()->HasAnyBinding());
+  act::Type(ReadLast("sms"));  // in place of the wrong one, which is selected
+  act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(RunUntil([&] { return !results_.empty(); }));
+  EXPECT_EQ(results_[0].result, TavikLogin::kLoggedIn);
+  EXPECT_EQ(results_[0].addresses, std::vector<std::string>{"anna@example.org"});
+  EXPECT_EQ(cache::GetAppCloudCache()->GetBinding(1).openid, kMobile);
+  EXPECT_TRUE(qx::HasCloudLogin());
+}
+
+TEST_F(CloudLoginTest, WhoMustProveThatAnAddressIsHisDoesSoByAMail) {
+  AddAccount("anna@example.org");
+  LogIn(kMobile);
+  services_.Order(R"({"do":"bind_step","step":2})");
+  AskForCode(Open(), kMobile);
+  act::Type(ReadLast("sms"));
+  act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(RunUntil([] { return FindOpen<TavikSecurityAuthWindow>(); }));
+  act::Settle();
+  auto* const check = FindOpen<TavikSecurityAuthWindow>();
+  EXPECT_FALSE(platform::IsVisible(FindOpen<TavikLoginWindow>()->GetHandle()));
+  SavePicture(check->GetHandle(), "cloud_choose_address");
+  Click(check, "anna@example.org");
+  ASSERT_TRUE(RunUntil([&] { return IsShown(check, "box_email_sended"); }));
+  EXPECT_EQ(TextOf(check, "lab_email"), "anna@example.org");
+  SavePicture(check->GetHandle(), "cloud_mail_sent");
+  Click(check, "btn_verified_already");
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); })) << "the link was not opened yet";
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>(); }));
+  const std::string link = ReadLast("proof");
+  Peer browser(ConnectToLoopback(services_.port()));
+  browser.Write("GET " + link.substr(link.find("/prove")) + " HTTP/1.0\r\n\r\n");
+  EXPECT_THAT(browser.ReadLine(), testing::HasSubstr("200"));
+  Click(check, "btn_verified_already");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<TavikSecurityAuthWindow>(); }));
+  EXPECT_TRUE(RunUntil([] { return platform::IsVisible(FindOpen<TavikLoginWindow>()->GetHandle()); }));
+  EXPECT_EQ(TextOf(FindOpen<TavikLoginWindow>(), "lab_title"), ui::GetStringById("STRID_TAVIK_LOGIN_QUORVANE"));
+}
+
+TEST_F(CloudLoginTest, ANumberThatIsNoLongerHisLeadsBackByAnAddress) {
+  TavikLoginWindow* const window = Open();
+  EXPECT_TRUE(IsShown(window, "btn_add_acount_first"));
+  Click(window, "btn_tavik_reback");
+  auto* const check = FindOpen<TavikSecurityAuthWindow>();
+  ASSERT_TRUE(check);
+  act::Type(kMobile);
+  act::Press(platform::kKeyReturn);
+  act::Type("nobody@example.org");
+  act::Press(platform::kKeyReturn);
+  AwaitText(check, "lab_tavik_reback_error", "STRID_CLOUD_LOGIN_ERR_NOT_FIND_CLOUD");
+  SavePicture(check->GetHandle(), "cloud_lost_number");
+  check->Close(1);
+  EXPECT_TRUE(RunUntil([&] { return platform::IsVisible(window->GetHandle()); }));
+  window->Close(1);
+  ASSERT_TRUE(RunUntil([&] { return !results_.empty(); }));
+  EXPECT_EQ(results_[0].result, TavikLogin::kClosed);
+}
+
+TEST_F(CloudLoginTest, TheLoginsAndTheProfileAreChanged) {
+  LogIn(kMobile);
+  HostWindow* const host = HostWindow::Open();
+  ui::ShowBindCloudWindow(host->GetHandle());
+  act::Settle();
+  auto* const logins = FindOpen<ui::BindCloudWindow>();
+  EXPECT_EQ(TextOf(logins, "lab_mobile"), kMobile);
+  SavePicture(logins->GetHandle(), "cloud_logins");
+  Click(logins, "btn_op_mobile");
+  ASSERT_TRUE(FindOpen<TavikLoginWindow>());
+  act::Type(kMobile);
+  act::Press(platform::kKeyReturn);
+  AwaitText(FindOpen<TavikLoginWindow>(), "lab_error_tips", "STRID_CLOUD_BIND_WINDOW_CAN_NOT_CHANGE_SAME_MOBILE");
+  for (int i = 0; i < 11; ++i) act::Press(platform::kKeyBackspace);
+  AskForCode(FindOpen<TavikLoginWindow>(), "13900139000");
+  act::Type(ReadLast("sms"));
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(RunUntil([&] { return TextOf(logins, "lab_mobile") == "13900139000"; }));
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<TavikLoginWindow>(); }));
+  logins->Close(1);
+  act::Settle();
+
+  ui::ShowModifyProfileWindow(host->GetHandle());
+  act::Settle();
+  act::Type(" 知远 ");
+  act::Press(platform::kKeyTab);
+  act::Type("山雀书店");
+  SavePicture(FindOpen<ui::ModifyProfileWindow>()->GetHandle(), "cloud_profile");
+  Click(FindOpen<ui::ModifyProfileWindow>(), "btn_ok");
+  EXPECT_EQ(cache::GetAppCloudCache()->GetProfile().nickname, "知远");
+  EXPECT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SET_SETTINGS")") > 0; }));
+  ui::ShowSimpleProfileWindow(host->GetHandle(), {20, 20, 70, 80});
+  act::Settle();
+  auto* const card = FindOpen<ui::SimpleProfileWindow>();
+  ASSERT_TRUE(card);
+  EXPECT_EQ(TextOf(card, "re_job"), "山雀书店");
+  SavePicture(card->GetHandle(), "cloud_card");
+  card->Close(1);
+  ui::ShowLogoutArrowWindow(host->GetHandle(), {20, 20, 70, 80});
+  act::Settle();
+  SavePicture(FindOpen<ui::LogoutArrowWindow>()->GetHandle(), "cloud_logout");
+}
+
+}  // namespace
+}  // namespace test
