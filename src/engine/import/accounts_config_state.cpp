@@ -155,13 +155,17 @@ void AccountsConfigState::DidReadAccounts(const std::set<std::string>& known) {
   }
   LOG(INFO) << "Migration to path " << root;
   shared::PostTaskForResult(
-      shared::QX_DB, [context = context_, plan = plan_] { return AddAccounts(context.get(), plan.get()); },
+      shared::QX_DB,
+      [context = context_, plan = plan_] {
+        if (!AddAccounts(context.get(), plan.get())) return false;
+        shared::PostTaskToMain([plan] { ShowAccounts(plan->added); });  // also when the import is stopped just now
+        return true;
+      },
       binder_.Bind([this](bool stored) { DidAddAccounts(stored); }));
 }
 
 void AccountsConfigState::DidAddAccounts(bool stored) {
   if (!stored) return context_->FailToStore("The accounts cannot be added");
-  shared::PostTaskToMain([plan = plan_] { ShowAccounts(plan->added); });
   context_->AccountConfigMigrateFinished(plan_->outcomes);
   context_->ReportProgress(MigrationContext::kAccountsStage, 1);
   context_->ContinueWith(std::make_unique<RecoverState>());

@@ -87,6 +87,7 @@ Migration::~Migration() {
   context_->Stop();
   thread_.StopSoon();
   thread_.Join();
+  context_->ForgetListeners();
   context_->continue_callback = {};  // work on QX_DB may still hold the context
   context_->quit_callback = {};
 }

@@ -18,8 +18,8 @@ shared::Json ToJson(const Loss& loss) {
 }
 
 template <class F, class... Args>
-void PostEvent(const F& event, Args... args) {
-  if (event) shared::PostTaskToMain([event, ... args = std::move(args)] { event(args...); });
+void PostEvent(platform::WeakBinder* binder, const F& event, Args... args) {
+  if (event) shared::PostTaskToMain(binder->Bind([event, ... args = std::move(args)] { event(args...); }));
 }
 
 }  // namespace
@@ -37,9 +37,9 @@ void MigrationContext::FailToStore(const std::string& reason) {
 }
 
 void MigrationContext::ReportProgress(Stage stage, double fraction) {
-  shared::PostTaskToMain([stage, email = GetAccount() ? GetAccount()->email : "", fraction] {
+  shared::PostTaskToMain(to_windows_.Bind([stage, email = GetAccount() ? GetAccount()->email : "", fraction] {
     notify::MigrateNotification::GetList()->InvokeMigrateProgress(stage, email, fraction);
-  });
+  }));
 }
 
 void MigrationContext::AddLoss(Loss loss) {
@@ -51,23 +51,23 @@ void MigrationContext::AddLoss(Loss loss) {
 }
 
 void MigrationContext::AccountConfigMigrateFinished(std::vector<AccountOutcome> accounts) {
-  PostEvent(events.accounts_imported, std::move(accounts));
+  PostEvent(&to_windows_, events.accounts_imported, std::move(accounts));
 }
 
 void MigrationContext::MailboxMigrateFinished(int64_t account, entity::Mailboxes mailboxes) {
-  PostEvent(events.mailboxes_imported, account, std::move(mailboxes));
+  PostEvent(&to_windows_, events.mailboxes_imported, account, std::move(mailboxes));
 }
 
 void MigrationContext::MailMigrateFinished(int64_t account, const std::string& mailbox, std::vector<int64_t> mails) {
-  PostEvent(events.mails_imported, account, mailbox, std::move(mails));
+  PostEvent(&to_windows_, events.mails_imported, account, mailbox, std::move(mails));
 }
 
 void MigrationContext::AccountMigrateFinished(int64_t account) {
-  PostEvent(events.account_imported, account);
+  PostEvent(&to_windows_, events.account_imported, account);
 }
 
 void MigrationContext::MigrateFinished() {
-  PostEvent(events.finished, losses_, loss_count_);
+  PostEvent(&to_windows_, events.finished, losses_, loss_count_);
 }
 
 std::string MigrationContext::Save() const {

@@ -130,6 +130,9 @@ class MigrationContext {
   void AccountMigrateFinished(int64_t account);
   void MigrateFinished();
 
+  // UI thread, once the machine has ended: nobody hears of what it still had to tell.
+  void ForgetListeners() { to_windows_.Invalidate(); }
+
   std::string Save() const;
   bool Load(const std::string& text);  // false, and nothing changes: not ours
 
@@ -145,6 +148,7 @@ class MigrationContext {
 
  private:
   std::atomic<bool> stopping_ = false;
+  platform::WeakBinder to_windows_;
   std::set<Loss> losses_;
   size_t loss_count_ = 0;
 };
