@@ -44,6 +44,13 @@ class WebAccountTest : public WebLoginTest {
         },
         20000);
   }
+  static void SignInAs(OAuthWindow* page, const std::string& user) {
+    ASSERT_TRUE(WaitForPage(page));
+    ASSERT_TRUE(WaitFor(page, "document.querySelector('[name=loginfmt]')"));
+    Eval(page, "document.querySelector('[name=loginfmt]').value = '" + user + "'; ''");
+    SignIn(page);
+    Answer(page, "yes");
+  }
   int64_t AddWebAccount() {
     entity::AccountInfo account;
     account.meta.type = account.config.Type = entity::kImap;
@@ -122,6 +129,17 @@ TEST_F(WebAccountTest, TheMailsOfACompanyMayLieWithTheProvider) {
   EXPECT_EQ(cache::FindAccountByEmail(kAddress)->config.IMAPServerConfig->pass, "");
 }
 
+TEST_F(WebAccountTest, ANewAccountIsNamedAfterTheMailboxThatOpens) {
+  provider_.Order(R"({"add":"guo@letterbox.example:secret"})");
+  OpenLogin();
+  test::act::Type("lin@other.letterbox.example");
+  test::act::Press(platform::kKeyReturn);
+  SignInAs(AwaitPage(), kOther);  // which the page does not tell
+  ASSERT_TRUE(test::RunUntil([this] { return !ended_.empty(); }, 30000));
+  EXPECT_EQ(ended_, kOther);
+  EXPECT_EQ(cache::GetAccountCount(), 1);
+}
+
 TEST_F(WebAccountTest, TenSessionsRenewAnOldTokenOnce) {
   const int64_t account = AddWebAccount();
   const entity::AccountConfig config = *cache::GetAccountConfig(account);
@@ -156,14 +174,7 @@ TEST_F(WebAccountTest, ARenewedLoginHasToOpenTheAccountsOwnMailbox) {
   const std::string before = TokenOf(account);
   bool renewed = false;
   ShowReloginWindow([&](bool success, const std::string&) { renewed = success; }, kUser, false);
-  const auto sign_in_as = [](OAuthWindow* page, const std::string& user) {
-    ASSERT_TRUE(WaitForPage(page));
-    ASSERT_TRUE(WaitFor(page, "document.querySelector('[name=loginfmt]')"));
-    Eval(page, "document.querySelector('[name=loginfmt]').value = '" + user + "'; ''");
-    SignIn(page);
-    Answer(page, "yes");
-  };
-  sign_in_as(AwaitPage(), kOther);
+  SignInAs(AwaitPage(), kOther);
   ASSERT_TRUE(AwaitLogin());
   LoginWindow* const login = test::FindOpen<LoginWindow>();
   EXPECT_EQ(test::TextOf(login, "reminder_edit1"), std::string("登录的不是") + kUser + "，请使用这个邮箱登录");
@@ -172,7 +183,7 @@ TEST_F(WebAccountTest, ARenewedLoginHasToOpenTheAccountsOwnMailbox) {
   EXPECT_FALSE(renewed);
   test::Click(login, "btn_login");
   EXPECT_EQ(test::TextOf(AwaitPage(), "label_about"), std::string("请用 ") + kUser);
-  sign_in_as(AwaitPage(), kAlias);
+  SignInAs(AwaitPage(), kAlias);
   EXPECT_TRUE(test::RunUntil([&] { return renewed; }, 30000));
   EXPECT_NE(TokenOf(account), before);
 }

@@ -87,10 +87,10 @@ void LoginController::DidOpenMailbox(const entity::AccountInfo& account, const s
   if (platform::EqualsIgnoringCase(signed_in_, request_.address)) {
     return Finish({.failure = {.text_id = "STRID_LOGIN_ERROR_DEFAULT"}});
   }
-  // An alias may be known to the pages alone.
-  const std::string& tried = account.config.IMAPServerConfig->user;
-  if (!request_.relogin && !platform::EqualsIgnoringCase(tried, signed_in_)) return OpenMailbox(signed_in_);
-  FailOfOther();
+  if (request_.relogin) return FailOfOther();
+  // An alias that only the pages know, or somebody else: the account is named after the mailbox that opens.
+  request_.address = signed_in_;
+  OpenMailbox(signed_in_);
 }
 
 void LoginController::FailOfOther() {

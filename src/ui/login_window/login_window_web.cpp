@@ -3,12 +3,14 @@
 #include "platform/base/time.h"
 #include "shared/address_text.h"
 #include "shared/service_settings.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/qq_error_window.h"
+#include "ui/login_window/reback_pass_window.h"
 #include "ui/login_window/reverify_util.h"
 #include "ui/web_login/oauth_window.h"
 
@@ -33,7 +35,7 @@ void LoginWindow::SetProvider(std::optional<oauth::Provider> provider) {
   provider_ = std::move(provider);
   const bool by_password = !provider_;
   FindControl("box_password_edit")->SetVisible(by_password);
-  FindControl("btn_forget_pass")->SetVisible(by_password && !relogin_);
+  FindControl("btn_forget_pass")->SetVisible(by_password && !relogin_ && HasRebackPassPages());
   FindControl<Button>("btn_login")->SetTextId(by_password ? "STRID_LOGIN_LOGIN" : "STRID_LOGIN_NEXT");
   if (provider_ && relogin_) {
     FindControl<Label>("label_note")
@@ -46,6 +48,10 @@ void LoginWindow::SetProvider(std::optional<oauth::Provider> provider) {
 }
 
 void LoginWindow::OpenWebLogin() {
+  // Another window of ours waits for this page, and hears its result alone.
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<OAuthWindow>(GetAddress())) {
+    return open->ActivateWindow();
+  }
   HideMessages();
   SetBusy(true);
   login_start_ = platform::TicksMs();
@@ -57,7 +63,8 @@ void LoginWindow::OpenWebLogin() {
 
 void LoginWindow::DidWebLogin(int result, const std::string& code, const std::string& address) {
   if (result == OAuthWindow::kAuthorised) {
-    const std::string user = relogin_account_ || address.empty() ? GetAddress() : address;
+    const bool is_address = !shared::GetMailDomain(address).empty();  // the page may take a telephone number
+    const std::string user = relogin_account_ || !is_address ? GetAddress() : address;
     return controller_.Login({.address = user, .relogin = relogin_account_, .provider = provider_, .code = code},
                              [this](const LoginController::Result& login) { DidLogin(login); });
   }

@@ -82,8 +82,9 @@ WebLoginWindow::WebLoginWindow(std::string name, std::string id) : name_(std::mo
   EnableShadow();
 }
 
+// A dialog that hides while this window is open may hold its owner: that must not come to lie above the page.
 bool WebLoginWindow::OpenBeside(WindowId owner) {
-  if (!Create({.rect = CalcPopupAnchor(owner)})) return false;
+  if (!Create({.owner = platform::GetOwner(owner), .rect = CalcPopupAnchor(owner)})) return false;
   CenterWindow();
   ShowWindow();
   return true;
