@@ -109,12 +109,19 @@ void FolderImport::OpenNextFolder() {
   const auto last = account.mboxIndex.find(source.resume_point);
   const size_t position = last == account.mboxIndex.end() ? 0 : last->second + 1;
   const bool opened = loader_->Open(position);
-  shared::PostTaskToCurrentThread(binder_.Bind([this, opened] { opened ? ReadBatch() : OpenNextFolder(); }));
+  shared::PostTaskToCurrentThread(binder_.Bind([this, opened] { opened ? TakeBatch() : OpenNextFolder(); }));
 }
 
-void FolderImport::ReadBatch() {
-  MailBatch batch =
-      loader_->ReadBatch([this] { return context_->IsStopping(); }, single_ > 0 ? 1 : MailLoader::kMostMails);
+MailBatch FolderImport::ReadBatch() {
+  return loader_->ReadBatch([this] { return context_->IsStopping(); }, single_ > 0 ? 1 : MailLoader::kMostMails);
+}
+
+void FolderImport::ReadAhead() {
+  if (single_ == 0) ahead_ = ReadBatch();
+}
+
+void FolderImport::TakeBatch() {
+  MailBatch batch = ahead_ ? *std::exchange(ahead_, std::nullopt) : ReadBatch();
   if (context_->IsStopping()) return;
   if (batch.cannot_write) {
     const bool is_gone =
@@ -133,7 +140,8 @@ void FolderImport::ReadBatch() {
       [before = *context_->GetAccount(), record, target = source.target, sift = sift_,
        batch = std::move(batch)]() mutable { return SaveBatch(before, record, target, sift, &batch); },
       binder_.Bind([=, this](const Saved& saved) { DidSaveBatch(record, count, mails, saved); }));
-  if (!posted) context_->FailToStore("The databases are closed.");
+  if (!posted) return context_->FailToStore("The databases are closed.");
+  shared::PostTaskToCurrentThread(binder_.Bind([this] { ReadAhead(); }));
 }
 
 FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const AccountRecord& record,
@@ -177,6 +185,12 @@ void FolderImport::SkipAccount() {
 
 // A mail that cannot be stored keeps no other away.
 void FolderImport::SaveSingly(size_t count, size_t mails, const Saved& refused) {
+  if (ahead_) {
+    qx::RecvTempFileDeleter deleter;
+    for (const auto& mail : ahead_->mails) deleter.Add(context_->GetAccount()->qxId, *mail);
+    loader_->StepBack(ahead_->count);
+    ahead_.reset();
+  }
   if (mails > 1) {
     loader_->StepBack(count);
     single_ = count;
@@ -185,7 +199,7 @@ void FolderImport::SaveSingly(size_t count, size_t mails, const Saved& refused) 
                        .folder = sources_[next_ - 1].target.DisplayName,
                        .name = refused.first_subject});
   }
-  ReadBatch();
+  TakeBatch();
 }
 
 void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, size_t mails, const Saved& saved) {
@@ -201,7 +215,7 @@ void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, size_
   const int64_t total = std::accumulate(context_->accounts.begin(), context_->accounts.end(), int64_t{0}, add);
   const double share = total == 0 ? 1 : static_cast<double>(count) / static_cast<double>(total);
   context_->ReportProgress(MigrationContext::kMailsStage, share * stage_share_);
-  ReadBatch();
+  TakeBatch();
 }
 
 }  // namespace migration

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -52,7 +53,9 @@ class FolderImport {
 
   // The steps, in the order in which they run.
   void OpenNextFolder();
-  void ReadBatch();
+  MailBatch ReadBatch();
+  void ReadAhead();  // while a batch is being stored
+  void TakeBatch();
   void DidSaveBatch(const AccountRecord& record, size_t count, size_t mails, const Saved& saved);
   void SaveSingly(size_t count, size_t mails, const Saved& refused);
   void SkipAccount();  // the user has removed it meanwhile
@@ -65,6 +68,7 @@ class FolderImport {
   size_t next_ = 0;
   size_t single_ = 0;  // so many mails are to be stored one by one: one of them cannot be
   std::unique_ptr<MailLoader> loader_;
+  std::optional<MailBatch> ahead_;
   std::function<void()> done_;
   platform::WeakBinder binder_;
 };

@@ -113,6 +113,10 @@ void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity:
   if (meta.OrigDate == 0) meta.OrigDate = entry.sentTime * kSecond;
   meta.UpdateAtMe(account_.email);
   const entity::AccountTraits& traits = TraitsOf(account_);
+  // By the time of its arrival alone its server knows it again.
+  if (traits.ids_count_per_folder && meta.MessageId.empty() && entry.receivedTime != 0) {
+    meta.ReceivedDate = entry.receivedTime * kSecond;
+  }
   // Where ids may change the server may have given others since. Its next listing finds the mails that it has.
   meta.RemoteId = traits.keeps_ids ? entry.uid : entity::kIdLost;
   const bool may_be_elsewhere = purpose_ == kBesideServer && !qx::IsListableRemoteMailbox(target_);

@@ -88,11 +88,31 @@ class Binder {
     copy->skip = leaving != 0;
     if (copy->skip) return Give(leaving, copy->remote_id);
     if (!mails_->FindWaitingMail(mailbox_, *copy, exactly, &copy->mail_id)) return false;
+    if (!exactly && copy->message_id.empty() && copy->mail_id == 0) copy->mail_id = FindImported(*copy);
     if (queue_.IsMailLeaving(copy->mail_id)) copy->mail_id = 0;
     copy->newly_bound = copy->mail_id != 0;
     return !copy->newly_bound ||
            (mails_->SetRemoteId(copy->mail_id, copy->remote_id) &&
             mails_->ResetImportedState({copy->mail_id}, entity::kNotImported) && Give(copy->mail_id, copy->remote_id));
+  }
+
+  // The earlier client may have noted another second of its arrival. 0: there is none.
+  int64_t FindImported(const ServerCopy& copy) const {
+    constexpr int64_t kMostApart = 60'000;
+    std::vector<entity::MailSizeMetaPtr> near;
+    std::vector<int64_t> ids;
+    entity::MailMetas mails;
+    mails_->GetMailboxMetasInRange(mailbox_, copy.received_date - kMostApart, copy.received_date + kMostApart, &near);
+    for (const entity::MailSizeMetaPtr& mail : near) {
+      if (mail->Size == copy.size && mail->RemoteId == entity::kIdLost) ids.push_back(mail->LocalId);
+    }
+    mails_->GetMailMetasByIds(ids, &mails);
+    std::erase_if(mails, [](const entity::MailMetaPtr& mail) {
+      return mail->Imported != entity::kNothingToUpload || !mail->MessageId.empty();
+    });
+    const auto nearest = std::ranges::min_element(
+        mails, {}, [&](const entity::MailMetaPtr& mail) { return std::abs(mail->ReceivedDate - copy.received_date); });
+    return nearest == mails.end() ? 0 : (*nearest)->LocalId;
   }
 
   int64_t TakeLeavingMail(const ServerCopy& copy, bool exactly) {  // 0: it is none of them

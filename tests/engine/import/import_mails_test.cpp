@@ -287,6 +287,8 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
   const std::string received = "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\n";
   for (const char* name : {"a", "b", "newer"}) server_.Deliver(kUser, "INBOX", Message(name, received));
   server_.Deliver(kUser, "Work/Done", Message("c", received));
+  const std::string nameless = "Subject: nameless\r\nDate: Sat, 1 Jan 2000 00:00:00 +0000\r\n\r\nT\r\n";
+  server_.DeliverAs(kUser, "INBOX", nameless, "", 946'700'000);
   WriteFolders("1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t10\t1\tDone\r\n12\t-1\t0\tMine");
   {
     test::OldFolder in(old_ / "acc/in"), done(old_ / "acc/custom_2"), mine(old_ / "acc/custom_3");
@@ -294,15 +296,16 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
     in.Add(Message("a", received), {.uid = "3"});
     in.Add(Message("b", received), {.uid = "1"});
     in.Add(Message("gone there", received), {.uid = "2"});
+    in.Add(nameless, {.received = 946'700'007});
     done.Add(Message("c", received), {.uid = "9"});
     mine.Add(Message("d"));
   }
   Start();
   Prepare(client_.get(), account_, entity::kImap, 3);
   EXPECT_FALSE(Import());
-  EXPECT_THAT(Sync(),
-              UnorderedElementsAre("In/a u", "In/b u", "In/newer u", "In/gone there u", "Done/c u", "Mine/d u"));
-  EXPECT_EQ(Sync().size(), 6u);
+  EXPECT_THAT(Sync(), UnorderedElementsAre("In/a u", "In/b u", "In/newer u", "In/gone there u", "In/nameless u",
+                                           "Done/c u", "Mine/d u"));
+  EXPECT_EQ(Sync().size(), 7u);
   EXPECT_EQ(CountBodies(), 1);  // the new one
 }
 
