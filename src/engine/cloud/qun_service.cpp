@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/system/system_info.h"
+#include "engine/cloud/cloud_service.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/cloud/cloud_bodies.h"
 #include "protocol/cloud/token_registry.h"
@@ -14,14 +14,6 @@ namespace {
 
 using shared::ErrorPtr;
 using shared::Json;
-
-std::string DescribeDevice() {
-  const platform::OsVersion version = platform::GetOsVersion();
-  return shared::JsonWrite(Json::Object{{"name", platform::GetHostName()},
-                                        {"model", "PC"},
-                                        {"sys_name", platform::GetOsName()},
-                                        {"sys_version", std::to_string(version.major)}});
-}
 
 ErrorPtr NameQunError(const ErrorPtr& error) {
   if (!error || error->domain != cloud::kCloudErrorDomain) return error;
@@ -71,8 +63,8 @@ bool QunService::IsOutOfDate(const ErrorPtr& error) {
 
 void QunService::CreateQun(const NewQun& qun, TextCallback invite_url) {
   Ask(cloud::kCreateGroup, {qun.address, qun.creator},
-      xqp::cloud::BuildCreateQunBody(qun.address, qun.name, qun.avatar, qun.creator, qun.creator_name, DescribeDevice(),
-                                     qun.auth),
+      xqp::cloud::BuildCreateQunBody(qun.address, qun.name, qun.avatar, qun.creator, qun.creator_name,
+                                     GetDeviceInfoJson(), qun.auth),
       ForLink(std::move(invite_url)));
 }
 

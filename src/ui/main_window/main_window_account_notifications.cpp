@@ -107,7 +107,7 @@ void MainWindowNotifications::OnCloudLoginChanged(bool logged_in) {
   const bool can_log_in = GetWindowHooks().show_cloud_login_window != nullptr;
   const bool invite = !logged_in && can_log_in && !GetSysSettingConfig().NeverShowSyncCloudContactTip;
   window_->GetBottomTips()->Show(MainBottomTips::kSyncCloudContacts, invite, true);
-  logged_in ? qx::RefreshMailQuns(false) : qx::ClearMailQuns();
+  if (logged_in) qx::RefreshMailQuns(false);
   OnAccountRemoved();
 }
 
