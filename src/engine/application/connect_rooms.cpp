@@ -4,6 +4,8 @@
 #include "engine/accounts/heard_logins.h"
 #include "engine/accounts/sync_web_mail_settings_flow.h"
 #include "engine/cloud/signature_syncer.h"
+#include "engine/cloud/velmark_core.h"
+#include "engine/contacts/enterprise_book.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/exchange/exchange_server.h"
@@ -51,6 +53,7 @@ void ConnectRooms() {
   ServeAccessTokens();
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());
   ConnectPortraitService();
+  LogInToEnterpriseBook = VelmarkContactsLogin;
   MakeMissingFolders = [](int64_t account) { SyncImapFolders(account, 2, {}); };
   SyncDownlinkHooks::GetInstance()->sync_contacts = SyncContactService::SyncAccount;
   SyncDownlinkHooks::GetInstance()->sync_webmail_settings = [](int64_t account, DoneCallback done) {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <utility>
 
+#include "engine/contacts/enterprise_book.h"
 #include "engine/contacts/group_card.h"
 #include "engine/contacts/sync_contact.h"
 #include "entity/vcard.h"
@@ -149,6 +150,9 @@ void GroupFactory::EnsureGroupAndContact() {
 
 void GroupFactory::CreateGroupAndContact(std::function<void()> done) {
   platform::Lazy<AccountWatch>::Get()->is_read = true;
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    if (account->config.Enterprise) LoadEnterpriseBook(account->meta.id);
+  }
   shared::PostTaskForResult(
       shared::QX_DB, [accounts = cache::GetActiveAccountIds(true)] { return ReadAddressBook(accounts); },
       [done = std::move(done)](const StoredContacts& book) {

@@ -1,6 +1,7 @@
 #include "engine/contacts/sync_contact_flow.h"
 
 #include "engine/contacts/address_books.h"
+#include "engine/contacts/enterprise_book.h"
 #include "engine/contacts/find_contact_server.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/usage/perf_stat.h"
@@ -60,11 +61,24 @@ void SyncContactFlow::DoDownlink(bool enterprise) {
 
 void SyncContactFlow::DidDownlink(bool enterprise, const shared::ErrorPtr& error) {
   if (!first_error_) first_error_ = error;
-  if (enterprise) return Finish(first_error_);
+  if (enterprise) {
+    if (downlink_->changed_any()) RebuildEnterpriseBook(account_id_);
+    return Finish(first_error_);
+  }
   lost_ = downlink_->lost();
-  if (error || !downlink_->CallsForUplink()) return DoDownlink(true);
+  if (error || !downlink_->CallsForUplink()) return DoEnterpriseDownlink();
   uplinked_again_ = true;
   DoUplink();
+}
+
+void SyncContactFlow::DoEnterpriseDownlink() {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
+  const bool has_book = config && config->EPContactConfig && !config->EPContactConfig->host.empty();
+  if (!has_book || !LogInToEnterpriseBook) return DoDownlink(true);
+  LogInToEnterpriseBook(account_id_, weak_.Bind([this](bool ready) {
+    if (!ready) LOG(WARNING) << "Contact downlink enterprise contacts failure.";
+    DoDownlink(true);
+  }));
 }
 
 ContactSyncProblem SyncContactFlow::FindProblem(const shared::ErrorPtr& error) const {

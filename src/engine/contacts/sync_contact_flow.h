@@ -63,6 +63,7 @@ class SyncContactFlow final : public MissionComplete {
   void DoUplink();
   void DoDownlink(bool enterprise);
   void DidDownlink(bool enterprise, const shared::ErrorPtr& error);
+  void DoEnterpriseDownlink();
   ContactSyncProblem FindProblem(const shared::ErrorPtr& error) const;
   void Finish(const shared::ErrorPtr& error);
 

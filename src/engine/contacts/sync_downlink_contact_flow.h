@@ -21,6 +21,7 @@ class SyncDownlinkContactFlow {
 
   // At its end.
   size_t lost() const { return lost_; }  // contacts that the server has lost; they stay here
+  bool changed_any() const { return changed_any_; }
   // There may be something to be uploaded: it is known where to, or edits of both sides were joined.
   bool CallsForUplink() const { return was_located_ || changed_any_ || readded_any_; }
 

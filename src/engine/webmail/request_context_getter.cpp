@@ -1,5 +1,6 @@
 #include "engine/webmail/request_context_getter.h"
 
+#include "engine/cloud/velmark_core.h"
 #include "model/cache/accounts.h"
 #include "protocol/rorav/token_manager.h"
 
@@ -32,7 +33,8 @@ class WebmailContext final : public rorav::RequestContext {
 
 std::shared_ptr<rorav::RequestContext> RequestContextGetter::GetContext(int64_t account) {
   const auto config = cache::GetAccountConfig(account);
-  return config && config->RoravServerConfig ? std::make_shared<WebmailContext>(account) : nullptr;
+  if (config && config->RoravServerConfig) return std::make_shared<WebmailContext>(account);
+  return config && config->Enterprise ? MakeVelmarkContext(account) : nullptr;
 }
 
 }  // namespace qx

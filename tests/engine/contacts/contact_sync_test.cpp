@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "engine/contacts/enterprise_book.h"
 #include "engine/contacts/group_card.h"
 #include "engine/contacts/sync_contact.h"
 #include "engine/contacts/sync_contact_flow.h"
@@ -13,6 +14,7 @@
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
+#include "model/cache/drq_contacts_cache.h"
 #include "platform/sockets/trust.h"
 #include "protocol/base/session_services.h"
 #include "protocol/config/local_config.h"
@@ -105,6 +107,44 @@ class ContactSyncTest : public test::ContactTest {
   test::Radicale server_;
   cache::ContactsCache* const cache_ = cache::GetContactsCache();
 };
+
+TEST_F(ContactSyncTest, TheCompanysBookTellsWhoWorksWhere) {
+  constexpr char kBook[] = "/anna%40example.org/company/";
+  server_.AddAddressBook(kBook);
+  const auto put = [&](const std::string& name, const std::string& company) {
+    const std::string lines = "FN:" + name + "\r\nN:;" + name + ";;;\r\nORG:" + company + "\r\nEMAIL:" + name + "@x";
+    server_.Put(kBook + name + ".vcf", MakeCard(name, lines));
+  };
+  put("boss", "Shrike");
+  put("ann", "Shrike;Books;Night\\;shift");
+  put("bob", "Shrike;Books");
+  const auto config = std::make_shared<entity::ContactConfig>();
+  config->host = server_.address();
+  config->path = kBook;
+  cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+    info->config.EPContactConfig = config;
+    info->config.Enterprise = true;
+  });
+  EXPECT_EQ(Sync(), nullptr);
+  const auto describe = [this] {
+    const cache::DRQContactsCache* const book = cache::GetDRQContactsCache(account_);
+    std::string text = book->GetOrganization().name + ":";
+    for (const storage::DRQDepartment& one : book->GetOrganization().departments) {
+      text += " " + one.name + "=";
+      for (const std::string& address : book->GetDepartmentMembers(one.id)) text += address;
+    }
+    return text;
+  };
+  EXPECT_TRUE(test::RunUntil([&] { return describe() == "Shrike: Books=bob@x Night;shift=ann@x"; })) << describe();
+  server_.Delete(std::string(kBook) + "ann.vcf");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_TRUE(test::RunUntil([&] { return describe() == "Shrike: Books=bob@x"; })) << describe();
+
+  // The next start reads what was kept.
+  *cache::GetDRQContactsCache(account_) = {};
+  LoadEnterpriseBook(account_);
+  EXPECT_TRUE(test::RunUntil([&] { return describe() == "Shrike: Books=bob@x"; })) << describe();
+}
 
 TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {
   PutThere("a", "FN:Ann\r\nN:;Ann;;;\r\nEMAIL:ann@x\r\nX-PHONETIC:a\\,b");
