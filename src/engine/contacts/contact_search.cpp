@@ -50,7 +50,7 @@ std::vector<MatchContactResult> ReadAddressBook(const std::string& given, const 
   if (!storage->contact_ex_provider()) return {};
   const std::string text = platform::ToLowerAscii(given);
   const auto counts = [&](const auto& row) {
-    return row.ContactType == entity::kPersonalContact && accounts.contains(row.AccountId);
+    return row.ContactType != entity::kContactGroup && accounts.contains(row.AccountId);
   };
   std::array<std::vector<MatchContactResult>, kRanks> ranks;
   std::set<int64_t> found;

@@ -19,8 +19,8 @@ class ContactSearch {
                      std::function<void(const std::vector<MatchContactResult>& contacts)> callback);
 };
 
-// The address book as its page lists it, also by address: each personal contact once, with its id as LocalId. Those
-// come first whose name begins with the text, then those whose pinyin or initials do.
+// The address books as their page lists them, companies' too, also by address: each contact once, with its id as
+// LocalId. Those come first whose name begins with the text, then those whose pinyin or initials do.
 class AddressBookSearch {
  public:
   static void Search(const std::string& text,

@@ -2,6 +2,7 @@
 #include "ui/utils/mail_window_util.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "engine/contacts/contact_search.h"
@@ -16,6 +17,7 @@
 #include "ui/contacts/contact_edit_view.h"
 #include "ui/contacts/contact_list.h"
 #include "ui/contacts/contacts_repair.h"
+#include "ui/contacts/department_rows.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/splitter.h"
@@ -172,10 +174,13 @@ void ContactsPage::ShowGroup(bool anew) {
   sorting_ = kSorting;
   const ContactGroupInfo& group = groups_->GetSelected();
   const cache::ContactsCache* const cache = cache::GetContactsCache();
-  qx::ContactInfos contacts =
-      group.kind == ContactGroupInfo::kGroup ? cache->GetGroupContactViews(group.uid) : cache->GetLocalContactViews();
-  std::erase_if(contacts,
-                [](const qx::ContactInfoPtr& one) { return one->contact.ContactType != entity::kPersonalContact; });
+  const bool department = group.kind == ContactGroupInfo::kDepartment;
+  qx::ContactInfos contacts = department                               ? GetDepartmentContacts(group)
+                              : group.kind == ContactGroupInfo::kGroup ? cache->GetGroupContactViews(group.uid)
+                                                                       : cache->GetLocalContactViews();
+  std::erase_if(contacts, [department](const qx::ContactInfoPtr& one) {
+    return one->contact.ContactType != (department ? entity::kEnterpriseContact : entity::kPersonalContact);
+  });
   shared::PostTaskForResult(
       shared::QX_MISC, [contacts = std::move(contacts)] { return GroupByLetter(contacts); },
       ToWeakCallback([this](ContactRows rows) { DidSort(std::move(rows)); }));
@@ -253,9 +258,7 @@ void ContactsPage::DidSearch(const std::vector<qx::MatchContactResult>& contacts
 void ContactsPage::ShowFound(bool anew) {
   if (ShowQuns()) return;
   ContactRows rows = found_;
-  if (const qx::GroupInfoPtr group = cache::GetContactsCache()->FindGroup(found_groups_->GetSelected().uid)) {
-    std::erase_if(rows, [&](const ContactRow& row) { return !group->members.contains(row.contact->contact.Uid); });
-  }
+  std::erase_if(rows, std::not_fn(MakeGroupFilter(found_groups_->GetSelected())));
   ShowRows(std::move(rows), anew);
 }
 
@@ -291,7 +294,7 @@ void ContactsPage::ShowRight(const char* name) {
 void ContactsPage::UpdateButtons() {
   const qx::ContactInfos selection = list_->GetSelection();
   Find("bb_add_to")->SetVisible(!selection.empty());
-  Find("bb_del_contact")->SetVisible(!selection.empty());
+  Find("bb_del_contact")->SetVisible(!selection.empty() && !IsOfCompany(selection));
   Find("bb_history_mail")->SetVisible(selection.size() == 1 && !selection.front()->emails.empty());
 }
 

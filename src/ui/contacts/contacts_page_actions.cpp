@@ -11,6 +11,7 @@
 #include "ui/contacts/contact_import_window.h"
 #include "ui/contacts/contact_list.h"
 #include "ui/contacts/contacts_page.h"
+#include "ui/contacts/department_rows.h"
 #include "ui/contacts/group_members_window.h"
 #include "ui/contacts/group_window.h"
 #include "ui/correspondences/correspondences_window.h"
@@ -131,7 +132,9 @@ void ContactsPage::ShowAddMenu() {
 }
 
 void ContactsPage::ShowAddToMenu() {
-  MenuItems items = BuildContactGroupMenu(false, ToWeakCallback([this](const std::string& uid) { AddToGroup(uid); }));
+  const bool may_be_none = IsOfCompany(list_->GetSelection());
+  MenuItems items =
+      BuildContactGroupMenu(may_be_none, ToWeakCallback([this](const std::string& uid) { AddToGroup(uid); }));
   if (items.empty()) items = {{.menu_name = "none", .text_id = "STRID_GROUP_NONE", .disabled = true}};
   ShowMenu(items, GetPlaceBelow("bb_add_to"));
 }
@@ -146,8 +149,10 @@ void ContactsPage::ShowRemoveMenu() {
 }
 
 void ContactsPage::ShowContactMenu() {
+  const bool of_company = IsOfCompany(list_->GetSelection());
   MenuItems items = {
-      BuildJoinGroupMenuItem(false, ToWeakCallback([this](const std::string& uid) { AddToGroup(uid); }))};
+      BuildJoinGroupMenuItem(of_company, ToWeakCallback([this](const std::string& uid) { AddToGroup(uid); }))};
+  if (of_company) return ShowMenu(items, platform::GetCursorPosition());
   if (GetShownGroup().kind == ContactGroupInfo::kGroup) {
     items.push_back(
         {.menu_name = "leave_group", .text_id = "STRID_GROUP_MOVE_OUT", .chosen = Run(&ContactsPage::LeaveGroup)});
@@ -160,6 +165,7 @@ void ContactsPage::ShowContactMenu() {
 
 void ContactsPage::ShowGroupMenu(const ContactGroupInfo& group) {
   if (group.kind == ContactGroupInfo::kMailQuns) return ShowMenu(MakeQunMenu(1), platform::GetCursorPosition());
+  if (group.kind == ContactGroupInfo::kDepartment) return;
   const MenuItemAttribute create = {
       .menu_name = "create_group", .text_id = "STRID_GROUP_CREATE", .chosen = Run(&ContactsPage::CreateGroup)};
   if (group.kind == ContactGroupInfo::kAll) {
@@ -195,8 +201,10 @@ void ContactsPage::AddToGroup(const std::string& uid) {
   const qx::GroupInfoPtr group = cache::GetContactsCache()->FindGroup(uid);
   std::set<int64_t> contacts;
   for (const qx::ContactInfoPtr& contact : list_->GetSelection()) contacts.insert(contact->contact.CID);
-  if (!group || contacts.empty() || GetShownGroup().uid == uid) return;
+  const bool of_company = IsOfCompany(list_->GetSelection());  // then without a group it is only among the user's own
+  if ((!group && !of_company) || contacts.empty() || GetShownGroup().uid == uid) return;
   CountIfSeveral("stat_contact_multi_add_to_group_count", contacts.size());
+  if (of_company) return qx::GroupFactory::CopyContacts(std::move(contacts), group ? group->cid : 0);
   qx::GroupFactory::AddContacts(group->cid, std::move(contacts));
 }
 
@@ -215,7 +223,7 @@ void ContactsPage::DeleteSelectedContacts() {
   const qx::ContactInfos selection = list_->GetSelection();
   std::vector<int64_t> cids;
   for (const qx::ContactInfoPtr& contact : selection) cids.push_back(contact->contact.CID);
-  if (cids.empty()) return;
+  if (cids.empty() || IsOfCompany(selection)) return;
   const std::string question =
       cids.size() == 1
           ? FormatString(GetStringById("STRID_CONTACT_MSGBOX_QUERY_DELETE"), selection.front()->contact.Name)

@@ -1,6 +1,7 @@
 #include "ui/contacts/group_list.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/qun_service.h"
@@ -8,6 +9,7 @@
 #include "model/cache/contacts_cache.h"
 #include "model/cache/mail_qun_cache.h"
 #include "model/lookup/contact_order.h"
+#include "ui/contacts/department_rows.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/utils/contact_list_row.h"
@@ -15,14 +17,16 @@
 namespace ui {
 namespace {
 
-constexpr int kRowHeight = 32;
+constexpr int kRowHeight = 32, kIndent = 16;
+constexpr char kOpenArrow[] = "file='../public/arrow/sk_expand.svg' dest='1,3,11,13'";
+constexpr char kClosedArrow[] = "file='../public/arrow/sk_shrink.svg' dest='1,3,11,13'";
 
 class ContactGroupItem final : public ContactListRow {
  public:
-  void Fill(const ContactGroupInfo& group, bool selected, bool has_menu) {
+  void Fill(const ContactGroupInfo& group, bool selected, bool open, bool has_menu) {
     group_ = group;
-    has_menu_ = has_menu;
-    const bool heading = group.kind == ContactGroupInfo::kHeading;
+    const bool heading = group.IsHeading(), department = group.kind == ContactGroupInfo::kDepartment;
+    has_menu_ = has_menu && !department && group.kind != ContactGroupInfo::kCompanies;
     SetMouseEnabled(!heading);
     if (heading) SetState(kStateNormal);
     Selected(selected);
@@ -37,7 +41,9 @@ class ContactGroupItem final : public ContactListRow {
     const char* const icon = group.kind == ContactGroupInfo::kAll        ? "person-lines-fill"
                              : group.kind == ContactGroupInfo::kMailQuns ? "chat-square-text"
                                                                          : "people";
-    Find("icon")->SetBkImage(FormatString("../public/icon/%s%s.svg", icon, selected ? "_on" : ""));
+    const char* const arrow = !group.has_children ? "" : open ? kOpenArrow : kClosedArrow;
+    Find("icon")->SetBkImage(department ? arrow : FormatString("../public/icon/%s%s.svg", icon, selected ? "_on" : ""));
+    Find("icon")->SetMargin(kIndent * group.depth, 0, department ? 4 : 8, 0);
     Find<Label>("label_count")->SetText(FormatString("(%d)", group.count));
     auto* const button = Find<Button>("menu_button");
     const bool more = group.kind == ContactGroupInfo::kGroup;
@@ -92,21 +98,33 @@ ContactGroupInfos MakeContactGroups() {
                       .name = group->name,
                       .count = count == counts.groups.end() ? 0 : count->second});
   }
+  std::ranges::move(MakeCompanyGroups(), std::back_inserter(groups));
   return groups;
+}
+
+std::function<bool(const ContactRow& row)> MakeGroupFilter(const ContactGroupInfo& group) {
+  if (group.kind == ContactGroupInfo::kDepartment) {
+    return [account = group.uid.empty() ? group.account : 0](const ContactRow& row) {
+      const entity::ContactEx& contact = row.contact->contact;
+      return contact.ContactType == entity::kEnterpriseContact && contact.AccountId == account;
+    };
+  }
+  const bool is_all = group.kind == ContactGroupInfo::kAll;
+  return [is_all, stored = cache::GetContactsCache()->FindGroup(group.uid)](const ContactRow& row) {
+    const entity::ContactEx& contact = row.contact->contact;
+    return contact.ContactType == entity::kPersonalContact &&
+           (is_all || (stored && stored->members.contains(contact.Uid)));
+  };
 }
 
 ContactGroupInfos MakeFoundGroups(const ContactRows& found, int quns) {
   if (found.empty() && quns == 0) return {};
   ContactGroupInfos groups = MakeContactGroups();
   for (ContactGroupInfo& group : groups) {
-    if (group.kind == ContactGroupInfo::kMailQuns) {
-      group.count = quns;
-      continue;
-    }
-    const qx::GroupInfoPtr stored = cache::GetContactsCache()->FindGroup(group.uid);
-    group.count = static_cast<int>(std::ranges::count_if(found, [&](const ContactRow& row) {
-      return group.kind == ContactGroupInfo::kAll || (stored && stored->members.contains(row.contact->contact.Uid));
-    }));
+    group.has_children = false;
+    group.count = group.kind == ContactGroupInfo::kMailQuns
+                      ? quns
+                      : static_cast<int>(std::ranges::count_if(found, MakeGroupFilter(group)));
   }
   std::erase_if(groups, [](const ContactGroupInfo& group) { return group.count == 0; });
   return groups;
@@ -120,10 +138,34 @@ ContactGroupList::ContactGroupList() {
 }
 
 void ContactGroupList::SetGroups(ContactGroupInfos groups) {
-  groups_ = std::move(groups);
+  all_ = std::move(groups);
+  Unfold();
   const auto same = std::ranges::find(groups_, selected_);
   selected_ = same != groups_.end() ? *same : groups_.empty() ? ContactGroupInfo() : groups_.front();
   Refresh();
+}
+
+void ContactGroupList::Unfold() {
+  groups_.clear();
+  const ContactGroupInfo* closed = nullptr;
+  for (const ContactGroupInfo& group : all_) {
+    if (closed && group.depth > closed->depth) continue;
+    closed = group.has_children && !IsOpen(group) ? &group : nullptr;
+    groups_.push_back(group);
+  }
+}
+
+void ContactGroupList::Open(const ContactGroupInfo& group, bool open) {
+  if (!group.has_children || IsOpen(group) == open) return;
+  const std::pair key(group.account, group.uid);
+  open ? void(open_.insert(key)) : void(open_.erase(key));
+  Unfold();
+  Refresh();
+}
+
+void ContactGroupList::OnItemClicked(const ContactGroupInfo& group) {
+  Open(group, !IsOpen(group));
+  Select(group);
 }
 
 void ContactGroupList::Select(const ContactGroupInfo& group) {
@@ -136,7 +178,7 @@ void ContactGroupList::Select(const ContactGroupInfo& group) {
 Control* ContactGroupList::CreateElement() {
   auto* const item = new ContactGroupItem;
   item->AttachClick([this, item](const EventArgs&) {
-    Select(ContactGroupInfo(item->group()));
+    OnItemClicked(ContactGroupInfo(item->group()));
     return true;
   });
   item->AttachEvent(kEventMenu, [this, item](const EventArgs&) {
@@ -157,7 +199,8 @@ Control* ContactGroupList::CreateElement() {
 
 void ContactGroupList::FillElement(Control* element, int index) {
   const ContactGroupInfo& group = groups_[index];
-  static_cast<ContactGroupItem*>(element)->Fill(group, group == selected_, callbacks_.show_menu != nullptr);
+  static_cast<ContactGroupItem*>(element)->Fill(group, group == selected_, IsOpen(group),
+                                                callbacks_.show_menu != nullptr);
 }
 
 void ContactGroupList::OnArrowKeyDown(int key) {
@@ -172,6 +215,9 @@ void ContactGroupList::OnArrowKeyDown(int key) {
 void ContactGroupList::HandleMessage(const EventArgs& args) {
   if (args.type == kEventContextMenu && callbacks_.show_menu && selected_.IsSelectable()) {
     return callbacks_.show_menu(ContactGroupInfo(selected_));
+  }
+  if (args.type == kEventKeyDown && (args.key == platform::kKeyLeft || args.key == platform::kKeyRight)) {
+    return Open(ContactGroupInfo(selected_), args.key == platform::kKeyRight);
   }
   VListBox2::HandleMessage(args);
 }

@@ -178,6 +178,12 @@ void LoginController::SetupAccount(entity::AccountInfo account) {
         MakeDavConfig(servers_->carddav_c_server, servers_->carddav_c_https, &entity::ContactConfig::ssl);
     account.config.CalendarConfig =
         MakeDavConfig(servers_->caldav_server, servers_->caldav_https, &entity::CalendarConfig::https);
+    account.config.Enterprise = servers_->corp;
+    if (servers_->corp && !servers_->setting_server.empty()) {
+      auto settings = std::make_shared<entity::WebMailSettings>();
+      settings->enterpriseSettings = servers_->setting_server;
+      account.config.WebMailSettings = std::move(settings);
+    }
   }
   // It goes on without this controller.
   std::make_shared<qx::SetupAccountFlow>()->Start(

@@ -4,6 +4,7 @@
 
 #include "engine/contacts/group_factory.h"
 #include "entity/contact.h"
+#include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "platform/base/time.h"
@@ -129,6 +130,65 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
   test::act::Press(platform::kKeyReturn);
   ASSERT_TRUE(WaitFor({"S", "沈青禾"}));
   ASSERT_TRUE(WaitForCard("沈青禾"));
+}
+
+TEST_F(ContactsPageTest, ACompanysPeopleShowByDepartmentAndBecomeOnesOwn) {
+  const int64_t account = cache::GetAccountIds().at(0);
+  cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.Enterprise = true; });
+  const auto save = [&](const std::string& name, const std::string& company) {
+    entity::VCard card{.AccountId = account, .Type = entity::kEnterpriseContact};
+    card.Raw = "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:" + name + "\r\nFN:" + name + "\r\nORG:" + company +
+               "\r\nEMAIL:" + name + "@shrike.example\r\nEND:VCARD\r\n";
+    EXPECT_TRUE(client_.OnDb([&] { return storage::ContactsStorage::GetInstance()->SaveContact(&card, true); }));
+  };
+  save("周店长", "山雀书店");
+  save("Ann", "山雀书店;编辑部;夜班");
+  save("Bob", "山雀书店;编辑部");
+  save("Cid", "山雀书店;发行部");
+  Save({{"Dora", "dora@example.com"}});
+  OpenTab();
+  auto* const groups = window_->FindControl<ui::ContactGroupList>("contact_group_list");
+  const auto names = [&] {
+    std::vector<std::string> texts;
+    for (ui::Control* row : groups->GetVisibleElements()) {
+      const auto text = [row](const char* label) {
+        return static_cast<ui::Label*>(static_cast<ui::Box*>(row)->FindSubControl(label))->GetText();
+      };
+      texts.push_back(text("display_name") + text("label_count"));
+    }
+    return texts;
+  };
+  const auto click = [&](const std::string& name) {
+    const std::vector<std::string> texts = names();
+    const auto row = std::ranges::find(texts, name);
+    ASSERT_NE(row, texts.end()) << testing::PrintToString(texts);
+    test::Click(groups->GetVisibleElements()[row - texts.begin()]);
+  };
+  ASSERT_TRUE(WaitFor({"D", "Dora"}));
+  ASSERT_TRUE(test::RunUntil([&] { return std::ranges::count(names(), "山雀书店(4)") == 1; }));
+  click("山雀书店(4)");
+  ASSERT_TRUE(WaitFor({"A", "Ann", "B", "Bob", "C", "Cid", "Z", "周店长"}));
+  click("编辑部(1)");
+  ASSERT_TRUE(WaitFor({"B", "Bob"}));
+  ASSERT_TRUE(WaitForCard("Bob"));
+  EXPECT_FALSE(test::IsShown(window_, "bb_del_contact"));
+  test::act::Settle();
+  test::SavePicture(handle(), "contacts_company");
+  click("夜班(1)");
+  ASSERT_TRUE(WaitFor({"A", "Ann"}));
+  list_->SetFocus();
+  test::act::Press(platform::kKeyDelete);
+  EXPECT_FALSE(test::FindOpen<ui::MsgBox>());
+  click("山雀书店(4)");  // and closes it
+  EXPECT_EQ(std::ranges::count(names(), "编辑部(1)"), 0);
+
+  Search("ann");
+  ASSERT_TRUE(WaitFor({"Ann"}, "search_name"));
+  qx::GroupFactory::CopyContacts({list_->GetSelection().at(0)->contact.CID}, 0);
+  ASSERT_TRUE(test::RunUntil([&] { return cache::GetContactsCache()->GetLocalContactViews().size() == 2; }));
+  Search("");
+  click("所有联系人(2)");
+  ASSERT_TRUE(WaitFor({"A", "Ann", "D", "Dora"}));
 }
 
 TEST_F(ContactsPageTest, KeysAloneMakeAndFindAContact) {
