@@ -35,6 +35,7 @@ std::vector<std::string> SplitCookies(std::string_view header) {
 }
 
 using Cores = std::map<int64_t, VelmarkCore>;
+using ContactsLogins = std::map<int64_t, std::unique_ptr<VelmarkLoginObserver>>;
 
 class VelmarkLogins final : public rorav::TokenProvider {
  public:
@@ -168,17 +169,18 @@ void VelmarkContactsLogin(int64_t account, std::function<void(bool ready)> callb
   const VelmarkCore* const core = GetVelmarkCore(account);
   if (!core) return callback(true);
   if (core->HasJustFailed()) return callback(false);
-  const auto observer = std::make_shared<std::unique_ptr<VelmarkLoginObserver>>();
-  const auto tell = [observer, callback = std::move(callback)](bool ready) {
-    observer->reset();
+  static int64_t last = 0;
+  auto* const waiting = platform::Lazy<ContactsLogins>::Get();
+  const auto tell = [waiting, id = ++last, callback = std::move(callback)](bool ready) {
+    waiting->erase(id);
     callback(ready);
   };
-  *observer = std::make_unique<VelmarkLoginObserver>(
+  auto observer = std::make_unique<VelmarkLoginObserver>(
       account, VelmarkLoginObserver::Callbacks{.verified = [tell] { tell(true); },
                                                .need_sms = [tell](const auto&...) { tell(false); },
                                                .need_open_sms = [tell] { tell(false); },
                                                .failed = [tell](const auto&) { tell(false); }});
-  (*observer)->Start();
+  (waiting->emplace(last, std::move(observer)).first->second)->Start();
 }
 
 std::shared_ptr<rorav::RequestContext> MakeVelmarkContext(int64_t account) {

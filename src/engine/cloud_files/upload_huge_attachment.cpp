@@ -24,7 +24,8 @@ constexpr const char* kDomain = "UploadAttach";
 
 bool TakesHugeAttachments(int64_t account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
-  return config && config->RoravServerConfig;
+  if (!config || !config->Enterprise) return config && config->RoravServerConfig;
+  return config->WebMailSettings && config->WebMailSettings->supportsVelmarkHugeAttachment;
 }
 
 // Reads little at a time, so that nobody else waits long for the thread.

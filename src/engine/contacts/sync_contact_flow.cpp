@@ -48,7 +48,7 @@ void SyncContactFlow::DoUplink() {
   const auto context = MakeContext(false);
   uplink_ = std::make_unique<SyncUplinkContactFlow>(context, [this](const shared::ErrorPtr&) {
     refused_ = uplink_->refused();
-    DoDownlink(uplinked_again_);
+    uplinked_again_ ? DoEnterpriseDownlink() : DoDownlink(false);
   });
   uplink_->Start();
 }

@@ -1,6 +1,7 @@
 #include "ui/mail_write_window/huge_uploads.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace ui {
 
@@ -21,8 +22,20 @@ std::optional<HugeUploads::Progress> HugeUploads::GetProgress(int64_t id) const 
 }
 
 void HugeUploads::RunNext() {
-  if (uploads_.empty() || uploads_.front().flow) return;
-  Upload& next = uploads_.front();
+  if (uploads_.empty() || uploads_.front().flow || logging_in_) return;
+  if (!log_in_) return Begin(&uploads_.front());
+  logging_in_ = true;
+  log_in_(uploads_.front().account, weak_.Bind([this](const shared::ErrorPtr& error) { DidLogIn(error); }));
+}
+
+void HugeUploads::DidLogIn(const shared::ErrorPtr& error) {
+  logging_in_ = false;
+  if (!error) return uploads_.empty() ? void() : Begin(&uploads_.front());
+  for (const Upload& refused : std::exchange(uploads_, {})) refused.done({}, error);  // the owner may end this
+}
+
+void HugeUploads::Begin(Upload* upload) {
+  Upload& next = *upload;
   next.flow = std::make_unique<qx::UploadHugeAttachment>(
       next.account, next.path,
       [this, id = next.id](const qx::HugeAttachUploadResult& result, const shared::ErrorPtr& error) {

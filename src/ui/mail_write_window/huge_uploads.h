@@ -23,6 +23,9 @@ class HugeUploads {
   void Start(int64_t id, int64_t account, const std::string& path, Callback done);  // in place of an earlier one
   void Stop(int64_t id);                                                            // its callback hears nothing
   std::optional<Progress> GetProgress(int64_t id) const;                            // none: it has not begun
+  // Asked before each upload whether the account's server lets the user in. Without that none of them goes up.
+  using Login = std::function<void(int64_t account, std::function<void(const shared::ErrorPtr& error)> done)>;
+  void SetLogin(Login log_in) { log_in_ = std::move(log_in); }
   void SetMoveCallback(std::function<void()> moved) { moved_ = std::move(moved); }  // a piece has arrived
 
  private:
@@ -34,10 +37,15 @@ class HugeUploads {
     std::unique_ptr<qx::UploadHugeAttachment> flow;
   };
   void RunNext();
+  void DidLogIn(const shared::ErrorPtr& error);
+  void Begin(Upload* upload);
   void DidUpload(int64_t id, const qx::HugeAttachUploadResult& result, const shared::ErrorPtr& error);
 
   std::list<Upload> uploads_;  // the first one runs
   std::function<void()> moved_;
+  Login log_in_;
+  bool logging_in_ = false;
+  platform::WeakBinder weak_;
 };
 
 }  // namespace ui

@@ -60,6 +60,7 @@ class MailWriteController final : public SupportWeakCallback {
   entity::MailAttachmentPtr AddHugeAttachment(const std::string& path);
   void UploadHugeFile(int64_t id, HugeCallback done);  // again, after a failure; one that was removed is not answered
   void StopHugeUpload(int64_t id) { uploads_.Stop(id); }
+  void SetHugeLogin(HugeUploads::Login log_in) { uploads_.SetLogin(std::move(log_in)); }
   void SetTransferCallback(std::function<void()> moved) { uploads_.SetMoveCallback(std::move(moved)); }
   std::optional<HugeUploads::Progress> GetHugeProgress(int64_t id) const { return uploads_.GetProgress(id); }
   std::vector<entity::MailAttachmentPtr> GetAddedHugeFiles() const;

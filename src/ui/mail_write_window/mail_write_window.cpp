@@ -83,6 +83,8 @@ void MailWriteWindow::InitWindow() {
   sender_name_.OnSenderNameChanged = [this](int64_t account, const std::string& address, const std::string&) {
     OnSenderNameChanged(account, address);
   };
+  model_->SetHugeLogin(ToWeakCallback(
+      [this](int64_t account, VelmarkCheck::Callback done) { velmark_check_.Run(account, std::move(done)); }));
   model_->SetTransferCallback(ToWeakCallback([this] { ShowTransfer(); }));
   shortcut_events_.OnShortcutsChanged = [this] { ShowShortcutTips(); };
   ShowShortcutTips();

@@ -33,6 +33,7 @@
 #include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/mail_write_window/mail_write_type.h"
 #include "ui/mail_write_window/mail_write_view.h"
+#include "ui/mail_write_window/velmark_check.h"
 #include "ui/mail_write_window/write_steps.h"
 
 namespace ui {
@@ -206,6 +207,8 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void DidUploadHugeFile(const entity::HugeMailAttachment& file, const qx::HugeAttachUploadResult& result,
                          const shared::ErrorPtr& error, const qx::JsQueryPtr& query);
   void OfferCleaning();
+  void ShowEnterpriseSpaceNotEnough();
+  std::string GetSpaceBoxId() const;
   void ShowCleaning();
   void ShowTransfer();  // on the task bar
   void OnUploadFailedNotice();
@@ -278,6 +281,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   platform::Timer cancelled_tip_, link_check_;
   int64_t space_ = 0, free_space_ = 0;  // of the account, when a file found no room
   int transfer_percent_ = -1;
+  VelmarkCheck velmark_check_{this};
   int lost_pictures_ = 0, caret_ = 0;
   std::set<std::string> agreed_;  // questions of this sending to which the user said yes
   bool subject_follows_files_ = false;

@@ -4,6 +4,7 @@
 #include "platform/files/files.h"
 #include "platform/window/window.h"
 #include "shared/json.h"
+#include "shared/service_settings.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/editor/mail_write_configs.h"
@@ -13,6 +14,7 @@
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/mail_write_window/netdisk_clean_window.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/webview/page_link.h"
 
 namespace ui {
 
@@ -165,13 +167,16 @@ void MailWriteWindow::DidUploadHugeFile(const entity::HugeMailAttachment& file,
   } else {
     const auto size = static_cast<int64_t>(file.Size);
     const bool is_there = platform::PathExists(file.LocalPath);
+    const bool is_enterprise = qx::GetVelmarkCore(model_->account().id);  // whose space is cleared on the web
     const bool is_full = result.capacity > 0 && size < result.sizelimit && size >= result.capacity - result.spaceused;
     const int code = error ? static_cast<int>(error->code) : -1;
-    query->Failure(is_there && is_full ? kNoRoom : code, error ? error->description : "");
+    query->Failure(is_there && is_full && !is_enterprise ? kNoRoom : code, error ? error->description : "");
     if (!is_there) {
       CancelAutoSend();
       return ShowTipsBox(GetStringById("STRID_HUGE_ATTACHMENT_NOT_EXISTS"));
     }
+    if (error && error->domain == VelmarkCheck::kErrorDomain) return CancelAutoSend();  // the user knows why
+    if (is_full && is_enterprise) return ShowEnterpriseSpaceNotEnough();
     if (is_full) {
       space_ = result.capacity;
       free_space_ = result.capacity - result.spaceused;
@@ -186,10 +191,31 @@ void MailWriteWindow::DidUploadHugeFile(const entity::HugeMailAttachment& file,
   steps_.Request(WriteSteps::kSend);
 }
 
+std::string MailWriteWindow::GetSpaceBoxId() const {
+  return FormatString("HUGE_ATTACHMENT_SPACE_NOT_ENOUGH%lld", static_cast<long long>(GetHandle()));
+}
+
+void MailWriteWindow::ShowEnterpriseSpaceNotEnough() {
+  CancelAutoSend();
+  const std::string id = GetSpaceBoxId(), page = shared::GetServiceText("pages.enterprise_sign_in");
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(id)) return open->ActivateWindow();
+  ActivateWindow();
+  auto* const box = new MsgBox;
+  box->SetWindowId(id);
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById("STRID_ENTERPRISE_SPACE_NOT_ENOUGH");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts("", "", "STRID_CANCEL");
+  if (!page.empty()) {
+    box->SetTextLink("STRID_LOGIN_ERROR_OPEN_WEB_MAIL", "", [owner = GetHandle(), page] { OpenPageLink(owner, page); });
+  }
+  box->ShowModal(GetHandle());
+}
+
 void MailWriteWindow::OfferCleaning() {
   CancelAutoSend();
   if (WindowsManager::GetInstance()->FindWindow<NetdiskCleanWindow>(NetdiskCleanWindow::kName)) return ShowCleaning();
-  const std::string id = FormatString("HUGE_ATTACHMENT_SPACE_NOT_ENOUGH%lld", static_cast<long long>(GetHandle()));
+  const std::string id = GetSpaceBoxId();
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(id)) return open->ActivateWindow();
   ActivateWindow();
   auto* const box = new MsgBox;

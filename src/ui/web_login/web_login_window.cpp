@@ -124,10 +124,13 @@ void WebLoginWindow::CreateView() {
       false, false, ToWeakCallback([this] { ShowLoadFailed(GetStringById("STRID_LOGIN_PAGE_STOPPED")); }));
   hub->SetLoadHandler(std::make_shared<LoadHandler>(this));
   hub->SetRequestHandler(std::make_shared<RequestHandler>(this));
+  const auto profile = platform::web::WebProfile::MakePrivate(page_.user_agent.empty() ? platform::web::PlainUserAgent()
+                                                                                       : page_.user_agent);
+  if (profile && !page_.cookies.empty()) profile->AddCookies(page_.url, page_.cookies);
   view_->CreateBrowser(
       {.app_host = page_.app_host,
        .handler_hub = hub,
-       .profile = platform::web::WebProfile::MakePrivate(platform::web::PlainUserAgent()),
+       .profile = profile,
        .isolated_script = page_.isolated_script,
        .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return event.down && OnShortcut(event); }),
        .on_created = ToWeakCallback([this](bool created) {
@@ -135,6 +138,11 @@ void WebLoginWindow::CreateView() {
          LOG(ERROR) << "OnLoginViewCreated: oauth_login_view create failed";
          ShowLoadFailed("");
        })});
+}
+
+std::vector<std::string> WebLoginWindow::GetCookies(const std::string& url) const {
+  const auto& profile = view_->GetParams().profile;
+  return profile ? profile->GetCookies(url) : std::vector<std::string>();
 }
 
 void WebLoginWindow::LoadPage(const std::string& url) {

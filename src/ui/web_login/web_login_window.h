@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/base/timer.h"
 #include "ui/base/window_ex.h"
@@ -39,6 +40,8 @@ class WebLoginWindow : public WindowEx {
     std::string isolated_script;                   // beside the pages' own; it alone may ask `app_host`
     std::shared_ptr<qx::AppHost> app_host;         // of that script
     std::optional<platform::web::WebProxy> proxy;  // none: the user's
+    std::string user_agent;                        // "": of an ordinary browser
+    std::string cookies;                           // "name=value; …" that the page gets to begin with
   };
 
   WebLoginWindow(std::string name, std::string id);  // a window with both is there once
@@ -50,8 +53,9 @@ class WebLoginWindow : public WindowEx {
   void ShowLoadFailed(const std::string& reason);  // with a button that tries again
   void AskFor(const std::string& address);         // the band says who is to log in
   bool IsFinishing() const { return state_ == kFinishing; }
-  CefWebView* view() const { return view_; }           // null before ShowPage
-  const std::string& shown() const { return shown_; }  // the address of the page
+  CefWebView* view() const { return view_; }                          // null before ShowPage
+  std::vector<std::string> GetCookies(const std::string& url) const;  // "name=value"
+  const std::string& shown() const { return shown_; }                 // the address of the page
 
   // The same scheme, host, port and path; queries may differ. Both have to be encrypted.
   static bool IsSamePage(const std::string& url, const std::string& expected);

@@ -187,6 +187,7 @@ TEST_F(ContactsPageTest, ACompanysPeopleShowByDepartmentAndBecomeOnesOwn) {
   qx::GroupFactory::CopyContacts({list_->GetSelection().at(0)->contact.CID}, 0);
   ASSERT_TRUE(test::RunUntil([&] { return cache::GetContactsCache()->GetLocalContactViews().size() == 2; }));
   Search("");
+  ASSERT_TRUE(test::RunUntil([&] { return std::ranges::count(names(), "所有联系人(2)") == 1; }));
   click("所有联系人(2)");
   ASSERT_TRUE(WaitFor({"A", "Ann", "D", "Dora"}));
 }
