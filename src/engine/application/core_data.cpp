@@ -86,14 +86,19 @@ void ReadMailQuns(CoreData* data) {
   }
 }
 
-bool WasMigrationInterrupted() {
-  constexpr int32_t kFinished = 10;
+// Or it has still to tell what it has lost, or an account was out of reach when its turn came.
+bool WasMigrationInterrupted(const std::vector<AccountContext>& accounts) {
+  constexpr int32_t kFinished = 10, kAccountDone = 8;
   const shared::Json context = shared::JsonRead(storage::GetAppConfigProvider()->GetMigrationContext());
   int32_t state = 0;
   std::string source;
   context.Get("currentMigrationType", &state);
   context.Get("appPath", &source);
-  return !source.empty() && state != kFinished;
+  const auto is_waiting = [](const AccountContext& account) {
+    const auto& record = account.info.config.MigrationContext;
+    return record && !record->accountPath.empty() && record->currentMigrationType != kAccountDone;
+  };
+  return !source.empty() && (state != kFinished || context.Find("losses") || std::ranges::any_of(accounts, is_waiting));
 }
 
 void DidPrepareCoreData(const CoreData& data) {
@@ -134,7 +139,7 @@ void PrepareCoreData() {
   ReadAccounts(data.get());
   ReadMailQuns(data.get());
   storage::GetCalendarProvider()->GetCalendars(storage::RowScope::kLive, &data->calendars);
-  data->migration_pending = WasMigrationInterrupted();
+  data->migration_pending = WasMigrationInterrupted(data->accounts);
   data->interrupted_mails = storage::TakeInterruptedMails();
   data->contacts_need_repair = storage::ContactsStorage::GetInstance()->vcard_provider()->HasUnprocessedRows();
   data->lock = AppLocker::ReadLockRecord();

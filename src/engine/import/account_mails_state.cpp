@@ -32,7 +32,8 @@ void FinishMails(const ContextPtr& context, platform::WeakBinder* binder) {
     context->ContinueWith(MakeAccountState());
   };
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [record] { return StoreAccountRecord(record); }, binder->Bind(reply));
+      shared::QX_DB, [context, record] { return context->StoreNewLosses() && StoreAccountRecord(record); },
+      binder->Bind(reply));
   if (!posted) reply(false);
 }
 

@@ -88,7 +88,8 @@ class AccountFinishState final : public AccountStateBase {
     LOG(INFO) << "Migration account finish. " << LogAccount(account);
     account.currentMigrationType = kAccountDone;
     shared::PostTaskForResult(
-        shared::QX_DB, [record = account] { return StoreAccountRecord(record); },
+        shared::QX_DB,
+        [context = context_, record = account] { return context->StoreNewLosses() && StoreAccountRecord(record); },
         binder_.Bind([this](bool stored) { DidStore(stored); }));
     shared::PostTaskToMain([email = account.email] { qx::UpdateStatistics::GetInstance()->MigrationSucceeded(email); });
   }

@@ -68,16 +68,28 @@ void Forget(const entity::AccountInfo& account) {
   platform::DeletePath(account.meta.data_path, true);
 }
 
+// An import that was interrupted goes on from where its data lie now. True: this is such an account.
+bool FollowOldFolder(const AccountRecord& found) {
+  for (AccountRecord& record : LoadAccountRecords(found.accountPath)) {
+    const bool is_same = record.zpId == found.zpId && platform::EqualsIgnoringCase(record.email, found.email);
+    if (!is_same || record.currentMigrationType == kAccountDone || platform::IsFolder(record.accountPath)) continue;
+    record.accountPath = found.accountPath;
+    return StoreAccountRecord(record);
+  }
+  return false;
+}
+
 // All accounts that can be added, with the note that the import goes on from here, or none. QX_DB.
 bool AddAccounts(MigrationContext* context, Plan* plan) {
   std::set<std::string> known = ReadKnownAddresses(2);
   const bool stored = MainStorage::GetInstance()->ExecuteInTransaction([&] {
-    bool has_failed = false;
+    bool has_failed = false, has_moved = false;
     for (size_t i = 0; i < plan->accounts.size(); ++i) {
       entity::AccountInfo& account = plan->accounts[i];
       AccountOutcome& outcome = plan->outcomes.emplace_back(account.meta.email);
       if (!known.insert(platform::ToLowerAscii(account.meta.email)).second) {
         outcome.kind = AccountOutcome::kExists;
+        has_moved = FollowOldFolder(context->accounts[i]) || has_moved;
         continue;
       }
       if (qx::AccountContext added; AddAccount(&account, &context->accounts[i], &added)) {
@@ -94,7 +106,9 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
     // With none at all it is no account's fault.
     if (has_failed && plan->added.empty()) return false;
     std::erase_if(context->accounts, [](const AccountRecord& record) { return record.qxId == 0; });
-    return storage::GetAppConfigProvider()->SetMigrationContext(context->Save());
+    storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
+    context->TakeOver(settings->GetMigrationContext(), has_moved);
+    return settings->SetMigrationContext(context->Save());
   });
   if (!stored) std::ranges::for_each(plan->accounts, Forget);
   return stored;

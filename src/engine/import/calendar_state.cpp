@@ -4,6 +4,7 @@
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "platform/files/path.h"
 #include "shared/thread_manager.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
@@ -58,6 +59,7 @@ void CalendarState::Run() {
   const std::string file = platform::FindIgnoringCase(context_->appPath, "schd.sdb");
   if (file.empty() || !ReadOldCalendar(file, old_calendar.get())) {
     LOG(ERROR) << "Could not open schd.sdb: " << context_->appPath;
+    if (!file.empty()) context_->AddLoss({.kind = Loss::kEvent, .name = platform::NameOf(file)});
     return context_->ContinueWith(std::make_unique<FinishState>(true));
   }
   for (const std::string& title : old_calendar->lost) context_->AddLoss({.kind = Loss::kEvent, .name = title});

@@ -46,10 +46,16 @@ void FinishState::Run() {
   }
   if (!context_->appPath.empty()) UpdateOldSettings();
   shared::PostTaskToMain([] { qx::UpdateStatistics::GetInstance()->StartCheck(); });
+  const std::string next = context_->SaveNextFolder();
   shared::PostTaskForResult(
-      shared::QX_DB, [text = context_->Save()] { return storage::GetAppConfigProvider()->SetMigrationContext(text); },
-      binder_.Bind(
-          [this](bool stored) { stored ? End() : context_->FailToStore("The end of the import cannot be stored"); }));
+      shared::QX_DB,
+      [text = next.empty() ? context_->Save() : next] {
+        return storage::GetAppConfigProvider()->SetMigrationContext(text);
+      },
+      binder_.Bind([this, is_last = next.empty()](bool stored) {
+        if (!stored) return context_->FailToStore("The end of the import cannot be stored");
+        is_last ? End() : context_->ContinueWith(std::make_unique<RecoverState>());
+      }));
 }
 
 void FinishState::UpdateOldSettings() {
@@ -59,6 +65,10 @@ void FinishState::UpdateOldSettings() {
 }
 
 void FinishState::End() {
+  if (!context_->missing_folder.empty()) {
+    return context_->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kDataGone,
+                                                          "Migration", context_->missing_folder));
+  }
   context_->MigrateFinished();
   context_->ReportProgress(MigrationContext::kEnd, 1);
   context_->quit_callback();

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "engine/import/folder_list.h"
+#include "engine/import/migration_states.h"
 #include "engine/listing/recv_temp_file_deleter.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "entity/account_traits.h"
@@ -74,9 +75,17 @@ bool ReplaceCopies(storage::AccountStorage* storage, MailBatch* batch, std::vect
 bool CheckOldFolder(const ContextPtr& context) {
   const AccountRecord& account = *context->GetAccount();
   if (platform::IsFolder(account.accountPath)) return true;
-  if (platform::IsFolder(context->appPath)) {
+  const bool is_here = platform::IsFolder(context->appPath);
+  if (is_here && platform::IsInside(account.accountPath, context->appPath)) {
     context->AddLoss({.kind = Loss::kFolder, .email = account.email, .name = platform::NameOf(account.accountPath)});
     return true;
+  }
+  if (is_here || context->is_late) {
+    context->missing_folder = account.accountPath;
+    context->accounts.erase(context->accounts.begin() + static_cast<ptrdiff_t>(context->current));
+    context->current = context->accounts.size();
+    context->ContinueWith(std::make_unique<PrepareCheckState>());
+    return false;
   }
   context->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kDataGone, "Migration",
                                                 context->appPath));
@@ -117,7 +126,7 @@ MailBatch FolderImport::ReadBatch() {
 }
 
 void FolderImport::ReadAhead() {
-  if (single_ == 0) ahead_ = ReadBatch();
+  if (is_storing_ && single_ == 0 && !ahead_) ahead_ = ReadBatch();
 }
 
 void FolderImport::TakeBatch() {
@@ -132,15 +141,19 @@ void FolderImport::TakeBatch() {
   single_ -= std::min(single_, count);
   if (count == 0 && batch.losses.empty()) return OpenNextFolder();
 
+  for (Loss& loss : batch.losses) context_->AddLoss(std::move(loss));
   const Source& source = sources_[next_ - 1];
   AccountRecord record = *context_->GetAccount();
   record.mboxIndex[source.resume_point] = static_cast<int32_t>(batch.position) - 1;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [before = *context_->GetAccount(), record, target = source.target, sift = sift_,
-       batch = std::move(batch)]() mutable { return SaveBatch(before, record, target, sift, &batch); },
+      [context = context_, before = *context_->GetAccount(), record, target = source.target, sift = sift_,
+       batch = std::move(batch)]() mutable {
+        return context->StoreNewLosses() ? SaveBatch(before, record, target, sift, &batch) : Saved();
+      },
       binder_.Bind([=, this](const Saved& saved) { DidSaveBatch(record, count, mails, saved); }));
   if (!posted) return context_->FailToStore("The databases are closed.");
+  is_storing_ = true;
   shared::PostTaskToCurrentThread(binder_.Bind([this] { ReadAhead(); }));
 }
 
@@ -150,7 +163,7 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const A
   for (const auto& mail : batch->mails) deleter.Add(record.qxId, *mail);
   storage::AccountStorage* const storage = storage::GetAccountStorage(record.qxId);
   if (!storage) return {.result = kAccountGone};
-  Saved saved{.losses = std::move(batch->losses)};
+  Saved saved;
   std::vector<entity::MailPtr> mails;
   const auto save = [&](const std::shared_ptr<entity::Mail>& mail) {
     mails.push_back(mail);
@@ -203,7 +216,7 @@ void FolderImport::SaveSingly(size_t count, size_t mails, const Saved& refused) 
 }
 
 void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, size_t mails, const Saved& saved) {
-  for (const Loss& loss : saved.losses) context_->AddLoss(loss);
+  is_storing_ = false;
   if (saved.result == kFailed) return context_->FailToStore("Mails cannot be stored.");
   if (saved.result == kAccountGone) return SkipAccount();
   if (saved.result == kRefused) return SaveSingly(count, mails, saved);

@@ -18,7 +18,8 @@ class AccountStorage;
 namespace migration {
 
 // Of the current account. Where all of the old data are out of reach the import ends with an error, and goes on once
-// they are back; false then. One folder that is gone is a loss.
+// they are back; false then, as for the account of another import, which waits for its data while the others go on.
+// One folder that is gone is a loss.
 bool CheckOldFolder(const ContextPtr& context);
 
 // Brings the mails of an account's old folders into its store. One batch after the other is read here and stored on
@@ -45,7 +46,6 @@ class FolderImport {
     Result result = kFailed;
     std::string first_subject;
     std::vector<int64_t> mails;
-    std::vector<Loss> losses;
   };
   // before: the record as it is stored.
   static Saved SaveBatch(const AccountRecord& before, const AccountRecord& record, const entity::Mailbox& target,
@@ -66,7 +66,8 @@ class FolderImport {
   const Sift sift_;
   std::vector<Source> sources_;
   size_t next_ = 0;
-  size_t single_ = 0;  // so many mails are to be stored one by one: one of them cannot be
+  bool is_storing_ = false;  // the answer may be here before the next batch is read ahead
+  size_t single_ = 0;        // so many mails are to be stored one by one: one of them cannot be
   std::unique_ptr<MailLoader> loader_;
   std::optional<MailBatch> ahead_;
   std::function<void()> done_;

@@ -17,10 +17,14 @@ namespace {
 // 0: there is nothing to go on with. QX_DB.
 int32_t LoadContext(MigrationContext* context) {
   storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
+  context->missing_folder.clear();
   if (!settings || !context->Load(settings->GetMigrationContext())) return 0;
-  if (!context->appPath.empty() && context->currentMigrationType != MigrationState::kFinish) {
+  if (!context->appPath.empty()) {
     context->accounts = LoadAccountRecords(context->appPath);
     context->current = context->accounts.size();
+    const auto is_done = [](const AccountRecord& account) { return account.currentMigrationType == kAccountDone; };
+    context->is_late = context->currentMigrationType == MigrationState::kFinish;
+    if (context->is_late) std::erase_if(context->accounts, is_done);
   }
   return context->currentMigrationType;
 }
@@ -133,6 +137,10 @@ void RecoverState::DidLoad(int32_t stored_type) {
     if (is_new_run_) ReportWhatIsDone(context_.get());
     return context_->ContinueWith(MakeStateToResume(stored_type));
   }
+  if (!context_->accounts.empty()) {
+    ReportWhatIsDone(context_.get());
+    return context_->ContinueWith(std::make_unique<PrepareCheckState>());
+  }
   LOG(INFO) << "Migration is not need.";
   const bool asked_for = platform::CommandLine::ForProcess().Has("migration-path");
   context_->ContinueWith(std::make_unique<FinishState>(asked_for || stored_type != kFinish));
@@ -152,6 +160,7 @@ void CheckAccountsState::Run() {
   if (SelectAccount(context_.get(), [](int32_t step) { return step != kAccountDone; })) {
     return context_->ContinueWith(MakeAccountState());
   }
+  if (context_->is_late) return context_->ContinueWith(std::make_unique<FinishState>(false));
   context_->ContinueWith(std::make_unique<MigrationContactsState>());
 }
 

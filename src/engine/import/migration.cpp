@@ -135,6 +135,18 @@ void MigrationManager::GiveUp() {
   });
 }
 
+void ForgetLosses() {
+  shared::PostTaskToDb([] {
+    storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
+    MigrationContext stored("");
+    if (!settings || !stored.Load(settings->GetMigrationContext())) return;
+    if (stored.currentMigrationType != MigrationState::kFinish) return;  // the next import has begun
+    MigrationContext seen(stored.appPath);
+    seen.currentMigrationType = MigrationState::kFinish;
+    settings->SetMigrationContext(seen.Save());
+  });
+}
+
 std::unique_ptr<qx::DataImport> MakeDataImport() {
   return std::make_unique<DataImport>();
 }

@@ -46,6 +46,9 @@ class MigrationManager {
   std::unique_ptr<Migration> migration_;
 };
 
+// The user has seen what could not be taken over; until then each start tells him.
+void ForgetLosses();
+
 std::unique_ptr<qx::DataImport> MakeDataImport();
 
 }  // namespace migration

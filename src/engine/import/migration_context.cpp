@@ -6,6 +6,7 @@
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
+#include "storage/app/app_config_provider.h"
 
 namespace migration {
 namespace {
@@ -43,11 +44,17 @@ void MigrationContext::ReportProgress(Stage stage, double fraction) {
 }
 
 void MigrationContext::AddLoss(Loss loss) {
-  if (losses_.size() >= kMostLosses) {
-    ++loss_count_;
-  } else if (losses_.insert(std::move(loss)).second) {
-    ++loss_count_;
-  }
+  if (losses_.size() < kMostLosses && !losses_.insert(std::move(loss)).second) return;
+  ++loss_count_;
+  has_new_losses_ = true;
+}
+
+bool MigrationContext::StoreNewLosses() {
+  if (!has_new_losses_) return true;
+  storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
+  const int32_t type = is_late ? MigrationState::kFinish : MigrationState::kPrepareCheck;
+  has_new_losses_ = !settings || !settings->SetMigrationContext(Write(type));
+  return !has_new_losses_;
 }
 
 void MigrationContext::AccountConfigMigrateFinished(std::vector<AccountOutcome> accounts) {
@@ -70,10 +77,33 @@ void MigrationContext::MigrateFinished() {
   PostEvent(&to_windows_, events.finished, losses_, loss_count_);
 }
 
+void MigrationContext::TakeOver(const std::string& text, bool is_same_data) {
+  MigrationContext other("");
+  if (!other.Load(text)) return;
+  for (const Loss& loss : other.losses_) AddLoss(loss);
+  waiting_folders_.merge(other.waiting_folders_);
+  if (other.currentMigrationType != MigrationState::kFinish && !is_same_data) waiting_folders_.insert(other.appPath);
+  waiting_folders_.erase(appPath);
+  waiting_folders_.erase("");
+}
+
+std::string MigrationContext::SaveNextFolder() {
+  if (waiting_folders_.empty()) return {};
+  appPath = std::move(waiting_folders_.extract(waiting_folders_.begin()).value());
+  return Write(MigrationState::kPrepareCheck);
+}
+
 std::string MigrationContext::Save() const {
+  return Write(currentMigrationType);
+}
+
+std::string MigrationContext::Write(int32_t type) const {
   shared::Json result;
   result.Set("appPath", appPath);
-  result.Set("currentMigrationType", currentMigrationType);
+  result.Set("currentMigrationType", type);
+  if (!waiting_folders_.empty()) {
+    result.Set("waiting", std::vector(waiting_folders_.begin(), waiting_folders_.end()));
+  }
   if (loss_count_ > 0) {
     shared::Json losses = shared::Json::MakeArray();
     for (const Loss& loss : losses_) losses.Add(ToJson(loss));
@@ -89,7 +119,11 @@ bool MigrationContext::Load(const std::string& text) {
   stored.Get("appPath", &appPath);
   stored.Get("currentMigrationType", &currentMigrationType);
   const shared::Json* const losses = stored.Find("losses");
+  std::vector<std::string> folders;
+  stored.Get("waiting", &folders);
+  waiting_folders_ = {folders.begin(), folders.end()};
   losses_.clear();
+  has_new_losses_ = false;
   for (const shared::Json& item : losses ? losses->items() : shared::Json::Array()) {
     losses_.insert({static_cast<Loss::Kind>(item.Get("kind", int32_t{Loss::kMail})), item.Get("email", std::string()),
                     item.Get("folder", std::string()), item.Get("name", std::string())});

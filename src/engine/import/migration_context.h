@@ -122,6 +122,8 @@ class MigrationContext {
   double GetShareOfAccount() const { return accounts.empty() ? 1 : 1.0 / static_cast<double>(accounts.size()); }
   // Counts once, however often an interrupted import meets it again. Stored with the next Save.
   void AddLoss(Loss loss);
+  // While accounts are at work, before what says that they are past them. QX_DB.
+  bool StoreNewLosses();
 
   // Post to the UI thread.
   void AccountConfigMigrateFinished(std::vector<AccountOutcome> accounts);
@@ -133,6 +135,10 @@ class MigrationContext {
   // UI thread, once the machine has ended: nobody hears of what it still had to tell.
   void ForgetListeners() { to_windows_.Invalidate(); }
 
+  // What another import leaves undone whose place this one takes, by its stored text.
+  void TakeOver(const std::string& text, bool is_same_data);
+  // Its folder is the next to go on with; "": there is none.
+  std::string SaveNextFolder();
   std::string Save() const;
   bool Load(const std::string& text);  // false, and nothing changes: not ours
 
@@ -140,6 +146,9 @@ class MigrationContext {
   std::string appPath;               // the old data folder
   std::vector<AccountRecord> accounts;
   size_t current = 0;  // in `accounts`; its size: none
+  // All is done but accounts that could not be reached, on either side, when it was their turn.
+  bool is_late = false;
+  std::string missing_folder;  // of such an account, in this run
 
   // Of the machine.
   std::function<void()> quit_callback;
@@ -149,8 +158,12 @@ class MigrationContext {
  private:
   std::atomic<bool> stopping_ = false;
   platform::WeakBinder to_windows_;
+  std::string Write(int32_t type) const;
+
   std::set<Loss> losses_;
   size_t loss_count_ = 0;
+  std::set<std::string> waiting_folders_;
+  bool has_new_losses_ = false;
 };
 using ContextPtr = std::shared_ptr<MigrationContext>;
 

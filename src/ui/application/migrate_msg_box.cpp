@@ -189,7 +189,7 @@ void ShowMigrateLosses(const std::set<Loss>& losses, size_t count) {
   box->SetSubject(text);
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_KNOWN", "", "");
-  box->ShowModal(GetMainWindowHWND(), {});
+  box->ShowModal(GetMainWindowHWND(), [](int) { migration::ForgetLosses(); });
 }
 
 }  // namespace ui

@@ -86,6 +86,15 @@ void OnImportDone(const std::vector<migration::AccountOutcome>& accounts) {
   GetMainWindow() && cache::GetAccountCount() > 0 ? MainWindow::Get()->AfterFirstPaint(show) : show();
 }
 
+// One after the other: what came of the accounts, then what is missing in them.
+void OnImportFinished(const std::set<migration::Loss>& losses, size_t count) {
+  auto* const window = WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
+  if (!window) return ShowMigrateLosses(losses, count);
+  window->RunWhenClosed([losses, count] {
+    if (GetMainWindow()) ShowMigrateLosses(losses, count);
+  });
+}
+
 bool ActivateByName(const std::string& name) {
   const std::vector<WindowEx*> windows = WindowsManager::GetInstance()->GetWindowsByName(name);
   if (!windows.empty()) windows.front()->ActivateWindow();
@@ -124,7 +133,7 @@ bool MigrationIfNeed(const std::string& path, ImportDone done) {
                                       .mailboxes_imported = cache::UpdateMailboxes,
                                       .mails_imported = RefreshImportedMailbox,
                                       .account_imported = OnAccountImported,
-                                      .finished = ShowMigrateLosses}};
+                                      .finished = OnImportFinished}};
   if (!path.empty()) return start(std::move(request)), true;
   done({});  // the user works while the rest comes
   const auto go_on = [start, request = std::move(request)] { start(request); };

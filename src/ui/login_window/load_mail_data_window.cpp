@@ -296,6 +296,7 @@ bool LoadMailDataWindow::OnCloseRequest() {
 
 void LoadMailDataWindow::OnFinalMessage() {
   if (closed_) shared::PostTaskToMain(std::move(closed_));
+  if (after_) shared::PostTaskToMain(std::move(after_));
   DialogWindow::OnFinalMessage();
 }
 

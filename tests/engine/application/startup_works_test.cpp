@@ -81,6 +81,7 @@ TEST_F(StartupWorksTest, AnImportThatHasNotFinishedIsPending) {
   const std::pair<const char*, bool> cases[] = {
       {R"({"appPath":"/old","currentMigrationType":8})", true},
       {R"({"appPath":"/old","currentMigrationType":10})", false},
+      {R"({"appPath":"/old","currentMigrationType":10,"losses":[{"name":"not shown yet"}]})", true},
       {R"({"appPath":"","currentMigrationType":0})", false},
       {"broken", false},
   };

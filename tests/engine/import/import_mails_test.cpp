@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <filesystem>
 
 #include "engine/folders/folder_service.h"
 #include "engine/import/migration.h"
@@ -23,6 +24,7 @@ namespace migration {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
@@ -216,6 +218,34 @@ TEST_F(ImportMailsTest, AnAccountWithoutItsFolderIsNamed) {
   ASSERT_TRUE(platform::DeletePath(old_ / "acc", true));
   EXPECT_FALSE(Import());
   EXPECT_THAT(losses_, ElementsAre(":acc"));
+}
+
+// It belongs to another import, which was interrupted.
+TEST_F(ImportMailsTest, AnAccountWhoseDataAreOutOfReachComesOnceTheyAreBack) {
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kPop);
+  WriteFolders("1\t-1\t0\tIn");
+  test::OldFolder(old_ / "acc/in").Add(Message("late"));
+  Prepare(&client, account, entity::kPop, 2);
+  const test::TemporaryFolder other;
+  test::WriteCfg(other / "global.cfg", {});
+  const auto read = [] { return storage::GetAppConfigProvider()->GetMigrationContext(); };
+  ASSERT_TRUE(client.OnDb([&] {
+    return storage::GetAppConfigProvider()->SetMigrationContext(R"({"appPath":")" + other.path() +
+                                                                R"(","currentMigrationType":3})");
+  }));
+  std::filesystem::rename(old_ / "acc", old_ / "away");
+  for (int start = 0; start < 2; ++start) {
+    const shared::ErrorPtr error = Import();
+    ASSERT_TRUE(error);
+    EXPECT_EQ(error->code, MigrationContext::kDataGone);
+    EXPECT_EQ(error->description, old_ / "acc");
+    EXPECT_THAT(client.OnDb(read), HasSubstr(R"("currentMigrationType":10)"));  // all others are done
+  }
+  std::filesystem::rename(old_ / "away", old_ / "acc");
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(&client, account), ElementsAre("In/late u"));
+  EXPECT_THAT(losses_, IsEmpty());
 }
 
 // The earlier client's list of them is gone, and with it what tells which mails the server need not send.

@@ -175,6 +175,34 @@ TEST_F(ImportTest, AnInterruptedImportGoesOnWithoutLosingOrDoublingAnything) {
               HasSubstr(R"("currentMigrationType":10)"));
 }
 
+// The user brings the folder of another computer while the first one is still coming.
+TEST_F(ImportTest, AnImportThatTakesThePlaceOfAnotherBringsWhatThatOneHadLeft) {
+  AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
+  WriteGlobal();
+  test::OldAddressBookWriter common;
+  common.Add("Bert", "bert1@example.org", "Name:Bert\n");
+  ASSERT_TRUE(platform::CreateFolder(old_ / "address"));
+  common.Write(old_ / "address/common");
+  const test::TemporaryFolder other;
+  test::WriteCfg(other / "global.cfg", {});
+  test::Client client(profile_.path());
+  ASSERT_TRUE(Import(other.path()));
+  bool has_accounts = false;
+  MigrationManager::GetInstance()->Start(old_.path(), {.accounts_imported = [&](const auto&) {
+                                           has_accounts = true;
+                                           MigrationManager::GetInstance()->Quit();
+                                         }});
+  ASSERT_TRUE(test::RunUntil([&] { return has_accounts; }));
+  ASSERT_TRUE(client.OnDb([&] {  // wherever it was stopped
+    return storage::GetAppConfigProvider()->SetMigrationContext(R"({"appPath":")" + old_.path() +
+                                                                R"(","currentMigrationType":3})");
+  }));
+  ASSERT_TRUE(Import(other.path()));
+  EXPECT_THAT(ReadContacts(&client), ElementsAre("Bert"));
+  EXPECT_EQ(cache::FindAccountByEmail("li@ostrel.example")->config.MigrationContext->currentMigrationType,
+            kAccountDone);
+}
+
 TEST_F(ImportTest, AClientThatEndsWaitsForTheImportAndNoLonger) {
   for (int id = 1; id < 20; ++id) AddOldAccount(id, std::to_string(id) + "@ostrel.example", {{"account_type", "1"}});
   WriteGlobal();
