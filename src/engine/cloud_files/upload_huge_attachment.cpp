@@ -133,6 +133,7 @@ void UploadHugeAttachment::DidQuery(const shared::ErrorPtr& error, const rorav::
   result_.exist = file.exists;
   result_.dupname = file.duplicate_name;
   if (file.exists || file.existing == asked_.size) return Finish(nullptr);
+  if (file.existing < 0 || file.existing > asked_.size) return Fail(3, "Error do RANGE.");  // of another file
   offset_ = file.existing;
   rorav::Core::GetInstance()->RangeHugeAttach(account_, file_, offset_, asked_.size - offset_,
                                               weak_.Bind([this](const shared::ErrorPtr& fault, bool accepted) {
@@ -169,16 +170,23 @@ void UploadHugeAttachment::DidSendPiece(int64_t length, const shared::ErrorPtr& 
   if (error) return Finish(error);
   if (!accepted) return Fail(3, "Error UPLOAD.");
   moved_at_ = platform::TicksMs();
+  renewed_ = false;
   offset_ += length;
   if (offset_ < asked_.size) return SendPiece();
   result_.exist = true;
   Finish(nullptr);
 }
 
-// The server then says how much it has got.
+// The server then says how much it has got. A session may end during a long upload, or a sleep: the next one goes on.
 bool UploadHugeAttachment::WaitsForLine(const shared::ErrorPtr& error) {
   constexpr int64_t kPauseMs = 3000, kPatienceMs = 600'000;
-  if (!error || error->domain != xqp::kChannelErrorDomain) return false;
+  if (!error) return false;
+  if (error->domain == rorav::kMailErrorDomain && error->code == rorav::kInvalidSession) {
+    if (std::exchange(renewed_, true)) return false;
+    Query();
+    return true;
+  }
+  if (error->domain != xqp::kChannelErrorDomain) return false;
   if (platform::TicksMs() - moved_at_ > kPatienceMs) return false;
   retry_.Start(kPauseMs, [this] { Query(); });
   return true;

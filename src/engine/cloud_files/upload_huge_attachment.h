@@ -61,6 +61,7 @@ class UploadHugeAttachment {
   HugeAttachUploadResult result_;
   int64_t offset_ = 0, first_offset_ = 0;
   int64_t started_at_ = 0, moved_at_ = 0;  // TicksMs; of the first piece, and of the last that arrived
+  bool renewed_ = false;                   // the session, since then
   platform::Timer retry_;
   platform::WeakBinder weak_;
 };

@@ -15,6 +15,12 @@ int64_t GetNumber(const Json& json, std::string_view name) {
   return std::strtoll(json.Get(name, std::string()).c_str(), nullptr, 10);
 }
 
+// In seconds; the server counts milliseconds.
+int64_t GetTime(const Json& json, std::string_view name) {
+  const int64_t time = GetNumber(json, name);
+  return time >= int64_t{1} << 32 ? time / 1000 : time;
+}
+
 // False: the answer is none.
 template <class T>
 bool ReadEnvelope(const std::string& text, Json* json, ValueResult<T>* result) {
@@ -71,7 +77,7 @@ bool ReadHugeFileInfo(const std::string& text, ValueResult<HugeFileInfo>* result
   }
   if (const Json* const file = json.Find("var"); file && file->IsObject()) {
     info.existing = GetNumber(*file, "existlen");
-    info.expires = GetNumber(*file, "expireTime");
+    info.expires = GetTime(*file, "expireTime");
     info.duplicate_name = file->Get("dupname", false);
     info.exists = file->Get("exist", false);
     info.has_preview = file->Get("preview", false);
@@ -99,8 +105,8 @@ bool ReadHugeAttachments(const std::string& text, ValueResult<std::vector<HugeAt
     result->value.push_back({.fid = GetNumber(file, "fid"),
                              .size = GetNumber(file, "size"),
                              .existing = GetNumber(file, "existLen"),
-                             .created = GetNumber(file, "createtime"),
-                             .expires = GetNumber(file, "expiretime"),
+                             .created = GetTime(file, "createtime"),
+                             .expires = GetTime(file, "expiretime"),
                              .file_name = file.Get("filename", std::string()),
                              .complete = file.Get("complete", false)});
   }

@@ -88,6 +88,14 @@ TEST_F(HugeAttachmentsTest, WhatTheServerHasIsNotSentAgain) {
   EXPECT_TRUE(upload->steps.empty());
 }
 
+TEST_F(HugeAttachmentsTest, AnUploadOutlivesItsSession) {
+  auto upload = Start(MakeFile("film.bin", 4 << 20));
+  ASSERT_TRUE(test::RunUntil([&] { return upload->steps.size() == 2; }));
+  services_.Order(R"({"do":"refuse_token"})");
+  ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }));
+  EXPECT_EQ(upload->outcome, "film.bin");
+}
+
 TEST_F(HugeAttachmentsTest, WhatCannotBeUploadedSaysWhy) {
   const std::string path = MakeFile("changing.bin", 4 << 20);
   auto upload = Start(path);

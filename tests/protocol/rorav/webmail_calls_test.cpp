@@ -217,6 +217,9 @@ TEST_F(WebmailCallsTest, AHugeFileGoesOnWhereItWas) {
   ASSERT_EQ(files.size(), 1);
   EXPECT_EQ(files[0].file_name, "旅行.bin");
   EXPECT_EQ(files[0].size, file.size);
+  constexpr int64_t kDay = 86400;
+  EXPECT_EQ((files[0].expires - files[0].created) / kDay, 15);
+  EXPECT_EQ(files[0].expires, half.expires);
   const auto deleted =
       Ask<DeletedHugeAttachments>(&Core::DeleteHugeAttachments, kOfAnna, std::vector<int64_t>{files[0].fid, 7});
   EXPECT_EQ(deleted.deleted, std::vector{files[0].fid});
