@@ -8,6 +8,7 @@
 #include "engine/frame/flow_scheduler.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/send_failure.h"
+#include "engine/webmail/message_rorav.h"
 #include "entity/part_kinds.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_cache_util.h"
@@ -22,6 +23,7 @@
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
+#include "storage/mail/sent_mail.h"
 #include "storage/mail/server_ids.h"
 
 namespace qx {
@@ -222,12 +224,24 @@ void SendMailFlowRorav::LookForMail(const shared::ErrorPtr& doubtful) {
       cache::GetMailboxByType(mail.account_id, mail.IsScheduleDelivery() ? entity::kDrafts : entity::kSent);
   ListNewMails(folder, {}, kAllMails, 2,
                weak_.Bind([this, doubtful](const shared::ErrorPtr&, const entity::MailMetas& listed, const auto&) {
-                 const bool is_there =
-                     uploader_ && std::ranges::any_of(listed, [this](const entity::MailMetaPtr& copy) {
-                       return IsCopyOf(*copy, *mail_->meta);
-                     });
-                 is_there ? DidSend(nullptr) : Finish(doubtful);
+                 std::vector<std::string> copies;
+                 for (const entity::MailMetaPtr& copy : listed) {
+                   if (uploader_ && IsCopyOf(*copy, *mail_->meta)) copies.push_back(copy->RemoteId);
+                 }
+                 copies.empty() ? Finish(doubtful) : CompareFiles(copies, doubtful);
                }));
+}
+
+// The mail before this one may have the same subject, and its copy was not listed yet.
+void SendMailFlowRorav::CompareFiles(const std::vector<std::string>& copies, const shared::ErrorPtr& doubtful) {
+  rorav::Core::GetInstance()->ReadMessages(
+      mail_->meta->account_id, copies, weak_.Bind([this, doubtful](const rorav::Messages& messages) {
+        const bool is_there = std::ranges::any_of(messages, [this](const auto& message) {
+          return storage::HaveSameFiles(uploader_->mail().attachments,
+                                        MakeFilesRorav(message.first, {.data = message.second}));
+        });
+        is_there ? DidSend(nullptr) : Finish(doubtful);
+      }));
 }
 
 // The server knows by itself only what a composition answers.

@@ -34,6 +34,7 @@ class SendMailFlowRorav final : public SendMailFlow {
   void DidSend(const shared::ErrorPtr& error);
   void Fail(const shared::ErrorPtr& error);
   void LookForMail(const shared::ErrorPtr& doubtful);
+  void CompareFiles(const std::vector<std::string>& copies, const shared::ErrorPtr& doubtful);
   void MarkOriginal() const;
 
   bool is_second_try_ = false;

@@ -1,11 +1,15 @@
 #include "storage/mail/sent_mail.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
+#include <iterator>
 
 #include "entity/account_traits.h"
+#include "entity/part_kinds.h"
 #include "platform/base/log.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/attachment_provider.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
@@ -88,6 +92,21 @@ bool IsSameSecond(int64_t date, int64_t other) {  // a server may know only that
 
 constexpr char kMayHaveArrived[] = "可能已经送达";  // in the reason of a failure that is in doubt
 
+// Before the copy's files are listed, its size tells: they stand there in letters, four for three bytes.
+bool HasFilesOf(AccountStorage* storage, const entity::MailMeta& copy, const entity::MailMeta& mail) {
+  constexpr double kText = 256 * 1024, kGrowth = 1.45;
+  std::vector<entity::MailAttachmentPtr> files, listed, links;
+  if (!storage->attachment_provider()->GetAttachmentsByMailId(mail.LocalId, &files, &links) ||
+      !storage->attachment_provider()->GetAttachmentsByMailId(copy.LocalId, &listed, &links)) {
+    return false;
+  }
+  if (!listed.empty()) return HaveSameFiles(files, listed);
+  double total = 0;
+  for (const entity::MailAttachmentPtr& file : files) total += static_cast<double>(file->Size);
+  const auto size = static_cast<double>(copy.Size);
+  return size >= total && size <= total * kGrowth + kText;
+}
+
 // Of a mail with files, which a webmail server has put together: nothing but its contents tells that it is this one.
 bool IsComposedCopy(AccountStorage* storage, const entity::MailMeta& copy, const entity::MailMeta& mail) {
   constexpr int64_t kClocksMs = 600'000, kLongestSendingMs = 3'600'000;
@@ -100,7 +119,7 @@ bool IsComposedCopy(AccountStorage* storage, const entity::MailMeta& copy, const
          copy.Mailbox == FindMailboxOfType(storage, waits ? entity::kDrafts : entity::kSent).Id &&
          copy.Subject == mail.Subject && std::ranges::equal(copy.Tos.items(), mail.Tos.items(), is_same) &&
          copy.OrigDate > mail.OrigDate - kClocksMs && copy.OrigDate < mail.OrigDate + kLongestSendingMs &&
-         (!copy.Summary || !mail.Summary || *copy.Summary == *mail.Summary);
+         (!copy.Summary || !mail.Summary || *copy.Summary == *mail.Summary) && HasFilesOf(storage, copy, mail);
 }
 
 // draft_date: of the draft when the mail had failed; 0: an earlier version has not noted it.
@@ -227,6 +246,22 @@ bool HasServerCopy(AccountStorage* storage, const entity::MailMeta& mail) {
            return copy->SentId == mail.SentId && copy->Mailbox == folder && IsValidRemoteId(copy->RemoteId) &&
                   (!waits || same_time) && copy->LocalId != draft;
          });
+}
+
+bool HaveSameFiles(const std::vector<entity::MailAttachmentPtr>& some,
+                   const std::vector<entity::MailAttachmentPtr>& others) {
+  constexpr double kInexact = 0.05;  // servers estimate
+  const auto get_listed = [](const std::vector<entity::MailAttachmentPtr>& files) {
+    std::vector<entity::MailAttachmentPtr> listed;
+    std::ranges::copy_if(files, std::back_inserter(listed),
+                         [](const auto& file) { return file->AttachmentType == entity::kListedFile; });
+    return listed;
+  };
+  const auto is_same = [](const entity::MailAttachmentPtr& one, const entity::MailAttachmentPtr& other) {
+    const auto size = static_cast<double>(one->Size), other_size = static_cast<double>(other->Size);
+    return one->Name == other->Name && std::abs(size - other_size) <= kInexact * std::max(size, other_size);
+  };
+  return std::ranges::is_permutation(get_listed(some), get_listed(others), is_same);
 }
 
 std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::MailMetas& listed) {

@@ -30,6 +30,9 @@ bool IsQueued(AccountStorage* storage, int64_t mail_id);
 bool RecordSent(AccountStorage* storage, int64_t mail_id);
 // The folder of sent mail has a copy of the server's own: whatever became of its answer, it has taken the mail.
 bool HasServerCopy(AccountStorage* storage, const entity::MailMeta& mail);
+// Whether these are one mail's files, by what the list of them says; several mails may have one subject.
+bool HaveSameFiles(const std::vector<entity::MailAttachmentPtr>& some,
+                   const std::vector<entity::MailAttachmentPtr>& others);
 // Records those of the failed mails as sent of which that is so, and tells which. `listed`: what the server has just
 // told of; a mail that it has put together from its parts has another message id there.
 std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::MailMetas& listed);

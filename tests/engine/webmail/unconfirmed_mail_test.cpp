@@ -21,6 +21,17 @@ class UnconfirmedMailTest : public WebmailServerTest {
     SendMail(std::get<0>(outgoing.Wait()), {}, {}, reported);
     return std::get<0>(reported.Wait(60'000)).at(0).error;
   }
+  std::shared_ptr<entity::Mail> WriteWithFile(const char* subject, const char* name) {
+    const auto mail = Write(subject);
+    const entity::MailAttachmentPtr file = entity::CreateMailAttachmentForAccountType(entity::kWebmail);
+    file->Name = name;
+    file->AttachmentType = 2;
+    file->LocalPath = folder_ / name;
+    file->Size = file->TransferredSize = 4;
+    test::WriteText(file->LocalPath, "text");
+    mail->attachments = {file};
+    return mail;
+  }
   size_t CountOutbox() {
     return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, entity::kWebmail})).size();
   }
@@ -39,18 +50,21 @@ TEST_F(UnconfirmedMailTest, IsFoundAmongTheSentOnes) {
 
 TEST_F(UnconfirmedMailTest, IsFoundWithItsFiles) {
   CutAnswer("mbox:compose", 1);
-  const auto mail = Write("Files");
-  const entity::MailAttachmentPtr file = entity::CreateMailAttachmentForAccountType(entity::kWebmail);
-  file->Name = "a.txt";
-  file->AttachmentType = 2;
-  file->LocalPath = folder_ / "a.txt";
-  file->Size = file->TransferredSize = 4;
-  test::WriteText(file->LocalPath, "text");
-  mail->attachments = {file};
-  const shared::ErrorPtr error = Send(mail);
+  const shared::ErrorPtr error = Send(WriteWithFile("Files", "a.txt"));
   EXPECT_FALSE(error) << shared::ToText(error);
   EXPECT_EQ(CountMails("ben@mail.example", "Files"), 1);
   EXPECT_EQ(CountOutbox(), 0);
+}
+
+// The first one's copy is new to the client when it looks for the second.
+TEST_F(UnconfirmedMailTest, IsNotTakenForTheOneBeforeIt) {
+  EXPECT_FALSE(Send(WriteWithFile("Pictures", "a.jpg")));
+  const std::string next = R"({"do":"next","service":128,"name":"mbox:compose")";
+  services_.Order(next + R"(,"delay":0,"times":1})");
+  services_.Order(next + R"(,"code":"FA_MTA_REJECTED","cut":1})");
+  EXPECT_TRUE(Send(WriteWithFile("Pictures", "b.jpg")));
+  EXPECT_EQ(CountMails("ben@mail.example", "Pictures"), 1);
+  EXPECT_EQ(CountOutbox(), 1);
 }
 
 // Nothing is in doubt then: it just goes again.

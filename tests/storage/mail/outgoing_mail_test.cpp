@@ -367,7 +367,7 @@ TEST_F(OutgoingMailTest, AMailThatAWebmailServerHasPutTogetherIsFoundAfterAKill)
       storage->mailbox_provider()->InsertMailbox({.Id = "3", .Type = entity::kSent, .SyncState = entity::kOnServer}));
   MailChanges changes;
   entity::MailMetas listed;
-  for (const char* const subject : {"report", "lost"}) {
+  for (const char* const subject : {"report", "lost", "other files"}) {
     const auto mail = Write(storage, subject);
     mail->meta->OrigDate = 1'700'000'000'000;
     ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes) && BeginSending(storage, mail->meta->LocalId, ""));
@@ -375,13 +375,14 @@ TEST_F(OutgoingMailTest, AMailThatAWebmailServerHasPutTogetherIsFoundAfterAKill)
     copy->LocalId += 100;
     copy->RemoteId = "AB";
     copy->Mailbox = "3";
+    copy->Size = copy->Subject == "other files" ? 5'000'000 : 1000;
     copy->OrigDate += copy->Subject == "lost" ? 7 * 86'400'000 : 60'000;  // last week's, and this one
     listed.push_back(copy);
   }
   FailInterruptedMails(storage, &changes);
   EXPECT_EQ(RecordTakenMails(storage, listed).size(), 1);
   EXPECT_TRUE(FileSentMails(storage, &changes));
-  EXPECT_EQ(Describe(storage), "outbox: lost");
+  EXPECT_EQ(Describe(storage), "outbox: lost, outbox: other files");
 }
 
 // The first version may have arrived, and servers drop a second mail of the same id.
