@@ -216,8 +216,12 @@ TEST_F(CloudAccountTest, TwoComputersThatChangeSettingsAtOnceAgree) {
     const std::string one = test::ReadText(files[0]), other = test::ReadText(files[1]);
     return one == other && one.contains(R"("career":"mine","company":"mine")");
   };
-  for (int i = 0; i < 3000 && !agree(); ++i) usleep(10'000);
-  EXPECT_TRUE(agree()) << test::ReadText(files[0]) << "\n" << test::ReadText(files[1]);
+  bool agreed = false;  // once: the files are written all the time
+  for (int i = 0; i < 3000 && !agreed; ++i) {
+    usleep(10'000);
+    agreed = agree();
+  }
+  EXPECT_TRUE(agreed) << test::ReadText(files[0]) << "\n" << test::ReadText(files[1]);
   test::WriteText(end, "");
   EXPECT_TRUE(first.Wait() && second.Wait());
 }
