@@ -4,6 +4,7 @@
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
 #include "engine/cloud/cloud_syncer.h"
+#include "engine/cloud/qun_flows.h"
 #include "engine/cloud/vip_service.h"
 #include "engine/contacts/address_books.h"
 #include "engine/contacts/sync_contact_flow.h"
@@ -115,6 +116,7 @@ void CloudLifespan::LeaveAccount() {
     cache::GetAccountCloudCache(account->meta.id)->ResetAll();
   }
   VipService::Reset();
+  ClearMailQuns();
   DetachCloudData();
   shared::PostTaskToDb([] {
     if (!DetachCloudContacts()) LOG(ERROR) << "Contacts still name their copies in the cloud account";

@@ -39,8 +39,10 @@ class CloudLoginTest : public WindowTest {
   }
   void TearDown() override {
     WindowTest::TearDown();
-    shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
-    shared::SetServiceSettings({});
+    shared::PostTaskToMail([] {  // which may still sign a request
+      xqp::SessionManager::GetInstance()->Shutdown();
+      shared::SetServiceSettings({});
+    });
   }
 
   TavikLoginWindow* Open(const std::string& old_mobile = "") {

@@ -101,8 +101,12 @@ class MailQunTest : public MainWindowTest {
   }
   void Answer(const char* button) {
     ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+    const auto answered = FindOpen<ui::MsgBox>()->GetHandle();
     Click(FindOpen<ui::MsgBox>(), button);
-    ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>(); }));
+    ASSERT_TRUE(RunUntil([&] {  // the next one may be there already
+      const auto* const box = FindOpen<ui::MsgBox>();
+      return !box || box->GetHandle() != answered;
+    }));
   }
   bool IsFault(ui::Window* window, const char* label, const char* text_id) {
     return RunUntil([&] { return IsShown(window, label) && TextOf(window, label) == ui::GetStringById(text_id); });
