@@ -79,7 +79,9 @@ TEST(OldFolderTest, MailsThatTheServerStillHasAreNeitherFetchedNorShownTwice) {
     EXPECT_EQ(subjects, std::multiset<std::string>({"a", "b", "new", "without an id"}));
   }
   server.Stop();
-  EXPECT_THAT(server.ReadLog(), testing::HasSubstr("body_count=0 "));
+  // At most the text of the new one, which may be fetched ahead.
+  EXPECT_THAT(server.ReadLog(), testing::AnyOf(testing::HasSubstr(" body_count=0 "),
+                                               testing::HasSubstr(" body_count=1 body_bytes=13\n")));
 }
 
 }  // namespace
