@@ -29,8 +29,15 @@ constexpr double kHalf = 0.5;  // of the account's share of the bar: the server'
 // On QX_DB, from here on.
 class ServerCopies {
  public:
+  explicit ServerCopies(std::string sent_folder) : sent_folder_(std::move(sent_folder)) {}
+
   // Takes what the server has out of the batch.
   bool Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
+    // The same mails again: what was done with them was not kept.
+    const std::pair place(target.Id, batch->position - batch->count);
+    if (place == last_place_) std::ranges::for_each(last_matched_, [&](int64_t id) { matched_.erase(id); });
+    last_place_ = place;
+    last_matched_.clear();
     std::set<std::string> ids;
     for (const auto& mail : batch->mails) ids.insert(mail->meta->MessageId);
     ids.erase("");
@@ -39,10 +46,13 @@ class ServerCopies {
     std::vector<entity::SyncInfo> changes;
     entity::MailMetas adopted;
     for (auto& mail : batch->mails) {
-      const auto copy = copies.find(mail->meta->MessageId);
-      if (copy == copies.end() || !storage::IsValidRemoteId(copy->second->RemoteId)) continue;
-      if (!matched_.insert(mail->meta->MessageId).second) continue;
-      const entity::MailMeta& known = *copy->second;
+      if (!copies.contains(mail->meta->MessageId)) continue;
+      entity::MailMetaPtr copy;
+      if (!FindCopy(storage, target, mail->meta->MessageId, &copy)) return false;
+      if (!copy) continue;
+      matched_.insert(copy->LocalId);
+      last_matched_.push_back(copy->LocalId);
+      const entity::MailMeta& known = *copy;
       if (mail->meta->Starred && !known.Starred) {
         changes.push_back(
             storage::MakeStarSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, true));
@@ -51,8 +61,8 @@ class ServerCopies {
         changes.push_back(
             storage::MakeMoveSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, target.Id));
       }
-      if (!GiveText(storage, copy->second, mail)) return false;
-      adopted.push_back(copy->second);
+      if (!GiveText(storage, copy, mail)) return false;
+      adopted.push_back(copy);
       mail = nullptr;
     }
     std::erase(batch->mails, nullptr);
@@ -64,6 +74,24 @@ class ServerCopies {
   }
 
  private:
+  // One that no other mail has taken, rather that of the same folder: whoever wrote to himself has two. What he sent
+  // takes none from elsewhere. Null: there is none.
+  bool FindCopy(storage::AccountStorage* storage, const entity::Mailbox& target, const std::string& message_id,
+                entity::MailMetaPtr* copy) const {
+    std::vector<int64_t> ids;
+    entity::MailMetas mails;
+    storage::MailMetaProvider* const provider = storage->mailmeta_provider();
+    if (!provider->GetMailIdsByMessageId(message_id, &ids) || !provider->GetMailMetasByIds(ids, &mails)) return false;
+    for (const entity::MailMetaPtr& mail : mails) {
+      if (mail->Imported != entity::kNotImported || !storage::IsValidRemoteId(mail->RemoteId)) continue;
+      if (matched_.contains(mail->LocalId)) continue;
+      const bool is_there = mail->Mailbox == target.Id;
+      if (is_there || (!*copy && target.Id != sent_folder_)) *copy = mail;
+      if (is_there) break;
+    }
+    return true;
+  }
+
   // So that nobody has to ask the server for it.
   static bool GiveText(storage::AccountStorage* storage, const entity::MailMetaPtr& known,
                        const std::shared_ptr<entity::Mail>& mail) {
@@ -90,7 +118,10 @@ class ServerCopies {
     });
   }
 
-  std::set<std::string> matched_;  // Message-IDs: a second mail with the same one is stored
+  const std::string sent_folder_;
+  std::set<int64_t> matched_;  // a second mail with the same Message-ID is stored
+  std::pair<std::string, size_t> last_place_;
+  std::vector<int64_t> last_matched_;
 };
 
 // One at a time; on the UI thread.
@@ -171,7 +202,10 @@ void AccountSyncMailsState::MakeMailboxes(const entity::Mailboxes& on_server) {
 }
 
 void AccountSyncMailsState::LoadMailboxes() {
-  const auto copies = std::make_shared<ServerCopies>();
+  const auto& folders = context_->GetAccount()->accountMbox;
+  const auto sent =
+      std::ranges::find(folders, int32_t{EarlierFolder::kSent}, [](const auto& each) { return each.second; });
+  const auto copies = std::make_shared<ServerCopies>(sent == folders.end() ? "" : sent->first);
   const auto sift = [copies](storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
     return copies->Sift(storage, target, batch);
   };

@@ -126,7 +126,8 @@ struct Actions {
   int32_t order = 0;
   std::vector<Operation> operations;
   std::vector<std::string> forwards;  // addresses
-  bool complete = true;               // each was understood
+  bool complete = true;               // what is left of them does no harm
+  bool lacks_some = false;
 };
 
 // "filterexc.xml": what each rule does.
@@ -149,6 +150,9 @@ class ActionFile {
     for (const shared::xml::Element& element : found->children) {
       if (element.name == "Rule") AddAction(element, &actions);
     }
+    // The mail would be gone without having been sent on, say.
+    const bool deletes = std::ranges::count(actions.operations, int{shared::filter::kRuleDelete}, &Operation::type) > 0;
+    actions.complete &= !actions.lacks_some || !deletes;
     return actions;
   }
 
@@ -174,7 +178,7 @@ class ActionFile {
         break;
       }
       case 2:
-        if (IsAddress(get("csParam"))) actions->forwards.push_back(get("csParam"));
+        IsAddress(get("csParam")) ? actions->forwards.push_back(get("csParam")) : void(actions->lacks_some = true);
         break;
       case 3:
         set(shared::filter::kRuleStar);
@@ -186,7 +190,8 @@ class ActionFile {
         if (get("nParam1") == "1") set(shared::filter::kRuleRead);
         break;
       default:
-        break;  // it does less than it did
+        actions->lacks_some = true;
+        break;
     }
   }
 

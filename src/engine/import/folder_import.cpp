@@ -50,8 +50,10 @@ bool TakeSecondIds(storage::AccountStorage* storage, MailBatch* batch) {
   });
 }
 
-// A mail without an id may have come from the server meanwhile: it takes the place of that copy.
-bool ReplaceCopies(storage::AccountStorage* storage, MailBatch* batch, std::vector<int64_t>* replaced) {
+// A mail without an id may have come from the server meanwhile: it takes the place of that copy. But whoever wrote to
+// himself has what he sent, and what he got.
+bool ReplaceCopies(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch,
+                   std::vector<int64_t>* replaced) {
   if (!entity::TraitsOf(storage->account().kind).keeps_ids) return true;
   std::map<std::string, entity::Mail*> without_id;
   std::set<std::string> message_ids;
@@ -64,10 +66,17 @@ bool ReplaceCopies(storage::AccountStorage* storage, MailBatch* batch, std::vect
   if (!storage->mailmeta_provider()->GetMailMetasByMessageIds(message_ids, &copies)) return false;
   for (const auto& [message_id, copy] : copies) {
     if (!storage::IsValidRemoteId(copy->RemoteId)) continue;
+    if (target.Type == entity::kSent && copy->Mailbox != target.Id) continue;
     without_id.at(message_id)->meta->RemoteId = copy->RemoteId;
     replaced->push_back(copy->LocalId);
   }
   return replaced->empty() || qx::StoreVanishedMails(storage, *replaced, false);
+}
+
+// Nobody will store it as it is.
+void DeleteAttachments(int64_t account, const MailBatch& batch) {
+  qx::RecvTempFileDeleter deleter;
+  for (const auto& mail : batch.mails) deleter.Add(account, *mail);
 }
 
 }  // namespace
@@ -133,6 +142,7 @@ void FolderImport::TakeBatch() {
   MailBatch batch = ahead_ ? *std::exchange(ahead_, std::nullopt) : ReadBatch();
   if (context_->IsStopping()) return;
   if (batch.cannot_write) {
+    DeleteAttachments(context_->GetAccount()->qxId, batch);
     const bool is_gone =
         storage::AccountPathProvider::GetInstance()->GetAccountPath(context_->GetAccount()->qxId).empty();
     return is_gone ? SkipAccount() : context_->FailToStore("Attachments cannot be written.");
@@ -172,7 +182,7 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const A
   if (!batch->mails.empty()) saved.first_subject = batch->mails.front()->meta->Subject;
   std::vector<int64_t> replaced;
   const bool stored = storage->ExecuteInTransaction([&] {
-    return TakeSecondIds(storage, batch) && ReplaceCopies(storage, batch, &replaced) &&
+    return TakeSecondIds(storage, batch) && ReplaceCopies(storage, target, batch, &replaced) &&
            (!sift || sift(storage, target, batch)) && std::ranges::all_of(batch->mails, save) &&
            storage->search_provider()->IndexMails(mails) && NoteUids(storage, *batch) && StoreAccountRecord(record);
   });
@@ -199,8 +209,7 @@ void FolderImport::SkipAccount() {
 // A mail that cannot be stored keeps no other away.
 void FolderImport::SaveSingly(size_t count, size_t mails, const Saved& refused) {
   if (ahead_) {
-    qx::RecvTempFileDeleter deleter;
-    for (const auto& mail : ahead_->mails) deleter.Add(context_->GetAccount()->qxId, *mail);
+    DeleteAttachments(context_->GetAccount()->qxId, *ahead_);
     loader_->StepBack(ahead_->count);
     ahead_.reset();
   }
@@ -217,6 +226,7 @@ void FolderImport::SaveSingly(size_t count, size_t mails, const Saved& refused) 
 
 void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, size_t mails, const Saved& saved) {
   is_storing_ = false;
+  if (saved.result == kFailed && ahead_) DeleteAttachments(record.qxId, *ahead_);
   if (saved.result == kFailed) return context_->FailToStore("Mails cannot be stored.");
   if (saved.result == kAccountGone) return SkipAccount();
   if (saved.result == kRefused) return SaveSingly(count, mails, saved);

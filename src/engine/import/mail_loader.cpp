@@ -1,9 +1,11 @@
 #include "engine/import/mail_loader.h"
 
 #include <algorithm>
-#include <unordered_set>
+#include <set>
+#include <utility>
 
 #include "engine/import/account_key.h"
+#include "engine/import/folder_list.h"
 #include "engine/import/old_paths.h"
 #include "engine/listing/mail_content_util.h"
 #include "entity/mail_summary.h"
@@ -55,15 +57,17 @@ bool MailLoader::Open(size_t position) {
 }
 
 void MailLoader::ReadIndex(IndexFile* index) {
-  std::unordered_set<uint64_t> places;
+  std::set<std::pair<uint64_t, bool>> places;
   bool was_damaged = false;
   IndexEntry entry;
   index->ScanBegin();
   while (index->Next(&entry)) {
     if (entry.damaged && !was_damaged) damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(entry)));
     was_damaged = entry.damaged;
-    // A broken index may name a message twice.
-    if (!entry.deleted && places.insert(entry.mboxOffset).second) entries_.push_back(std::move(entry));
+    // A broken index may name a message twice. That a mail without its message names one, too, means nothing.
+    if (!entry.deleted && places.emplace(entry.mboxOffset, IsHere(account_, entry)).second) {
+      entries_.push_back(std::move(entry));
+    }
   }
   index->ScanEnd();
   std::ranges::sort(entries_, {}, [](const IndexEntry& each) { return std::pair(each.sentTime, each.id); });
@@ -77,7 +81,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
   const size_t begin = position_;
   while (position_ < entries_.size() && batch.mails.size() < most && size <= kMostBytes && !stop()) {
     const IndexEntry& entry = entries_[position_++];
-    if (purpose_ == kLocal && !IsHere(account_, entry)) continue;
+    if (!IsHere(account_, entry) && (purpose_ == kLocal || entry.mboxSize <= 0)) continue;
     MboxFile::Message message = messages_.ReadMail(entry);
     if (message.cannot_write) {
       batch.cannot_write = true;
@@ -119,7 +123,8 @@ void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity:
   }
   // Where ids may change the server may have given others since. Its next listing finds the mails that it has.
   meta.RemoteId = traits.keeps_ids ? entry.uid : entity::kIdLost;
-  const bool may_be_elsewhere = purpose_ == kBesideServer && !qx::IsListableRemoteMailbox(target_);
+  const bool was_received = name_ != MailboxTypeName(EarlierFolder::kSent);
+  const bool may_be_elsewhere = purpose_ == kBesideServer && was_received && !qx::IsListableRemoteMailbox(target_);
   meta.Imported = (traits.keeps_ids && traits.keeps_folders) || may_be_elsewhere ? entity::kNotReconciled
                                                                                  : entity::kNothingToUpload;
   if (meta.RemoteId.empty()) meta.RemoteId = entity::kIdLost;

@@ -88,6 +88,7 @@ TEST(EarlierRules, ActionsAndOrderComeAlong) {
        "csParam=\"d@e.f\"/>",
        "on +3A: 4a@b.c\non +3A: 4d@e.f\n"},
       {"<Rule RuleType=\"99\"/>", "lost r1\n"},
+      {"<Rule RuleType=\"2\" csParam=\"x\"/><Rule RuleType=\"7\"/>", "off +3A: 6\n"},  // deleted, and sent to nobody
   };
   for (const auto& [actions, expected] : cases) EXPECT_EQ(Convert(Rule(1, 0, subject), 1, actions), expected);
   // A file that is cut short keeps the rules before.

@@ -323,6 +323,7 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
   {
     test::OldFolder in(old_ / "acc/in"), done(old_ / "acc/custom_2"), mine(old_ / "acc/custom_3");
     // The ids are those of a server that was rebuilt since.
+    in.Add("", {.high_flags = 2, .uid = "8"});  // its message is on the server alone
     in.Add(Message("a", received), {.uid = "3"});
     in.Add(Message("b", received), {.uid = "1"});
     in.Add(Message("gone there", received), {.uid = "2"});
@@ -360,6 +361,29 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   EXPECT_THAT(ReadMails(client_.get(), account_), expected);
   EXPECT_THAT(Sync(), expected);
   EXPECT_EQ(CountBodies(), 0);
+}
+
+TEST_P(ImportBesideServerTest, WhoWroteToHimselfHasWhatHeSentAndWhatHeGot) {
+  for (const char* name : {"both", "new"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "Sent", Message("both"));
+  WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\tSent");
+  {
+    test::OldFolder in(old_ / "acc/in"), sent(old_ / "acc/sent");
+    in.Add(Message("both"));
+    for (const char* name : {"both", "new"}) sent.Add(Message(name));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  EXPECT_FALSE(Import());
+  const auto read = [&](std::vector<std::string> mails) {
+    for (std::string& mail : mails) {
+      if (!mail.starts_with("In/")) mail.replace(0, mail.find('/'), "Sent");
+    }
+    return mails;
+  };
+  const auto expected = UnorderedElementsAre("In/both u", "In/new u", "Sent/both u", "Sent/new u");
+  EXPECT_THAT(read(ReadMails(client_.get(), account_)), expected);
+  EXPECT_THAT(read(Sync()), expected);
 }
 
 TEST_P(ImportBesideServerTest, AClientThatEndsMeanwhileGoesOnAtItsNextStart) {
