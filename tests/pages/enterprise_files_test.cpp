@@ -133,6 +133,11 @@ TEST_F(EnterpriseFilesTest, ItGoesUpOnceTheCodeIsTyped) {
   EXPECT_TRUE(test::RunUntil(is_up, 60000)) << ReadCards();
   EXPECT_EQ(Eval("String(!!document.querySelector('.file.bad'))"), "false") << ReadCards();
   test::SavePicture(GetWindow()->GetHandle(), "velmark_uploaded");
+
+  services_.Order(R"({"do":"refuse_token"})");  // the session ends
+  window = AddFile("second.bin");
+  ASSERT_TRUE(window);
+  test::act::Close(window->GetHandle());
 }
 
 }  // namespace

@@ -74,6 +74,7 @@ bool VelmarkCore::AcceptCookies(const std::vector<std::string>& cookies) {
 
 void VelmarkCore::SetCookies(const std::vector<std::string>& cookies) {
   stale_ = false;
+  failed_at_ = 0;
   cache::SetVelmarkCookies(account_, cookies);
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
   if (!config) return;
@@ -122,7 +123,6 @@ void VelmarkCore::DidAnswer(bool answered, const xqp::VelmarkCookieResult& resul
   using Callbacks = VelmarkLoginObserver::Callbacks;
   const std::vector<std::string> cookies = SplitCookies(result.cookie);
   if (answered && AcceptCookies(cookies)) {
-    failed_at_ = 0;
     SetCookies(cookies);
     return Tell([](const Callbacks& callbacks) { callbacks.verified(); });
   }

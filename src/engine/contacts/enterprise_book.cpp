@@ -14,6 +14,7 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "platform/files/files.h"
 #include "shared/thread_manager.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/drq_address_book.h"
@@ -38,6 +39,7 @@ struct Book final : storage::DRQAddressBookVistor {
 
 // The department, the units within it, and so on.
 std::vector<std::string> GetUnits(const entity::ContactOrganization& organization) {
+  constexpr size_t kMostLevels = 30;  // each is a row within a row
   std::vector<std::string> units = {organization.unit};
   const std::string& further = organization.further;  // as it stands in the card
   for (size_t i = 0; i < further.size(); ++i) {
@@ -50,6 +52,7 @@ std::vector<std::string> GetUnits(const entity::ContactOrganization& organizatio
   }
   for (size_t i = 1; i < units.size(); ++i) units[i] = vcard::Unescape(units[i]);
   std::erase(units, "");
+  units.resize(std::min(units.size(), kMostLevels));
   return units;
 }
 
@@ -119,6 +122,7 @@ void RebuildEnterpriseBook(int64_t account) {
       Book book = MakeBook(cards);
       if (!storage::WriteDRQAddressBook(file, platform::NowSeconds(), book.cards, {}, book.organisation)) {
         LOG(WARNING) << "The departments of a company were not stored.";
+        platform::DeletePath(file, false);  // an old one would be taken for them
       }
       return book;
     };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "protocol/rorav/mail_response.h"
+
 namespace ui {
 
 void HugeUploads::Start(int64_t id, int64_t account, const std::string& path, Callback done) {
@@ -22,16 +24,25 @@ std::optional<HugeUploads::Progress> HugeUploads::GetProgress(int64_t id) const 
 }
 
 void HugeUploads::RunNext() {
-  if (uploads_.empty() || uploads_.front().flow || logging_in_) return;
+  if (uploads_.empty() || uploads_.front().flow) return;
   if (!log_in_) return Begin(&uploads_.front());
-  logging_in_ = true;
-  log_in_(uploads_.front().account, weak_.Bind([this](const shared::ErrorPtr& error) { DidLogIn(error); }));
+  const int64_t account = uploads_.front().account;
+  if (std::exchange(logging_in_, account) == account) return;
+  log_in_(account, weak_.Bind([this, account](const shared::ErrorPtr& error) { DidLogIn(account, error); }));
 }
 
-void HugeUploads::DidLogIn(const shared::ErrorPtr& error) {
-  logging_in_ = false;
-  if (!error) return uploads_.empty() ? void() : Begin(&uploads_.front());
-  for (const Upload& refused : std::exchange(uploads_, {})) refused.done({}, error);  // the owner may end this
+// The sender may be another one by now.
+void HugeUploads::DidLogIn(int64_t account, const shared::ErrorPtr& error) {
+  if (logging_in_ == account) logging_in_ = 0;
+  const auto is_meant = [account](const Upload& upload) { return upload.account == account && !upload.flow; };
+  if (!error) return !uploads_.empty() && is_meant(uploads_.front()) ? Begin(&uploads_.front()) : RunNext();
+  std::list<Upload> refused;
+  for (auto next = uploads_.begin(); next != uploads_.end();) {
+    const auto upload = next++;
+    if (is_meant(*upload)) refused.splice(refused.end(), uploads_, upload);
+  }
+  RunNext();
+  for (const Upload& upload : refused) upload.done({}, error);  // the owner may end this
 }
 
 void HugeUploads::Begin(Upload* upload) {
@@ -51,6 +62,11 @@ void HugeUploads::Begin(Upload* upload) {
 void HugeUploads::DidUpload(int64_t id, const qx::HugeAttachUploadResult& result, const shared::ErrorPtr& error) {
   const auto found = std::ranges::find(uploads_, id, &Upload::id);
   if (found == uploads_.end()) return;
+  const bool is_logged_out = error && error->domain == rorav::kMailErrorDomain && error->code == rorav::kInvalidSession;
+  if (is_logged_out && log_in_ && !std::exchange(found->logged_in_again, true)) {
+    const auto refused = std::move(found->flow);
+    return RunNext();
+  }
   std::list<Upload> ended;  // `result` is the flow's
   ended.splice(ended.begin(), uploads_, found);
   RunNext();

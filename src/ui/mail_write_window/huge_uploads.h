@@ -35,16 +35,17 @@ class HugeUploads {
     Callback done;
     std::optional<Progress> progress;
     std::unique_ptr<qx::UploadHugeAttachment> flow;
+    bool logged_in_again = false;  // once, when the session had ended
   };
   void RunNext();
-  void DidLogIn(const shared::ErrorPtr& error);
+  void DidLogIn(int64_t account, const shared::ErrorPtr& error);
   void Begin(Upload* upload);
   void DidUpload(int64_t id, const qx::HugeAttachUploadResult& result, const shared::ErrorPtr& error);
 
   std::list<Upload> uploads_;  // the first one runs
   std::function<void()> moved_;
   Login log_in_;
-  bool logging_in_ = false;
+  int64_t logging_in_ = 0;  // the account
   platform::WeakBinder weak_;
 };
 

@@ -27,10 +27,11 @@ void VelmarkCheck::Run(int64_t account, Callback done) {
 
 void VelmarkCheck::AskForSms(int64_t account, const std::string& url, const std::string& marker,
                              const std::string& cookies) {
-  const auto did_ask = [this, account](const std::vector<std::string>& session) {
+  const auto did_ask = [this, account, asked = observer_.get()](const std::vector<std::string>& session) {
     qx::VelmarkCore* const core = qx::GetVelmarkCore(account);
+    if (core && !session.empty()) core->SetCookies(session);
+    if (observer_.get() != asked) return;  // another account's login is awaited by now
     if (session.empty() || !core) return Finish("need sms auth.");
-    core->SetCookies(session);
     observer_->Start();
   };
   ShowVelmarkSMSAuthWindow(window_->GetHandle(), account, url, marker, cookies, this, ToWeakCallback(did_ask));

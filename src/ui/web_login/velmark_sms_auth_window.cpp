@@ -18,6 +18,11 @@ std::string GetEnd(const std::string& page, const std::string& path) {
   return host == page.npos ? "" : page.substr(0, page.find_first_of("/?#", host + 3)) + path;
 }
 
+// What stands behind the path may be the session, and is another one each time.
+std::string CutQuery(const std::string& url) {
+  return url.substr(0, url.find_first_of("?#"));
+}
+
 }  // namespace
 
 VelmarkSMSAuthWindow::VelmarkSMSAuthWindow(std::string id, std::string url, const std::string& marker,
@@ -36,9 +41,8 @@ void VelmarkSMSAuthWindow::InitWindow() {
             .cookies = cookies_});
 }
 
-// What stands behind the path may be the session.
 void VelmarkSMSAuthWindow::OnPageStart(const std::string& url) {
-  LOG(INFO) << "Velmark SMS page " << url.substr(0, url.find_first_of("?#"));
+  LOG(INFO) << "Velmark SMS page " << CutQuery(url);
 }
 
 bool VelmarkSMSAuthWindow::IsResult(const std::string& url, const std::string&) const {
@@ -75,7 +79,7 @@ void VelmarkSMSAuthWindow::OnFinalMessage() {
 
 void ShowVelmarkSMSAuthWindow(WindowId owner, int64_t account, const std::string& url, const std::string& marker,
                               const std::string& cookies, const void* caller, VelmarkSMSAuthWindow::Callback callback) {
-  const std::string id = std::string(VelmarkSMSAuthWindow::kName) + "+" + url + "+" + std::to_string(account);
+  const std::string id = std::string(VelmarkSMSAuthWindow::kName) + "+" + CutQuery(url) + "+" + std::to_string(account);
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<VelmarkSMSAuthWindow>(id)) {
     open->AddCaller(caller, std::move(callback));
     return open->ActivateWindow();
