@@ -16,6 +16,7 @@
 #include "entity/search_hit.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
+#include "ui/base/mail_qun_tab.h"
 #include "ui/base/tab_pages.h"
 #include "ui/contacts/contact_list_rows.h"
 #include "ui/contacts/group_list.h"
@@ -33,7 +34,7 @@ class RichEdit;
 // The page of the contacts tab: groups, the contacts of one of them, and the one that is read and edited. While there
 // is a text in the search field, the groups are those that hold results. The lists follow the contacts cache. UI
 // thread.
-class ContactsPage final : public ContactsTabPage {
+class ContactsPage final : public ContactsTabPage, public MailQunTab {
  public:
   void OnEnter() override;
   void OnLeave() override { EndEditing(); }
@@ -44,6 +45,7 @@ class ContactsPage final : public ContactsTabPage {
   void Relayout() override;  // the columns to the width of the page
   void NewContact() override;
   void DeleteSelectedContacts() override;
+  void ShowMailQuns() override { GoToQun(""); }
 
  private:
   void DoInit() override;

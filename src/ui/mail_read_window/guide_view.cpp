@@ -11,6 +11,7 @@
 #include "shared/json.h"
 #include "shared/scheme_url.h"
 #include "ui/base/html_loader.h"
+#include "ui/base/mail_qun_tab.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
@@ -25,6 +26,13 @@ constexpr char kWebsite[] = "ProductPageUrl";
 
 void GotoSettings(const char* label) {
   if (MainWindowBase* const window = GetMainWindow()) window->GotoSettingsLabel(label);
+}
+
+void GotoMailQuns() {
+  MainWindowBase* const window = GetMainWindow();
+  if (!window) return;
+  window->SwitchToTab(kTabContacts);
+  if (auto* const page = dynamic_cast<MailQunTab*>(window->GetPage(kTabContacts))) page->ShowMailQuns();
 }
 
 bool Always() {
@@ -49,9 +57,7 @@ const std::vector<Guide>& GetGuides() {
       {"createMailQun",
        {3, 13},
        qx::HasMailQuns,
-       [](platform::WindowId) {
-         if (MainWindowBase* const window = GetMainWindow()) window->SwitchToTab(kTabContacts);
-       },
+       [](platform::WindowId) { GotoMailQuns(); },
        "stat_guide_page_button_clicked_count"},
       {"gotoMailtemplate", {4, 8}, Always, [](platform::WindowId) { GotoSettings("mailtemplate"); }, ""},
       {"gotowebsite",
