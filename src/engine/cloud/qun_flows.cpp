@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
 #include <utility>
 
 #include "engine/cloud/cloud_login.h"
@@ -285,19 +286,23 @@ void ListQunFlow::Start(const std::vector<std::string>& emails, bool force, Call
 
 void RefreshMailQuns(bool force) {
   if (!HasCloudLogin()) return;
-  std::vector<std::string> addresses;
+  std::set<std::string> addresses;
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
-    const std::string& address = account->meta.email;
-    const size_t at = address.find('@');
-    if (at != address.npos && address.find('.', at) != address.npos) addresses.push_back(address);
+    // In a group the user stands with the name of his login, which may be another address.
+    for (const std::string& address : {account->meta.email, account->config.GetUserName()}) {
+      const size_t at = address.find('@');
+      if (at != address.npos && address.find('.', at) != address.npos) addresses.insert(address);
+    }
   }
-  ListQunFlow::Start(addresses, force, [](const ErrorPtr& error, const Profiles&, const Members&) {
-    if (error) LOG(WARNING) << "Mail groups were not listed: " << shared::ToText(error);
-  });
+  ListQunFlow::Start({addresses.begin(), addresses.end()}, force,
+                     [](const ErrorPtr& error, const Profiles&, const Members&) {
+                       if (error) LOG(WARNING) << "Mail groups were not listed: " << shared::ToText(error);
+                     });
 }
 
-// Also what a listing is about to store.
+// At once, so that the next login names none of them as known; and later what a listing is about to store.
 void ClearMailQuns() {
+  GetMailQunCache()->Clear();
   Apply({.store =
              [](const Tables& tables) {
                Profiles profiles;

@@ -65,7 +65,11 @@ void QunService::CreateQun(const NewQun& qun, TextCallback invite_url) {
   Ask(cloud::kCreateGroup, {qun.address, qun.creator},
       xqp::cloud::BuildCreateQunBody(qun.address, qun.name, qun.avatar, qun.creator, qun.creator_name,
                                      GetDeviceInfoJson(), qun.auth),
-      ForLink(std::move(invite_url)));
+      [done = std::move(invite_url)](const ErrorPtr& error, const Json& answer) {
+        std::string link;  // without one the group is there all the same
+        if (!error) xqp::cloud::ParseInviteUrlResult(answer, &link);
+        done(error, link);
+      });
 }
 
 void QunService::DropQun(const std::string& address, const std::string& avatar, const std::string& email,

@@ -213,12 +213,11 @@ void MailQunPage::LeaveQun() {
 void MailQunPage::LeaveNext(const std::string& address) {
   const std::string email = to_leave_.back();
   to_leave_.pop_back();
-  if (to_leave_.empty()) return qx::LeaveQunFlow::Start(address, email, ShowOutcome());
   qx::LeaveQunFlow::Start(address, email, ToWeakCallback([this, address](const shared::ErrorPtr& error) {
-                            if (!error) return LeaveNext(address);
+                            if (!error && !to_leave_.empty()) return LeaveNext(address);
                             to_leave_.clear();
-                            wait_.Stop();
-                            ShowError(error);
+                            if (error) qx::RefreshMailQuns(false);  // he is still there with the others
+                            ShowOutcome()(error);
                           }));
 }
 

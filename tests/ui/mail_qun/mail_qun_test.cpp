@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 
+#include "engine/cloud/cloud_lifespan.h"
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/qun_flows.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_qun_cache.h"
 #include "platform/sockets/network_monitor.h"
+#include "platform/window/offered_data.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/cloud/cloud_bodies.h"
 #include "protocol/cloud/token_registry.h"
@@ -16,6 +18,7 @@
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "tests/ui/network/network_test_support.h"
 #include "ui/contacts/contacts_page.h"
+#include "ui/fields/combo_box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/mail_qun/mail_qun_list.h"
@@ -121,7 +124,10 @@ class MailQunTest : public MainWindowTest {
 };
 
 TEST_F(MailQunTest, WithoutALoginTheTabOffersOne) {
-  OpenQuns();
+  Open();
+  window_->SwitchToTab(ui::kTabContacts);
+  dynamic_cast<ui::MailQunTab&>(*window_->GetPage(ui::kTabContacts)).ShowMailQuns();
+  ASSERT_TRUE(RunUntil([&] { return !GetGroups()->GetVisibleElements().empty(); }));
   EXPECT_TRUE(IsShown(window_, "btn_open_qun"));
   SavePicture(window_->GetHandle(), "qun_logged_out");
   Click(window_, "btn_create_qun");
@@ -256,6 +262,37 @@ TEST_F(MailQunTest, MembersAreManagedInTheirMenuAndSearchingFindsTheGroup) {
   Click(window_, "btn_leave_qun");
   Answer("btn_yes");
   EXPECT_TRUE(RunUntil([&] { return cache::GetMailQunCache()->GetAllQuns().empty(); }));
+}
+
+TEST_F(MailQunTest, WhoeverHasTheAddressJoinsAnOpenGroupAndALogoutTakesAllGroupsAway) {
+  LogIn();
+  OpenQuns();
+  const std::string address = MakeQun();
+  Click(FindOpen<ui::CreateQunSuccessWindow>(), "btn_copy_url");
+  const std::string link = "/join/" + address;
+  EXPECT_TRUE(RunUntil([&] { return platform::GetClipboard().GetText().find(link) != std::string::npos; }));
+  CloseOpen<ui::CreateQunSuccessWindow>();
+  ASSERT_TRUE(RunUntil([&] { return IsShown(window_, "option_no_check"); }));
+  Click(window_, "option_no_check");
+  ASSERT_TRUE(RunUntil([&] { return !cache::GetMailQunCache()->GetQunInfo(address)->OwnerCheck; }));
+
+  const int64_t ben = AddAccount("ben@mail.example");
+  Click(window_, "btn_join_qun");
+  auto* const join = FindOpen<ui::JoinToQunWindow>();
+  ASSERT_TRUE(join->FindControl<ui::ComboBox>("combox_account")->SelectItemByKey(std::to_string(ben)));
+  Fill(join, "rchedt_qun_address", kAddress);
+  Fill(join, "rchedt_my_name", "Ben");
+  Click(join, "btn_ok");
+  Answer("btn_yes");
+  ASSERT_TRUE(RunUntil([&] { return GetMembers(address) == "林知远 Ben "; })) << GetMembers(address);
+
+  qx::CloudLifespan::GetInstance()->AfterLogout();
+  EXPECT_TRUE(cache::GetMailQunCache()->GetAllQuns().empty());
+  EXPECT_TRUE(RunUntil([&] { return IsShown(window_, "box_open_qun"); }));
+  EXPECT_TRUE(client_.OnDb([] {
+    std::vector<entity::QunProfile> stored;
+    return storage::ContactsStorage::GetInstance()->qun_provider()->GetAll(&stored) && stored.empty();
+  }));
 }
 
 // What an answer leaves out is gone, and one that is no list changes nothing.

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/people/portrait_service.h"
+#include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "platform/files/files.h"
@@ -150,6 +151,31 @@ TEST_F(PortraitUploadTest, WhatWasGivenUpChangesNothing) {
   ASSERT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"answer","service":134)") == 1; }));
   EXPECT_EQ(FindOpen<PortraitWindow>(), window);
   EXPECT_EQ(GetPortraitUrl(), "");
+}
+
+TEST_F(PortraitUploadTest, TheCloudAccountAndCardsGetAPictureThatEverybodyCanLoad) {
+  std::string file, link;
+  ui::ChoosePhoto(host_->GetHandle(), "Anna", [&](const std::string& path, const std::string& url) {
+    file = path;
+    link = url;
+  });
+  Open(FindOpen<PortraitWindow>(), MakePicture(folder_ / "card.png", 200, 200));
+  Click(FindOpen<PortraitWindow>(), "btn_ok");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<PortraitWindow>(); }));
+  EXPECT_TRUE(platform::PathExists(file));
+  EXPECT_THAT(link, testing::StartsWith("http"));
+
+  ui::ChooseCloudPhoto();
+  Open(FindOpen<PortraitWindow>(), folder_ / "card.png");
+  services_.Order(R"({"do":"next","service":152,"body":{"code":500}})");
+  Click(FindOpen<PortraitWindow>(), "btn_ok");
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+  Click(FindOpen<ui::MsgBox>(), "btn_yes");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>(); }));
+  EXPECT_EQ(cache::GetAppCloudCache()->GetAvatarUrl(), "");
+  Click(FindOpen<PortraitWindow>(), "btn_ok");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<PortraitWindow>(); }));
+  EXPECT_THAT(cache::GetAppCloudCache()->GetAvatarUrl(), testing::StartsWith("http"));
 }
 
 TEST_F(PortraitUploadTest, PicturesOfATextGoOneAfterTheOther) {
