@@ -16,6 +16,7 @@
 #include "platform/base/worker_pool.h"
 #include "shared/win.h"
 #include "ui/application/migrate_msg_box.h"
+#include "ui/base/sys_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/image.h"
@@ -27,6 +28,7 @@
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/main_window_notifications.h"
+#include "ui/remind/new_features_window.h"
 
 namespace ui {
 namespace {
@@ -72,6 +74,12 @@ void OnAccountImported(int64_t account) {
   using Events = notify::AccountNotification;
   Events::GetList()->Invoke(Events::kImported, info->meta);
   if (!info->config.Authentication) Events::GetList()->Invoke(Events::kLoginFailed, info->meta);  // without a server
+}
+
+// To a new user everything is new, and the import has more to tell.
+void SkipNewFeatures() {
+  if (GetSysSettingConfig().ShowFeaturesWindow != 0) return;
+  SetSysSetting(&config::SysSettingConfigValue::ShowFeaturesWindow, NewFeaturesWindow::kFeaturesVersion);
 }
 
 // What came of each account is told where something was to be expected of it, and has not come.
@@ -128,6 +136,7 @@ bool MigrationIfNeed(const std::string& path, ImportDone done) {
                                           [state, done](const std::vector<migration::AccountOutcome>& accounts) {
                                             state->migration_found_no_account = accounts.empty();
                                             state->no_account = cache::GetAccountCount() == 0;
+                                            if (!GetMainWindow()) SkipNewFeatures();
                                             done(accounts);
                                           },
                                       .mailboxes_imported = cache::UpdateMailboxes,
