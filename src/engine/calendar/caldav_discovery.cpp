@@ -112,7 +112,7 @@ void CalDavDiscovery::DoGetToken() {
     server_.password = account->GetPassword();
     return DidGetToken();
   }
-  GetAccessToken(*account, weak_.Bind([this](const std::string& token) {
+  GetAccessToken(*account, weak_.Bind([this](const std::string& token, bool) {
     if (token.empty()) LOG(WARNING) << "Access token refresh fail.";
     if (token.empty()) return Finish(MakeNet("Refresh oauth token failure."));
     server_.access_token = token;

@@ -34,13 +34,14 @@ void SyncContactFlow::DoGetToken() {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
   if (!config) return Finish(MakeNoAccountError("qx::SyncContactFlow"));
   if (!UsesAccessToken(*config) || !cache::HasContactServer(account_id_)) return DoUplink();
-  GetAccessToken(*config, weak_.Bind([this](const std::string& token) {
+  GetAccessToken(*config, weak_.Bind([this](const std::string& token, bool refused) {
     if (!token.empty()) {
       access_token_ = token;
       return DoUplink();
     }
     LOG(WARNING) << "Contact sync account " << account_id_ << " access token empty.";
-    Finish(shared::MakeLogicError(0, "qx::SyncContactFlow", "No access token."));
+    constexpr char kDomain[] = "qx::SyncContactFlow", kText[] = "No access token.";
+    Finish(refused ? shared::MakeLogicError(0, kDomain, kText) : shared::MakeNetError(-1, kDomain, kText));
   }));
 }
 

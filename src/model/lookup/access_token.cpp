@@ -12,7 +12,9 @@ bool UsesAccessToken(const entity::AccountConfig& config) {
   return server && server->verifyMethod == 1;
 }
 
-void GetAccessToken(const entity::AccountConfig& config, std::function<void(const std::string& token)> callback) {
+void GetAccessToken(const entity::AccountConfig& config,
+                    std::function<void(const std::string& token, bool refused)> callback) {
+  using Token = mail::SessionServices::Token;
   const auto get = mail::GetSessionServices().get_access_token;
   const entity::IMAPServerConfig& imap = *config.IMAPServerConfig;
   mail::IMAPSessionInfo info(imap.host, imap.user, "", imap.sslType, imap.port);
@@ -21,10 +23,11 @@ void GetAccessToken(const entity::AccountConfig& config, std::function<void(cons
   const auto ask = [get, info] {
     std::string token;
     const auto canceller = std::make_shared<platform::Canceller>();
-    if (get) get(info, "", canceller.get(), &token);
-    return token;
+    const Token result = get ? get(info, "", canceller.get(), &token) : Token::Refused;
+    return std::pair(result == Token::Ok ? token : "", result == Token::Refused);
   };
-  platform::WorkerPool::PostForResult(ask, std::move(callback));
+  platform::WorkerPool::PostForResult(
+      ask, [callback = std::move(callback)](const auto& answer) { callback(answer.first, answer.second); });
 }
 
 }  // namespace qx

@@ -69,7 +69,11 @@ void LoginWindow::DidWebLogin(int result, const std::string& code, const std::st
                              [this](const LoginController::Result& login) { DidLogin(login); });
   }
   web_login_ = nullptr;
-  if (controller_.Cancel()) SetBusy(false);  // else the account is there already
+  if (controller_.Cancel()) {  // else the account is there already
+    SetBusy(false);
+    const bool gives_up = result == OAuthWindow::kClosed || result == OAuthWindow::kDenied;
+    if (relogin_ && gives_up) return Close();  // this window has nothing else to ask
+  }
   ShowWindow();
   FocusField();
   if (result == OAuthWindow::kUnusable) ShowFailure({.text_id = "STRID_LOGIN_ERROR_INVALIED_PAGES"});

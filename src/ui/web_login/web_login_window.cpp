@@ -1,5 +1,7 @@
 #include "ui/web_login/web_login_window.h"
 
+#include <algorithm>
+
 #include "platform/base/log.h"
 #include "platform/http/url.h"
 #include "shared/thread_manager.h"
@@ -85,6 +87,9 @@ WebLoginWindow::WebLoginWindow(std::string name, std::string id) : name_(std::mo
 // A dialog that hides while this window is open may hold its owner: that must not come to lie above the page.
 bool WebLoginWindow::OpenBeside(WindowId owner) {
   if (!Create({.owner = platform::GetOwner(owner), .rect = CalcPopupAnchor(owner)})) return false;
+  const Rect place = GetPos(true);
+  const int width = std::min(place.width(), GetMonitorWorkArea(GetHandle()).width());
+  SetPos({place.left, place.top, place.left + width, place.bottom}, true);
   CenterWindow();
   ShowWindow();
   return true;
