@@ -555,7 +555,9 @@ TEST_F(ContactSyncTest, TheTokenOfTheMailsOpensTheContacts) {
     info->config.IMAPServerConfig = imap;
   });
   EXPECT_EQ(Sync()->category, shared::Error::kLogic);  // there is none
-  mail::GetSessionServices().get_access_token = [](const auto&...) { return mail::SessionServices::Token::Unreachable; };
+  mail::GetSessionServices().get_access_token = [](const auto&...) {
+    return mail::SessionServices::Token::Unreachable;
+  };
   EXPECT_EQ(Sync()->category, shared::Error::kNet);  // no reason to ask for a login
   mail::GetSessionServices().get_access_token = [](const auto&, const auto&, auto*, std::string* token) {
     *token = "t0ken";
