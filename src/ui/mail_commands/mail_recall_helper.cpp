@@ -7,6 +7,7 @@
 #include "entity/account_traits.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/ascii.h"
+#include "protocol/channel/pu_io_dispatcher.h"
 #include "protocol/rorav/core.h"
 #include "protocol/rorav/mail_response.h"
 #include "shared/address_text.h"
@@ -134,6 +135,9 @@ void MailRecallHelper::DidRecallMail(platform::WindowId owner, const entity::Mai
     const bool is_running = std::ranges::count(results, kRecalling, &rorav::RecallResults::value_type::second) > 0;
     return is_running ? AskAgain(mail, true, kMostQuestions) : AskServer(mail, true, kMostQuestions);
   }
+  if (error && error->domain == xqp::kChannelErrorDomain) {  // only the answer may be lost
+    return AskServer(mail, true, kMostQuestions);
+  }
   const uint32_t code = error && error->domain == rorav::kMailErrorDomain ? error->code : 0;
   const bool is_gone = code == rorav::kRecalledMailNotFound || code == rorav::kMailNotFound;
   if (code == rorav::kRecallUnsupported) {
@@ -187,6 +191,9 @@ void MailRecallHelper::DidAskServer(const entity::MailMetaPtr& mail, const rorav
     status->supported = record.recallable;
     status->state = record.recall_result;
     if (status->state == kRecalling && questions <= 1) status->state = kFailed;
+  }
+  if (expand && std::ranges::count(statuses, kNotAsked, &RecipientStatus::state) == std::ssize(statuses)) {
+    statuses = MakeRecipientStatuses(*mail, kFailed);  // the server has not heard of it
   }
   PublishRecallStatus(mail->key(), statuses, expand);
   if (std::ranges::count(statuses, kRecalling, &RecipientStatus::state) > 0) AskAgain(mail, expand, questions - 1);

@@ -92,6 +92,19 @@ TEST_F(MailRecallTest, EachRecipientHasHisOutcome) {
   Expect("ben@mail.example", "STRID_MAILRECALL_SUCCESS");
 }
 
+TEST_F(MailRecallTest, ALostAnswerIsAskedForAgain) {
+  const entity::MailMetaPtr mail = GetSentMail();
+  ASSERT_TRUE(mail);
+  const auto recall = [&](const std::string& rule, const char* outcome) {
+    services_.Order(R"({"do":"next","service":128,"name":"mbox:recallMessage2","cut":0)" + rule + "}");
+    MailRecallHelper::RecallMail(host_->GetHandle(), mail);
+    Answer("STRID_MAILRECALL_SURE_RECALL", "btn_yes");
+    Expect("ben@mail.example", outcome);
+  };
+  recall(R"(,"status":500)", "STRID_MAILRECALL_OTHER");  // the server has not done it
+  recall("", "STRID_MAILRECALL_SUCCESS");
+}
+
 TEST_F(MailRecallTest, OnlyWhatWentToTheSameProviderIsRecalled) {
   auto mail = std::make_shared<entity::MailMeta>();
   mail->account_kind = entity::kWebmail;
