@@ -44,7 +44,7 @@ class CalendarBench : public bench::PageBench {
   void TestBody() override {
     auto* const view = AddView<ui::CalendarView>({0, 0, 1300, 740});
     view->Start({});
-    AwaitPaint(view, "document.querySelector('.fc-daygrid-day')");
+    AwaitPaint(view, "document.querySelector('.fc-daygrid-day') ? 'an empty month' : null");
     const int64_t account = AddAccount("anna");
     const size_t before = ui::CalendarCacheUtil::GetAllCalendars().size();
     const double seconds = bench::Measure([&] {
@@ -59,7 +59,8 @@ class CalendarBench : public bench::PageBench {
       Expect(test::RunUntil([&] { return ui::CalendarCacheUtil::GetAllCalendars().size() > before; }), "Listing");
       view->GetController()->NotifyQueryCalendars();
       AwaitPaint(view,
-                 "[...document.querySelectorAll('.fc-daygrid-day')].every(day => day.querySelector('.fc-event'))");
+                 "[...document.querySelectorAll('.fc-daygrid-day')].every(day => day.querySelector('.fc-event')) ? 'a "
+                 "full month' : null");
     });
     test::RunUntil([] { return false; }, 500);  // the picture comes a frame later
     test::SavePicture(view->GetWindow()->GetHandle(), "calendar");

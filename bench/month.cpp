@@ -123,8 +123,9 @@ class MonthBench : public bench::PageBench {
   }
 
   static void AwaitPaint(ui::CefWebView* view, int month) {  // of its events
-    PageBench::AwaitPaint(view, "[...document.querySelectorAll('.fc-event')].some(one => one.title.endsWith('Month " +
-                                    std::to_string(month) + ".'))");
+    const std::string title = "'Month " + std::to_string(month) + ".'";
+    PageBench::AwaitPaint(view, "[...document.querySelectorAll('.fc-event')].some(one => one.title.endsWith(" + title +
+                                    ")) ? " + title + " : null");
   }
 };
 

@@ -70,27 +70,24 @@ class OpenBench : public bench::PageBench {
     return row;
   }
 
-  // What the list asks for. Either page watches from the beginning.
+  // What the list asks for.
   void Click(const Row& row) {
-    const std::string watch =
-        WatchText("document.querySelector('h1')?.textContent === '" + row.subject +
-                  "' ? document.querySelector('.mail:not([data-ahead]) iframe')?.contentDocument : null");
-    view_->ExecuteJavaScript(watch);
     view_->ShowMail({.show_at_once = true,
                      .account_id = account_,
                      .mailbox_id = kFolder,
                      .data = {.session_type = ui::kConversationSession, .mails = row.mails}});
-    Await(view_, watch);
+    AwaitText(view_, "document.querySelector('h1')?.textContent === '" + row.subject +
+                         "' ? document.querySelector('.mail:not([data-ahead]) iframe')?.contentDocument : null");
   }
   void LoadBare(const Row& row) {
-    const std::string page = std::to_string(++loads_);
-    const std::string watch = WatchText("location.pathname.endsWith('/" + page + "') ? document : null");
-    bare_->LoadString(row.html + "<script>" + watch + "</script>", "quorvane://webui/pages/" + page);
-    Await(bare_, watch);
+    const std::string page = "quorvane://webui/pages/" + std::to_string(++loads_);
+    bare_->LoadString(row.html, page);
+    AwaitText(bare_, "location.pathname.endsWith('/" + std::to_string(loads_) + "') ? document : null");
   }
-  static std::string WatchText(const std::string& text) {
-    return WatchPaint("(text => text?.body && text.URL !== 'about:blank' && text.readyState !== 'loading')(" + text +
-                      ")");
+  static void AwaitText(ui::CefWebView* view, const std::string& text) {
+    AwaitPaint(view,
+               "(text => text?.body && text.URL !== 'about:blank' && text.readyState !== 'loading' ? text : null)(" +
+                   text + ")");
   }
 
   static constexpr char kFolder[] = "INBOX";

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <stdlib.h>
-
 #include <optional>
 #include <string>
 
@@ -22,8 +20,6 @@ namespace bench {
 class PageBench : public test::WindowTest {
  protected:
   PageBench() {
-    // Pages are drawn as fast as they can be: waiting for the beat of a screen is nobody's work.
-    setenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-frame-rate-limit --disable-gpu-vsync", 0);
     StartBrowser();
     const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
     Expect(qx::WebUIDataLoader::GetInstance()->Load(platform::JoinPath(folder, "webui.zip")), "Reading the pages");
@@ -54,16 +50,14 @@ class PageBench : public test::WindowTest {
     while (Eval(view, script) != "yes") Expect(platform::TicksMs() < end, condition);
   }
 
-  // `shown`: a script that becomes true with what is waited for. The page looks itself with each frame that it draws;
-  // that one has been painted when the next begins. The result is true then.
-  static std::string WatchPaint(const std::string& shown) {
-    static int watches = 0;
-    const std::string watch = std::to_string(++watches);
-    return "(() => { if (window.watch !== " + watch + ") { window.watch = " + watch + "; const shown = () => " + shown +
-           "; const look = () => requestAnimationFrame(shown() ? () => { window.painted = " + watch +
-           "; } : look); requestAnimationFrame(look); } return window.painted === " + watch + "; })()";
+  // `shown`: a script that gives null until the page holds what is waited for, and then something that is new each
+  // time. Two frames are drawn after that.
+  static void AwaitPaint(ui::CefWebView* view, const std::string& shown) {
+    Await(view, "(() => { const shown = " + shown +
+                    "; if (!shown) return false; if (window.awaited !== shown) { window.awaited = shown; "
+                    "requestAnimationFrame(() => requestAnimationFrame(() => { window.painted = shown; })); } "
+                    "return window.painted === shown; })()");
   }
-  static void AwaitPaint(ui::CefWebView* view, const std::string& shown) { Await(view, WatchPaint(shown)); }
 
  private:
   static constexpr int kPatienceMs = 60'000;
