@@ -21,6 +21,7 @@
 #include "storage/mail/search_provider.h"
 #include "storage/search/match_expression.h"
 #include "tests/engine_harness/client.h"
+#include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
 
 namespace {
@@ -92,14 +93,7 @@ int64_t AddWebmailAccount(test::Client* client, const test::ChannelServices& ser
   shared::SetServiceSettings(shared::JsonRead(services.settings()));
   shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
   rorav::Core::GetInstance()->SetContextProvider(std::make_shared<qx::RequestContextGetter>());
-  entity::AccountInfo account;
-  account.meta.type = account.config.Type = entity::kWebmail;
-  account.meta.email = account.meta.name = account.config.Email = kUser;
-  const auto server = std::make_shared<entity::RoravServerConfig>();
-  server->user = kUser;
-  server->pass = "anna";
-  account.config.RoravServerConfig = server;
-  return client->AddAccount(std::move(account));
+  return client->AddAccount(test::MakeWebmailAccount(kUser, "anna"));
 }
 
 }  // namespace

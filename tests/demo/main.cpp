@@ -21,6 +21,7 @@
 #include "storage/calendar/calendar_provider.h"
 #include "tests/demo/contacts.h"
 #include "tests/engine_harness/client.h"
+#include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
 #include "tests/peers/oauth_provider.h"
 #include "tests/peers/radicale.h"
@@ -142,14 +143,7 @@ void ConnectServer(test::Client* client, int64_t account, const test::Radicale& 
 }
 
 void AddWebmailAccount(test::Client* client) {
-  entity::AccountInfo account;
-  account.meta.type = account.config.Type = entity::kWebmail;
-  account.meta.email = account.meta.name = account.config.Email = kWebmailUser;
-  const auto login = std::make_shared<entity::RoravServerConfig>();
-  login->user = kWebmailUser;
-  login->pass = "anna";
-  account.config.RoravServerConfig = login;
-  client->AddAccount(std::move(account));
+  client->AddAccount(test::MakeWebmailAccount(kWebmailUser, "anna"));
 }
 
 void AddExchangeAccount(test::Client* client, const test::SogoServer& server) {

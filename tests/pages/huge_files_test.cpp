@@ -10,6 +10,7 @@
 #include "protocol/rorav/core.h"
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
+#include "tests/engine_harness/webmail_account.h"
 #include "tests/pages/compose_window_support.h"
 #include "tests/peers/channel_services.h"
 #include "ui/framework/global_resources.h"
@@ -34,14 +35,7 @@ class HugeFilesTest : public ComposeWindowTest {
     shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
     rorav::Core::GetInstance()->SetContextProvider(std::make_shared<qx::RequestContextGetter>());
     ComposeWindowTest::SetUp();
-    entity::AccountInfo account;
-    account.meta.type = account.config.Type = entity::kWebmail;
-    account.meta.email = account.meta.name = account.config.Email = kAnna;
-    auto server = std::make_shared<entity::RoravServerConfig>();
-    server->user = kAnna;
-    server->pass = "anna";
-    account.config.RoravServerConfig = server;
-    account_ = client_.AddAccount(std::move(account));
+    account_ = client_.AddAccount(test::MakeWebmailAccount(kAnna, "anna"));
   }
   void TearDown() override {
     ComposeWindowTest::TearDown();

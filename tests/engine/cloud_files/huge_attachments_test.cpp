@@ -15,6 +15,7 @@
 #include "shared/thread_manager.h"
 #include "storage/mail/load_mail.h"
 #include "tests/engine_harness/client.h"
+#include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
 
 namespace qx {
@@ -27,14 +28,7 @@ class HugeAttachmentsTest : public testing::Test {
     shared::SetServiceSettings(shared::JsonRead(services_.settings()));
     shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
     rorav::Core::GetInstance()->SetContextProvider(std::make_shared<RequestContextGetter>());
-    entity::AccountInfo account;
-    account.meta.type = account.config.Type = entity::kWebmail;
-    account.meta.email = account.meta.name = account.config.Email = "anna@mail.example";
-    auto server = std::make_shared<entity::RoravServerConfig>();
-    server->user = account.meta.email;
-    server->pass = "anna";
-    account.config.RoravServerConfig = server;
-    account_ = client_.AddAccount(std::move(account));
+    account_ = client_.AddAccount(test::MakeWebmailAccount("anna@mail.example", "anna"));
   }
   ~HugeAttachmentsTest() override {
     shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });

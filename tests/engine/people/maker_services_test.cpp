@@ -20,6 +20,7 @@
 #include "protocol/services/head_portrait.h"
 #include "shared/service_settings.h"
 #include "tests/engine_harness/client.h"
+#include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
 
 namespace qx {
@@ -65,16 +66,7 @@ class MakerServicesTest : public testing::Test {
     shared::SetServiceSettings(shared::JsonRead(services_.settings()));
   }
 
-  static entity::AccountInfo MakeAccount() {
-    entity::AccountInfo account;
-    account.meta.type = account.config.Type = entity::kWebmail;
-    account.meta.email = account.meta.name = account.config.Email = kAnna;
-    auto server = std::make_shared<entity::RoravServerConfig>();
-    server->user = kAnna;
-    server->pass = "anna";
-    account.config.RoravServerConfig = server;
-    return account;
-  }
+  static entity::AccountInfo MakeAccount() { return test::MakeWebmailAccount(kAnna, "anna"); }
 
   test::ChannelServices services_;
   const test::TemporaryFolder folder_;

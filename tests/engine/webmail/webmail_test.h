@@ -10,6 +10,7 @@
 #include "protocol/rorav/core.h"
 #include "shared/service_settings.h"
 #include "tests/engine_harness/client.h"
+#include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
 
 namespace qx {
@@ -24,14 +25,7 @@ class WebmailServerTest : public testing::Test {
     shared::SetServiceSettings(shared::JsonRead(services_.settings()));
     shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
     rorav::Core::GetInstance()->SetContextProvider(std::make_shared<RequestContextGetter>());
-    entity::AccountInfo account;
-    account.meta.type = account.config.Type = entity::kWebmail;
-    account.meta.email = account.meta.name = account.config.Email = kAnna;
-    auto server = std::make_shared<entity::RoravServerConfig>();
-    server->user = kAnna;
-    server->pass = "anna";
-    account.config.RoravServerConfig = server;
-    account_ = client_.AddAccount(std::move(account));
+    account_ = client_.AddAccount(test::MakeWebmailAccount(kAnna, "anna"));
   }
   ~WebmailServerTest() override {
     shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });

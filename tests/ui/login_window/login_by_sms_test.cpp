@@ -7,6 +7,7 @@
 #include "protocol/channel/session_manager.h"
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
+#include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
@@ -43,14 +44,7 @@ class LoginBySmsTest : public WindowTest {
   }
 
   int64_t AddWebmail(const std::string& address, const std::string& password) {
-    entity::AccountInfo account;
-    account.meta.type = account.config.Type = entity::kWebmail;
-    account.meta.email = account.meta.name = account.config.Email = address;
-    auto server = std::make_shared<entity::RoravServerConfig>();
-    server->user = address;
-    server->pass = password;
-    account.config.RoravServerConfig = server;
-    return client_.AddAccount(std::move(account));
+    return client_.AddAccount(test::MakeWebmailAccount(address, password));
   }
   static std::string PasswordOf(int64_t account) { return cache::GetAccountConfig(account)->RoravServerConfig->pass; }
   void AskForSms(const std::string& address) { services_.Order(R"({"do":"ask_for_sms","user":")" + address + "\"}"); }

@@ -9,6 +9,7 @@
 #include "protocol/rorav/core.h"
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
+#include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
@@ -44,14 +45,7 @@ class MailRecallTest : public WindowTest {
   }
 
   entity::MailMetaPtr GetSentMail() {
-    entity::AccountInfo account;
-    account.meta.type = account.config.Type = entity::kWebmail;
-    account.meta.email = account.meta.name = account.config.Email = "anna@mail.example";
-    auto server = std::make_shared<entity::RoravServerConfig>();
-    server->user = account.meta.email;
-    server->pass = "anna";
-    account.config.RoravServerConfig = server;
-    const int64_t id = client_.AddAccount(std::move(account));
+    const int64_t id = client_.AddAccount(test::MakeWebmailAccount("anna@mail.example", "anna"));
     const auto listed = client_.Expect<qx::ListMailCallback>();
     qx::ListNewMails(cache::GetMailboxByType(id, entity::kSent), {}, qx::kAllMails, 2, listed);
     const auto& [error, mails, result] = listed.Wait();
