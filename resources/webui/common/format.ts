@@ -48,7 +48,7 @@ export function expiryText(seconds: number | string | undefined, clock = ""): st
 export function leftText(seconds: number | string | undefined): string {
   const hours = (Number(seconds) * 1000 - Date.now()) / 36e5;
   if (!(Number(seconds) > 0) || hours <= 0) return "";
-  return hours < 24 ? `${Math.max(1, Math.floor(hours))}小时` : `${Math.round(hours / 24)}天`;
+  return hours < 24 ? `${Math.max(1, Math.floor(hours))}小时` : `${Math.floor(hours / 24)}天`;
 }
 export const hasExpired = (seconds: number | string | undefined) =>
   Number(seconds) > 0 && Number(seconds) * 1000 <= Date.now();
