@@ -83,7 +83,7 @@ bool LeaveOutImported(storage::MailMetaProvider* mails, std::vector<storage::Uid
   if (!mails->GetMailMetasByIds(ids, &rows, storage::RowScope::kAll)) return false;
   std::set<int64_t> imported;
   for (const entity::MailMetaPtr& mail : rows) {
-    if (mail->Imported != entity::kNotImported) imported.insert(mail->LocalId);
+    if (!mail->BelongsToServer()) imported.insert(mail->LocalId);
   }
   std::erase_if(*entries, [&](const storage::UidEntry& entry) { return imported.contains(entry.mail_id); });
   return true;

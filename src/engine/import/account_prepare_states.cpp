@@ -6,6 +6,7 @@
 #include "engine/import/account_mails_state.h"
 #include "engine/import/folder_list.h"
 #include "engine/import/index_file.h"
+#include "engine/import/mbox_file.h"
 #include "engine/import/old_paths.h"
 #include "engine/import/uidl_file.h"
 #include "platform/base/log.h"
@@ -33,22 +34,53 @@ void StoreStep(const ContextPtr& context, const AccountRecord& record,
   if (!shared::PostTaskForResult(shared::QX_DB, work, answer)) answer(false);
 }
 
-// UIDLs with their second ids. The list may be missing or old: the mails themselves know theirs, too.
+// What the index files say of the ids of mails.
+struct IndexedUids {
+  std::set<std::string> here, deleted, damaged;
+  bool has_nameless = false;  // one more is damaged, and nothing tells its id
+};
+
+IndexedUids ReadIndexedUids(const AccountRecord& account) {
+  IndexedUids uids;
+  for (const EarlierFolder& folder : ReadFolders(account.accountPath)) {
+    const std::string name = MailboxTypeName(folder.number);
+    const std::string path = platform::FindIgnoringCase(account.accountPath, name + ".indx");
+    IndexFile index;
+    if (path.empty() || !index.Init(path)) {
+      uids.has_nameless = uids.has_nameless || HasMessages(account.accountPath, name + ".mbox");
+      continue;
+    }
+    IndexEntry entry;
+    bool was_damaged = false;
+    index.ScanBegin();
+    while (index.Next(&entry)) {
+      uids.has_nameless = uids.has_nameless || (entry.damaged && !was_damaged && entry.uid.empty());
+      was_damaged = entry.damaged;
+      if (!entry.uid.empty())
+        (entry.damaged ? uids.damaged : entry.deleted ? uids.deleted : uids.here).insert(entry.uid);
+    }
+    index.ScanEnd();
+  }
+  return uids;
+}
+
+// UIDLs with their second ids. The list may be missing or old: the mails themselves know theirs, too. And it has mails
+// that are damaged here: their server is to send them again. Where one of these does not tell its id, it is among those
+// that no other mail has; then what the user had deleted for good may come back, too.
 std::map<std::string, std::string> ReadKnownUids(const AccountRecord& account) {
   std::map<std::string, std::string> uids;
   UidlFile file(KeyOf(account).kind, account.accountPath);
   if (file.Open()) file.ReadMap(&uids);
-  for (const EarlierFolder& folder : ReadFolders(account.accountPath)) {
-    const std::string path = platform::FindIgnoringCase(account.accountPath, MailboxTypeName(folder.number) + ".indx");
-    IndexFile index;
-    if (path.empty() || !index.Init(path)) continue;
-    IndexEntry entry;
-    index.ScanBegin();
-    while (index.Next(&entry)) {
-      if (!entry.deleted && !entry.uid.empty()) uids.emplace(entry.uid, "");
-    }
-    index.ScanEnd();
-  }
+  const IndexedUids indexed = ReadIndexedUids(account);
+  const bool tells_uids = !indexed.here.empty();
+  std::erase_if(uids, [&](const auto& ids) {
+    const auto is_in = [&](const std::set<std::string>& set) {
+      return set.contains(ids.first) || set.contains(ids.second);
+    };
+    if (is_in(indexed.here) || is_in(indexed.deleted)) return false;
+    return is_in(indexed.damaged) || (indexed.has_nameless && tells_uids);
+  });
+  for (const std::string& uid : indexed.here) uids.emplace(uid, "");
   uids.erase("");
   return uids;
 }

@@ -117,9 +117,7 @@ class AccountState final : public AccountStateBase {
       case kTakingMails:
       case kTakingServerMails: {
         if (account.allMailsDone) return std::make_unique<AccountContactsState>();
-        const bool from_server = account.currentMigrationType == kTakingServerMails ||
-                                 (account.currentMigrationType == kPrepared && account.IsImapFromOriginType1());
-        return MakeAccountMailsState(from_server ? kTakingServerMails : kTakingMails);
+        return MakeAccountMailsState(account.IsImapFromOriginType1() ? kTakingServerMails : kTakingMails);
       }
       case kTakingContacts:
         return std::make_unique<AccountFiltersState>();

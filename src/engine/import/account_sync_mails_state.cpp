@@ -33,11 +33,6 @@ class ServerCopies {
 
   // Takes what the server has out of the batch.
   bool Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
-    // The same mails again: what was done with them was not kept.
-    const std::pair place(target.Id, batch->position - batch->count);
-    if (place == last_place_) std::ranges::for_each(last_matched_, [&](int64_t id) { matched_.erase(id); });
-    last_place_ = place;
-    last_matched_.clear();
     std::set<std::string> ids;
     for (const auto& mail : batch->mails) ids.insert(mail->meta->MessageId);
     ids.erase("");
@@ -50,8 +45,6 @@ class ServerCopies {
       entity::MailMetaPtr copy;
       if (!FindCopy(storage, target, mail->meta->MessageId, &copy)) return false;
       if (!copy) continue;
-      matched_.insert(copy->LocalId);
-      last_matched_.push_back(copy->LocalId);
       const entity::MailMeta& known = *copy;
       if (mail->meta->Starred && !known.Starred) {
         changes.push_back(
@@ -61,7 +54,11 @@ class ServerCopies {
         changes.push_back(
             storage::MakeMoveSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, target.Id));
       }
-      if (!GiveText(storage, copy, mail)) return false;
+      // A second mail with the same Message-ID is stored, also when the client is restarted in between.
+      if (!GiveText(storage, copy, mail) ||
+          !storage->mailmeta_provider()->SetImported({copy->LocalId}, entity::kQueuedForUpload)) {
+        return false;
+      }
       adopted.push_back(copy);
       mail = nullptr;
     }
@@ -84,7 +81,6 @@ class ServerCopies {
     if (!provider->GetMailIdsByMessageId(message_id, &ids) || !provider->GetMailMetasByIds(ids, &mails)) return false;
     for (const entity::MailMetaPtr& mail : mails) {
       if (mail->Imported != entity::kNotImported || !storage::IsValidRemoteId(mail->RemoteId)) continue;
-      if (matched_.contains(mail->LocalId)) continue;
       const bool is_there = mail->Mailbox == target.Id;
       if (is_there || (!*copy && target.Id != sent_folder_)) *copy = mail;
       if (is_there) break;
@@ -119,9 +115,6 @@ class ServerCopies {
   }
 
   const std::string sent_folder_;
-  std::set<int64_t> matched_;  // a second mail with the same Message-ID is stored
-  std::pair<std::string, size_t> last_place_;
-  std::vector<int64_t> last_matched_;
 };
 
 // One at a time; on the UI thread.
@@ -134,9 +127,11 @@ struct RunningListing {
 void AccountSyncMailsState::Run() {
   AccountRecord& account = *context_->GetAccount();
   LOG(INFO) << "Migration account sync mails. " << account.qxId;
-  account.currentMigrationType = kTakingServerMails;
+  is_server_skipped_ = account.currentMigrationType == kTakingMails;
+  if (!is_server_skipped_) account.currentMigrationType = kTakingServerMails;
   RefreshUIAccountContext(account);
-  TakesMails(account) ? ListServer() : Finish();
+  if (!TakesMails(account)) return Finish();
+  is_server_skipped_ ? ReadServerFolders() : ListServer();
 }
 
 void AccountSyncMailsState::ListServer() {
@@ -175,12 +170,22 @@ void AccountSyncMailsState::DidListServer(const shared::ErrorPtr& error, const e
   MakeMailboxes(mailboxes);
 }
 
+void AccountSyncMailsState::ReadServerFolders() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = context_->GetAccount()->qxId] { return ReadMailboxes(id); },
+      binder_.Bind([this](const entity::Mailboxes& mailboxes) { MakeMailboxes(mailboxes); }));
+  if (!posted) context_->FailToStore("The databases are closed.");
+}
+
 void AccountSyncMailsState::MakeMailboxes(const entity::Mailboxes& on_server) {
   AccountRecord record = *context_->GetAccount();
   if (!record.accountMbox.empty()) return LoadMailboxes();  // an interrupted import goes on with the same folders
   entity::Mailboxes listable;
   std::ranges::copy_if(on_server, std::back_inserter(listable), qx::IsListableRemoteMailbox);
-  MappedFolders mapped = MapFoldersToServer(KeyOf(record), ReadFolders(record.accountPath), listable);
+  std::vector<EarlierFolder> folders = ReadFolders(record.accountPath);
+  const bool was_listed = !is_server_skipped_ || listable.size() > 1;  // each account has an inbox
+  MappedFolders mapped = was_listed ? MapFoldersToServer(KeyOf(record), std::move(folders), listable)
+                                    : migration::MakeMailboxes(KeyOf(record), std::move(folders));
   LOG(INFO) << "Migration account save new mailboxes count " << mapped.mailboxes.size();
   record.accountMbox = std::move(mapped.numbers);
   const auto store = [record, made = mapped.mailboxes] {

@@ -11,7 +11,8 @@ namespace migration {
 
 // Takes the mails of an account over whose server has most of them, though maybe in other folders: the user sorted them
 // where only he could see it. First all that the server has is listed. Then each old mail that is among these gives its
-// text, its folder and its star to the server's, and the others are stored as they are.
+// text, its folder and its star to the server's, and the others are stored as they are. When the server refuses, the
+// user can do without the listing: the account's record says kTakingMails then.
 class AccountSyncMailsState final : public StateOf<MigrationState::kAccount> {
  private:
   void Run() override;
@@ -19,10 +20,12 @@ class AccountSyncMailsState final : public StateOf<MigrationState::kAccount> {
   // The steps, in the order in which they run.
   void ListServer();
   void DidListServer(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes);
+  void ReadServerFolders();  // in place of the listing
   void MakeMailboxes(const entity::Mailboxes& on_server);
   void LoadMailboxes();
   void Finish();
 
+  bool is_server_skipped_ = false;
   std::unique_ptr<FolderImport> import_;
 };
 

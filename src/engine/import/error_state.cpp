@@ -1,6 +1,7 @@
 #include "engine/import/migration_states.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/net_util.h"
 #include "shared/thread_manager.h"
 
@@ -28,7 +29,7 @@ void ErrorState::Run() {
   const bool of_server = account && account->IsImapFromOriginType1() && error->category == shared::Error::kNet;
   bool check_network = false;
   if (of_server) {
-    check_network = !shared::IsSignInError(error_);
+    check_network = !shared::IsSignInError(error_) && mail::MeaningOf(error_) != mail::Meaning::kLoginRefused;
     error->category = shared::Error::kMigration;
     error->code = check_network ? MigrationContext::kCannotConnect : MigrationContext::kCannotLogIn;
     error->description =

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <numeric>
 
+#include "engine/import/account_key.h"
 #include "engine/import/folder_list.h"
 #include "engine/import/migration_states.h"
+#include "engine/import/uidl_file.h"
 #include "engine/listing/recv_temp_file_deleter.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "entity/account_traits.h"
@@ -147,10 +149,14 @@ void FolderImport::TakeBatch() {
         storage::AccountPathProvider::GetInstance()->GetAccountPath(context_->GetAccount()->qxId).empty();
     return is_gone ? SkipAccount() : context_->FailToStore("Attachments cannot be written.");
   }
-  const size_t count = batch.count, mails = batch.mails.size();
-  single_ -= std::min(single_, count);
-  if (count == 0 && batch.losses.empty()) return OpenNextFolder();
+  single_ -= std::min(single_, batch.count);
+  if (batch.count == 0 && batch.losses.empty()) return OpenNextFolder();
+  StoreBatch(std::move(batch));
+}
 
+void FolderImport::StoreBatch(MailBatch batch) {
+  const size_t count = batch.count, mails = batch.mails.size();
+  AddSecondIds(&batch.lost_uids);
   for (Loss& loss : batch.losses) context_->AddLoss(std::move(loss));
   const Source& source = sources_[next_ - 1];
   AccountRecord record = *context_->GetAccount();
@@ -180,6 +186,8 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const A
     return storage::SaveMail(storage, mail);
   };
   if (!batch->mails.empty()) saved.first_subject = batch->mails.front()->meta->Subject;
+  saved.refused_uids = batch->lost_uids;
+  for (const auto& mail : batch->mails) saved.refused_uids.push_back(mail->meta->RemoteId);
   std::vector<int64_t> replaced;
   const bool stored = storage->ExecuteInTransaction([&] {
     return TakeSecondIds(storage, batch) && ReplaceCopies(storage, target, batch, &replaced) &&
@@ -207,7 +215,7 @@ void FolderImport::SkipAccount() {
 }
 
 // A mail that cannot be stored keeps no other away.
-void FolderImport::SaveSingly(size_t count, size_t mails, const Saved& refused) {
+void FolderImport::SaveSingly(const AccountRecord& record, size_t count, size_t mails, const Saved& refused) {
   if (ahead_) {
     DeleteAttachments(context_->GetAccount()->qxId, *ahead_);
     loader_->StepBack(ahead_->count);
@@ -216,12 +224,31 @@ void FolderImport::SaveSingly(size_t count, size_t mails, const Saved& refused) 
   if (mails > 1) {
     loader_->StepBack(count);
     single_ = count;
-  } else {
-    context_->AddLoss({.email = context_->GetAccount()->email,
-                       .folder = sources_[next_ - 1].target.DisplayName,
-                       .name = refused.first_subject});
+    return TakeBatch();
   }
-  TakeBatch();
+  const Source& source = sources_[next_ - 1];
+  MailBatch without;
+  without.position = record.mboxIndex.at(source.resume_point) + 1;
+  without.count = count;
+  without.losses.push_back({.email = record.email, .folder = source.target.DisplayName, .name = refused.first_subject});
+  without.lost_uids = refused.refused_uids;
+  StoreBatch(std::move(without));
+}
+
+// A POP3 server tells one of two, and the earlier list has both.
+void FolderImport::AddSecondIds(std::vector<std::string>* uids) {
+  const AccountRecord& account = *context_->GetAccount();
+  if (uids->empty() || !TraitsOf(account).keeps_ids) return;
+  if (!second_ids_) {
+    second_ids_.emplace();
+    UidlFile file(KeyOf(account).kind, account.accountPath);
+    if (file.Open()) file.ReadMap(&*second_ids_);
+  }
+  const std::set<std::string> lost(uids->begin(), uids->end());
+  for (const auto& [uid, other] : *second_ids_) {
+    if (lost.contains(uid) && !other.empty()) uids->push_back(other);
+    if (lost.contains(other)) uids->push_back(uid);
+  }
 }
 
 void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, size_t mails, const Saved& saved) {
@@ -229,7 +256,8 @@ void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, size_
   if (saved.result == kFailed && ahead_) DeleteAttachments(record.qxId, *ahead_);
   if (saved.result == kFailed) return context_->FailToStore("Mails cannot be stored.");
   if (saved.result == kAccountGone) return SkipAccount();
-  if (saved.result == kRefused) return SaveSingly(count, mails, saved);
+  if (saved.result == kRefused && mails == 0) return context_->FailToStore("Mails cannot be stored.");
+  if (saved.result == kRefused) return SaveSingly(record, count, mails, saved);
   LOG(INFO) << "Migrate save mail count " << saved.mails.size();
   *context_->GetAccount() = record;
   const Source& source = sources_[next_ - 1];

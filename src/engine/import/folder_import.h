@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -45,6 +46,7 @@ class FolderImport {
   struct Saved {
     Result result = kFailed;
     std::string first_subject;
+    std::vector<std::string> refused_uids;
     std::vector<int64_t> mails;
   };
   // before: the record as it is stored.
@@ -56,9 +58,11 @@ class FolderImport {
   MailBatch ReadBatch();
   void ReadAhead();  // while a batch is being stored
   void TakeBatch();
+  void StoreBatch(MailBatch batch);
   void DidSaveBatch(const AccountRecord& record, size_t count, size_t mails, const Saved& saved);
-  void SaveSingly(size_t count, size_t mails, const Saved& refused);
+  void SaveSingly(const AccountRecord& record, size_t count, size_t mails, const Saved& refused);
   void SkipAccount();  // the user has removed it meanwhile
+  void AddSecondIds(std::vector<std::string>* uids);
 
   const ContextPtr context_;
   const MailLoader::Purpose purpose_;
@@ -70,6 +74,7 @@ class FolderImport {
   size_t single_ = 0;        // so many mails are to be stored one by one: one of them cannot be
   std::unique_ptr<MailLoader> loader_;
   std::optional<MailBatch> ahead_;
+  std::optional<std::map<std::string, std::string>> second_ids_;  // of the earlier list, once one is asked for
   std::function<void()> done_;
   platform::WeakBinder binder_;
 };

@@ -85,7 +85,7 @@ bool ReadParts(std::string_view data, IndexEntry* entry, size_t* end) {
 }  // namespace
 
 bool IndexFile::Init(const std::string& path) {
-  return file_.Open(path, platform::File::kRead);
+  return file_.Open(path, platform::File::kRead) && file_.size() >= kHeader;
 }
 
 void IndexFile::ScanBegin() {
@@ -94,7 +94,8 @@ void IndexFile::ScanBegin() {
 }
 
 bool IndexFile::Next(IndexEntry* entry) {
-  if (offset_ + static_cast<int64_t>(kBlock) > file_.size()) return false;
+  const int64_t size = std::min<int64_t>(kBlock, file_.size() - offset_);  // the last one may be cut off
+  if (size <= 0) return false;
   *entry = {};
   const int64_t block = (offset_ - kHeader) / static_cast<int64_t>(kBlock);
   if (ReadEntry(block, entry)) {
@@ -103,11 +104,14 @@ bool IndexFile::Next(IndexEntry* entry) {
     return true;
   }
   // One that was never used is no loss.
-  const std::string_view data = Read(offset_, kBlock);
-  const bool is_free = data.find_first_not_of('\0') == data.npos;
+  const std::string_view data = Read(offset_, size);
+  const bool is_free = !data.empty() && data.find_first_not_of('\0') == data.npos;
   skipped_ += !is_free;
   offset_ += kBlock;
   *entry = {};
+  // Its texts may be whole, and say which mail that was.
+  size_t end = 0;
+  if (!is_free && data.size() == kBlock) ReadParts(data, entry, &end);
   entry->id = static_cast<int32_t>(block);
   entry->deleted = true;
   entry->damaged = !is_free;

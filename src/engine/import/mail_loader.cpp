@@ -46,7 +46,11 @@ bool MailLoader::Open(size_t position) {
   IndexFile index;
   if (index_path.empty() || !index.Init(index_path)) {
     LOG(ERROR) << "Load indx file failure.";
-    return false;
+    if (name_.empty() || !HasMessages(folder_, name_ + ".mbox")) return false;
+    damaged_.push_back({.kind = Loss::kFolder,
+                        .email = account_.email,
+                        .name = target_.DisplayName});  // nothing tells which mails it has
+    return true;
   }
   ReadIndex(&index);
   if (!messages_.Open(name_ + ".mbox")) LOG(ERROR) << "Load mbox file failure.";  // each mail is missed by name
@@ -62,7 +66,8 @@ void MailLoader::ReadIndex(IndexFile* index) {
   IndexEntry entry;
   index->ScanBegin();
   while (index->Next(&entry)) {
-    if (entry.damaged && !was_damaged) damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(entry)));
+    if (entry.damaged && (!was_damaged || !entry.title.empty()))
+      damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(entry)));
     was_damaged = entry.damaged;
     // A broken index may name a message twice. That a mail without its message names one, too, means nothing.
     if (!entry.deleted && places.emplace(entry.mboxOffset, IsHere(account_, entry)).second) {

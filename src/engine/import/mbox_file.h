@@ -36,6 +36,9 @@ class MboxFile {
   std::vector<std::unique_ptr<platform::File>> files_;
 };
 
+// Whether the folder ever had mails. Name as for Open.
+bool HasMessages(const std::string& account_folder, const std::string& name);
+
 // The file of an attachment that a message's header names. Anybody can write such a header, so only the account's own
 // folders of attachments are looked into. "": there is none.
 std::string FindAttachmentFile(const std::string& account_folder, std::string_view header);

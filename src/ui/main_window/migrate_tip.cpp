@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/import/migration_context.h"
 #include "platform/base/log.h"
 #include "shared/json.h"
 #include "shared/thread_manager.h"
@@ -36,7 +37,6 @@ constexpr struct Stage {
 static_assert(std::size(kStages) == Notification::kFinishedState);
 
 enum ErrorCode { kNoError, kCannotConnect, kNoNetwork, kCannotLogIn };
-constexpr int kSkipped = 8;  // entity::AccountMigrationContext::currentMigrationType
 
 void SetVisibleIn(const Box* box, std::string_view name, bool visible) {
   if (Control* control = box->FindSubControl(name)) control->SetVisible(visible);
@@ -128,9 +128,9 @@ void MigrateTip::OnReverifyAccount(int64_t account) {
 }
 
 void MigrateTip::OnIgnoreInvalidAccount(int64_t account) {
-  const auto skip = [account] {
+  const auto skip = [account] {  // its server alone: what lies here comes
     const storage::AccountStorage* storage = storage::GetAccountStorage(account);
-    return storage && storage->config_provider()->SetMigrationType(kSkipped);
+    return storage && storage->config_provider()->SetMigrationType(migration::kTakingMails);
   };
   shared::PostTaskForResult(shared::QX_DB, skip, ToWeakCallback([this](bool stored) { DidIgnoreAccount(stored); }));
 }

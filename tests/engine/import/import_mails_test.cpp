@@ -44,26 +44,43 @@ class ImportMailsTest : public testing::Test {
     entity::AccountInfo account;
     account.meta.type = account.config.Type = kind;
     account.meta.email = account.config.Email = "anna@example.org";
-    auto server = std::make_shared<entity::POPServerConfig>();
-    server->host = "127.0.0.1";
-    server->port = 1;
-    server->user = account.meta.email;
-    server->pass = "secret";
-    account.config.POPServerConfig = server;
+    const auto make_server = [&](auto server) {
+      server->host = "127.0.0.1";
+      server->port = 1;
+      server->user = account.meta.email;
+      server->pass = "secret";
+      return server;
+    };
+    if (kind == entity::kPop) account.config.POPServerConfig = make_server(std::make_shared<entity::POPServerConfig>());
+    if (kind == entity::kImap) {
+      account.config.IMAPServerConfig = make_server(std::make_shared<entity::IMAPServerConfig>());
+    }
     return client->AddAccount(account);
   }
 
   void Prepare(test::Client* client, int64_t account, entity::AccountKind kind, int64_t original_type) {
+    Prepare(client, account, kind, original_type, old_.path());
+  }
+  static void Prepare(test::Client* client, int64_t account, entity::AccountKind kind, int64_t original_type,
+                      const std::string& data) {
     AccountRecord record;
     record.qxId = account;
     record.accountType = kind;
     record.originalType = original_type;
-    record.accountPath = old_ / "acc";
+    record.accountPath = data + "/acc";
     record.mailsCount = 1;
     ASSERT_TRUE(client->OnDb([&] {
       return StoreAccountRecord(record) && storage::GetAppConfigProvider()->SetMigrationContext(
-                                               R"({"appPath":")" + old_.path() + R"(","currentMigrationType":3})");
+                                               R"({"appPath":")" + data + R"(","currentMigrationType":3})");
     }));
+  }
+
+  static std::unordered_set<std::string> ReadKnownUids(test::Client* client, int64_t account) {
+    return client->OnDb([&] {
+      std::unordered_set<std::string> uids;
+      storage::GetPopUidProvider(account)->GetAllUids(&uids);
+      return uids;
+    });
   }
 
   shared::ErrorPtr Import() {  // goes on with it
@@ -136,12 +153,7 @@ TEST_F(ImportMailsTest, EachMailComesOnceWithItsFlagsDatesAndFolder) {
   EXPECT_EQ(inbox[1]->OrigDate, 7000);
   EXPECT_EQ(inbox[1]->ReceivedDate, 8000);
   // The server is not to send what came, but what could not be read.
-  EXPECT_THAT(client.OnDb([&] {
-    std::unordered_set<std::string> uids;
-    storage::GetPopUidProvider(account)->GetAllUids(&uids);
-    return std::set(uids.begin(), uids.end());
-  }),
-              UnorderedElementsAre("old", "ua", "ub"));
+  EXPECT_THAT(ReadKnownUids(&client, account), UnorderedElementsAre("old", "ua", "ub"));
 }
 
 TEST_F(ImportMailsTest, AnImportThatIsBrokenOffAnywhereGoesOnBehindWhatIsStored) {
@@ -211,6 +223,45 @@ TEST_F(ImportMailsTest, AFullDiskLosesNothingAndABrokenMailOnlyItself) {
   EXPECT_THAT(losses_, ElementsAre("In:250"));
 }
 
+TEST_F(ImportMailsTest, WhatCouldNotBeTakenOverIsAskedOfTheServer) {
+  const struct {
+    size_t cut;  // of the index, in the place of a mail that is among "old"
+    std::vector<std::string> known, losses;
+  } cases[] = {{0, {"here", "deleted", "old"}, {"In:damaged", "In:cut", "In:refused"}},
+               {300, {"here", "deleted"}, {"In:damaged", "In:cut", "In:refused", "In:#5"}}};
+  for (const auto& each : cases) {
+    const test::TemporaryFolder profile, data;
+    ASSERT_TRUE(platform::CreateFolder(data / "acc"));
+    test::WriteCfg(data / "global.cfg", {});
+    test::WriteCfg(data / "acc/Account.cfg", {{"mboxs", "1\t-1\t0\tIn\r\n10\t-1\t0\tEmpty"}});
+    std::string uidl;
+    for (const char* uid : {"here", "deleted", "damaged", "cut", "refused"}) uidl += uid + std::string("&&1&&D1\r\n");
+    test::WriteText(data / "acc/uidl", uidl + "old&&1&&D1\r\nother&&1&&D2&&refused\r\n");
+    {
+      test::OldFolder in(data / "acc/in");
+      in.Add(Message("here"), {.uid = "here"});
+      in.Add(Message("deleted"), {.deleted = 1, .uid = "deleted"});
+      in.Add(Message("damaged"), {.uid = "damaged", .title = "damaged", .id = 77});
+      in.Add("cut", {.uid = "cut", .title = "cut"});
+      in.Add(Message("refused"), {.uid = "refused"});
+      if (each.cut > 0) in.index() += std::string(each.cut, 'x');
+    }
+    test::Client client(profile.path());
+    const int64_t account = AddAccount(&client, entity::kPop);
+    Prepare(&client, account, entity::kPop, 2, data.path());
+    storage::Connection2 store;
+    ASSERT_TRUE(store.Open(cache::GetAccountMeta(account)->data_path + "/mail.db") &&
+                store.Execute("CREATE TRIGGER Broken BEFORE INSERT ON MailMeta WHEN NEW.Subject='refused' "
+                              "BEGIN SELECT RAISE(ABORT,'broken'); END"));
+    store.Close();
+    losses_.clear();
+    EXPECT_FALSE(Import());
+    EXPECT_THAT(ReadMails(&client, account), ElementsAre("In/here u"));
+    EXPECT_THAT(losses_, testing::UnorderedElementsAreArray(each.losses));
+    EXPECT_THAT(ReadKnownUids(&client, account), testing::UnorderedElementsAreArray(each.known));
+  }
+}
+
 TEST_F(ImportMailsTest, AnAccountWithoutItsFolderIsNamed) {
   test::Client client(profile_.path());
   const int64_t account = AddAccount(&client, entity::kPop);
@@ -218,6 +269,21 @@ TEST_F(ImportMailsTest, AnAccountWithoutItsFolderIsNamed) {
   ASSERT_TRUE(platform::DeletePath(old_ / "acc", true));
   EXPECT_FALSE(Import());
   EXPECT_THAT(losses_, ElementsAre(":acc"));
+}
+
+TEST_F(ImportMailsTest, WhoSkipsAServerThatNeverAnsweredHasHisMailsAndFolders) {
+  WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\t已发送\r\n10\t-1\t0\tMine");
+  test::OldFolder(old_ / "acc/in").Add(Message("a"));
+  test::OldFolder(old_ / "acc/sent").Add(Message("b"));
+  test::OldFolder(old_ / "acc/custom_1").Add(Message("c"));
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kImap);
+  Prepare(&client, account, entity::kImap, 1);
+  EXPECT_TRUE(Import());
+  ASSERT_TRUE(client.OnDb([&] { return storage::GetAccountConfigProvider(account)->SetMigrationType(kTakingMails); }));
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(&client, account), UnorderedElementsAre("In/a u", "已发送/b u", "Mine/c u"));
+  EXPECT_EQ(cache::GetMailboxByType(account, entity::kSent).DisplayName, "已发送");
 }
 
 // It belongs to another import, which was interrupted.
@@ -414,6 +480,68 @@ TEST_P(ImportBesideServerTest, AClientThatEndsMeanwhileGoesOnAtItsNextStart) {
     EXPECT_TRUE(each.contains((i % 2 ? "In/" : "Mine/") + std::to_string(i) + " u")) << i;
   }
   EXPECT_EQ(CountBodies(), 0);
+}
+
+// As a client finds it that ended between them.
+TEST_P(ImportBesideServerTest, TheSecondMailWithOneIdComesAlsoInAnotherRun) {
+  server_.Deliver(kUser, "INBOX", Message("a"));
+  WriteFolders("1\t-1\t1\tI");
+  test::OldFolder(old_ / "acc/in").Add(Message("a"));
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(client_.get(), account_), ElementsAre("In/a u"));
+  {
+    test::OldFolder in(old_ / "acc/in");
+    in.Add(Message("a"));
+    in.Add(Message("a", "X: 1\r\n"), {.sent = 2000});
+  }
+  ASSERT_TRUE(client_->OnDb([&] {
+    std::shared_ptr<const AccountRecord> stored;
+    if (!storage::GetAccountConfigProvider(account_)->GetMigrationContext(&stored)) return false;
+    AccountRecord record = *stored;
+    record.currentMigrationType = kTakingServerMails;
+    record.allMailsDone = false;
+    return StoreAccountRecord(record);
+  }));
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(client_.get(), account_), ElementsAre("In/a u", "In/a u"));
+}
+
+TEST_P(ImportBesideServerTest, WhatLiesHereComesAlsoWithoutTheServer) {
+  for (const char* name : {"a", "new"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "Sent", Message("sent"));
+  WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\tSent\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), sent(old_ / "acc/sent"), mine(old_ / "acc/custom_1");
+    in.Add(Message("a"));
+    sent.Add(Message("sent"));
+    mine.Add(Message("b"));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  server_.Stop();
+  EXPECT_TRUE(Import());
+  ASSERT_TRUE(
+      client_->OnDb([&] { return storage::GetAccountConfigProvider(account_)->SetMigrationType(kTakingMails); }));
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(client_.get(), account_), UnorderedElementsAre("In/a u", "Sent/sent u", "Mine/b u"));
+  server_.Start();
+  EXPECT_THAT(Sync(), UnorderedElementsAre("In/a u", "In/new u", "Sent/sent u", "Mine/b u"));
+}
+
+TEST_P(ImportBesideServerTest, ARefusedLoginIsCalledSoAlsoWhenAnotherHasHeardIt) {
+  WriteFolders("1\t-1\t1\tI");
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  server_.AddUser(kUser, "changed");
+  server_.Stop();  // with the connection that is logged in
+  server_.Start();
+  for (int run = 0; run < 2; ++run) {
+    const shared::ErrorPtr error = Import();
+    ASSERT_TRUE(error);
+    EXPECT_EQ(error->code, MigrationContext::kCannotLogIn);
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Separators, ImportBesideServerTest, testing::Values('/', '.'));

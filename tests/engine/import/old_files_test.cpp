@@ -36,16 +36,17 @@ TEST(IndexFile, SkipsDamagedPlacesAndGoesOn) {
   test::Put(&large, 0x26, int32_t{100});  // more than is stored
   const std::pair<std::string, std::string> cases[] = {
       {header, ""},
+      {header.substr(1), "missing"},
       {header + good(0, "a") + good(1, "b"), "0:a 1:b"},
       {header + test::OldEntry{.blocks = 3}.Format(0) + good(3), "0 3"},
       {header + test::OldEntry{.deleted = 1}.Format(0) + good(1), "(0) 1"},
-      {header + good(0) + test::OldEntry{.id = 7}.Format(1) + good(2), "0 !1 2"},
+      {header + good(0) + test::OldEntry{.uid = "b", .id = 7}.Format(1) + good(2), "0 !1:b 2"},
       {header + good(0) + test::OldEntry{.trailer = 2}.Format(1) + good(2), "0 !1 2"},
       {header + good(0) + long_text + good(2), "0 !1 2"},
       {header + good(0) + negative + good(2), "0 !1 2"},
       {header + good(0) + large + good(2), "0 !1 2"},
       {header + good(0) + std::string(512, '\0') + good(2), "0 (1) 2"},  // never used
-      {header + good(0) + good(1).substr(0, 400), "0"},
+      {header + good(0) + good(1).substr(0, 400), "0 !1"},
       {header + test::OldEntry{.blocks = 100}.Format(0).substr(0, 512) + good(1), "!0 1"},
       // It claims the next ones, too.
       {header + test::OldEntry{.blocks = 3}.Format(0).substr(0, 512) + good(1, "b") + good(2, "c"), "0 1:b 2:c"},

@@ -127,7 +127,7 @@ TEST_F(BottomTipsTest, AFailedImportOffersWhatHelps) {
   EXPECT_EQ(Offers(), "btn_relaunch ");
 }
 
-TEST_F(BottomTipsTest, ASkippedAccountIsStoredAsSuch) {
+TEST_F(BottomTipsTest, OfASkippedAccountWhatLiesHereStillComes) {
   const auto provider = [this] { return storage::GetAccountStorage(account_)->config_provider(); };
   ASSERT_TRUE(client_.OnDb(
       [&] { return provider()->SetMigrationContext(std::make_shared<entity::AccountMigrationContext>()); }));
@@ -137,7 +137,7 @@ TEST_F(BottomTipsTest, ASkippedAccountIsStoredAsSuch) {
   EXPECT_EQ(Offers(), "btn_relaunch ");
   std::shared_ptr<const entity::AccountMigrationContext> stored;
   ASSERT_TRUE(client_.OnDb([&] { return provider()->GetMigrationContext(&stored); }));
-  EXPECT_EQ(stored->currentMigrationType, 8);
+  EXPECT_EQ(stored->currentMigrationType, migration::kTakingMails);
 }
 
 }  // namespace
