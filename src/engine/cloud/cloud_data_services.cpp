@@ -134,7 +134,12 @@ struct Collection {
   }
 
   // What came from the cloud is read like what is stored. What cannot be read is not shown.
-  void Take(const std::vector<entity::CloudRow>& rows) const {
+  void Take(std::vector<entity::CloudRow> rows) const {
+    // The user has been quicker: his is stored next.
+    std::erase_if(rows, [this](const entity::CloudRow& row) {
+      const int state = cache->GetState(row.UID);
+      return state == kChanged || state == kDeleted;
+    });
     Items items;
     std::vector<std::string> created, updated;
     for (const entity::CloudRow& row : rows) {
@@ -152,6 +157,7 @@ struct Collection {
   }
 
   void Drop(std::vector<std::string> ids) const {
+    std::erase_if(ids, [this](const std::string& id) { return cache->GetState(id) == kChanged; });  // likewise
     cache->RemoveStates(ids);
     std::erase_if(ids, [this](const std::string& id) { return !cache->GetItem(id); });
     if (ids.empty()) return;

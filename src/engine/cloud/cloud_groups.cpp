@@ -258,9 +258,10 @@ void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std
     state->sync_status = CloudSyncState::kChanged;
     state->base = no_rules;
   }
-  if (!state->IsNew(tag)) return states->Save();
+  // An answer that lacks the rules deletes none.
+  if (!state->IsNew(tag) || (group->is_rules && settings.IsNull())) return states->Save();
   // The state first: applying may find that the cloud lacks something, and mark the item as changed.
-  const shared::Json joined = state->DidDownload(tag, ours, group->is_rules && settings.IsNull() ? no_rules : settings);
+  const shared::Json joined = state->DidDownload(tag, ours, settings);
   if (joined.IsNull() || group->apply(account_, joined)) return states->Save();
   *state = before;
   LOG(ERROR) << "Invalid " << AccountCloudCache::GetName(item) << " from the cloud. Account=" << account_;

@@ -39,6 +39,7 @@ class ResultStorage final : public cloud::CloudResultStorage {
     if (server_time >= 0) context->time_offset = server_time - platform::NowSeconds();
     if (is_common_) return;
     if (cloud::IsCloudError(result.error, cloud::kTokenExpired)) return DidExpire(sent.token);
+    if (result.error && !cloud::IsCloudError(result.error, cloud::kWrongClock)) return;  // it has refused us
     if (!result.cookies.empty()) context->cookies = result.cookies;
     if (!result.token.empty()) SetCloudToken(result.token);
   }

@@ -1,5 +1,6 @@
 #include "engine/cloud/cloud_service.h"
 
+#include "engine/cloud/cloud_data_services.h"
 #include "engine/cloud/cloud_lifespan.h"
 #include "engine/cloud/cloud_login.h"
 #include "model/cache/app_cloud_cache.h"
@@ -48,17 +49,27 @@ bool ParseMuid(const Json& body, std::string* muid) {
 
 bool ParseInfo(const Json& body, CloudSettings* settings) {
   const Json* const info = body.FindPath("data.global.cloudInfo");
+  settings->relate_emails = cache::GetAppCloudCache()->GetRelateEmails();  // unless it names others
   return info && ParseCloudSettingsResult(*info, settings);
 }
 
-// After his login has expired the user may log in to another cloud account.
+// After his login has expired the user may log in to another cloud account, which has a token by now.
+void LeaveFormerAccount() {
+  const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
+  // Once more: a full disk, or the end of the client, may have cut the logout short.
+  if (cloud->GetCloudId().empty() && !cloud->HasAnyBinding()) return DetachCloudData();
+  cloud::CloudContext* const context = protocol::TokenRegistry::GetInstance()->GetTavikService()->GetContext();
+  const cloud::CloudContext login = *context;
+  CloudLifespan::GetInstance()->LeaveAccount();
+  SetCloudToken(login.token);
+  context->cookies = login.cookies;
+}
+
 void DidBind(const std::string& muid) {
   cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
-  if (!cloud->GetCloudId().empty() && cloud->GetCloudId() != muid) {
-    const std::string token = cloud->GetCloudToken();
-    CloudLifespan::GetInstance()->LeaveAccount();
-    SetCloudToken(token);
-  }
+  if (muid.empty() || muid == cloud->GetCloudId()) return;
+  const bool was_unnamed = cloud->GetCloudId().empty() && cloud->HasAnyBinding();
+  if (!was_unnamed) LeaveFormerAccount();
   cloud->SetCloudId(muid);
 }
 
@@ -106,7 +117,10 @@ void CloudService::UnBind(int kind, DoneCallback done) {
 void CloudService::RebuildCloud(const std::string& account, const std::string& dev_info,
                                 Callback<std::string> bound_account) {
   Tell(cloud::kBindRebuild, BuildBindRebuildBody(account, dev_info),
-       [account, bound_account = std::move(bound_account)](const auto& error) { bound_account(error, account); });
+       [account, bound_account = std::move(bound_account)](const auto& error) {
+         if (!error) LeaveFormerAccount();
+         bound_account(error, account);
+       });
 }
 
 void CloudService::SendAuthMail(const std::string& email, const std::string& mobile, const std::string& muid,
@@ -149,15 +163,15 @@ void CloudService::HandleRelateEmails(const Addresses& add, const Addresses& rem
   cloud->AddRelateEmails(added);
   cloud->RemoveRelateEmails(removed);
   TellBindingsChanged();
-  Tell(cloud::kHandleRelateEmails, BuildRelateEmailsBody(add, remove),
-       [=, done = std::move(done)](const shared::ErrorPtr& error) {
-         if (error && HasCloudLogin()) {
-           cloud->RemoveRelateEmails(added);
-           cloud->AddRelateEmails(removed);
-           TellBindingsChanged();
-         }
-         if (done) done(error);
-       });
+  Ask<RelateEmails>(cloud::kHandleRelateEmails, BuildRelateEmailsBody(add, remove), ParseRelateEmailsResult,
+                    [=, done = std::move(done)](const shared::ErrorPtr& error, const RelateEmails&) {
+                      if (error && HasCloudLogin()) {
+                        cloud->RemoveRelateEmails(added);
+                        cloud->AddRelateEmails(removed);
+                        TellBindingsChanged();
+                      }
+                      if (done) done(error);
+                    });
 }
 
 void CloudService::ReportNewUser(const std::string& email) {

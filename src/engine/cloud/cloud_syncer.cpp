@@ -95,12 +95,17 @@ void TellDataChanged() {
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudDataChanged);
 }
 
-// Answers whether a window has to show something else.
+// Answers whether a window has to show something else. A list that the answer lacks stays as it is.
 bool ApplyCloudInfo(const Json& group) {
-  xqp::cloud::CloudSettings settings;
-  if (!ParseCloudSettingsResult(group, &settings) || settings.sync_tag.empty()) return false;
+  constexpr int kKinds = 4;
   AppCloudCache* const cloud = cache::GetAppCloudCache();
-  if (settings.sync_tag == cloud->GetSyncTag(AppCloudCache::kCloudInfo)) return false;
+  xqp::cloud::CloudSettings settings = {.relate_emails = cloud->GetRelateEmails()};
+  for (int kind = 1; kind <= kKinds; ++kind) {
+    const cache::CloudBinding login = cloud->GetBinding(kind);
+    settings.logins[kind] = {login.openid, login.nickname};
+  }
+  if (!group.Find("settings") || !ParseCloudSettingsResult(group, &settings)) return false;
+  if (settings.sync_tag.empty() || settings.sync_tag == cloud->GetSyncTag(AppCloudCache::kCloudInfo)) return false;
   cache::CloudInfo info = {.sync_tag = settings.sync_tag, .relate_emails = settings.relate_emails};
   for (const auto& [kind, login] : settings.logins) info.bindings[kind] = {login.openid, login.nickname, ""};
   cloud->ApplyCloudInfo(info);

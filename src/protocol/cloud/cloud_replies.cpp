@@ -125,13 +125,16 @@ bool ParseRelateEmailsResult(const Json& body, RelateEmails* result) {
 bool ParseCloudSettingsResult(const Json& group, CloudSettings* result) {
   constexpr int kLoginTypes = 4;
   group.Get("syncTag", &result->sync_tag);
-  for (int type = 1; type <= kLoginTypes; ++type) {
-    const Json* const login = group.FindPath("settings.loginTypes." + std::to_string(type));
+  const Json *const logins = group.FindPath("settings.loginTypes"),
+             *const emails = group.FindPath("settings.relateEmails");
+  if (logins && logins->IsObject()) result->logins.clear();
+  for (int type = 1; type <= kLoginTypes && logins; ++type) {
+    const Json* const login = logins->Find(std::to_string(type));
     if (!login) continue;
     login->Get("openid", &result->logins[type].openid);
     login->Get("nickname", &result->logins[type].nickname);
   }
-  if (const Json* const emails = group.FindPath("settings.relateEmails")) emails->Read(&result->relate_emails);
+  if (emails && emails->IsArray()) emails->Read(&result->relate_emails);
   std::erase(result->relate_emails, "");
   return group.IsObject();
 }

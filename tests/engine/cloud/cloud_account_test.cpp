@@ -57,15 +57,18 @@ class Computer {
     if (cache::GetAppCloudCache()->HasAnyBinding()) CloudLifespan::GetInstance()->AfterLogin(false);
   }
 
-  // As the window does it.
-  void LogIn(const std::string& mobile) {
-    const auto sent = client_->Expect<DoneCallback>(), bound = client_->Expect<DoneCallback>(),
-               related = client_->Expect<DoneCallback>();
+  void ProveMobile(const std::string& mobile) {
+    const auto sent = client_->Expect<DoneCallback>();
     CloudService::SendSMS(mobile, sent);
     EXPECT_EQ(std::get<0>(sent.Wait()), nullptr);
     const auto verified = client_->Expect<CloudService::Callback<xqp::cloud::BindStep>>();
     CloudService::VerifySMS(mobile, ReadCode(), {}, verified);
     EXPECT_EQ(std::get<1>(verified.Wait()).bind_step, CloudService::kBindNow);
+  }
+  // As the window does it.
+  void LogIn(const std::string& mobile) {
+    const auto bound = client_->Expect<DoneCallback>(), related = client_->Expect<DoneCallback>();
+    ProveMobile(mobile);
     CloudService::Bind(mobile, CloudService::kFirstLogin, false, "", bound);
     EXPECT_EQ(std::get<0>(bound.Wait()), nullptr);
     cache::GetAppCloudCache()->SetBinding(1, {mobile, mobile, ""});
@@ -184,6 +187,44 @@ TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnot
   computer.LogIn(kOtherMobile);
   EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000)) << ReadContacts(&client);
   EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")") == 2; }));
+  EXPECT_EQ(Describe(account), "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,");
+}
+
+TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  test::AddOfflineAccount(&client, kEmail);
+  computer.LogIn(kMobile);
+  const auto related = client.Expect<CloudService::Callback<CloudService::Addresses>>();
+  services_.Order(R"({"do":"next","service":132,"name":"GET_SETTINGS","times":9,)"
+                  R"("body":{"code":200,"data":{"global":{"cloudInfo":{"syncTag":"x","settings":{}}}}}})");
+  CloudSyncer::Run();
+  CloudService::GetRelateEmails(related);
+  EXPECT_EQ(std::get<1>(related.Wait()), CloudService::Addresses{kEmail});
+  EXPECT_TRUE(test::RunUntil([] { return cache::GetAppCloudCache()->GetSyncTag(AppCloudCache::kCloudInfo) == "x"; }));
+  EXPECT_TRUE(HasCloudLogin());
+}
+
+// His login has expired, and he cannot prove that the account is his.
+TEST_F(CloudAccountTest, ARebuiltAccountBeginsWithoutWhatTheFormerOneHad) {
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  const int64_t account = test::AddOfflineAccount(&client, kEmail);
+  MakeThings(&client, account);
+  computer.LogIn(kMobile);
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SET_SETTINGS")") > 0; }));
+  services_.Order(R"({"do":"refuse_cloud_token"})");
+  CloudSyncer::Run();
+  EXPECT_TRUE(test::RunUntil([] { return !HasCloudLogin(); }));
+
+  const auto rebuilt = client.Expect<CloudService::Callback<std::string>>();
+  computer.ProveMobile(kMobile);
+  CloudService::RebuildCloud(kMobile, GetDeviceInfoJson(), rebuilt);
+  EXPECT_EQ(std::get<0>(rebuilt.Wait()), nullptr);
+  const AppCloudCache* const cloud = cache::GetAppCloudCache();
+  EXPECT_FALSE(cloud->HasAnyBinding());
+  EXPECT_NE(cloud->GetCloudToken(), "");
+  EXPECT_EQ(cloud->GetCloudId() + cloud->GetProfile().nickname, "");
   EXPECT_EQ(Describe(account), "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,");
 }
 

@@ -110,10 +110,11 @@ TEST_F(CloudCachesTest, RulesThatTheCloudHasNeverSeenStayUnlessItHasMore) {
   const struct {
     const char *local_tag, *server_tag;
     bool changed;
-    int local, server, kept;
+    int local, server, kept;  // server -1: the answer lacks them
     bool uploads;
   } cases[] = {
-      {"", "s", false, 3, 2, 3, true}, {"", "s", false, 2, 3, 3, false}, {"l", "s", false, 3, 0, 0, false},
+      {"", "s", false, 3, 2, 3, true},   {"", "s", false, 2, 3, 3, false}, {"l", "s", false, 3, 0, 0, false},
+      {"l", "s", false, 3, -1, 3, false},
       {"l", "s", true, 3, 3, 3, true}, {"", "", false, 5, 0, 5, true},   {"l", "l", false, 1, 2, 1, false},
   };
   for (const auto& test : cases) {
@@ -122,7 +123,7 @@ TEST_F(CloudCachesTest, RulesThatTheCloudHasNeverSeenStayUnlessItHasMore) {
     Cloud()->SetTag(kManageRules, test.local_tag);
     if (test.changed) Cloud()->MarkChanged(kManageRules);
     GetMailManageRulesCache(account_)->LoadFromJson(make_rules(test.local));
-    Groups().Apply(kManageRules, test.server ? make_rules(test.server) : shared::Json(), test.server_tag);
+    Groups().Apply(kManageRules, test.server < 0 ? shared::Json() : make_rules(test.server), test.server_tag);
     EXPECT_EQ(GetMailManageRulesCache(account_)->Count(), test.kept);
     EXPECT_EQ(Exchange().uploads.contains(kManageRules), test.uploads);
   }
