@@ -12,11 +12,11 @@
 namespace ui {
 
 void ModifyProfileWindow::InitWindow() {
-  const cache::CloudProfile& profile = cache::GetAppCloudCache()->GetProfile();
-  nickname_ = InitField("rch_nickname", profile.nickname);
-  company_ = InitField("rch_company", profile.company);
-  department_ = InitField("rch_department", profile.department);
-  career_ = InitField("rch_career", profile.career);
+  shown_ = cache::GetAppCloudCache()->GetProfile();
+  nickname_ = InitField("rch_nickname", shown_.nickname);
+  company_ = InitField("rch_company", shown_.company);
+  department_ = InitField("rch_department", shown_.department);
+  career_ = InitField("rch_career", shown_.career);
   modified_ = false;
   constexpr int kLarge = 4;
   portrait_ = std::make_unique<CloudPortrait>(FindControl("icon_avatar"), kLarge, "photo84x84.svg");
@@ -58,17 +58,20 @@ void ModifyProfileWindow::ChangePhoto() {
               }));
 }
 
+// Another computer may have changed the rest since the window opened.
 void ModifyProfileWindow::Save() {
   cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
-  const std::string old_avatar = cloud->GetAvatarUrl();
+  cache::CloudProfile profile = cloud->GetProfile();
   if (!new_avatar_url_.empty()) {
-    cache::GetPhotoCache()->RemovePhotoFiles(cache::PhotoCache::kCloudFiles, old_avatar);
+    cache::GetPhotoCache()->RemovePhotoFiles(cache::PhotoCache::kCloudFiles, profile.avatar_url);
+    profile.avatar_url = new_avatar_url_;
   }
-  cloud->SetProfile({.avatar_url = new_avatar_url_.empty() ? old_avatar : new_avatar_url_,
-                     .nickname = std::string(shared::TrimAscii(nickname_->GetText())),
-                     .company = company_->GetText(),
-                     .department = department_->GetText(),
-                     .career = career_->GetText()});
+  const std::string nickname(shared::TrimAscii(nickname_->GetText()));
+  if (nickname != shown_.nickname) profile.nickname = nickname;
+  if (company_->GetText() != shown_.company) profile.company = company_->GetText();
+  if (department_->GetText() != shown_.department) profile.department = department_->GetText();
+  if (career_->GetText() != shown_.career) profile.career = career_->GetText();
+  cloud->SetProfile(profile);
   qx::CloudSyncOccasion::SyncCloudContacts(true);
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudDataChanged);
 }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "model/cache/app_cloud_cache.h"
 #include "ui/base/dialog_window.h"
 #include "ui/cloud_profile/cloud_portrait.h"
 
@@ -24,6 +25,7 @@ class ModifyProfileWindow final : public DialogWindow {
   void ChangePhoto();
   void Save();
 
+  cache::CloudProfile shown_;  // at first
   std::unique_ptr<CloudPortrait> portrait_;
   RichEdit *nickname_ = nullptr, *company_ = nullptr, *department_ = nullptr, *career_ = nullptr;
   std::string new_avatar_url_;  // "": the old one stays

@@ -29,6 +29,14 @@ void ShowAt(ArrowWindow* window, WindowId owner, const Rect& target) {
 
 }  // namespace
 
+// The click that opens it asks the cloud account, too, whose answer comes a little later.
+SimpleProfileWindow::SimpleProfileWindow(const Rect& target) : ArrowWindow(kLeft, kNearTop) {
+  cloud_.OnCloudDataChanged = [this, target] {
+    InitData();
+    PlaceAt(target);
+  };
+}
+
 void SimpleProfileWindow::InitContent() {
   auto* const page = new VBox;
   content_box_->Add(page);
@@ -122,7 +130,7 @@ void LogoutArrowWindow::InitContent() {
 }
 
 void ShowSimpleProfileWindow(WindowId owner, const Rect& target) {
-  ShowAt(new SimpleProfileWindow, owner, target);
+  ShowAt(new SimpleProfileWindow(target), owner, target);
 }
 
 void ShowLogoutArrowWindow(WindowId owner, const Rect& target) {

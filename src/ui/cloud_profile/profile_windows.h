@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "model/notify/delegates.h"
 #include "ui/cloud_profile/cloud_portrait.h"
 #include "ui/tips/arrow_window.h"
 
@@ -12,7 +13,7 @@ namespace ui {
 // Who the user is in the cloud account, and what he can change of it.
 class SimpleProfileWindow final : public ArrowWindow {
  public:
-  SimpleProfileWindow() : ArrowWindow(kLeft, kNearTop) {}
+  explicit SimpleProfileWindow(const Rect& target);
 
  private:
   void InitContent() override;
@@ -23,6 +24,7 @@ class SimpleProfileWindow final : public ArrowWindow {
   void ShowMembership();
 
   std::unique_ptr<CloudPortrait> portrait_;
+  notify::CloudNotificationDelegate cloud_;
 };
 
 // For a client without accounts, where the logout is all that there is to do.

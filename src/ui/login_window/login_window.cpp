@@ -2,6 +2,8 @@
 
 #include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
 #include "platform/base/ascii.h"
 #include "platform/window/screen.h"
 #include "protocol/proxy/custom_proxy_manager.h"
@@ -131,7 +133,8 @@ void LoginWindow::SetRelogin(int64_t account) {
 }
 
 void LoginWindow::ShowBackToEntrance() {
-  FindControl("bb_to_entrance")->SetVisible(true);
+  const bool goes_on = cache::GetAppCloudCache()->HasAnyBinding();  // what is left to do is to add an account
+  FindControl("bb_to_entrance")->SetVisible(!goes_on);
 }
 
 std::string LoginWindow::GetAddress() const {

@@ -31,6 +31,9 @@ const char* TavikLoginController::GetNetErrorTextId() {
   return offline ? "STRID_LOGIN_ERROR_NET_LINK" : "STRID_LOGIN_ERROR_DEFAULT";
 }
 
+TavikLoginController::TavikLoginController(std::function<void(const xqp::cloud::BindStep& step)> prove)
+    : prove_(std::move(prove)), was_logged_in_(qx::HasCloudLogin()) {}
+
 void TavikLoginController::SendSMS(const std::string& mobile, qx::DoneCallback done) {
   mobile_ = mobile;
   qx::CloudService::SendSMS(mobile, weak_.Bind(std::move(done)));
@@ -39,7 +42,6 @@ void TavikLoginController::SendSMS(const std::string& mobile, qx::DoneCallback d
 void TavikLoginController::Begin(int kind, qx::DoneCallback done) {
   kind_ = kind;
   done_ = std::move(done);
-  was_logged_in_ = qx::HasCloudLogin();
 }
 
 void TavikLoginController::VerifySMS(const std::string& code, qx::DoneCallback done) {
@@ -83,11 +85,12 @@ void TavikLoginController::RetryBind() {
 void TavikLoginController::DidBind(const cache::CloudBinding& login, const shared::ErrorPtr& error) {
   login_ = login;
   if (error) return done_(error);
+  const bool goes_on = was_logged_in_ && cache::GetAppCloudCache()->HasAnyBinding();  // else it is a new account
   cache::GetAppCloudCache()->SetBinding(kind_, login);
   if (const std::vector<std::string> addresses = GetAccountAddresses(); !addresses.empty()) {
     qx::CloudService::HandleRelateEmails(addresses, {}, {});
   }
-  if (was_logged_in_) {
+  if (goes_on) {
     notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudBindingsChanged);
   } else {
     qx::CloudLifespan::GetInstance()->AfterLogin(true);

@@ -20,8 +20,7 @@ class TavikLoginController {
   static const char* GetNetErrorTextId();
 
   // prove: the user has to show first that an address of that cloud account is his. Then DidProve or DidRebuild.
-  explicit TavikLoginController(std::function<void(const xqp::cloud::BindStep& step)> prove)
-      : prove_(std::move(prove)) {}
+  explicit TavikLoginController(std::function<void(const xqp::cloud::BindStep& step)> prove);
 
   const std::string& mobile() const { return mobile_; }
   int kind() const { return kind_; }                                      // of cache::AppCloudCache
@@ -43,7 +42,7 @@ class TavikLoginController {
   std::string old_mobile_;
   std::string mobile_;
   cache::CloudBinding login_;  // that was refused
-  bool was_logged_in_ = false;
+  const bool was_logged_in_;   // before the first attempt, which already brings a token
   qx::DoneCallback done_;  // stays, for another attempt
   platform::WeakBinder weak_;
 };

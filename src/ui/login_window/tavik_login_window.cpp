@@ -191,10 +191,11 @@ void TavikLoginWindow::StartThirdLogin(int kind) {
   ShowWindow(false);
   const auto done = [this, kind](const std::string& access_info, const TavikThirdLoginWindow::Reply& reply) {
     if (access_info.empty()) {
-      if (kind_ != kMobile) return Close(1);
-      return ShowWindow();
+      if (kind_ == kMobile) return ShowWindow();
+      return cache::GetAccountCount() == 0 ? Finish({.result = TavikLogin::kAddAccount}) : Close(1);
     }
     controller_.ThirdLogin(kind, access_info, weak_.Bind([this, reply](const shared::ErrorPtr& error) {
+      if (platform::IsVisible(GetHandle())) return DidLogIn(error);  // of another attempt, after the page has gone
       const bool bound_elsewhere = cloud::IsCloudError(error, kBoundElsewhere);
       reply(bound_elsewhere ? nullptr : error);
       if (bound_elsewhere) ShowWindow();

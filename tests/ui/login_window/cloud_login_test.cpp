@@ -179,6 +179,7 @@ TEST_F(CloudLoginTest, TheLoginsAndTheProfileAreChanged) {
   act::Press(platform::kKeyTab);
   act::Type("山雀书店");
   SavePicture(FindOpen<ui::ModifyProfileWindow>()->GetHandle(), "cloud_profile");
+  cache::GetAppCloudCache()->SetProfileField(cache::AppCloudCache::kCareer, "店长");  // on another computer
   Click(FindOpen<ui::ModifyProfileWindow>(), "btn_ok");
   EXPECT_EQ(cache::GetAppCloudCache()->GetProfile().nickname, "知远");
   EXPECT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SET_SETTINGS")") > 0; }));
@@ -186,7 +187,7 @@ TEST_F(CloudLoginTest, TheLoginsAndTheProfileAreChanged) {
   act::Settle();
   auto* const card = FindOpen<ui::SimpleProfileWindow>();
   ASSERT_TRUE(card);
-  EXPECT_EQ(TextOf(card, "re_job"), "山雀书店");
+  EXPECT_EQ(TextOf(card, "re_job"), "山雀书店 / 店长");
   SavePicture(card->GetHandle(), "cloud_card");
   card->Close(1);
   ui::ShowLogoutArrowWindow(host->GetHandle(), {20, 20, 70, 80});
