@@ -95,6 +95,7 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
       if (qx::AccountContext added; AddAccount(&account, &context->accounts[i], &added)) {
         plan->added.push_back(std::move(added));
         outcome.kind = AccountOutcome::kImported;
+        if (!account.config.Authentication) context->AddLoss({.kind = Loss::kServer, .email = account.meta.email});
         continue;
       }
       LOG(ERROR) << "Migration add account failure, " << account.meta.email;
@@ -131,7 +132,6 @@ void AccountsConfigState::Run() {
   std::erase_if(context_->accounts, [&](AccountRecord& record) {
     entity::AccountInfo account;
     if (ConvertAccount(servers, &record, &account)) {
-      if (!account.config.Authentication) context_->AddLoss({.kind = Loss::kServer, .email = record.email});
       plan_->accounts.push_back(std::move(account));
       return false;
     }

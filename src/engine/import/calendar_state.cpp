@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <map>
+
 #include "engine/import/migration_states.h"
 #include "engine/import/old_calendar.h"
 #include "model/notify/notification_center.h"
@@ -6,39 +9,69 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/thread_manager.h"
-#include "storage/app/app_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
 
 namespace migration {
 namespace {
 
-// The calendar's own id: its events are to be stored. 0: they are there. None: it failed.
-std::optional<int64_t> AddCalendar(storage::CalendarProvider* provider, OldCalendar::Catalog* catalog,
-                                   const std::vector<ical::CalendarMetaPtr>& present) {
-  ical::CalendarMeta& calendar = catalog->calendar;
-  const auto known = std::ranges::find(present, calendar.CollectionName, &ical::CalendarMeta::CollectionName);
-  if (known == present.end()) {
-    if (!provider->AddCalendar(&calendar)) return std::nullopt;
-    return calendar.Id;
-  }
-  int64_t count = 0;
-  if (!provider->HasEvents((*known)->Id, &count)) return std::nullopt;
-  return count == 0 ? (*known)->Id : 0;
+using CalendarsByUid = std::map<std::string, int64_t>;
+
+bool ReadEvents(storage::CalendarProvider* provider, CalendarsByUid* calendars) {
+  std::vector<ical::EventPtr> events;
+  if (!provider->GetEventsInRange(INT64_MIN, INT64_MAX, &events)) return false;
+  for (const ical::EventPtr& event : events) calendars->emplace(event->Uid, event->CalendarId);
+  return true;
 }
 
-// Calendars and events, or nothing of them: a calendar with events is one that is whole.
+// Each folder of the earlier product counts its calendars from one, so the number alone does not tell whose it is: that
+// of an earlier import has events of this one, or at least its name.
+const ical::CalendarMeta* FindCalendar(const OldCalendar::Catalog& catalog,
+                                       const std::vector<ical::CalendarMetaPtr>& present,
+                                       const CalendarsByUid& events) {
+  const std::string& collection = catalog.calendar.CollectionName;
+  const ical::CalendarMeta *of_same_name = nullptr, *empty = nullptr;
+  for (const ical::CalendarMetaPtr& calendar : present) {
+    if (calendar->CollectionName != collection && !calendar->CollectionName.starts_with(collection + "-")) continue;
+    const bool has_events = std::ranges::any_of(catalog.events, [&](const ical::EventPtr& event) {
+      const auto found = events.find(event->Uid);
+      return found != events.end() && found->second == calendar->Id;
+    });
+    if (has_events) return calendar.get();
+    if (calendar->DisplayName == catalog.calendar.DisplayName) of_same_name = calendar.get();
+    if (std::ranges::count(events, calendar->Id, &CalendarsByUid::value_type::second) == 0) empty = calendar.get();
+  }
+  return of_same_name ? of_same_name : empty;
+}
+
+bool AddCalendar(storage::CalendarProvider* provider, const std::vector<ical::CalendarMetaPtr>& present,
+                 ical::CalendarMeta* calendar) {
+  const std::string collection = calendar->CollectionName;
+  for (int number = 2; std::ranges::count(present, calendar->CollectionName, &ical::CalendarMeta::CollectionName) > 0;
+       ++number) {
+    calendar->CollectionName = collection + "-" + std::to_string(number);
+  }
+  return provider->AddCalendar(calendar);
+}
+
+// All that is not there yet, or nothing.
 bool SaveCalendars(OldCalendar* old_calendar) {
   storage::CalendarProvider* const provider = storage::GetCalendarProvider();
   std::vector<ical::CalendarMetaPtr> present;
-  if (!provider || !provider->GetCalendars(storage::kNoAccount, storage::RowScope::kLive, &present)) return false;
+  CalendarsByUid events;
+  if (!provider || !provider->GetCalendars(storage::kNoAccount, storage::RowScope::kLive, &present) ||
+      !ReadEvents(provider, &events)) {
+    return false;
+  }
   return storage::CalendarStorage::GetInstance()->ExecuteInTransaction([&] {
     for (OldCalendar::Catalog& catalog : old_calendar->catalogs) {
-      const std::optional<int64_t> id = AddCalendar(provider, &catalog, present);
-      if (!id) return false;
-      for (const ical::EventPtr& event : *id != 0 ? catalog.events : std::vector<ical::EventPtr>()) {
-        event->CalendarId = *id;
-        if (!provider->SaveEvent(event.get(), false)) return false;
+      const ical::CalendarMeta* const found = FindCalendar(catalog, present, events);
+      if (!found && !AddCalendar(provider, present, &catalog.calendar)) return false;
+      for (const ical::EventPtr& event : catalog.events) {
+        event->CalendarId = found ? found->Id : catalog.calendar.Id;
+        if (events.emplace(event->Uid, event->CalendarId).second && !provider->SaveEvent(event.get(), false)) {
+          return false;
+        }
       }
     }
     return true;
@@ -65,7 +98,7 @@ void CalendarState::Run() {
   for (const std::string& title : old_calendar->lost) context_->AddLoss({.kind = Loss::kEvent, .name = title});
   // The note that they are there lies in another database; without it the next run finds them.
   const auto save = [old_calendar, context = context_] {
-    return SaveCalendars(old_calendar.get()) && storage::GetAppConfigProvider()->SetMigrationContext(context->Save());
+    return SaveCalendars(old_calendar.get()) && StoreContext(context->Save());
   };
   shared::PostTaskForResult(shared::QX_DB, save, binder_.Bind([this](bool stored) {
     if (!stored) return context_->FailToStore("Migration calendar failure");

@@ -11,7 +11,6 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/thread_manager.h"
-#include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/contacts/contact_ex_provider.h"
 #include "storage/contacts/contacts_storage.h"
@@ -94,18 +93,18 @@ void ContactsMigrateHelper::DidFindAccount(int64_t account) {
   const std::string name = common_ ? "address/common" : "address";
   const AccountRecord* const record = context_->GetAccount();
   const std::string identity = common_ || !record ? "" : std::to_string(record->zpId) + record->email;
-  old_book_ = std::make_shared<OldAddressBook>();
-  if (account == 0 ||
-      !ReadOldAddressBook(
-          platform::FindIgnoringCase(folder_, name + ".indx"), platform::FindIgnoringCase(folder_, name + ".mbox"),
-          identity, [this] { return context_->IsStopping(); }, old_book_.get())) {
-    LOG(ERROR) << "DoMigrate: Open file \"address.indx\" failed.";
-    return done_(true);
-  }
   LOG(INFO) << "DoMigrate: Contact migrate start.";
+  old_book_ = std::make_shared<OldAddressBook>();
+  ReadOldAddressBook(
+      platform::FindIgnoringCase(folder_, name + ".indx"), platform::FindIgnoringCase(folder_, name + ".mbox"),
+      identity, [this] { return context_->IsStopping(); }, old_book_.get());
+  if (account == 0) {  // nobody is there to have them
+    for (const entity::ContactDetail& contact : old_book_->contacts) old_book_->damaged.push_back(contact.fn.value);
+  }
   for (const std::string& contact : old_book_->damaged) {
     context_->AddLoss({.kind = Loss::kContact, .email = record && !common_ ? record->email : "", .name = contact});
   }
+  if (account == 0) return done_(true);
   shared::PostTaskForResult(
       shared::QX_MAIN, [account] { return qx::GetBookForNewContact(account); },
       binder_.Bind([this, account](int64_t book) { DidChooseBook(account, book); }));
@@ -120,8 +119,8 @@ void ContactsMigrateHelper::DidChooseBook(int64_t account, int64_t book) {
     qx::StoredContacts stored;
     if (!SaveBook(*old_book, book, &stored)) return false;
     shared::PostTaskToMain([stored] { ShowStoredContacts(stored); });
-    return common ? storage::GetAppConfigProvider()->SetMigrationContext(context->Save())
-                  : StoreAccountRecord(*context->GetAccount());
+    return common ? StoreContext(context->Save())
+                  : context->StoreNewLosses() && StoreAccountRecord(*context->GetAccount());
   };
   shared::PostTaskForResult(shared::QX_DB, save, binder_.Bind([this](bool stored) { done_(stored); }));
 }

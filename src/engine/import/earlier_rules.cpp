@@ -43,9 +43,9 @@ T ReadNumber(std::string_view text, T otherwise) {
 
 // A condition as it was. Texts that are looked for anywhere are apart: ours name one place.
 struct EarlierCondition {
-  bool known = false;
+  bool is_same = false;  // as ours
   bool any_field = false;
-  Condition condition;
+  std::vector<Condition> conditions;  // one for each text; none: nobody knows what it meant
 };
 
 struct EarlierRule {
@@ -104,17 +104,21 @@ class RuleFile {
   EarlierCondition ReadCondition() {
     Read<int32_t>();
     const auto field = Read<int32_t>(), match = Read<int32_t>(), texts = Read<int32_t>();
-    EarlierCondition read;
-    for (int32_t i = 0; i < texts && !broken_; ++i) read.condition.value = ReadText();
-    read.any_field = field == 0;
-    read.condition.type = field == 1                  ? kSender
-                          : field == 2 || field == 11 ? kReceiver
-                          : field == 3 || field == 0  ? kSubject
-                                                      : 0;
-    constexpr int32_t kIncluding[] = {0, 1, 6, 7, 9};
-    const bool includes = std::ranges::count(kIncluding, match) > 0, excludes = match == 3;
-    read.condition.match_kind = excludes ? kNotInclude : kInclude;
-    read.known = read.condition.type != 0 && (includes || excludes) && !read.condition.value.empty();
+    const int type = field == 1                  ? kSender
+                     : field == 2 || field == 11 ? kReceiver
+                     : field == 3 || field == 0  ? kSubject
+                                                 : 0;
+    // "Contains" is the nearest that ours have for the narrow ones, and would catch more.
+    constexpr int32_t kIncluding[] = {0, 1}, kNarrow[] = {6, 7, 9}, kExcluding = 3;
+    const bool includes = std::ranges::count(kIncluding, match) > 0, is_narrow = std::ranges::count(kNarrow, match) > 0;
+    const bool is_known = type != 0 && (includes || is_narrow || match == kExcluding);
+    EarlierCondition read{.is_same = is_known && !is_narrow && texts == 1, .any_field = field == 0};
+    for (int32_t i = 0; i < texts && !broken_; ++i) {
+      std::string text = ReadText();
+      read.is_same &= !text.empty();
+      if (!is_known || text.empty()) continue;
+      read.conditions.push_back({type, match == kExcluding ? kNotInclude : kInclude, std::move(text)});
+    }
     return read;
   }
 
@@ -166,8 +170,11 @@ class ActionFile {
 
   void AddAction(const shared::xml::Element& element, Actions* actions) const {
     const auto get = [&](const char* name) { return std::string(shared::xml::GetAttribute(element, name)); };
-    const auto set = [&](shared::filter::RuleOperation type, std::string value = {}) {
+    const auto remove = [&](shared::filter::RuleOperation type) {
       std::erase_if(actions->operations, [&](const Operation& operation) { return operation.type == type; });
+    };
+    const auto set = [&](shared::filter::RuleOperation type, std::string value = {}) {
+      remove(type);
       actions->operations.push_back({type, std::move(value)});
     };
     switch (ReadNumber(get("RuleType"), -1)) {
@@ -187,7 +194,7 @@ class ActionFile {
         set(shared::filter::kRuleDelete);
         break;
       case 8:
-        if (get("nParam1") == "1") set(shared::filter::kRuleRead);
+        get("nParam1") == "1" ? set(shared::filter::kRuleRead) : remove(shared::filter::kRuleRead);
         break;
       default:
         actions->lacks_some = true;
@@ -203,18 +210,20 @@ class RuleConverter {
  public:
   explicit RuleConverter(std::vector<std::pair<int32_t, Rule>>* rules) : rules_(rules) {}
 
-  // False: nothing is left of it.
-  bool Convert(const EarlierRule& earlier, const Actions& actions) {
+  enum Result { kNothing, kPart, kWhole };
+  Result Convert(const EarlierRule& earlier, const Actions& actions) {
     const size_t before = rules_->size();
-    if (earlier.mode > 1 || (actions.operations.empty() && actions.forwards.empty())) return false;
+    if (earlier.mode > 1 || (actions.operations.empty() && actions.forwards.empty())) return kNothing;
     actions_ = &actions;
     enabled_ = earlier.enabled;
+    is_whole_ = !actions.lacks_some;
     if (earlier.mode == 1) {
       for (const EarlierCondition& condition : earlier.conditions) AddAll({condition});
     } else {
       AddAll(earlier.conditions);
     }
-    return rules_->size() > before;
+    if (rules_->size() == before) return kNothing;
+    return is_whole_ ? kWhole : kPart;
   }
 
  private:
@@ -223,11 +232,12 @@ class RuleConverter {
     std::vector<Condition> conditions, anywhere;
     bool complete = actions_->complete;
     for (const EarlierCondition& each : earlier) {
-      complete &= each.known;
-      if (each.known) (each.any_field ? anywhere : conditions).push_back(each.condition);
+      complete &= each.is_same;
+      std::ranges::copy(each.conditions, std::back_inserter(each.any_field ? anywhere : conditions));
     }
     // What is nowhere cannot be said in one condition.
     complete &= std::ranges::none_of(anywhere, [](const Condition& each) { return each.match_kind == kNotInclude; });
+    is_whole_ &= complete;
     if (anywhere.empty()) return Add(std::move(conditions), complete);
     const bool are_addresses =
         std::ranges::all_of(anywhere, [](const Condition& each) { return IsAddress(each.value); });
@@ -249,6 +259,7 @@ class RuleConverter {
     const bool excludes = std::ranges::any_of(
         conditions, [](const Condition& each) { return each.type == kSender && each.match_kind == kNotInclude; });
     complete &= excludes || std::ranges::count_if(conditions, is_sender) < 2;
+    is_whole_ &= complete;
     Rule rule;
     rule.conditions = std::move(conditions);
     rule.operations = actions_->operations;
@@ -264,7 +275,7 @@ class RuleConverter {
 
   std::vector<std::pair<int32_t, Rule>>* const rules_;  // with their order
   const Actions* actions_ = nullptr;
-  bool enabled_ = false;
+  bool enabled_ = false, is_whole_ = false;
 };
 
 }  // namespace
@@ -295,9 +306,10 @@ EarlierRules ReadEarlierRules(const std::string& account_folder, const std::map<
   for (int32_t i = 0; i < count.value_or(0) && !broken; ++i) {
     const std::optional<EarlierRule> rule = file.ReadRule();
     broken = !rule;
-    if (rule && rule->has_actions && !RuleConverter(&rules).Convert(*rule, actions.Find(rule->id))) {
-      result.lost.push_back(rule->name);
-    }
+    if (!rule || !rule->has_actions) continue;
+    const RuleConverter::Result converted = RuleConverter(&rules).Convert(*rule, actions.Find(rule->id));
+    if (converted == RuleConverter::kNothing) result.lost.push_back(rule->name);
+    if (converted == RuleConverter::kPart) result.incomplete.push_back(rule->name);
   }
   if (broken) {
     LOG(ERROR) << "DoMigrate: File is broken.";

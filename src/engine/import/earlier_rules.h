@@ -15,7 +15,8 @@ namespace migration {
 // meant, and may delete them.
 struct EarlierRules {
   std::vector<shared::filter::Rule> rules;
-  std::vector<std::string> lost;  // names of those of which nothing is left
+  std::vector<std::string> lost;        // names of those of which nothing is left
+  std::vector<std::string> incomplete;  // and of those that do less than they did, or nothing until the user looks
 };
 // folders: display paths, by the earlier number.
 EarlierRules ReadEarlierRules(const std::string& account_folder, const std::map<int32_t, std::string>& folders);

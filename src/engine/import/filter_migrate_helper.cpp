@@ -57,6 +57,9 @@ void ConvertRules(const ContextPtr& context, const entity::Mailboxes& mailboxes,
   for (const std::string& name : earlier.lost) {
     context->AddLoss({.kind = Loss::kRule, .email = account.email, .name = name});
   }
+  for (const std::string& name : earlier.incomplete) {
+    context->AddLoss({.kind = Loss::kPartOfRule, .email = account.email, .name = name});
+  }
   const bool posted = shared::PostTaskAndReply(
       shared::QX_MAIN, [id = account.qxId, rules = std::move(earlier.rules)] { AddRules(id, rules); },
       [done] { done(true); });

@@ -9,7 +9,6 @@
 #include "shared/json.h"
 #include "shared/thread_manager.h"
 #include "shared/version.h"
-#include "storage/app/app_config_provider.h"
 
 namespace migration {
 namespace {
@@ -48,10 +47,7 @@ void FinishState::Run() {
   shared::PostTaskToMain([] { qx::UpdateStatistics::GetInstance()->StartCheck(); });
   const std::string next = context_->SaveNextFolder();
   shared::PostTaskForResult(
-      shared::QX_DB,
-      [text = next.empty() ? context_->Save() : next] {
-        return storage::GetAppConfigProvider()->SetMigrationContext(text);
-      },
+      shared::QX_DB, [text = next.empty() ? context_->Save() : next] { return StoreContext(text); },
       binder_.Bind([this, is_last = next.empty()](bool stored) {
         if (!stored) return context_->FailToStore("The end of the import cannot be stored");
         is_last ? End() : context_->ContinueWith(std::make_unique<RecoverState>());

@@ -5,6 +5,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
+#include "platform/files/path.h"
 #include "shared/thread_manager.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/mail/account_storage.h"
@@ -35,17 +36,21 @@ bool Release(ReleasedAccount* account) {
   });
 }
 
-std::vector<ReleasedAccount> ReleaseAccounts() {
+// Those whose data lie in that folder. What else there is to import goes on.
+std::vector<ReleasedAccount> ReleaseAccounts(const std::string& folder) {
   std::vector<ReleasedAccount> released;
   storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
   MigrationContext context("");
   if (!settings || !context.Load(settings->GetMigrationContext())) return released;
   for (const AccountRecord& record : LoadAccountRecords(context.appPath)) {
-    if (record.currentMigrationType == kAccountDone) continue;
+    if (record.currentMigrationType == kAccountDone || !platform::IsInside(record.accountPath, folder)) continue;
     if (ReleasedAccount account{record}; Release(&account)) released.push_back(std::move(account));
   }
-  context.currentMigrationType = MigrationState::kFinish;
-  settings->SetMigrationContext(context.Save());
+  if (context.appPath == folder && context.currentMigrationType != MigrationState::kFinish) {
+    context.currentMigrationType = MigrationState::kFinish;
+    const std::string next = context.SaveNextFolder();
+    StoreContext(next.empty() ? context.Save() : next);
+  }
   return released;
 }
 
@@ -112,8 +117,9 @@ void MigrationManager::Start(const std::string& path, MigrationEvents events) {
   LOG(INFO) << "Migration run if need.";
   migration_.reset();
   notify::MigrateNotification::GetList()->clear_running = [this] { running_ = false; };
+  events_ = std::move(events);
   auto context = std::make_shared<MigrationContext>(path);
-  context->events = std::move(events);
+  context->events = events_;
   StatePtr first = path.empty() ? StatePtr(std::make_unique<RecoverState>()) : std::make_unique<StartState>();
   migration_ = std::make_unique<Migration>(std::move(context), std::move(first), [this] { migration_.reset(); });
   running_ = true;
@@ -124,26 +130,29 @@ void MigrationManager::Start(const std::string& path, MigrationEvents events) {
 }
 
 void MigrationManager::Quit() {
+  giving_up_.Invalidate();
   migration_.reset();
   running_ = false;
 }
 
-void MigrationManager::GiveUp() {
+void MigrationManager::GiveUp(const std::string& folder) {
   Quit();
-  shared::PostTaskForResult(shared::QX_DB, ReleaseAccounts, [](const std::vector<ReleasedAccount>& accounts) {
-    std::ranges::for_each(accounts, ShowReleasedAccount);
-  });
+  shared::PostTaskForResult(
+      shared::QX_DB, [folder] { return ReleaseAccounts(folder); },
+      giving_up_.Bind([this](const std::vector<ReleasedAccount>& accounts) {
+        std::ranges::for_each(accounts, ShowReleasedAccount);
+        if (!running_) Start("", MigrationEvents(events_));
+      }));
 }
 
 void ForgetLosses() {
   shared::PostTaskToDb([] {
     storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
-    MigrationContext stored("");
-    if (!settings || !stored.Load(settings->GetMigrationContext())) return;
-    if (stored.currentMigrationType != MigrationState::kFinish) return;  // the next import has begun
-    MigrationContext seen(stored.appPath);
-    seen.currentMigrationType = MigrationState::kFinish;
-    settings->SetMigrationContext(seen.Save());
+    MigrationContext context("");
+    if (!settings || !context.Load(settings->GetMigrationContext())) return;
+    if (context.currentMigrationType != MigrationState::kFinish) return;  // the next import has begun
+    context.ForgetLosses();
+    StoreContext(context.Save());
   });
 }
 

@@ -38,12 +38,14 @@ class MigrationManager {
   void Start(const std::string& path, MigrationEvents events);
   bool IsRunning() const { return running_; }
   void Quit();
-  // The user does without the rest: his accounts are like any others from now on.
-  void GiveUp();
+  // The user does without what lies in this folder: its accounts are like any others from now on. The rest goes on.
+  void GiveUp(const std::string& folder);
 
  private:
   bool running_ = false;
+  MigrationEvents events_;  // of the last start
   std::unique_ptr<Migration> migration_;
+  platform::WeakBinder giving_up_;
 };
 
 // The user has seen what could not be taken over; until then each start tells him.

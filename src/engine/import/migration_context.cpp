@@ -44,16 +44,21 @@ void MigrationContext::ReportProgress(Stage stage, double fraction) {
 }
 
 void MigrationContext::AddLoss(Loss loss) {
-  if (losses_.size() < kMostLosses && !losses_.insert(std::move(loss)).second) return;
+  if (losses_.contains(loss)) return;
+  if (losses_.size() < kMostLosses) losses_.insert(std::move(loss));
   ++loss_count_;
   has_new_losses_ = true;
 }
 
+void MigrationContext::ForgetLosses() {
+  losses_.clear();
+  loss_count_ = 0;
+}
+
 bool MigrationContext::StoreNewLosses() {
   if (!has_new_losses_) return true;
-  storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
   const int32_t type = is_late ? MigrationState::kFinish : MigrationState::kPrepareCheck;
-  has_new_losses_ = !settings || !settings->SetMigrationContext(Write(type));
+  has_new_losses_ = !StoreContext(Write(type));
   return !has_new_losses_;
 }
 
@@ -130,6 +135,11 @@ bool MigrationContext::Load(const std::string& text) {
   }
   loss_count_ = std::max<size_t>(losses_.size(), stored.Get("lossCount", uint32_t{0}));
   return true;
+}
+
+bool StoreContext(const std::string& text) {
+  storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
+  return settings && settings->SetMigrationContext(text);
 }
 
 bool StoreAccountRecord(const AccountRecord& record) {

@@ -67,7 +67,7 @@ using StatePtr = std::unique_ptr<MigrationState>;
 
 // Something that could not be taken over. The user is told at the end, by name.
 struct Loss {
-  enum Kind : int32_t { kAccount, kFolder, kMail, kContact, kEvent, kRule, kAttachment, kServer };
+  enum Kind : int32_t { kAccount, kFolder, kMail, kContact, kEvent, kRule, kAttachment, kServer, kPartOfRule };
   Kind kind = kMail;
   std::string email;   // of its account; "" for what all share
   std::string folder;  // where it lay, as the user called it
@@ -122,6 +122,7 @@ class MigrationContext {
   double GetShareOfAccount() const { return accounts.empty() ? 1 : 1.0 / static_cast<double>(accounts.size()); }
   // Counts once, however often an interrupted import meets it again. Stored with the next Save.
   void AddLoss(Loss loss);
+  void ForgetLosses();
   // While accounts are at work, before what says that they are past them. QX_DB.
   bool StoreNewLosses();
 
@@ -167,6 +168,8 @@ class MigrationContext {
 };
 using ContextPtr = std::shared_ptr<MigrationContext>;
 
+// What MigrationContext::Save has written. On QX_DB.
+bool StoreContext(const std::string& text);
 // On QX_DB, within the transaction that it belongs to. True also for an account that the user has removed meanwhile.
 bool StoreAccountRecord(const AccountRecord& record);
 // Those of the accounts that were made of this data folder, and of any that is not done, by their ids. On QX_DB.

@@ -5,10 +5,11 @@
 #include <map>
 #include <optional>
 
+#include "engine/import/old_data.h"
 #include "engine/import/old_paths.h"
 #include "platform/base/log.h"
-#include "platform/crypto/crypto.h"
 #include "platform/files/file.h"
+#include "platform/files/path.h"
 #include "shared/charset.h"
 #include "shared/text.h"
 
@@ -167,42 +168,44 @@ entity::ContactDetail MakeContact(const Fields& fields, const Item& item, const 
   return contact;
 }
 
-std::string MakeUid(const std::string& identity, int64_t number, const std::string& text) {
-  std::string uid = platform::crypto::ToHex(
-      platform::crypto::Hash(platform::crypto::HashKind::kSha256, identity + '\n' + std::to_string(number) + text),
-      true);
-  uid.resize(32);
-  for (const size_t dash : {8, 13, 18, 23}) uid.insert(dash, "-");
-  return uid;
+// What lies behind the end of a file is no text that ends, so an item that needs it counts as damaged.
+int64_t ReadBlock(platform::File* index, int64_t number, std::string* block) {
+  const int64_t size = index->ReadAt(kBlock * (number + 1), block->data(), kBlock);
+  if (size > 0) std::fill(block->begin() + size, block->end(), '\xFF');
+  return size;
 }
 
 }  // namespace
 
-bool ReadOldAddressBook(const std::string& index, const std::string& texts, const std::string& identity,
+void ReadOldAddressBook(const std::string& index, const std::string& texts, const std::string& identity,
                         const std::function<bool()>& stop, OldAddressBook* book) {
   platform::File index_file, text_file;
-  if (!index_file.Open(index, platform::File::kRead) || !text_file.Open(texts, platform::File::kRead)) return false;
+  const bool has_index = !index.empty() && index_file.Open(index, platform::File::kRead);
+  const bool has_texts = !texts.empty() && text_file.Open(texts, platform::File::kRead);
+  if (!has_texts) LOG(ERROR) << "Open file \"" << texts << "\" failed.";
   std::vector<std::string> entries;  // UIDs, in the order in which groups count them
   std::vector<std::string> members_by_group;
   std::string block(kBlock, '\0');
-  for (int64_t number = 0; !stop() && index_file.ReadAt(kBlock * (number + 1), block.data(), kBlock) == kBlock;
-       ++number) {
+  int64_t number = 0, size = 0;
+  for (; has_index && !stop() && (size = ReadBlock(&index_file, number, &block)) > 0; ++number) {
     const int32_t id = ReadNumber<int32_t>(block, 0);
     if (id == -1) continue;  // belongs to another item
     Item item;
-    if (!ReadItem(&index_file, block, &item) || id != number) {
+    const bool whole = ReadItem(&index_file, block, &item);
+    const std::string name = item.name.empty() ? "#" + std::to_string(number) : item.name;
+    if (!whole || id != number) {
       LOG(WARNING) << "ScanNextContact: Error item, physical_id: " << number << ": item_id: " << id;
-      if (!item.deleted && (id == number || item.wanted)) book->damaged.push_back(item.name);
+      if (!item.deleted && (id == number || item.wanted)) book->damaged.push_back(name);
       continue;
     }
     if (item.deleted || !item.wanted) continue;
     std::string text;
     const std::optional<Fields> fields = ReadFields(&text_file, item, &text);
     if (!fields) {
-      book->damaged.push_back(item.name);
+      book->damaged.push_back(name);
       continue;
     }
-    const std::string& uid = entries.emplace_back(MakeUid(identity, number, text));
+    const std::string& uid = entries.emplace_back(MakeLastingUid(identity + '\n' + std::to_string(number) + text));
     if (const auto members = fields->find("Members"); members != fields->end()) {
       book->groups.push_back({.uid = uid, .name = item.name});
       members_by_group.push_back(members->second);
@@ -210,6 +213,9 @@ bool ReadOldAddressBook(const std::string& index, const std::string& texts, cons
       book->contacts.push_back(MakeContact(*fields, item, uid));
     }
   }
+  // Nobody can say who was in it.
+  if (size < 0 || (!index.empty() && !has_index)) book->damaged.push_back(platform::NameOf(index));
+  if (number == 0 && text_file.size() > 0) book->damaged.push_back(platform::NameOf(texts));
   for (size_t i = 0; i < members_by_group.size(); ++i) {
     for (const std::string_view piece : shared::SplitAndTrim(members_by_group[i], ' ')) {
       int64_t entry = -1;
@@ -218,7 +224,6 @@ bool ReadOldAddressBook(const std::string& index, const std::string& texts, cons
       book->groups[i].members.push_back(entries[entry]);
     }
   }
-  return true;
 }
 
 }  // namespace migration

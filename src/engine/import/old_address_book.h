@@ -16,12 +16,12 @@ struct OldAddressBook {
   };
   std::vector<entity::ContactDetail> contacts;
   std::vector<Group> groups;
-  std::vector<std::string> damaged;  // names of entries that cannot be read; "" when not even that is known
+  std::vector<std::string> damaged;  // names of entries that cannot be read, or of the file whose entries nobody knows
 };
 
-// `identity`: whose book it is. The same entry of the same book has the same UID each time. False: it cannot be read;
-// the first to stop is `stop`.
-bool ReadOldAddressBook(const std::string& index, const std::string& texts, const std::string& identity,
+// "" for a file that is missing. `identity`: whose book it is; the same entry of the same book has the same UID each
+// time. The first to end it is `stop`.
+void ReadOldAddressBook(const std::string& index, const std::string& texts, const std::string& identity,
                         const std::function<bool()>& stop, OldAddressBook* book);
 
 }  // namespace migration

@@ -6,10 +6,10 @@
 #include <set>
 
 #include "engine/import/cfg_table.h"
+#include "engine/import/old_data.h"
 #include "engine/import/old_paths.h"
 #include "entity/ical_event_text.h"
 #include "entity/ical_zone.h"
-#include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/sql/connection.h"
@@ -59,17 +59,43 @@ void AddAlarms(const Reminders& reminders, int64_t event_id, const std::vector<i
   }
 }
 
-int64_t GetFirstMoment(int64_t time) {
-  const platform::CalendarTime day = ical::ToWallClock(time, "");
-  return ical::FromWallClock({.year = day.year, .month = day.month, .day = day.day}, "");
-}
+// The days of an event that lasts whole ones. They began at midnight where the computer stood; it may be elsewhere now.
+class WholeDays {
+ public:
+  WholeDays(int64_t start, int64_t end) {
+    const int64_t rest = (end - start + kMinute) % kDay;  // the last one ended a minute before midnight
+    const bool began_at_midnight = std::min(rest, kDay - rest) <= kSummerTime + kMinute;
+    is_from_elsewhere_ = began_at_midnight && GetFirstMoment(start) != start;
+  }
 
-// Whole days ended a minute before midnight there.
-void SetWholeDays(ical::Event* event) {
-  constexpr int64_t kMinute = 60;
-  event->DTStart = GetFirstMoment(event->DTStart);
-  event->DTEnd = std::max(GetFirstMoment(event->DTEnd + kMinute), ical::GetDayStart(event->DTStart, 1));
-}
+  // The first moment here of the day that began then.
+  int64_t GetStart(int64_t time) const {
+    return is_from_elsewhere_ ? ical::GetDayStart(GetNearestMidnight(time)) : GetFirstMoment(time);
+  }
+  int64_t GetEnd(int64_t end) const { return GetStart(end + kMinute); }
+  // Of the last day of a series, which may be given by its first or its last moment.
+  int64_t GetLast(int64_t time) const {
+    constexpr int64_t kQuarter = 900;  // by which zones differ
+    const bool is_last_moment = (time + kMinute) % kQuarter < kMinute;
+    return is_from_elsewhere_ && is_last_moment ? ical::GetDayStart(GetNearestMidnight(time + kMinute), -1)
+                                                : GetStart(time);
+  }
+
+ private:
+  static constexpr int64_t kMinute = 60, kSummerTime = 3600, kDay = 86400;
+
+  static int64_t GetFirstMoment(int64_t time) {
+    const platform::CalendarTime day = ical::ToWallClock(time, "");
+    return ical::FromWallClock({.year = day.year, .month = day.month, .day = day.day}, "");
+  }
+  // Of Greenwich, from which hardly any place is more than half a day away.
+  static int64_t GetNearestMidnight(int64_t time) {
+    const int64_t rest = (time + kDay / 2) % kDay;
+    return time + kDay / 2 - (rest < 0 ? rest + kDay : rest);
+  }
+
+  bool is_from_elsewhere_ = false;
+};
 
 // "": nobody knows it.
 std::string MakeRule(int64_t rate, const platform::CalendarTime& start) {
@@ -133,8 +159,7 @@ class Reader {
                       "SELECT id,subject,allday,start,catalog,content,createtime,reminders,\"end\" FROM "
                       "tb_nocycle_schedule WHERE bMeeting=0 AND cal=0",
                       [this](const Statement& row) {
-                        const ical::EventPtr event = MakeEvent(row);
-                        event->DTEnd = row.GetInt64(8);
+                        const ical::EventPtr event = MakeEvent(row, "single", row.GetInt64(8));
                         AddAlarms(reminders_, row.GetInt64(0), SplitNumbers(row.GetText(7), ','), event.get());
                         Add(row.GetInt64(4), event);
                       });
@@ -145,46 +170,58 @@ class Reader {
                       "SELECT id,subject,allday,start,catalog,content,createtime,reminders,lastingtime,rate,\"end\","
                       "skiptime FROM tb_cycle_schedule WHERE bMeeting=0 AND cal=0",
                       [this](const Statement& row) {
-                        const ical::EventPtr event = MakeEvent(row);
-                        event->DTEnd = event->DTStart + row.GetInt64(8);
+                        const int64_t start = row.GetInt64(3), end = start + row.GetInt64(8);
+                        const ical::EventPtr event = MakeEvent(row, "series", end);
                         event->RRule = MakeRule(row.GetInt64(9), ical::ToWallClock(event->DTStart, ""));
                         if (event->RRule.empty()) {
                           LOG(INFO) << "Migration unknow calendar cycle: " << row.GetText(9);
                           return result_.lost.push_back(event->Summary);
                         }
-                        const bool all_day = row.GetInt64(2) != 0;
-                        if (const int64_t end = row.GetInt64(10); end > 0) {
-                          const platform::CalendarTime last = ical::ToWallClock(end, "");
-                          event->RRule += ";UNTIL=" + (all_day ? ical::FormatDate(last) : ical::FormatDateTime(last));
-                        }
-                        for (const int64_t skipped : SplitNumbers(row.GetText(11), ';')) {
-                          event->ExDate.push_back(all_day ? ical::FormatDate(ical::ToWallClock(skipped, ""))
-                                                          : ical::FormatUtc(skipped));
-                        }
-                        if (!all_day) event->TimeZone = ical::GetLocalZone();
+                        AddDates(row.GetInt64(10), SplitNumbers(row.GetText(11), ';'), WholeDays(start, end),
+                                 event.get());
                         AddAlarms(reminders_, row.GetInt64(0), SplitNumbers(row.GetText(7), ';'), event.get());
                         Add(row.GetInt64(4), event);
                       });
   }
 
   // What both tables have, in the first columns.
-  ical::EventPtr MakeEvent(const Statement& row) const {
+  ical::EventPtr MakeEvent(const Statement& row, const char* table, int64_t end) const {
     const auto event = std::make_shared<ical::Event>();
-    event->Uid = platform::NewGuid();
     event->Summary = GetText(row, 1);
     event->AllDay = row.GetInt64(2) != 0;
     event->DTStart = row.GetInt64(3);
+    event->DTEnd = end;
     event->Description = GetText(row, 5);
     const int64_t created = row.GetInt64(6);
     event->created = created > 0 ? created : now_;
     event->TimeStamp = now_;
+    // The same each time, so that it is known when it comes again.
+    event->Uid = MakeLastingUid(table + ("\n" + std::to_string(row.GetInt64(0))) + '\n' + std::to_string(created) +
+                                '\n' + std::to_string(event->DTStart) + '\n' + event->Summary);
+    if (event->AllDay) {
+      const WholeDays days(event->DTStart, end);
+      event->DTStart = days.GetStart(event->DTStart);
+      event->DTEnd = std::max(days.GetEnd(end), ical::GetDayStart(event->DTStart, 1));
+    }
+    event->DTEnd = std::max(event->DTEnd, event->DTStart);
     return event;
+  }
+
+  // On which a series ends, and which it leaves out.
+  static void AddDates(int64_t end, const std::vector<int64_t>& skipped, const WholeDays& days, ical::Event* event) {
+    const auto get_date = [](int64_t day) { return ical::FormatDate(ical::ToWallClock(day, "")); };
+    if (end > 0) {
+      event->RRule +=
+          ";UNTIL=" + (event->AllDay ? get_date(days.GetLast(end)) : ical::FormatDateTime(ical::ToWallClock(end, "")));
+    }
+    for (const int64_t time : skipped) {
+      event->ExDate.push_back(event->AllDay ? get_date(days.GetStart(time)) : ical::FormatUtc(time));
+    }
+    if (!event->AllDay) event->TimeZone = ical::GetLocalZone();
   }
 
   void Add(int64_t catalog, const ical::EventPtr& event) {
     const auto found = std::ranges::find(result_.catalogs, catalog, &OldCalendar::Catalog::id);
-    if (event->AllDay) SetWholeDays(event.get());
-    event->DTEnd = std::max(event->DTEnd, event->DTStart);
     if (found == result_.catalogs.end() || event->ToICalString().empty()) {
       return result_.lost.push_back(event->Summary);
     }

@@ -4,6 +4,7 @@
 
 #include "engine/import/cfg_table.h"
 #include "engine/import/old_paths.h"
+#include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/text.h"
@@ -65,6 +66,13 @@ OldDataSize MeasureOldData(const std::string& data_folder) {
     size.bytes += AddSizes(account.folder);
   }
   return size;
+}
+
+std::string MakeLastingUid(std::string_view content) {
+  std::string uid = platform::crypto::ToHex(platform::crypto::Hash(platform::crypto::HashKind::kSha256, content), true);
+  uid.resize(32);
+  for (const size_t dash : {8, 13, 18, 23}) uid.insert(dash, "-");
+  return uid;
 }
 
 }  // namespace migration

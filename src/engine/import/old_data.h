@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace migration {
@@ -22,5 +23,8 @@ struct OldDataSize {
   int64_t bytes = 0;
 };
 OldDataSize MeasureOldData(const std::string& data_folder);  // looks at every file
+
+// For what is numbered in its file alone: the same each time that this content is met.
+std::string MakeLastingUid(std::string_view content);
 
 }  // namespace migration

@@ -46,10 +46,10 @@ bool IsDiskFull() {
 }
 
 std::string DescribeLoss(const Loss& loss) {
-  static constexpr const char* kTexts[] = {"STRID_MIGRATE_LOST_ACCOUNT", "STRID_MIGRATE_LOST_FOLDER",
-                                           "STRID_MIGRATE_LOST_MAIL",    "STRID_MIGRATE_LOST_CONTACT",
-                                           "STRID_MIGRATE_LOST_EVENT",   "STRID_MIGRATE_LOST_RULE",
-                                           "STRID_MIGRATE_LOST_FILE",    "STRID_MIGRATE_LOST_SERVER"};
+  static constexpr const char* kTexts[] = {
+      "STRID_MIGRATE_LOST_ACCOUNT", "STRID_MIGRATE_LOST_FOLDER", "STRID_MIGRATE_LOST_MAIL",
+      "STRID_MIGRATE_LOST_CONTACT", "STRID_MIGRATE_LOST_EVENT",  "STRID_MIGRATE_LOST_RULE",
+      "STRID_MIGRATE_LOST_FILE",    "STRID_MIGRATE_LOST_SERVER", "STRID_MIGRATE_PART_OF_RULE"};
   std::string where = loss.email;
   for (const std::string* part : {&loss.folder, &loss.name}) {
     if (!part->empty()) where += (where.empty() ? "" : " · ") + *part;
@@ -66,6 +66,7 @@ struct Problem {
   const char *yes = "STRID_MIGRATE_RELAUNCHY", *no = "", *cancel = "";
   int64_t account = 0;    // that could not log in or connect
   std::string info_file;  // tells the earlier product that it stays in use
+  std::string folder;     // that is missing
 };
 
 void DescribeAccount(const shared::Error& error, const char* text_id, Problem* problem) {
@@ -108,6 +109,7 @@ Problem Describe(const shared::Error& error) {
       problem.text_id = "STRID_MIGRATE_DATA_GONE";
       problem.detail = FormatString(GetStringById("STRID_MIGRATE_DATA_GONE_DETAIL"), error.description);
       problem.cancel = "STRID_MIGRATE_CANCEL";
+      problem.folder = error.description;
       return problem;
     default:
       problem.detail = GetStringById(IsDiskFull() ? "STRID_MIGRATE_ERROR_DISK_FULL" : "STRID_MIGRATE_ERROR_NEXT");
@@ -147,7 +149,7 @@ void OnAnswer(const Problem& problem, int result) {
     case Page::kDataGone:
       if (yes) return ReLaunchApp();
       if (result != MsgBox::kCancel) return;
-      migration::MigrationManager::GetInstance()->GiveUp();
+      migration::MigrationManager::GetInstance()->GiveUp(problem.folder);
       if (MainWindow* const window = MainWindow::Get()) window->ShowMigrationTip(false);
       return;
     case Page::kNetwork:

@@ -10,6 +10,7 @@ namespace {
 struct OldCondition {
   int32_t field = 3, match = 0;
   std::string text = "A";
+  std::string more;  // a second text
 };
 
 std::string Number(int32_t number) {
@@ -25,8 +26,10 @@ std::string Rule(int32_t id, uint8_t mode, const std::vector<OldCondition>& cond
   data += static_cast<char>(mode);
   data += Number(static_cast<int32_t>(conditions.size()));
   for (const OldCondition& each : conditions) {
-    data += Number(0) + Number(each.field) + Number(each.match) + Number(1) +
-            Number(static_cast<int32_t>(each.text.size())) + Text(each.text);
+    data += Number(0) + Number(each.field) + Number(each.match) + Number(each.more.empty() ? 1 : 2);
+    for (const std::string& text : {each.text, each.more}) {
+      if (!text.empty()) data += Number(static_cast<int32_t>(text.size())) + Text(text);
+    }
   }
   return data;
 }
@@ -44,6 +47,7 @@ std::string Describe(const EarlierRules& read) {
     result += "\n";
   }
   for (const std::string& name : read.lost) result += "lost " + name + "\n";
+  for (const std::string& name : read.incomplete) result += "part of " + name + "\n";
   return result;
 }
 
@@ -62,13 +66,15 @@ std::string Convert(const std::string& rules, int count, const std::string& acti
 TEST(EarlierRules, NoneHitsMoreThanItDid) {
   const std::tuple<uint8_t, std::vector<OldCondition>, std::string> cases[] = {
       {0, {{3, 0, "A"}, {1, 3, "b"}}, "on +3A -1b: 6\n"},
-      {0, {{3, 0, "A"}, {77, 0, "body"}}, "off +3A: 6\n"},       // of a place that we do not know
-      {0, {{3, 0, "A"}, {3, 55, "B"}}, "off +3A: 6\n"},          // or a comparison
-      {0, {{0, 3, "X"}}, "off -3X: 6\n"},                        // nowhere
-      {0, {{1, 0, "a"}, {1, 0, "b"}}, "off +1a +1b: 6\n"},       // ours takes one of them for enough
-      {0, {{3, 0, "A"}, {0, 0, "text"}}, "on +3A +3text: 6\n"},  // anywhere, but no address
+      {0, {{3, 0, "A"}, {77, 0, "body"}}, "off +3A: 6\npart of r1\n"},  // of a place that we do not know
+      {0, {{3, 0, "A"}, {3, 55, "B"}}, "off +3A: 6\npart of r1\n"},     // or a comparison
+      {0, {{3, 6, "A"}}, "off +3A: 6\npart of r1\n"},                   // ours catches more
+      {0, {{3, 0, "A", "B"}}, "off +3A +3B: 6\npart of r1\n"},          // one of them, or all?
+      {0, {{0, 3, "X"}}, "off -3X: 6\npart of r1\n"},                   // nowhere
+      {0, {{1, 0, "a"}, {1, 0, "b"}}, "off +1a +1b: 6\npart of r1\n"},  // ours takes one of them for enough
+      {0, {{3, 0, "A"}, {0, 0, "text"}}, "on +3A +3text: 6\n"},         // anywhere, but no address
       {0, {{0, 0, "a@b.c"}}, "on +1a@b.c: 6\non +2a@b.c: 6\non +3a@b.c: 6\n"},
-      {1, {{3, 0, "A"}, {77, 0, "B"}, {2, 0, "C"}}, "on +3A: 6\non +2C: 6\n"},
+      {1, {{3, 0, "A"}, {77, 0, "B"}, {2, 0, "C"}}, "on +3A: 6\non +2C: 6\npart of r1\n"},
       {0, {{77, 0, "B"}}, "lost r1\n"},
       {2, {{3, 0, "A"}}, "lost r1\n"},
   };
@@ -83,12 +89,13 @@ TEST(EarlierRules, ActionsAndOrderComeAlong) {
   EXPECT_EQ(Convert(two, 2, kDelete, "x@y.z\r\nno address\ncut@of"), "on +1x@y.z: 1 6\non +3A: 2\non +3A: 6\n");
   const std::pair<const char*, const char*> cases[] = {
       {"<Rule RuleType=\"0\" nParam2=\"10\"/><Rule RuleType=\"8\" nParam1=\"1\"/>", "on +3A: 3Work 1\n"},
-      {"<Rule RuleType=\"0\" nParam2=\"11\"/>", "off +3A: 3收件箱\n"},
+      {"<Rule RuleType=\"0\" nParam2=\"11\"/>", "off +3A: 3收件箱\npart of r1\n"},
       {"<Rule RuleType=\"2\" csParam=\"a@b.c\"/><Rule RuleType=\"2\" csParam=\"x\"/><Rule RuleType=\"2\" "
        "csParam=\"d@e.f\"/>",
-       "on +3A: 4a@b.c\non +3A: 4d@e.f\n"},
+       "on +3A: 4a@b.c\non +3A: 4d@e.f\npart of r1\n"},
       {"<Rule RuleType=\"99\"/>", "lost r1\n"},
-      {"<Rule RuleType=\"2\" csParam=\"x\"/><Rule RuleType=\"7\"/>", "off +3A: 6\n"},  // deleted, and sent to nobody
+      {"<Rule RuleType=\"2\" csParam=\"x\"/><Rule RuleType=\"7\"/>",
+       "off +3A: 6\npart of r1\n"},  // deleted, and sent to nobody
   };
   for (const auto& [actions, expected] : cases) EXPECT_EQ(Convert(Rule(1, 0, subject), 1, actions), expected);
   // A file that is cut short keeps the rules before.

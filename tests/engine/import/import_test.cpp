@@ -13,6 +13,7 @@
 #include "storage/contacts/contact_ex_provider.h"
 #include "storage/contacts/contacts_storage.h"
 #include "tests/engine/import/old_client.h"
+#include "tests/engine/offline_account.h"
 #include "tests/engine_harness/client.h"
 
 namespace migration {
@@ -49,7 +50,8 @@ class ImportTest : public testing::Test {
     MigrationManager::GetInstance()->Start(
         path, {.accounts_imported = [this](const auto& accounts) { outcomes_ = accounts; },
                .finished = [this](const std::set<Loss>& losses, size_t) { losses_ = losses; }});
-    EXPECT_TRUE(test::RunUntil([&] { return (finished || error) && !MigrationManager::GetInstance()->IsRunning(); }));
+    EXPECT_TRUE(
+        test::RunUntil([&] { return (finished || error) && !MigrationManager::GetInstance()->IsRunning(); }, 60000));
     return finished;
   }
 
@@ -201,6 +203,86 @@ TEST_F(ImportTest, AnImportThatTakesThePlaceOfAnotherBringsWhatThatOneHadLeft) {
   EXPECT_THAT(ReadContacts(&client), ElementsAre("Bert"));
   EXPECT_EQ(cache::FindAccountByEmail("li@ostrel.example")->config.MigrationContext->currentMigrationType,
             kAccountDone);
+}
+
+// Each computer counts its calendars from one.
+TEST_F(ImportTest, ASecondFolderKeepsItsEvents) {
+  const auto write = [](const test::TemporaryFolder& folder, const std::string& name, const std::string& event) {
+    std::string text = kCalendar;
+    const std::pair<std::string, std::string> names[] = {{"工作", name}, {"牙医", event}, {"例会", event + " weekly"}};
+    for (const auto& [from, to] : names) text.replace(text.find(from), from.size(), to);
+    platform::sql::Connection calendar;
+    EXPECT_TRUE(calendar.Open(folder / "schd.sdb") && calendar.Execute(text));
+    test::WriteCfg(folder / "global.cfg", {});
+  };
+  const test::TemporaryFolder same_name, other_name;
+  write(old_, "工作", "a");
+  write(same_name, "工作", "b");
+  write(other_name, "Home", "c");
+  test::Client client(profile_.path());
+  for (const test::TemporaryFolder* folder : {&old_, &same_name, &other_name, &old_, &other_name}) {
+    ASSERT_TRUE(Import(folder->path()));
+  }
+  const std::string weekly = " weekly FREQ=WEEKLY;BYDAY=TU";
+  EXPECT_THAT(ReadEvents(&client), UnorderedElementsAre("a ", "b ", "c ", "a" + weekly, "b" + weekly, "c" + weekly));
+  const auto names = client.OnDb([] {
+    std::vector<ical::CalendarMetaPtr> calendars;
+    storage::GetCalendarProvider()->GetCalendars(storage::kNoAccount, storage::RowScope::kLive, &calendars);
+    std::vector<std::string> result;
+    for (const auto& calendar : calendars) {
+      if (calendar->CollectionName.starts_with("Zephyrine")) result.push_back(calendar->DisplayName);
+    }
+    return result;
+  });
+  EXPECT_THAT(names, UnorderedElementsAre("工作", "Home"));
+}
+
+TEST_F(ImportTest, WhatWasLostIsToldAlsoWhenTheClientEndsBeforeTheAccountIsDone) {
+  AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
+  WriteGlobal();
+  test::OldAddressBookWriter book;
+  book.Add("Anna", "anna1@example.org", "Name:Anna\n");
+  book.Write(old_ / "Mail/li@ostrel.example/address");
+  platform::DeletePath(old_ / "Mail/li@ostrel.example/address.mbox", false);
+  {
+    test::Client client(profile_.path());
+    bool has_contacts = false;
+    notify::MigrateNotificationDelegate delegate;
+    delegate.OnMigrateProgress = [&](int stage, const std::string&, double) {
+      if (stage != MigrationContext::kContactsStage || has_contacts) return;
+      has_contacts = true;
+      MigrationManager::GetInstance()->Quit();
+    };
+    MigrationManager::GetInstance()->Start(old_.path(), {});
+    ASSERT_TRUE(test::RunUntil([&] { return has_contacts; }));
+  }
+  test::Client client(profile_.path());
+  ASSERT_TRUE(Import(""));
+  ASSERT_EQ(losses_.size(), 1u);
+  EXPECT_EQ(losses_.begin()->name, "Anna");
+}
+
+TEST_F(ImportTest, WhoGivesUpOneFolderGetsTheOthers) {
+  const test::TemporaryFolder other;
+  for (const test::TemporaryFolder* folder : {&old_, &other}) {
+    test::WriteCfg(*folder / "global.cfg", {{"accounts", ""}});
+    test::OldAddressBookWriter common;
+    common.Add("Bert", "bert1@example.org", folder == &old_ ? "Name:Bert\n" : "Name:Carl\n");
+    ASSERT_TRUE(platform::CreateFolder(*folder / "address"));
+    common.Write(*folder / "address/common");
+  }
+  test::Client client(profile_.path());
+  test::AddOfflineAccount(&client, "anna");
+  const std::string gone = old_ / "gone";
+  ASSERT_TRUE(client.OnDb([&] {
+    return storage::GetAppConfigProvider()->SetMigrationContext(R"({"appPath":")" + gone +
+                                                                R"(","currentMigrationType":3,"waiting":[")" +
+                                                                old_.path() + R"(",")" + other.path() + R"("]})");
+  }));
+  EXPECT_FALSE(Import(""));
+  MigrationManager::GetInstance()->GiveUp(gone);
+  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client).size() == 2; }));
+  MigrationManager::GetInstance()->Quit();
 }
 
 TEST_F(ImportTest, AClientThatEndsWaitsForTheImportAndNoLonger) {

@@ -10,12 +10,14 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-OldAddressBook Read(const test::OldAddressBookWriter& writer) {
+OldAddressBook Read(const test::OldAddressBookWriter& writer, const std::string& missing = {}) {
   const test::TemporaryFolder folder;
   writer.Write(folder / "address");
+  platform::DeletePath(folder / missing, false);
+  const auto find = [&](const char* name) { return platform::FindIgnoringCase(folder.path(), name); };
   OldAddressBook book;
-  EXPECT_TRUE(ReadOldAddressBook(
-      folder / "address.indx", folder / "address.mbox", "li", [] { return false; }, &book));
+  ReadOldAddressBook(
+      find("address.indx"), find("address.mbox"), "li", [] { return false; }, &book);
   return book;
 }
 
@@ -70,7 +72,20 @@ TEST(OldAddressBookTest, WhatIsDamagedHarmsNoneOfTheOthers) {
   writer.index_ += endless;
   const OldAddressBook book = Read(writer);
   EXPECT_THAT(NamesOf(book), ElementsAre("Anna", "Bert", "Circle", "Carl"));
-  EXPECT_THAT(book.damaged, ElementsAre("Too long", "Cut", ""));
+  EXPECT_THAT(book.damaged, ElementsAre("Too long", "Cut", "#8"));
+}
+
+TEST(OldAddressBookTest, WhatAMissingOrCutFileHeldIsNamed) {
+  test::OldAddressBookWriter writer;
+  writer.Add("Anna", "anna1@example.org", "Name:Anna\n");
+  writer.Add("bo", "bo@example.org", "Name:bo\n");  // collected by the program
+  writer.Add("Bert", "bert1@example.org", "Name:Bert\n");
+  EXPECT_THAT(Read(writer, "address.mbox").damaged, ElementsAre("Anna", "Bert"));
+  EXPECT_THAT(Read(writer, "address.indx").damaged, ElementsAre("address.mbox"));
+  writer.index_.resize(writer.index_.size() - 512 + 0x12 + 6);
+  EXPECT_THAT(Read(writer).damaged, ElementsAre("#2"));
+  EXPECT_THAT(NamesOf(Read(writer)), ElementsAre("Anna"));
+  EXPECT_THAT(Read({}).damaged, IsEmpty());
 }
 
 TEST(OldAddressBookTest, EntriesThatTheProgramCollectedStayBehind) {

@@ -133,13 +133,13 @@ def fill_damaged(data, key):
 def add_rules(account):
     """In a rule: [sender, receiver or subject; whether it must be there; text], [what is done; with what]."""
     sender, receiver, subject, body, anything = 1, 2, 3, 5, 0
-    has, lacks, unknown = 0, 3, 4
+    has, lacks, unknown, equals = 0, 3, 4, 6
     move, delete, star = {"RuleType": 0, "nParam2": 12}, {"RuleType": 7}, {"RuleType": 3}
     read = {"RuleType": 8, "nParam1": 1}
     forward = [{"RuleType": 2, "csParam": f"{each}@example.org"} for each in "ab"]
     rules = [
         (True, 0, [(subject, has, ["发票"])], [move]),
-        (True, 0, [(subject, lacks, ["内部"]), (receiver, 7, ["team@example.org"])], [read, star]),
+        (True, 0, [(subject, lacks, ["内部"]), (receiver, 1, ["team@example.org"])], [read, star]),
         (True, 1, [(sender, has, ["boss@example.org"]), (subject, has, ["urgent"])], forward),
         (False, 0, [(subject, has, ["switched off"])], [read]),
         # None of these may ever hit more than it did.
@@ -148,6 +148,8 @@ def add_rules(account):
         (True, 0, [(anything, lacks, ["epsilon"])], [delete]),
         (True, 0, [(subject, has, ["zeta"]), (anything, has, ["eta"])], [delete]),
         (True, 0, [(subject, has, ["theta"])], [{"RuleType": 0, "nParam2": 55}]),
+        (True, 0, [(sender, equals, ["iota"])], [delete]),
+        (True, 0, [(subject, has, ["kappa", "lambda"])], [delete]),
     ]
     formats.write_filters(account.folder, rules, ["spam@bad.example", "no address"])
     forwards = [[[where, 0, text]] for where, text in ((sender, "boss@example.org"), (subject, "urgent"))]
@@ -159,7 +161,7 @@ def add_rules(account):
             {"if": [[sender, 0, "spam@bad.example"]], "do": [["delete", ""], ["read", ""]]},
         ],
         "may_be_active": [{"if": [[subject, 0, "eta"], [subject, 0, "zeta"]], "do": [["delete", ""]]}],
-        "switched_off": ["switched off", "alpha", "gamma", "epsilon", "theta"],
+        "switched_off": ["switched off", "alpha", "gamma", "epsilon", "theta", "iota", "kappa", "lambda"],
     }
 
 

@@ -1,0 +1,56 @@
+#include "engine/import/old_calendar.h"
+
+#include <gtest/gtest.h>
+
+#include "entity/ical_event_text.h"
+#include "entity/ical_zone.h"
+#include "tests/engine/import/old_client.h"
+
+namespace migration {
+namespace {
+
+// Made in Shanghai: 1930492800 is midnight there, on 6 March 2031.
+constexpr char kWholeDays[] = R"(
+CREATE TABLE tb_catalog(id,seq,name,color,def);
+INSERT INTO tb_catalog VALUES(1,1,'工作',16711680,1);
+CREATE TABLE tb_nocycle_schedule(id,subject,allday,start,"end",catalog,content,createtime,modifytime,refer,reminders,
+  bMeeting,cal);
+INSERT INTO tb_nocycle_schedule VALUES(1,'one day',1,1930492800,1930579140,1,'',0,0,0,'',0,0),
+  (2,'three days',1,1930492800,1930752000,1,'',0,0,0,'',0,0);
+CREATE TABLE tb_cycle_schedule(id,subject,allday,start,"end",catalog,content,createtime,modifytime,reminders,rate,
+  lastingtime,skiptime,bMeeting,cal);
+INSERT INTO tb_cycle_schedule VALUES
+  (1,'until its last moment',1,1930492800,1940947199,1,'',0,0,'','2',86340,'1933171200;',0,0),
+  (2,'until its first moment',1,1930492800,1940860800,1,'',0,0,'','4',86400,'',0,0);
+CREATE TABLE tb_notify(id,refer,cycle,notiref,schdtime,status,remindtype,timecnt,nextremind);
+)";
+
+TEST(OldCalendarTest, WholeDaysStayTheirsWhereverTheComputerIsNow) {
+  const test::TemporaryFolder folder;
+  platform::sql::Connection database;
+  ASSERT_TRUE(database.Open(folder / "schd.sdb") && database.Execute(kWholeDays));
+  database.Close();
+  for (const char* zone : {"Asia/Shanghai", "Asia/Tokyo", "Europe/Berlin", "America/New_York", "Pacific/Auckland"}) {
+    setenv("TZ", zone, 1);
+    tzset();
+    OldCalendar calendar;
+    ASSERT_TRUE(ReadOldCalendar(folder / "schd.sdb", &calendar));
+    std::string days;
+    for (const ical::EventPtr& event : calendar.catalogs.at(0).events) {
+      for (const int64_t time : {event->DTStart, event->DTEnd}) {
+        EXPECT_EQ(ical::GetDayStart(time), time);
+        days += ical::FormatDate(ical::ToWallClock(time, "")) + ",";
+      }
+      for (const std::string& date : event->ExDate) days += "but " + date + ",";
+      days += event->RRule + "\n";
+    }
+    EXPECT_EQ(days, R"(20310306,20310307,
+20310306,20310309,
+20310306,20310307,but 20310406,FREQ=MONTHLY;BYMONTHDAY=6;UNTIL=20310704
+20310306,20310307,FREQ=WEEKLY;BYDAY=TH;UNTIL=20310704
+)") << zone;
+  }
+}
+
+}  // namespace
+}  // namespace migration
