@@ -43,7 +43,7 @@ class TavikLoginController {
   std::string mobile_;
   cache::CloudBinding login_;  // that was refused
   const bool was_logged_in_;   // before the first attempt, which already brings a token
-  qx::DoneCallback done_;  // stays, for another attempt
+  qx::DoneCallback done_;      // stays, for another attempt
   platform::WeakBinder weak_;
 };
 

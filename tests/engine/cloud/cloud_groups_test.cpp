@@ -113,9 +113,9 @@ TEST_F(CloudCachesTest, RulesThatTheCloudHasNeverSeenStayUnlessItHasMore) {
     int local, server, kept;  // server -1: the answer lacks them
     bool uploads;
   } cases[] = {
-      {"", "s", false, 3, 2, 3, true},   {"", "s", false, 2, 3, 3, false}, {"l", "s", false, 3, 0, 0, false},
-      {"l", "s", false, 3, -1, 3, false},
-      {"l", "s", true, 3, 3, 3, true}, {"", "", false, 5, 0, 5, true},   {"l", "l", false, 1, 2, 1, false},
+      {"", "s", false, 3, 2, 3, true},    {"", "s", false, 2, 3, 3, false}, {"l", "s", false, 3, 0, 0, false},
+      {"l", "s", false, 3, -1, 3, false}, {"l", "s", true, 3, 3, 3, true},  {"", "", false, 5, 0, 5, true},
+      {"l", "l", false, 1, 2, 1, false},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(&test - cases);
