@@ -284,9 +284,13 @@ EarlierRules ReadBlockedSenders(const std::string& account_folder) {
   EarlierRules result;
   std::string text = ReadOldFile(account_folder, "black");
   std::erase(text, '\r');
-  text.resize(text.rfind('\n') + 1);  // an address may have been cut short
+  const size_t whole = text.rfind('\n') + 1;  // behind it an address may have been cut short, and would catch more
   for (const std::string_view line : shared::SplitAndTrim(text, '\n')) {
-    if (!IsAddress(line)) continue;
+    if (line.empty()) continue;
+    if (!IsAddress(line) || line.data() >= text.data() + whole) {
+      result.lost.push_back(DecodeOldText(line));
+      continue;
+    }
     Rule& rule = result.rules.emplace_back();
     rule.conditions = {{.type = kSender, .match_kind = kInclude, .value = std::string(line)}};
     rule.operations = {{shared::filter::kRuleRead, ""}, {shared::filter::kRuleDelete, ""}};

@@ -86,7 +86,8 @@ TEST(EarlierRules, NoneHitsMoreThanItDid) {
 TEST(EarlierRules, ActionsAndOrderComeAlong) {
   const std::vector<OldCondition> subject = {{}};
   const std::string two = Rule(1, 0, subject) + Rule(2, 0, subject);
-  EXPECT_EQ(Convert(two, 2, kDelete, "x@y.z\r\nno address\ncut@of"), "on +1x@y.z: 1 6\non +3A: 2\non +3A: 6\n");
+  EXPECT_EQ(Convert(two, 2, kDelete, "x@y.z\r\nno address\ncut@of"),
+            "on +1x@y.z: 1 6\non +3A: 2\non +3A: 6\nlost no address\nlost cut@of\n");
   const std::pair<const char*, const char*> cases[] = {
       {"<Rule RuleType=\"0\" nParam2=\"10\"/><Rule RuleType=\"8\" nParam1=\"1\"/>", "on +3A: 3Work 1\n"},
       {"<Rule RuleType=\"0\" nParam2=\"11\"/>", "off +3A: 3收件箱\npart of r1\n"},
