@@ -67,7 +67,7 @@ void MailLoader::ReadIndex(IndexFile* index) {
   index->ScanBegin();
   while (index->Next(&entry)) {
     if (entry.damaged && (!was_damaged || !entry.title.empty()))
-      damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(entry)));
+      damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(entry), entry));
     was_damaged = entry.damaged;
     // A broken index may name a message twice. That a mail without its message names one, too, means nothing.
     if (!entry.deleted && places.emplace(entry.mboxOffset, IsHere(account_, entry)).second) {
@@ -94,7 +94,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
     }
     for (std::string& file : message.lost_files) {
       const std::string path = NormalizePath(DecodeOldText(file));
-      batch.losses.push_back(MakeLoss(Loss::kAttachment, path.substr(path.rfind('\\') + 1)));
+      batch.losses.push_back(MakeLoss(Loss::kAttachment, path.substr(path.rfind('\\') + 1), entry));
     }
     if (message.mail) {
       size += entry.mboxSize;
@@ -102,7 +102,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
       batch.mails.push_back(std::move(message.mail));
     } else {
       LOG(ERROR) << "Load mail failure, entry " << entry.id;
-      batch.losses.push_back(MakeLoss(Loss::kMail, MakeTitle(entry)));
+      batch.losses.push_back(MakeLoss(Loss::kMail, MakeTitle(entry), entry));
       if (!entry.uid.empty()) batch.lost_uids.push_back(entry.uid);
     }
   }
@@ -137,8 +137,12 @@ void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity:
   shared::ExamineMailBodies(mail.get());  // here, so that the database need not wait for it
 }
 
-Loss MailLoader::MakeLoss(Loss::Kind kind, std::string name) const {
-  return {.kind = kind, .email = account_.email, .folder = target_.DisplayName, .name = std::move(name)};
+Loss MailLoader::MakeLoss(Loss::Kind kind, std::string name, const IndexEntry& entry) const {
+  return {.kind = kind,
+          .email = account_.email,
+          .folder = target_.DisplayName,
+          .name = std::move(name),
+          .time = entry.receivedTime};
 }
 
 }  // namespace migration

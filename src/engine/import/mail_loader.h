@@ -45,7 +45,7 @@ class MailLoader {
  private:
   void ReadIndex(IndexFile* index);
   void Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const;
-  Loss MakeLoss(Loss::Kind kind, std::string name) const;
+  Loss MakeLoss(Loss::Kind kind, std::string name, const IndexEntry& entry) const;
 
   const AccountRecord& account_;
   const entity::Mailbox target_;

@@ -15,7 +15,8 @@ constexpr size_t kMostLosses = 1000;
 
 shared::Json ToJson(const Loss& loss) {
   return shared::Json::Object{
-      {"kind", int32_t{loss.kind}}, {"email", loss.email}, {"folder", loss.folder}, {"name", loss.name}};
+      {"kind", int32_t{loss.kind}}, {"email", loss.email}, {"folder", loss.folder}, {"name", loss.name},
+      {"time", shared::Json::Number(loss.time)}};
 }
 
 template <class F, class... Args>
@@ -131,7 +132,7 @@ bool MigrationContext::Load(const std::string& text) {
   has_new_losses_ = false;
   for (const shared::Json& item : losses ? losses->items() : shared::Json::Array()) {
     losses_.insert({static_cast<Loss::Kind>(item.Get("kind", int32_t{Loss::kMail})), item.Get("email", std::string()),
-                    item.Get("folder", std::string()), item.Get("name", std::string())});
+                    item.Get("folder", std::string()), item.Get("name", std::string()), item.Get("time", int64_t{0})});
   }
   loss_count_ = std::max<size_t>(losses_.size(), stored.Get("lossCount", uint32_t{0}));
   return true;

@@ -15,6 +15,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
+#include "ui/mail_commands/mail_display_text.h"
 #include "ui/main_window/main_window.h"
 #include "ui/utils/byte_count.h"
 #include "ui/utils/mail_window_util.h"
@@ -51,7 +52,8 @@ std::string DescribeLoss(const Loss& loss) {
       "STRID_MIGRATE_LOST_CONTACT", "STRID_MIGRATE_LOST_EVENT",  "STRID_MIGRATE_LOST_RULE",
       "STRID_MIGRATE_LOST_FILE",    "STRID_MIGRATE_LOST_SERVER", "STRID_MIGRATE_PART_OF_RULE"};
   std::string where = loss.email;
-  for (const std::string* part : {&loss.folder, &loss.name}) {
+  const std::string time = loss.time > 0 ? FormatMailTime(loss.time * 1000) : "";
+  for (const std::string* part : {&loss.folder, &loss.name, &time}) {
     if (!part->empty()) where += (where.empty() ? "" : " · ") + *part;
   }
   return FormatString(GetStringById(kTexts[std::clamp<int>(loss.kind, 0, std::ssize(kTexts) - 1)]), where);
