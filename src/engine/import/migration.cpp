@@ -44,13 +44,17 @@ std::vector<ReleasedAccount> ReleaseAccounts(const std::string& folder) {
   if (!settings || !context.Load(settings->GetMigrationContext())) return released;
   for (const AccountRecord& record : LoadAccountRecords(context.appPath)) {
     if (record.currentMigrationType == kAccountDone || !platform::IsInside(record.accountPath, folder)) continue;
-    if (ReleasedAccount account{record}; Release(&account)) released.push_back(std::move(account));
+    ReleasedAccount account{record};
+    if (!Release(&account)) continue;
+    released.push_back(std::move(account));
+    context.AddLoss({.kind = Loss::kFolder, .email = record.email, .name = platform::NameOf(record.accountPath)});
   }
+  std::string next;
   if (context.appPath == folder && context.currentMigrationType != MigrationState::kFinish) {
     context.currentMigrationType = MigrationState::kFinish;
-    const std::string next = context.SaveNextFolder();
-    StoreContext(next.empty() ? context.Save() : next);
+    next = context.SaveNextFolder();
   }
+  StoreContext(next.empty() ? context.Save() : next);
   return released;
 }
 

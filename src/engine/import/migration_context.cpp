@@ -14,9 +14,11 @@ namespace {
 constexpr size_t kMostLosses = 1000;
 
 shared::Json ToJson(const Loss& loss) {
-  return shared::Json::Object{
-      {"kind", int32_t{loss.kind}}, {"email", loss.email}, {"folder", loss.folder}, {"name", loss.name},
-      {"time", shared::Json::Number(loss.time)}};
+  return shared::Json::Object{{"kind", int32_t{loss.kind}},
+                              {"email", loss.email},
+                              {"folder", loss.folder},
+                              {"name", loss.name},
+                              {"time", shared::Json::Number(loss.time)}};
 }
 
 template <class F, class... Args>

@@ -120,6 +120,7 @@ class Reader {
   Reader(platform::sql::Connection* connection, OldCalendar* result) : connection_(connection), result_(*result) {}
 
   bool Read() {
+    FindZone();
     bool whole = ReadCatalogs();
     whole = ReadReminders() && whole;
     whole = ReadSingleEvents() && whole;
@@ -127,6 +128,25 @@ class Reader {
   }
 
  private:
+  // Series go by the clock of where they were made, and whole days began at midnight there. Without any it is this
+  // zone.
+  void FindZone() {
+    constexpr char kHome[] = "Asia/Shanghai";
+    int here = 0, at_home = 0;
+    const auto is_midnight = [](int64_t time, const char* zone) {
+      const platform::CalendarTime clock = ical::ToWallClock(time, zone);
+      return clock.hour == 0 && clock.minute == 0;
+    };
+    ForEachRow(connection_,
+               "SELECT start FROM tb_nocycle_schedule WHERE allday<>0 UNION ALL "
+               "SELECT start FROM tb_cycle_schedule WHERE allday<>0",
+               [&](const Statement& row) {
+                 here += is_midnight(row.GetInt64(0), "");
+                 at_home += is_midnight(row.GetInt64(0), kHome);
+               });
+    zone_ = at_home > here ? kHome : ical::GetLocalZone();
+  }
+
   bool ReadCatalogs() {
     return ForEachRow(connection_, "SELECT id,seq,name,color FROM tb_catalog", [this](const Statement& row) {
       constexpr uint32_t kOpaque = 0xFF000000;
@@ -166,22 +186,22 @@ class Reader {
   }
 
   bool ReadSeries() {
-    return ForEachRow(connection_,
-                      "SELECT id,subject,allday,start,catalog,content,createtime,reminders,lastingtime,rate,\"end\","
-                      "skiptime FROM tb_cycle_schedule WHERE bMeeting=0 AND cal=0",
-                      [this](const Statement& row) {
-                        const int64_t start = row.GetInt64(3), end = start + row.GetInt64(8);
-                        const ical::EventPtr event = MakeEvent(row, "series", end);
-                        event->RRule = MakeRule(row.GetInt64(9), ical::ToWallClock(event->DTStart, ""));
-                        if (event->RRule.empty()) {
-                          LOG(INFO) << "Migration unknow calendar cycle: " << row.GetText(9);
-                          return result_.lost.push_back(event->Summary);
-                        }
-                        AddDates(row.GetInt64(10), SplitNumbers(row.GetText(11), ';'), WholeDays(start, end),
-                                 event.get());
-                        AddAlarms(reminders_, row.GetInt64(0), SplitNumbers(row.GetText(7), ';'), event.get());
-                        Add(row.GetInt64(4), event);
-                      });
+    return ForEachRow(
+        connection_,
+        "SELECT id,subject,allday,start,catalog,content,createtime,reminders,lastingtime,rate,\"end\","
+        "skiptime FROM tb_cycle_schedule WHERE bMeeting=0 AND cal=0",
+        [this](const Statement& row) {
+          const int64_t start = row.GetInt64(3), end = start + row.GetInt64(8);
+          const ical::EventPtr event = MakeEvent(row, "series", end);
+          event->RRule = MakeRule(row.GetInt64(9), ical::ToWallClock(event->DTStart, event->AllDay ? "" : zone_));
+          if (event->RRule.empty()) {
+            LOG(INFO) << "Migration unknow calendar cycle: " << row.GetText(9);
+            return result_.lost.push_back(event->Summary);
+          }
+          AddDates(row.GetInt64(10), SplitNumbers(row.GetText(11), ';'), WholeDays(start, end), event.get());
+          AddAlarms(reminders_, row.GetInt64(0), SplitNumbers(row.GetText(7), ';'), event.get());
+          Add(row.GetInt64(4), event);
+        });
   }
 
   // What both tables have, in the first columns.
@@ -208,16 +228,16 @@ class Reader {
   }
 
   // On which a series ends, and which it leaves out.
-  static void AddDates(int64_t end, const std::vector<int64_t>& skipped, const WholeDays& days, ical::Event* event) {
+  void AddDates(int64_t end, const std::vector<int64_t>& skipped, const WholeDays& days, ical::Event* event) const {
     const auto get_date = [](int64_t day) { return ical::FormatDate(ical::ToWallClock(day, "")); };
     if (end > 0) {
-      event->RRule +=
-          ";UNTIL=" + (event->AllDay ? get_date(days.GetLast(end)) : ical::FormatDateTime(ical::ToWallClock(end, "")));
+      event->RRule += ";UNTIL=" + (event->AllDay ? get_date(days.GetLast(end))
+                                                 : ical::FormatDateTime(ical::ToWallClock(end, zone_)));
     }
     for (const int64_t time : skipped) {
       event->ExDate.push_back(event->AllDay ? get_date(days.GetStart(time)) : ical::FormatUtc(time));
     }
-    if (!event->AllDay) event->TimeZone = ical::GetLocalZone();
+    if (!event->AllDay) event->TimeZone = zone_;
   }
 
   void Add(int64_t catalog, const ical::EventPtr& event) {
@@ -231,6 +251,7 @@ class Reader {
   platform::sql::Connection* const connection_;
   OldCalendar& result_;
   const int64_t now_ = platform::NowSeconds();
+  std::string zone_;
   Reminders reminders_;
 };
 

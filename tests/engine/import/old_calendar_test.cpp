@@ -21,7 +21,8 @@ CREATE TABLE tb_cycle_schedule(id,subject,allday,start,"end",catalog,content,cre
   lastingtime,skiptime,bMeeting,cal);
 INSERT INTO tb_cycle_schedule VALUES
   (1,'until its last moment',1,1930492800,1940947199,1,'',0,0,'','2',86340,'1933171200;',0,0),
-  (2,'until its first moment',1,1930492800,1940860800,1,'',0,0,'','4',86400,'',0,0);
+  (2,'until its first moment',1,1930492800,1940860800,1,'',0,0,'','4',86400,'',0,0),
+  (3,'at seven',0,1930518000,1940947199,1,'',0,0,'','2',3600,'',0,0);
 CREATE TABLE tb_notify(id,refer,cycle,notiref,schdtime,status,remindtype,timecnt,nextremind);
 )";
 
@@ -37,7 +38,8 @@ TEST(OldCalendarTest, WholeDaysStayTheirsWhereverTheComputerIsNow) {
     ASSERT_TRUE(ReadOldCalendar(folder / "schd.sdb", &calendar));
     std::string days;
     for (const ical::EventPtr& event : calendar.catalogs.at(0).events) {
-      for (const int64_t time : {event->DTStart, event->DTEnd}) {
+      if (!event->AllDay) days += event->Summary + " ";
+      for (const int64_t time : event->AllDay ? std::vector{event->DTStart, event->DTEnd} : std::vector<int64_t>()) {
         EXPECT_EQ(ical::GetDayStart(time), time);
         days += ical::FormatDate(ical::ToWallClock(time, "")) + ",";
       }
@@ -48,6 +50,7 @@ TEST(OldCalendarTest, WholeDaysStayTheirsWhereverTheComputerIsNow) {
 20310306,20310309,
 20310306,20310307,but 20310406,FREQ=MONTHLY;BYMONTHDAY=6;UNTIL=20310704
 20310306,20310307,FREQ=WEEKLY;BYDAY=TH;UNTIL=20310704
+at seven FREQ=MONTHLY;BYMONTHDAY=6;UNTIL=20310704T235959
 )") << zone;
   }
 }
