@@ -75,6 +75,8 @@ bool FilterManager::CheckRulesMailbox(int64_t account, const entity::Mailboxes& 
     const std::map<std::string, std::string> ids = storage::BuildMailboxTree(mailboxes);
     bool changed = false;
     for (Rule& rule : *rules) {
+      // What is wrong with any other is no matter of folders.
+      if (!MovesTo(rule, [](const std::string&) { return true; })) continue;
       const bool invalid = MovesTo(rule, [&](const std::string& path) { return !ids.contains(path); });
       changed |= std::exchange(rule.invalid, invalid) != invalid;
     }

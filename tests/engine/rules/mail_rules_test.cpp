@@ -212,5 +212,14 @@ TEST_F(OfflineRulesTest, ARemovedFolderTakesItsRulesAndNotThoseOfItsNamesake) {
   EXPECT_EQ(test::DescribeTargets(account_), "B A");
 }
 
+TEST_F(OfflineRulesTest, FoldersMendOnlyTheRulesThatMissOne) {
+  FilterManager::Rules rules = {MakeRule("a", {{kRuleMove, "A"}}), MakeRule("b", {{kRuleDelete, "half"}})};
+  for (shared::filter::Rule& rule : rules) rule.invalid = true;
+  FilterManager::GetInstance()->set_rules(account_, rules);
+  const entity::Mailbox folder{.Id = "A", .DisplayName = "A", .Type = entity::kUserFolder};
+  EXPECT_TRUE(FilterManager::GetInstance()->CheckRulesMailbox(account_, {folder}));
+  EXPECT_EQ(test::DescribeTargets(account_), "A half?");
+}
+
 }  // namespace
 }  // namespace qx

@@ -22,9 +22,13 @@ const whenText = (rule: Rule) =>
         `${conditions[type] ?? type}${condition === "notInclude" ? "不包含" : "包含"}“${value}”`,
     )
     .join("，");
+const whyInvalid = (rule: Rule) =>
+  rule.operations.some(({ type, value }) => type === "move" && !value)
+    ? "目标文件夹已经不在了"
+    : "有些条件没能导入，请先编辑";
 const thenText = (rule: Rule) =>
   rule.invalid
-    ? "目标文件夹已经不在了"
+    ? whyInvalid(rule)
     : rule.operations.map(({ type, value = "" }) => operations[type]?.(value) ?? type).join("，");
 
 function ruleRow(account: Account, rule: Rule, classificationId: number): HTMLElement {
