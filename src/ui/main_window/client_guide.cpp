@@ -4,14 +4,20 @@
 
 namespace ui {
 
-ClientGuide::ClientGuide(Window* window)
-    : box_(window->FindControl("box_client_guide")), main_box_(window->FindControl("box_main_window")) {
+ClientGuide::ClientGuide(Window* window) : box_(window->FindControl("box_client_guide")) {
   while (Control* page = window->FindControl("guide_page_" + std::to_string(pages_.size() + 1))) pages_.push_back(page);
+  for (const char* name : {"tab_box", "main_content", "box_window_buttons"}) {
+    others_.push_back(window->FindControl(name));
+  }
+}
+
+void ClientGuide::SetShown(bool shown) {
+  box_->SetVisible(shown);
+  for (Control* other : others_) other->SetVisible(!shown);
 }
 
 void ClientGuide::Start() {
-  box_->SetVisible(true);
-  main_box_->SetVisible(false);
+  SetShown(true);
   ShowNextPage();
 }
 
@@ -24,8 +30,7 @@ void ClientGuide::ShowNextPage() {
 
 void ClientGuide::Close() {
   for (Control* page : pages_) page->SetVisible(false);
-  box_->SetVisible(false);
-  main_box_->SetVisible(true);
+  SetShown(false);
 }
 
 }  // namespace ui

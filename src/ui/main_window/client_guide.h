@@ -7,7 +7,7 @@
 namespace ui {
 
 // The pages that show the client to a user who comes from the earlier product. They take the place of all else in the
-// main window; a click leads to the next.
+// main window but the tips at its bottom, which tell how far his mails have come; a click leads to the next.
 class ClientGuide {
  public:
   explicit ClientGuide(Window* window);
@@ -18,9 +18,10 @@ class ClientGuide {
   void Close();
 
  private:
+  void SetShown(bool shown);
+
   Control* const box_;
-  Control* const main_box_;
-  std::vector<Control*> pages_;
+  std::vector<Control*> pages_, others_;
 };
 
 }  // namespace ui

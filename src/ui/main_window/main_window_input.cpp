@@ -85,7 +85,11 @@ bool MainWindow::OnPageKey(const platform::KeyEvent& event) {
 
 bool MainWindow::OnShortcut(const platform::KeyEvent& event) {
   if (!event.down || qx::ShortcutManager::GetInstance()->IsEditing()) return false;
-  if (guide_->IsShown() || qx::AppLocker::GetInstance()->IsLocked()) return true;
+  if (qx::AppLocker::GetInstance()->IsLocked()) return true;
+  if (guide_->IsShown()) {
+    if (event.key == platform::kKeyReturn && !event.repeated) guide_->ShowNextPage();
+    return true;
+  }
   if (event.key == platform::kKeyDelete) return DeleteSelection();
   if (OnKeyShortcut(event)) return true;
   if (event.key != platform::kKeyEscape) return false;

@@ -326,12 +326,14 @@ TEST_F(MainWindowTest, TheGuideEndsAfterItsLastPage) {
   AddAccount("anna@example.org");
   Open();
   ui::ClientGuide(window_).Start();
+  notify::MigrateNotification::GetList()->InvokeMigrateProgress(2, "anna@example.org", 0.5);
   SavePicture(handle(), "main_guide");
   act::Press(platform::kKeyEscape);
   EXPECT_EQ(platform::GetState(handle()), WindowState::kNormal);
   for (int page = 1; page <= 5; ++page) {
     EXPECT_FALSE(IsShown(window_, "tab_box"));
-    Click(window_, "guide_page_" + std::to_string(page));
+    EXPECT_TRUE(IsShown(window_, "lab_progress_num"));
+    page % 2 ? Click(window_, "guide_page_" + std::to_string(page)) : act::Press(platform::kKeyReturn);
   }
   EXPECT_TRUE(IsShown(window_, "tab_box"));
 }
