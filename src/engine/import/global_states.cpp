@@ -57,13 +57,19 @@ bool SelectAccount(MigrationContext* context, bool (*wanted)(int32_t step)) {
   return found != context->accounts.end();
 }
 
+int32_t CountMailsTaken(const AccountRecord& account) {
+  int32_t count = 0;
+  for (const auto& [folder, last] : account.mboxIndex) count += last + 1;
+  return count;
+}
+
 // The number is that of the whole import, also when it goes on.
 void ReportWhatIsDone(MigrationContext* context) {
   double all = 0, mails = 0, mailboxes = 0, contacts = 0, filters = 0;
   for (const AccountRecord& account : context->accounts) {
     const int32_t step = account.currentMigrationType;
     all += account.mailsCount;
-    mails += account.allMailsDone ? account.mailsCount : 0;
+    mails += account.allMailsDone ? account.mailsCount : std::min(account.mailsCount, CountMailsTaken(account));
     mailboxes += step >= kMailboxesMade;
     contacts += step >= kTakingContacts && step <= kAccountDone;
     filters += step >= kTakingFilters && step <= kAccountDone;
@@ -121,7 +127,6 @@ void GlobalConfigState::Run() {
 
 void RecoverState::Run() {
   LOG(INFO) << "Migration recover if need.";
-  is_new_run_ = context_->appPath.empty();
   shared::PostTaskForResult(
       shared::QX_DB, [context = context_] { return LoadContext(context.get()); },
       binder_.Bind([this](int32_t stored_type) { DidLoad(stored_type); }));
@@ -134,7 +139,7 @@ void RecoverState::DidLoad(int32_t stored_type) {
       return context_->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kDataGone,
                                                             "Migration", context_->appPath));
     }
-    if (is_new_run_) ReportWhatIsDone(context_.get());
+    ReportWhatIsDone(context_.get());
     return context_->ContinueWith(MakeStateToResume(stored_type));
   }
   if (!context_->accounts.empty()) {

@@ -50,7 +50,6 @@ class AccountsConfigState final : public StateOf<MigrationState::kAccountsConfig
 class RecoverState final : public StateOf<MigrationState::kRecover> {
   void Run() override;
   void DidLoad(int32_t stored_type);
-  bool is_new_run_ = false;
 };
 
 // Prepares the accounts one after another: their folders, and which mails of the server are known.

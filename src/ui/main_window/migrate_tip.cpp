@@ -26,6 +26,7 @@ namespace {
 using Notification = notify::MigrateNotification;
 
 constexpr double kFull = 1000;
+constexpr int kNarrowWindow = 760;
 constexpr struct Stage {
   const char* text_id;
   double share;  // of the bar
@@ -89,6 +90,7 @@ void MigrateTip::OnMigrateProgress(int stage, const std::string& email, double f
     return strip_->Show(MainBottomTips::kMigration, false, false);
   }
   if (stage < 0 || stage >= std::ssize(kStages)) return;
+  if (stage == 0) progress_ = 0;  // with it each import begins, also one that takes the place of another
   // An error stays until the user has dealt with it.
   if (!stopped_) ShowPart(kProgress);
   SetTextIn(this, "lab_migration_info", FormatString(GetStringById(kStages[stage].text_id), email));
@@ -154,7 +156,10 @@ void MigrateTip::ShowPart(Part part) {
 
 void MigrateTip::ShowProgress(double value) {
   progress_ = value;
-  if (bar_) bar_->SetValue(value);
+  if (bar_) {
+    bar_->SetValue(value);
+    bar_->SetVisible(GetWindow()->GetPos().width() >= GetWindow()->ScaleInt(kNarrowWindow));
+  }
   SetTextIn(this, "lab_progress_num", std::to_string(std::lround(value / kFull * 100)) + "%");
 }
 

@@ -58,17 +58,17 @@ class ImportMailsTest : public testing::Test {
     return client->AddAccount(account);
   }
 
-  void Prepare(test::Client* client, int64_t account, entity::AccountKind kind, int64_t original_type) {
-    Prepare(client, account, kind, original_type, old_.path());
+  void Prepare(test::Client* client, int64_t account, entity::AccountKind kind, int64_t original_type, int mails = 1) {
+    Prepare(client, account, kind, original_type, old_.path(), mails);
   }
   static void Prepare(test::Client* client, int64_t account, entity::AccountKind kind, int64_t original_type,
-                      const std::string& data) {
+                      const std::string& data, int mails = 1) {
     AccountRecord record;
     record.qxId = account;
     record.accountType = kind;
     record.originalType = original_type;
     record.accountPath = data + "/acc";
-    record.mailsCount = 1;
+    record.mailsCount = mails;
     ASSERT_TRUE(client->OnDb([&] {
       return StoreAccountRecord(record) && storage::GetAppConfigProvider()->SetMigrationContext(
                                                R"({"appPath":")" + data + R"(","currentMigrationType":3})");
@@ -170,13 +170,20 @@ TEST_F(ImportMailsTest, AnImportThatIsBrokenOffAnywhereGoesOnBehindWhatIsStored)
     test::Client client(profile_.path());
     if (run == 0) {
       account = AddAccount(&client, entity::kPop);
-      Prepare(&client, account, entity::kPop, 2);
+      Prepare(&client, account, entity::kPop, 2, kMails);
     }
+    double told = -1;  // what the user sees first
+    notify::MigrateNotificationDelegate delegate;
+    delegate.OnMigrateProgress = [&](int stage, const std::string&, double fraction) {
+      if (stage == MigrationContext::kMailsStage && told < 0) told = fraction;
+    };
     MigrationManager::GetInstance()->Start("", {});
     const auto count = [&] { return ReadMails(&client, account).size(); };
     const size_t before = counts.empty() ? 0 : counts.back();
-    EXPECT_TRUE(test::RunUntil([&] { return count() > before || !MigrationManager::GetInstance()->IsRunning(); }));
+    EXPECT_TRUE(test::RunUntil(
+        [&] { return (told >= 0 && count() > before) || !MigrationManager::GetInstance()->IsRunning(); }));
     MigrationManager::GetInstance()->Quit();
+    EXPECT_EQ(std::lround(told * kMails), before);
     counts.push_back(count());
   }
   EXPECT_GT(counts.size(), 1u);

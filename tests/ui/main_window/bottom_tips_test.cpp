@@ -91,6 +91,8 @@ TEST_F(BottomTipsTest, TheImportFillsItsBarByTheWeightOfItsStages) {
   migration_->InvokeMigrateProgress(6, "", 0);
   EXPECT_EQ(Shown({"box_migration_progress", "box_migration_error", "box_migration_success"}),
             "box_migration_success ");
+  migration_->InvokeMigrateProgress(0, "", 1);  // the user brings another folder
+  EXPECT_EQ(TextOf(window_, "lab_progress_num"), "5%");
 }
 
 TEST_F(BottomTipsTest, AFailedImportOffersWhatHelps) {
