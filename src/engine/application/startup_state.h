@@ -25,6 +25,7 @@ struct StartupState {
   bool contacts_need_repair = false;        // there are stored cards that were never made contacts
   bool first_run = false;                   // there was no application database
   bool migration_found_no_account = false;  // an import ended without any
+  bool goes_without_import = false;         // that the program was started for
   std::vector<UnavailableAccount> unavailable_accounts;
   std::map<int64_t, int> interrupted_mails;                 // by account: the last run ended while it sent them
   std::vector<storage::DamagedDatabase> damaged_databases;  // put aside at this start: the user must be told

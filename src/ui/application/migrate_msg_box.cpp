@@ -1,5 +1,6 @@
 #include "ui/application/migrate_msg_box.h"
 
+#include "engine/application/startup_state.h"
 #include "engine/import/migration.h"
 #include "engine/import/qx_info.h"
 #include "engine/usage/update_statistics.h"
@@ -27,8 +28,10 @@ using migration::Loss;
 using migration::MigrationContext;
 using Notification = notify::MigrateNotification;
 
+// The start waits for it.
 bool IsAskedForAtStart() {
-  return !platform::CommandLine::ForProcess().Value("migration-path").empty();
+  return !HasUsableMainWindow() && !qx::StartupState::GetInstance()->goes_without_import &&
+         !platform::CommandLine::ForProcess().Value("migration-path").empty();
 }
 
 std::string DescribeNeededSpace(const std::string& bytes) {
@@ -121,7 +124,7 @@ Problem Describe(const shared::Error& error) {
 
 // Without a main window the client has no other way on.
 void OnSpaceAnswer(const Problem& problem, int result) {
-  if (GetMainWindow()) return;
+  if (HasUsableMainWindow()) return;
   if (result == MsgBox::kClosed) return QuitApplication();
   const bool again = IsAskedForAtStart() && result == MsgBox::kYes;
   if (!again) migration::WriteQxInfoLater(problem.info_file);
@@ -157,7 +160,7 @@ void OnAnswer(const Problem& problem, int result) {
     case Page::kNetwork:
     case Page::kGeneral:
       if (yes) return ReLaunchApp();
-      if (!GetMainWindow()) RunStartupMigrationIfNeed(false);
+      if (!HasUsableMainWindow()) RunStartupMigrationIfNeed(false);
   }
 }
 
@@ -185,12 +188,12 @@ void ShowMigrateError(WindowId owner, const shared::ErrorPtr& error) {
 
 void ShowMigrateLosses(const std::set<Loss>& losses, size_t count) {
   if (losses.empty()) return;
-  std::string text = FormatString(GetStringById("STRID_MIGRATE_LOSSES"), count);
-  for (const Loss& loss : losses) text += "\n" + DescribeLoss(loss);
-  if (count > losses.size()) text += "\n…";
-  auto* const box = new MsgBox;
+  std::string names;
+  for (const Loss& loss : losses) names += (names.empty() ? "" : "\n") + DescribeLoss(loss);
+  if (count > losses.size()) names += "\n…";
+  auto* const box = new MigrateMsgBox(names);
   box->SetTitleById("STRID_LMD_LOAD_ZEPHY_RINE");
-  box->SetSubject(text);
+  box->SetSubject(FormatString(GetStringById("STRID_MIGRATE_LOSSES"), count));
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_KNOWN", "", "");
   box->ShowModal(GetMainWindowHWND(), [](int) { migration::ForgetLosses(); });

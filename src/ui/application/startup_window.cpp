@@ -88,7 +88,7 @@ void OnImportDone(const std::vector<migration::AccountOutcome>& accounts) {
     auto* const window = WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
     if (window) window->ShowImported(accounts);
   };
-  if (GetMainWindow()) return show();
+  if (HasUsableMainWindow()) return show();
   ShowMainWindowAfterStart(false);
   // Above the main window, which comes a little later.
   GetMainWindow() && cache::GetAccountCount() > 0 ? MainWindow::Get()->AfterFirstPaint(show) : show();
@@ -120,8 +120,10 @@ bool BringMainWindow() {
 void RunStartupMigrationIfNeed(bool import) {
   const platform::CommandLine& line = platform::CommandLine::ForProcess();
   const auto show = [by_autorun = line.Has("auto-run")] { ShowMainWindowAfterStart(by_autorun); };
+  qx::StartupState* const state = qx::StartupState::GetInstance();
   if (import && MigrationIfNeed(line.Value("migration-path"), [show](const auto&) { show(); })) return;
-  qx::StartupState::GetInstance()->first_run ? ShowEntranceWindow() : show();
+  state->goes_without_import = true;
+  state->first_run ? ShowEntranceWindow() : show();
 }
 
 bool MigrationIfNeed(const std::string& path, ImportDone done) {
@@ -161,6 +163,10 @@ void ShowMainWindowAfterStart(bool by_autorun) {
     return ShowFirstLoginWindow(by_autorun ? platform::Show::kMinimized : platform::Show::kNormal);
   }
   window->ShowAtStart(by_autorun);
+}
+
+bool HasUsableMainWindow() {
+  return GetMainWindow() && (cache::GetAccountCount() > 0 || platform::IsVisible(GetMainWindow()->GetHandle()));
 }
 
 void ImportFromLoadWindow(const std::string& path) {

@@ -27,6 +27,7 @@ void RunStartupMigrationIfNeed(bool import = true);
 using ImportDone = std::function<void(const std::vector<migration::AccountOutcome>& accounts)>;
 bool MigrationIfNeed(const std::string& path, ImportDone done);
 void ShowMainWindowAfterStart(bool by_autorun);
+bool HasUsableMainWindow();                          // one that waits hidden for its first account is none
 void ImportFromLoadWindow(const std::string& path);  // the folder that the user chose there
 
 qx::StartupCommandWindows GetStartupCommandWindows();

@@ -3,6 +3,7 @@
 #include "engine/import/old_data.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "platform/files/known_folders.h"
 #include "shared/ini_file.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
@@ -102,12 +103,11 @@ void LoadMailDataWindow::DoSearch() {
 
 void LoadMailDataWindow::DidSearch(const std::vector<std::string>& folders) {
   EnterState(kSelect);
-  const bool earlier = mode_ == kEarlierProduct, several = mode_ == kLoadAccounts && folders.size() > 1;
+  const bool several = mode_ == kLoadAccounts && folders.size() > 1;
   candidates_ = folders;
   if (!several && candidates_.size() > 1) candidates_.resize(1);
-  const char* const none = earlier ? "STRID_LMD_NOT_FIND_ZEPHY_RINE" : "STRID_LMD_NOT_FIND_QUORVANE";
   const char* const one = several ? "STRID_LMD_FIND_MANY_QUORVANE" : "STRID_LMD_FIND_QUORVANE";
-  FindControl<Label>("lab_select_tip")->SetTextId(folders.empty() ? none : one);
+  FindControl<Label>("lab_select_tip")->SetTextId(folders.empty() ? GetNotFoundText() : one);
   FindControl<Button>("btn_select")->SetTextId(folders.empty() ? "STRID_LMD_BTN_BROWSER" : "STRID_LMD_BTN_CHANGE");
   FindControl("btn_load")->SetEnabled(!folders.empty());
   auto* const path = FindControl<RichEdit>("rch_path");
@@ -119,16 +119,26 @@ void LoadMailDataWindow::DidSearch(const std::vector<std::string>& folders) {
   if (PlaceNow()) CenterWindow();  // it is higher now
 }
 
+// "~" is the user's own folder, as in other programs.
+std::string LoadMailDataWindow::GetTypedFolder() const {
+  std::string folder = GetTrimmedText(FindControl<RichEdit>("rch_path"));
+  if (folder == "~" || folder.starts_with("~/")) {
+    folder.replace(0, 1, platform::GetKnownFolder(platform::KnownFolder::kHome));
+  }
+  return folder;
+}
+
 void LoadMailDataWindow::OnPathChanged() {
   candidates_.clear();
   auto* const path = FindControl<RichEdit>("rch_path");
   path->SetPromptTextId("STRID_LMD_PATH_PROMPT");
+  path->SetClass("right_field");
   FindControl<Label>("lab_select_tip")->SetTextId("STRID_LMD_PATH_CHANGE");
-  FindControl("btn_load")->SetEnabled(!GetTrimmedText(path).empty());
+  FindControl("btn_load")->SetEnabled(!GetTypedFolder().empty());
   FindControl("lab_error")->SetVisible(false);
   FindControl("lab_content")->SetVisible(false);
   retry_timer_.Stop();
-  if (mode_ == kEarlierProduct) LookInto(GetTrimmedText(path));
+  if (mode_ == kEarlierProduct) LookInto(GetTypedFolder());
 }
 
 // What there is to import is said before anything happens.
@@ -158,28 +168,45 @@ void LoadMailDataWindow::BrowseForPath() {
   if (!alive.expired() && !folder.empty()) FindControl<RichEdit>("rch_path")->SetText(folder);
 }
 
+const char* LoadMailDataWindow::GetNotFoundText() const {
+  return mode_ == kEarlierProduct ? "STRID_LMD_NOT_FIND_ZEPHY_RINE" : "STRID_LMD_NOT_FIND_QUORVANE";
+}
+
+void LoadMailDataWindow::ShowWrongFolder(const char* text_id) {
+  FindControl<Label>("lab_select_tip")->SetTextId(GetNotFoundText());
+  ShowError(text_id);
+}
+
 void LoadMailDataWindow::ShowError(const char* text_id) {
   auto* const label = FindControl<Label>("lab_error");
   label->SetTextId(text_id);
   label->SetVisible(true);
-  FindControl("btn_load")->SetEnabled(false);
+  FindControl("rch_path")->SetClass("wrong_field");
+  FindControl("lab_content")->SetVisible(false);
+  Control* const load = FindControl("btn_load");
+  load->SetEnabled(false);
+  if (!GetFocusControl() || GetFocusControl() == load) FindControl("btn_select")->SetFocus();
+  FitToContent();
 }
 
 // Loading.
 
 void LoadMailDataWindow::Load() {
-  const std::string typed = GetTrimmedText(FindControl<RichEdit>("rch_path"));
+  const std::string typed = GetTypedFolder();
   if (candidates_.empty() && !typed.empty()) candidates_ = {typed};
   if (candidates_.empty()) return;
   if (mode_ == kLoadAccounts) return LoadAccounts();
   const std::string folder = candidates_.front();
-  if (!IsLastingFolder(folder)) return ShowError("STRID_LMD_LOAD_PATH_ERROR");
+  if (!IsLastingFolder(folder)) return ShowWrongFolder("STRID_LMD_LOAD_PATH_ERROR");
   mode_ == kEarlierProduct ? StartImport(folder) : UseFolder(qx::FindDataRoot(folder));
 }
 
 void LoadMailDataWindow::StartImport(const std::string& folder) {
   const std::string data = migration::FindOldDataFolder(folder);
-  if (data.empty()) return ShowError("STRID_LMD_LOAD_NO_ZEPHY_RINE");
+  if (data.empty()) {
+    const bool is_closed = !platform::CanCreateIn(folder) && platform::ListFolder(folder).empty();
+    return ShowWrongFolder(is_closed ? "STRID_LMD_LOAD_NO_RIGHTS" : "STRID_LMD_LOAD_NO_ZEPHY_RINE");
+  }
   if (shared::IsZephyrineRunning()) {
     constexpr int64_t kRetryMs = 1000;
     retry_timer_.Start(kRetryMs, [this, folder] { StartImport(folder); });
@@ -194,7 +221,7 @@ void LoadMailDataWindow::StartImport(const std::string& folder) {
 void LoadMailDataWindow::UseFolder(const std::string& folder) {
   switch (qx::CheckDataRoot(folder)) {
     case qx::DataRootState::kNoData:
-      return ShowError("STRID_LMD_LOAD_NO_QUORVANE_MAIL");
+      return ShowWrongFolder("STRID_LMD_LOAD_NO_QUORVANE_MAIL");
     case qx::DataRootState::kNoRights:
       return ShowError("STRID_LMD_LOAD_NO_RIGHTS");
     case qx::DataRootState::kInUse:
@@ -222,7 +249,7 @@ void LoadMailDataWindow::LoadAccounts() {
     }
     for (std::string& account : qx::ListAccountDataFolders(root)) waiting_.push_back(std::move(account));
   }
-  if (waiting_.empty()) return ShowError(error);
+  if (waiting_.empty()) return ShowWrongFolder(error);
   EnterState(kLoadQuorvane);
   LoadNextAccount();
 }
@@ -264,7 +291,8 @@ void LoadMailDataWindow::ShowImported(std::vector<migration::AccountOutcome> acc
   if (imported == std::ssize(accounts)) return Destroy();
   EnterState(kExist, FormatString(GetStringById("STRID_LMD_LOAD_RESULT"), imported, count(AccountOutcome::kFailed),
                                   count(AccountOutcome::kExists)));
-  FindControl("icon_result")->SetClass(count(AccountOutcome::kFailed) ? "icon_failure" : "icon_success");
+  const bool has_failed = imported == 0 && count(AccountOutcome::kFailed) > 0;
+  FindControl("icon_result")->SetClass(has_failed ? "icon_failure" : "icon_success");
   FindControl("rch_exist")->SetVisible(false);
   auto* const list = FindControl<ListBox>("list_accounts");
   list->SetVisible(true);

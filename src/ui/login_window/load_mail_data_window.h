@@ -53,6 +53,9 @@ class LoadMailDataWindow final : public DialogWindow {
   void ShowResult();
 
   void EnterState(State state, const std::string& text = {});
+  std::string GetTypedFolder() const;
+  const char* GetNotFoundText() const;  // its id
+  void ShowWrongFolder(const char* text_id);
   void ShowError(const char* text_id);
   Control* FindInPage(const char* name) const;  // of the state of now
 

@@ -8,6 +8,7 @@
 #include "platform/system/session.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "tests/ui/support/written_mail.h"
+#include "ui/application/migrate_msg_box.h"
 #include "ui/application/startup_report.h"
 #include "ui/application/startup_window.h"
 #include "ui/base/html_loader.h"
@@ -72,6 +73,19 @@ TEST_F(StartTest, ANewImportShowsNothingUntilItIsDoneAndAnInterruptedOneDoes) {
   ui::RunStartupMigrationIfNeed();
   EXPECT_TRUE(MainWindowShows());
   EXPECT_TRUE(RunUntil([&] { return migration_->path.empty(); }));
+}
+
+// The user has looked at the login, so there is a main window that waits unseen for its first account.
+TEST_F(StartTest, AnImportThatBringsNoAccountLeavesAWindowToGoOnWith) {
+  state_->first_run = true;
+  const platform::WindowId unseen = ui::GetOrCreateMainWindow()->GetHandle();
+  ui::ImportFromLoadWindow("/old/data");
+  ui::ShowMigrateError(unseen, std::make_shared<shared::Error>(shared::Error::kMigration, 0, "", "500"));
+  Click(FindOpen<ui::MigrateMsgBox>(), "btn_yes");
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::EntranceWindow>(); }));
+  FindOpen<ui::EntranceWindow>()->Destroy();
+  migration_->events.accounts_imported({});
+  EXPECT_TRUE(FindOpen<ui::LoginWindow>());
 }
 
 TEST_F(StartTest, StartedWithTheSessionItWorksUnseenAndWithoutATrayWaitsInTheTaskBar) {
