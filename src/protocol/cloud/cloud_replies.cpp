@@ -125,8 +125,8 @@ bool ParseRelateEmailsResult(const Json& body, RelateEmails* result) {
 bool ParseCloudSettingsResult(const Json& group, CloudSettings* result) {
   constexpr int kLoginTypes = 4;
   group.Get("syncTag", &result->sync_tag);
-  const Json *const logins = group.FindPath("settings.loginTypes"), *const emails =
-                                                                        group.FindPath("settings.relateEmails");
+  const Json* const logins = group.FindPath("settings.loginTypes");
+  const Json* const emails = group.FindPath("settings.relateEmails");
   if (logins && logins->IsObject()) result->logins.clear();
   for (int type = 1; type <= kLoginTypes && logins; ++type) {
     const Json* const login = logins->Find(std::to_string(type));

@@ -169,6 +169,7 @@ void TavikLoginWindow::SendCode(const std::string& mobile) {
 
 void TavikLoginWindow::SetBusy(bool busy) {
   FindControl("main_page")->SetEnabled(!busy);
+  FindControl("btn_login")->SetEnabled(!busy && edit_->GetTextLength() > 0);
   FindControl("btn_login")->SetVisible(!busy);
   FindControl("btnbox_logging")->SetVisible(busy);
 }

@@ -49,6 +49,9 @@ void MainWindowNotifications::ListenToAccounts() {
   account_.OnAccountRemoved = [this](const entity::AccountMeta&) { OnAccountRemoved(); };
   cloud_.OnCloudDataChanged = [this] { CheckCloudLogin(); };
   cloud_.OnCloudLoginChanged = [this](bool logged_in) { OnCloudLoginChanged(logged_in); };
+  cloud_.OnCloudBindingsChanged = [this] {  // the page offers the addresses that belong to it
+    if (cache::GetAccountCount() == 0 && window_->IsCurrentTab(kTabCloud)) OnAccountRemoved();
+  };
   cloud_.OnCloudTokenExpired = [this] { OnCloudTokenExpired(); };
   cloud_.OnRelatedEmailsRemoved = [](const std::vector<std::string>& addresses) {
     if (const auto& check = GetWindowHooks().check_cloud_emails) check(addresses);

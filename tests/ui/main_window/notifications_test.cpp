@@ -88,6 +88,9 @@ TEST_F(NotificationsTest, TheWindowGivesWayToTheLoginAndComesBackWithTheFirstAcc
   cache::GetAppCloudCache()->SetRelateEmails({"dora@example.org"});
   Remove(fourth);
   EXPECT_TRUE(IsOnDesktop() && window_->IsCurrentTab(ui::kTabCloud));
+  cache::GetAppCloudCache()->SetRelateEmails({});  // he has removed it there, too
+  CloudNotification::GetList()->Notify(&CloudNotification::Observer::OnCloudBindingsChanged);
+  EXPECT_TRUE(FindOpen<ui::LoginWindow>() && !IsOnDesktop());
 }
 
 TEST_F(NotificationsTest, TheCloudAccountInvitesAndAsksOnceForANewLogin) {
