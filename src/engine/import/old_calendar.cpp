@@ -70,15 +70,14 @@ class WholeDays {
 
   // The first moment here of the day that began then.
   int64_t GetStart(int64_t time) const {
-    return is_from_elsewhere_ ? ical::GetDayStart(GetNearestMidnight(time)) : GetFirstMoment(time);
+    return is_from_elsewhere_ ? ical::GetDayStart(GetMidnight(time)) : GetFirstMoment(time);
   }
   int64_t GetEnd(int64_t end) const { return GetStart(end + kMinute); }
   // Of the last day of a series, which may be given by its first or its last moment.
   int64_t GetLast(int64_t time) const {
     constexpr int64_t kQuarter = 900;  // by which zones differ
     const bool is_last_moment = (time + kMinute) % kQuarter < kMinute;
-    return is_from_elsewhere_ && is_last_moment ? ical::GetDayStart(GetNearestMidnight(time + kMinute), -1)
-                                                : GetStart(time);
+    return is_from_elsewhere_ && is_last_moment ? ical::GetDayStart(GetMidnight(time + kMinute), -1) : GetStart(time);
   }
 
  private:
@@ -88,10 +87,11 @@ class WholeDays {
     const platform::CalendarTime day = ical::ToWallClock(time, "");
     return ical::FromWallClock({.year = day.year, .month = day.month, .day = day.day}, "");
   }
-  // Of Greenwich, from which hardly any place is more than half a day away.
-  static int64_t GetNearestMidnight(int64_t time) {
-    const int64_t rest = (time + kDay / 2) % kDay;
-    return time + kDay / 2 - (rest < 0 ? rest + kDay : rest);
+  // That of Greenwich on the day that began then, wherever between Hawaii and New Zealand.
+  static int64_t GetMidnight(int64_t time) {
+    constexpr int64_t kMostAhead = 13 * 3600 + 45 * 60;
+    const int64_t latest = time + kMostAhead, rest = latest % kDay;
+    return latest - (rest < 0 ? rest + kDay : rest);
   }
 
   bool is_from_elsewhere_ = false;

@@ -1,9 +1,11 @@
 #include "engine/import/old_data.h"
 
 #include <charconv>
+#include <set>
 
 #include "engine/import/cfg_table.h"
 #include "engine/import/old_paths.h"
+#include "platform/base/ascii.h"
 #include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -33,13 +35,31 @@ int64_t AddSizes(const std::string& folder) {
   return bytes;
 }
 
+// Each folder that has the settings of one.
+std::vector<OldAccount> SearchAccounts(const std::string& data_folder) {
+  std::set<std::string> folders;
+  for (const platform::FileInfo& file : platform::ListFolder(data_folder, true)) {
+    if (!file.folder && platform::EqualsIgnoringCase(platform::NameOf(file.name), "Account.cfg")) {
+      folders.insert(platform::FolderOf(file.name));
+    }
+  }
+  std::vector<OldAccount> accounts;
+  for (const std::string& folder : folders) {
+    const std::string path = folder.empty() ? "" : FindOldPath(data_folder, folder);
+    if (!path.empty()) accounts.push_back({.id = std::ssize(accounts) + 1, .stored = folder, .folder = path});
+  }
+  return accounts;
+}
+
 }  // namespace
 
 std::vector<OldAccount> ListOldAccounts(const std::string& data_folder) {
+  const CfgTable settings = ReadCfgTable(platform::FindIgnoringCase(data_folder, kSettings));
+  if (settings.empty()) return SearchAccounts(data_folder);  // it is damaged: the accounts need not be
   std::vector<OldAccount> accounts;
-  const std::string list = ReadCfgTable(platform::FindIgnoringCase(data_folder, kSettings))["accounts"];
-  if (list.empty()) return accounts;
-  for (const std::string_view piece : shared::SplitAndTrim(list, '|')) {
+  const auto list = settings.find("accounts");
+  if (list == settings.end() || list->second.empty()) return accounts;
+  for (const std::string_view piece : shared::SplitAndTrim(list->second, '|')) {
     OldAccount& account = accounts.emplace_back(ParseAccount(piece));
     std::string path;
     ConvertPath(data_folder, "", account.stored, &path);

@@ -205,6 +205,15 @@ TEST_F(ImportTest, AnImportThatTakesThePlaceOfAnotherBringsWhatThatOneHadLeft) {
             kAccountDone);
 }
 
+TEST_F(ImportTest, AccountsComeAlsoWhenTheirListIsDamaged) {
+  AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
+  AddOldAccount(12, "zhao@ostrel.example", {{"account_type", "1"}});
+  test::WriteText(old_ / "global.cfg", "SQLite format 3");
+  test::Client client(profile_.path());
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_EQ(cache::GetAccountCount(), 2);
+}
+
 // Each computer counts its calendars from one.
 TEST_F(ImportTest, ASecondFolderKeepsItsEvents) {
   const auto write = [](const test::TemporaryFolder& folder, const std::string& name, const std::string& event) {
