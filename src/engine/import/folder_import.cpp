@@ -27,6 +27,31 @@ namespace {
 
 constexpr char kOutboxPoint[] = "\toutbox";  // no folder has this id
 
+// Of a folder, in the account's record.
+class ResumePoint {
+ public:
+  explicit ResumePoint(const std::string& name) : position_(name), time_(name + "\ttime"), nth_(name + "\tnth") {}
+
+  ReadMark Read(const AccountRecord& account) const {
+    const auto& stored = account.mboxIndex;
+    const auto last = stored.find(position_), time = stored.find(time_), nth = stored.find(nth_);
+    ReadMark mark;
+    if (last != stored.end()) mark.position = last->second + 1;
+    if (time != stored.end() && nth != stored.end()) mark.last.emplace(time->second, nth->second);
+    return mark;
+  }
+
+  void Write(const ReadMark& mark, AccountRecord* account) const {
+    account->mboxIndex[position_] = static_cast<int32_t>(mark.position) - 1;
+    if (!mark.last) return;
+    account->mboxIndex[time_] = mark.last->first;
+    account->mboxIndex[nth_] = mark.last->second;
+  }
+
+ private:
+  const std::string position_, time_, nth_;
+};
+
 // So that its server does not send them again, also where the earlier list of them is missing; but for those that could
 // not be read here.
 bool NoteUids(storage::AccountStorage* storage, const MailBatch& batch) {
@@ -103,6 +128,12 @@ bool CheckOldFolder(const ContextPtr& context) {
   return false;
 }
 
+int64_t CountTakenMails(const AccountRecord& account) {
+  size_t count = ResumePoint(kOutboxPoint).Read(account).position;
+  for (const auto& [mailbox, folder] : account.accountMbox) count += ResumePoint(mailbox).Read(account).position;
+  return std::min<int64_t>(static_cast<int64_t>(count), account.mailsCount);
+}
+
 FolderImport::FolderImport(ContextPtr context, MailLoader::Purpose purpose, double stage_share, Sift sift)
     : context_(std::move(context)), purpose_(purpose), stage_share_(stage_share), sift_(std::move(sift)) {}
 
@@ -126,9 +157,8 @@ void FolderImport::OpenNextFolder() {
   const AccountRecord& account = *context_->GetAccount();
   const Source& source = sources_[next_++];
   loader_ = std::make_unique<MailLoader>(account, source.target, source.folder, purpose_);
-  const auto last = account.mboxIndex.find(source.resume_point);
-  const size_t position = last == account.mboxIndex.end() ? 0 : last->second + 1;
-  const bool opened = loader_->Open(position);
+  const bool opened = loader_->Open(ResumePoint(source.resume_point).Read(account));
+  if (!opened && !CheckOldFolder(context_)) return;
   shared::PostTaskToCurrentThread(binder_.Bind([this, opened] { opened ? TakeBatch() : OpenNextFolder(); }));
 }
 
@@ -151,16 +181,19 @@ void FolderImport::TakeBatch() {
   }
   single_ -= std::min(single_, batch.count);
   if (batch.count == 0 && batch.losses.empty()) return OpenNextFolder();
-  StoreBatch(std::move(batch));
+  // When the disk was taken away, what cannot be read is not lost.
+  const int64_t account = context_->GetAccount()->qxId;
+  if (!batch.losses.empty() && !CheckOldFolder(context_)) return DeleteAttachments(account, batch);
+  AccountRecord record = *context_->GetAccount();
+  ResumePoint(sources_[next_ - 1].resume_point).Write(batch.mark, &record);
+  StoreBatch(record, std::move(batch));
 }
 
-void FolderImport::StoreBatch(MailBatch batch) {
+void FolderImport::StoreBatch(const AccountRecord& record, MailBatch batch) {
   const size_t count = batch.count, mails = batch.mails.size();
   AddSecondIds(&batch.lost_uids);
   for (Loss& loss : batch.losses) context_->AddLoss(std::move(loss));
   const Source& source = sources_[next_ - 1];
-  AccountRecord record = *context_->GetAccount();
-  record.mboxIndex[source.resume_point] = static_cast<int32_t>(batch.position) - 1;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [context = context_, before = *context_->GetAccount(), record, target = source.target, sift = sift_,
@@ -228,11 +261,10 @@ void FolderImport::SaveSingly(const AccountRecord& record, size_t count, size_t 
   }
   const Source& source = sources_[next_ - 1];
   MailBatch without;
-  without.position = record.mboxIndex.at(source.resume_point) + 1;
   without.count = count;
   without.losses.push_back({.email = record.email, .folder = source.target.DisplayName, .name = refused.first_subject});
   without.lost_uids = refused.refused_uids;
-  StoreBatch(std::move(without));
+  StoreBatch(record, std::move(without));
 }
 
 // A POP3 server tells one of two, and the earlier list has both.

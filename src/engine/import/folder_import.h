@@ -22,6 +22,8 @@ namespace migration {
 // they are back; false then, as for the account of another import, which waits for its data while the others go on.
 // One folder that is gone is a loss.
 bool CheckOldFolder(const ContextPtr& context);
+// By what its record says of its folders.
+int64_t CountTakenMails(const AccountRecord& account);
 
 // Brings the mails of an account's old folders into its store. One batch after the other is read here and stored on
 // QX_DB, in one transaction with the place where an interrupted import goes on. The import's thread.
@@ -58,7 +60,8 @@ class FolderImport {
   MailBatch ReadBatch();
   void ReadAhead();  // while a batch is being stored
   void TakeBatch();
-  void StoreBatch(MailBatch batch);
+  // record: says that the batch is stored.
+  void StoreBatch(const AccountRecord& record, MailBatch batch);
   void DidSaveBatch(const AccountRecord& record, size_t count, size_t mails, const Saved& saved);
   void SaveSingly(const AccountRecord& record, size_t count, size_t mails, const Saved& refused);
   void SkipAccount();  // the user has removed it meanwhile

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "engine/import/folder_import.h"
 #include "engine/import/migration_states.h"
 #include "engine/import/old_data.h"
 #include "engine/import/qx_info.h"
@@ -57,19 +58,13 @@ bool SelectAccount(MigrationContext* context, bool (*wanted)(int32_t step)) {
   return found != context->accounts.end();
 }
 
-int32_t CountMailsTaken(const AccountRecord& account) {
-  int32_t count = 0;
-  for (const auto& [folder, last] : account.mboxIndex) count += last + 1;
-  return count;
-}
-
 // The number is that of the whole import, also when it goes on.
 void ReportWhatIsDone(MigrationContext* context) {
   double all = 0, mails = 0, mailboxes = 0, contacts = 0, filters = 0;
   for (const AccountRecord& account : context->accounts) {
     const int32_t step = account.currentMigrationType;
     all += account.mailsCount;
-    mails += account.allMailsDone ? account.mailsCount : std::min(account.mailsCount, CountMailsTaken(account));
+    mails += account.allMailsDone ? account.mailsCount : static_cast<double>(CountTakenMails(account));
     mailboxes += step >= kMailboxesMade;
     contacts += step >= kTakingContacts && step <= kAccountDone;
     filters += step >= kTakingFilters && step <= kAccountDone;

@@ -103,18 +103,22 @@ bool IndexFile::Next(IndexEntry* entry) {
     offset_ += static_cast<int64_t>(kBlock) * entry->blockCount;
     return true;
   }
-  // One that was never used is no loss.
+  // One that was never used is no loss, nor one that the user had deleted.
   const std::string_view data = Read(offset_, size);
   const bool is_free = !data.empty() && data.find_first_not_of('\0') == data.npos;
+  const bool was_deleted = data.size() == kBlock && Get<int32_t>(data, 0) == block && data[0x10] != 0;
   skipped_ += !is_free;
   offset_ += kBlock;
   *entry = {};
   // Its texts may be whole, and say which mail that was.
   size_t end = 0;
-  if (!is_free && data.size() == kBlock) ReadParts(data, entry, &end);
+  if (!is_free && data.size() == kBlock && ReadParts(data, entry, &end)) {
+    entry->sentTime = Get<int32_t>(data, 0x08);
+    entry->receivedTime = Get<int32_t>(data, 0x0C);
+  }
   entry->id = static_cast<int32_t>(block);
   entry->deleted = true;
-  entry->damaged = !is_free;
+  entry->damaged = !is_free && !was_deleted;
   return true;
 }
 

@@ -14,7 +14,7 @@ struct IndexEntry {
   enum Flag : uint32_t { kRead = 1, kReplied = 2, kForwarded = 0x40, kNotHere = 0x20000 };
 
   int32_t id = 0;
-  bool damaged = false;                    // nothing else is known of it
+  bool damaged = false;                    // at most its texts and times are known
   int32_t sentTime = 0, receivedTime = 0;  // seconds
   int32_t blockCount = 0;
   bool starred = false, deleted = false;

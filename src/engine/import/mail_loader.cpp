@@ -40,7 +40,7 @@ MailLoader::MailLoader(const AccountRecord& account, const entity::Mailbox& targ
       folder_(account.accountPath),
       messages_(KeyOf(account), folder_, storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.qxId)) {}
 
-bool MailLoader::Open(size_t position) {
+bool MailLoader::Open(const ReadMark& mark) {
   LOG(INFO) << "Load indx " << name_ << " of " << LogAccountKey(KeyOf(account_));
   const std::string index_path = name_.empty() ? "" : platform::FindIgnoringCase(folder_, name_ + ".indx");
   IndexFile index;
@@ -54,7 +54,7 @@ bool MailLoader::Open(size_t position) {
   }
   ReadIndex(&index);
   if (!messages_.Open(name_ + ".mbox")) LOG(ERROR) << "Load mbox file failure.";  // each mail is missed by name
-  position_ = position;
+  position_ = FindPlace(mark);
   LOG(INFO) << "Load mail count " << entries_.size();
   LOG(INFO) << "Load mail from index " << position_;
   return true;
@@ -76,6 +76,21 @@ void MailLoader::ReadIndex(IndexFile* index) {
   }
   index->ScanEnd();
   std::ranges::sort(entries_, {}, [](const IndexEntry& each) { return std::pair(each.sentTime, each.id); });
+}
+
+size_t MailLoader::FindPlace(const ReadMark& mark) const {
+  if (!mark.last) return mark.position;
+  const auto same = std::ranges::equal_range(entries_, mark.last->first, {}, &IndexEntry::sentTime);
+  return same.begin() - entries_.begin() + std::min<size_t>(mark.last->second, same.size());
+}
+
+ReadMark MailLoader::MakeMark() const {
+  ReadMark mark{.position = position_};
+  if (position_ == 0 || position_ > entries_.size()) return mark;
+  const int32_t second = entries_[position_ - 1].sentTime;
+  const auto first = std::ranges::lower_bound(entries_, second, {}, &IndexEntry::sentTime);
+  mark.last.emplace(second, static_cast<int32_t>(position_ - (first - entries_.begin())));
+  return mark;
 }
 
 MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) {
@@ -106,7 +121,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
       if (!entry.uid.empty()) batch.lost_uids.push_back(entry.uid);
     }
   }
-  batch.position = position_;
+  batch.mark = MakeMark();
   batch.count = position_ - begin;
   return batch;
 }

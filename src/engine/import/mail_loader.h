@@ -4,7 +4,9 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/import/mbox_file.h"
@@ -14,11 +16,18 @@
 
 namespace migration {
 
+// Up to where the mails of a folder were read. Between two runs the user may have worked with the earlier client, and
+// mails are gone there: so it is not their number that counts, but the last one's second, and how many of it were read.
+struct ReadMark {
+  size_t position = 0;
+  std::optional<std::pair<int32_t, int32_t>> last;
+};
+
 // Mails that are stored together.
 struct MailBatch {
   std::vector<std::shared_ptr<entity::Mail>> mails;
-  size_t position = 0;                 // of the first mail that was not looked at
-  size_t count = 0;                    // of those that were
+  ReadMark mark;                       // behind them
+  size_t count = 0;                    // of the mails that were looked at
   std::vector<Loss> losses;            // of what could not be read
   std::vector<std::string> lost_uids;  // theirs: the server may still have the mails
   bool cannot_write = false;           // there is no place for attachments: nothing of this counts
@@ -35,7 +44,7 @@ class MailLoader {
   enum Purpose { kLocal, kBesideServer };
   MailLoader(const AccountRecord& account, const entity::Mailbox& target, int32_t folder, Purpose purpose);
 
-  bool Open(size_t position);  // false: there are no such files
+  bool Open(const ReadMark& mark);  // false: there are no such files
   // An empty one at the end. `stop` is asked before each mail.
   static constexpr size_t kMostMails = 100;
   MailBatch ReadBatch(const std::function<bool()>& stop, size_t most = kMostMails);
@@ -44,6 +53,8 @@ class MailLoader {
 
  private:
   void ReadIndex(IndexFile* index);
+  size_t FindPlace(const ReadMark& mark) const;
+  ReadMark MakeMark() const;
   void Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const;
   Loss MakeLoss(Loss::Kind kind, std::string name, const IndexEntry& entry) const;
 

@@ -93,6 +93,9 @@ class ImportMailsTest : public testing::Test {
     };
     MigrationEvents events;
     events.mailboxes_imported = cache::UpdateMailboxes;
+    events.mails_imported = [this](int64_t, const std::string&, const std::vector<int64_t>&) {
+      if (const auto action = std::exchange(on_first_mails_, {})) action();
+    };
     events.finished = [this](const std::set<Loss>& losses, size_t) {
       for (const Loss& loss : losses) losses_.push_back(loss.folder + ":" + loss.name);
     };
@@ -123,6 +126,7 @@ class ImportMailsTest : public testing::Test {
 
   const test::TemporaryFolder profile_, old_;
   std::vector<std::string> losses_;
+  std::function<void()> on_first_mails_;
 };
 
 TEST_F(ImportMailsTest, EachMailComesOnceWithItsFlagsDatesAndFolder) {
@@ -291,6 +295,33 @@ TEST_F(ImportMailsTest, WhoSkipsAServerThatNeverAnsweredHasHisMailsAndFolders) {
   EXPECT_FALSE(Import());
   EXPECT_THAT(ReadMails(&client, account), UnorderedElementsAre("In/a u", "已发送/b u", "Mine/c u"));
   EXPECT_EQ(cache::GetMailboxByType(account, entity::kSent).DisplayName, "已发送");
+}
+
+// Their disk is taken away in the midst, and the earlier client is used before the import goes on.
+TEST_F(ImportMailsTest, MailsThatWereOutOfReachComeFromWhereTheyAreNow) {
+  WriteFolders("1\t-1\t0\tIn\r\n10\t-1\t0\tMine");
+  const auto write = [this](const std::string& folder, int begin, int end) {
+    test::OldFolder file(old_ / "acc/" + folder);
+    for (int i = begin; i < end; ++i) file.Add(Message(std::to_string(i)), {.sent = 1000 + i / 2});
+  };
+  write("in", 0, 450);
+  write("custom_1", 900, 903);
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kPop);
+  Prepare(&client, account, entity::kPop, 2);
+  const test::TemporaryFolder other;
+  on_first_mails_ = [&] { std::filesystem::rename(old_.path(), other / "old"); };
+  const shared::ErrorPtr error = Import();
+  std::filesystem::rename(other / "old", old_.path());
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->code, MigrationContext::kDataGone);
+  write("in", 20, 460);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(losses_, IsEmpty());
+  std::vector<std::string> mails = ReadMails(&client, account);
+  std::ranges::sort(mails);
+  EXPECT_EQ(mails.size(), 463u);
+  EXPECT_EQ(std::ranges::adjacent_find(mails), mails.end());
 }
 
 // It belongs to another import, which was interrupted.
