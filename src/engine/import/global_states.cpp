@@ -92,6 +92,8 @@ std::vector<AccountRecord> LoadAccountRecords(const std::string& data_folder) {
     account->config_provider()->GetEmail(&records.back().email);
   }
   std::ranges::sort(records, {}, &AccountRecord::qxId);
+  // The import ends where a server is out of reach: what needs none has come by then.
+  std::ranges::stable_partition(records, [](const AccountRecord& record) { return !record.IsImapFromOriginType1(); });
   return records;
 }
 

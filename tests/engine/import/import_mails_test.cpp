@@ -290,7 +290,10 @@ TEST_F(ImportMailsTest, WhoSkipsAServerThatNeverAnsweredHasHisMailsAndFolders) {
   test::Client client(profile_.path());
   const int64_t account = AddAccount(&client, entity::kImap);
   Prepare(&client, account, entity::kImap, 1);
+  const int64_t without_server = AddAccount(&client, entity::kPop);
+  Prepare(&client, without_server, entity::kPop, 2);
   EXPECT_TRUE(Import());
+  EXPECT_EQ(ReadMails(&client, without_server).size(), 3u);  // it had its turn before
   ASSERT_TRUE(client.OnDb([&] { return storage::GetAccountConfigProvider(account)->SetMigrationType(kTakingMails); }));
   EXPECT_FALSE(Import());
   EXPECT_THAT(ReadMails(&client, account), UnorderedElementsAre("In/a u", "已发送/b u", "Mine/c u"));
