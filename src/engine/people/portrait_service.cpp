@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "entity/account_traits.h"
+#include "model/cache/account_cache.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_qun_cache.h"
@@ -51,8 +52,12 @@ std::string GetIncomingHost(const entity::AccountConfig& config) {
   return exchange ? exchange->server_domain : "";
 }
 
-// Whose login stands for the address: its own, or that of a member of the group.
-cache::AccountInfoPtr FindAccountBehind(const std::string& address) {
+// Whose login stands for the address: that of this name, else its own or that of a member of the group.
+cache::AccountInfoPtr FindAccountBehind(const std::string& address, const std::string& login) {
+  if (!login.empty()) {
+    const cache::AccountCache* const named = cache::GetCacheManager()->FindAccountCacheByUserName(login);
+    return named ? named->GetAccountInfo() : nullptr;
+  }
   if (cache::AccountInfoPtr own = cache::FindAccountByEmail(address)) return own;
   return cache::GetAccount(cache::GetMailQunCache()->FindOwnAccount(address).account_id);
 }
@@ -73,9 +78,9 @@ void ConnectPortraitService() {
       }};
 }
 
-void UploadPortrait(const std::string& address, const std::string& account, std::string picture,
+void UploadPortrait(const std::string& address, const std::string& login, std::string picture,
                     PortraitService::PortraitsCallback callback) {
-  const cache::AccountInfoPtr behind = FindAccountBehind(account.empty() ? address : account);
+  const cache::AccountInfoPtr behind = FindAccountBehind(address, login);
   if (!behind || picture.empty() || !xqp::HasChannelServices()) {
     LOG(ERROR) << "UploadPortrait: there is nothing to upload, or nobody to upload it for";
     shared::PostTaskToMain([callback = std::move(callback)] { callback(false, {}); });

@@ -30,9 +30,10 @@ struct PortraitService {
 
 void ConnectPortraitService();  // to the maker's, where there are some
 
-// Gives an address a portrait: that of an account of the user, or of one of his mail groups. `account`: whose login
-// stands for it; "": the address says so. `picture`: a JPEG. The answer is for cache::PhotoCache::UpdateContactPhotos.
-void UploadPortrait(const std::string& address, const std::string& account, std::string picture,
+// Gives an address a portrait: that of an account of the user, or of one of his mail groups. `login`: the name of
+// the login that stands for it; "": the address says so. `picture`: a JPEG. The answer is for
+// cache::PhotoCache::UpdateContactPhotos.
+void UploadPortrait(const std::string& address, const std::string& login, std::string picture,
                     PortraitService::PortraitsCallback callback);
 
 // Whether an answer of that time, in seconds, is too old: after 15 minutes, or the switch "query_email_duration". Never

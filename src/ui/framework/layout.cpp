@@ -265,8 +265,8 @@ Size TileLayout::GetItemSize() const {
 }
 
 int TileLayout::GetColumns(int width) const {
-  const int item = GetItemSize().width;
-  return item > 0 ? std::max(width / item, 1) : columns_;
+  const int item = GetItemSize().width, gap = GetChildMargin();
+  return item > 0 ? std::max((width + gap) / (item + gap), 1) : columns_;
 }
 
 int TileLayout::GetRowsHeight(int items, int columns) const {

@@ -270,7 +270,7 @@ void RichEdit::SetAttribute(std::string_view name, std::string_view value) {
     caret_color_ = Trim(value);
   } else {
     // A text that scrolls sideways does not wrap.
-    if ((name == "hscrollbar" || name == "autohscroll") && on) SetWordWrap(false);
+    if (name == "autohscroll" || (name == "hscrollbar" && on)) SetWordWrap(!on);
     if (name != "autohscroll") ScrollableBox::SetAttribute(name, value);
   }
 }

@@ -17,7 +17,7 @@ constexpr int kRowHeight = 50, kPortraitOf32 = 5;
 
 class MailQunRow final : public ContactListRow {
  public:
-  void Fill(const std::string& address, bool selected) {
+  void Fill(const std::string& address, bool selected, bool found) {
     address_ = address;
     const cache::MailQunPtr qun = cache::GetMailQunCache()->GetQun(address);
     if (!qun || !qun->info) return;
@@ -25,7 +25,8 @@ class MailQunRow final : public ContactListRow {
     Find("reflect")->SetVisible(selected);
     Find<Label>("qun_name")->SetText(qun->info->Name);
     Find<Label>("qun_name")->SetFont(selected ? 3 : 2);
-    Find<Label>("qun_members")->SetText(FormatString("%d人", static_cast<int>(qun->members.size())));
+    const std::string members = FormatString("%d人", static_cast<int>(qun->members.size()));
+    Find<Label>("qun_members")->SetText(found ? address : members);  // who searches may have typed a part of it
     photo_->Load("", address);
   }
   const std::string& address() const { return address_; }
@@ -63,10 +64,14 @@ MailQunList::MailQunList(std::function<void(const std::string& address)> selecte
 }
 
 void MailQunList::Refill(const std::vector<std::string>* found) {
+  const auto get_place = [this] { return static_cast<int>(std::ranges::find(quns_, selected_) - quns_.begin()); };
+  const int old_place = get_place();
+  const bool was_seen = old_place < GetDataCount() && IsItemFullyVisible(old_place);
+  searching_ = found;
   quns_ = GetSortedQuns(found);
-  const auto same = std::ranges::find(quns_, selected_);
-  if (same == quns_.end()) selected_ = quns_.empty() ? "" : quns_.front();
+  if (get_place() == GetDataCount()) selected_ = quns_.empty() ? "" : quns_.front();
   Refresh();
+  if (was_seen && !quns_.empty()) EnsureVisible(get_place(), false);  // another name has another place
   tell_(selected_);
 }
 
@@ -89,7 +94,7 @@ Control* MailQunList::CreateElement() {
 }
 
 void MailQunList::FillElement(Control* element, int index) {
-  static_cast<MailQunRow*>(element)->Fill(quns_[index], quns_[index] == selected_);
+  static_cast<MailQunRow*>(element)->Fill(quns_[index], quns_[index] == selected_, searching_);
 }
 
 void MailQunList::OnArrowKeyDown(int key) {

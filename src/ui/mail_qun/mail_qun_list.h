@@ -28,6 +28,7 @@ class MailQunList final : public VListBox2 {
   const std::function<void(const std::string& address)> tell_;
   std::vector<std::string> quns_;  // addresses, sorted by name
   std::string selected_;
+  bool searching_ = false;
 };
 
 }  // namespace ui

@@ -37,6 +37,7 @@ void MailQunMemberItem::DoInit() {
   constexpr int kLongestName = 20;
   BuildBoxFromXmlCached(this, "main_window/mail_qun/mail_qun_member_item.xml");
   Find<Label>("lab_name")->SetText(member_.Name);
+  Find("lab_name")->SetToolTipText(member_.Name);
   Find<Label>("lab_member_address")->SetText(member_.Email);
   Find("lab_member_address")->SetToolTipText(member_.Email);
   Find("icon_group_owner")->SetVisible(role_.is_owner);
@@ -55,6 +56,13 @@ void MailQunMemberItem::DoInit() {
     FitWidth();
     return true;
   });
+  Find("box_name")->AttachResize([this](const EventArgs& args) {
+    constexpr int kPencil = 24, kPill = 42;
+    const int room =
+        GetWindow()->UnscaleInt(args.sender->GetWidth()) - kPencil - (role_.is_owner || role_.is_self ? kPill : 0);
+    Find("lab_name")->SetMaxWidth(std::max(room, 0));
+    return true;
+  });
   Find("rch_edt_name")->AttachReturn([this](const EventArgs&) {
     SaveName();
     return true;
@@ -62,11 +70,18 @@ void MailQunMemberItem::DoInit() {
   UpdateTools();
 }
 
+bool MailQunMemberItem::Shows(const entity::QunMember& member, const QunMemberRole& role) const {
+  return member.Email == member_.Email && member.Name == member_.Name && member.QX == member_.QX && role == role_;
+}
+
+bool MailQunMemberItem::HasFocus() const {
+  const Control* at = GetWindow() ? GetWindow()->GetFocusControl() : nullptr;
+  while (at && at != this) at = at->GetParent();
+  return at;
+}
+
 void MailQunMemberItem::UpdateTools() {
-  const Control* const focus = GetWindow() ? GetWindow()->GetFocusControl() : nullptr;
-  bool has_focus = false;
-  for (const Control* at = focus; at && !has_focus; at = at->GetParent()) has_focus = at == this;
-  const bool shown = !renaming_ && (menu_open_ || IsUnderPointer() || has_focus);
+  const bool shown = !renaming_ && (menu_open_ || IsUnderPointer() || HasFocus());
   SetBkImage(shown ? "file='../public/item/member.svg' corner='8,8,8,8'" : "");
   Find("box_op")->SetVisible(shown);
   Find("box_modify_name")->SetVisible(shown && (role_.is_self || role_.manages));
@@ -146,10 +161,12 @@ void MailQunMemberItem::ShowMoreMenu() {
 // The name.
 
 void MailQunMemberItem::Rename(bool on) {
+  const bool had_focus = HasFocus();
   renaming_ = on;
   Find("box_name")->SetVisible(!on);
   Find("box_name_edit")->SetVisible(on);
   UpdateTools();
+  if (!on && had_focus) SetFocus();
   if (!on) return;
   auto* const edit = Find<RichEdit>("rch_edt_name");
   edit->SetText(Find<Label>("lab_name")->GetText());
@@ -169,7 +186,7 @@ void MailQunMemberItem::SaveName() {
                                      ToWeakCallback([this](const shared::ErrorPtr& error) { DidSaveName(error); }));
 }
 
-// The list is made anew when the observers have heard of the name.
+// The row is made anew when the observers have heard of the name.
 void MailQunMemberItem::DidSaveName(const shared::ErrorPtr& error) {
   wait_.Stop();
   Find("box_name_edit")->SetEnabled(true);

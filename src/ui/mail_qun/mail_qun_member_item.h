@@ -15,6 +15,7 @@ class PhotoHelper;
 struct QunMemberRole {
   bool is_owner = false, is_self = false;
   bool manages = false;  // the user may change the group
+  bool operator==(const QunMemberRole&) const = default;
 };
 
 // A member of a group. Its tools show under the pointer and with the focus; Enter writes to him.
@@ -25,6 +26,8 @@ class MailQunMemberItem final : public HBox {
   MailQunMemberItem(entity::QunMember member, QunMemberRole role, MenuCallback chosen);
   ~MailQunMemberItem() override;
   const entity::QunMember& GetMember() const { return member_; }
+  bool Shows(const entity::QunMember& member, const QunMemberRole& role) const;
+  bool HasFocus() const;  // or what is in it
   void ShowMoreMenu();
 
   void HandleMessage(const EventArgs& args) override;

@@ -12,6 +12,7 @@
 #include "ui/correspondences/correspondences_window.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
+#include "ui/framework/scrollable_box.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/mail_qun/mail_qun_member_item.h"
@@ -28,7 +29,7 @@ namespace {
 
 constexpr char kLimitsPage[] = "pages.group_limits";
 constexpr int kDiscOf80 = 8;
-constexpr int kWidePage = 760, kRoomForWords = 560, kIcon = 30;
+constexpr int kWidePage = 760, kRoomForWords = 560, kRoomForTitles = 340, kIcon = 30;
 
 std::string Format(const char* text_id, const std::string& first, const std::string& second = "") {
   return FormatString(GetStringById(text_id), first, second);
@@ -68,11 +69,18 @@ void MailQunPage::DoInit() {
 }
 
 void MailQunPage::FitWidth() {
-  const int margin = GetWidth() < Scale(kWidePage) ? 24 : 56;
-  Find("box_card")->SetMargin(margin, 26, 24, 0);
+  constexpr int kRight = 24, kMostCard = 700, kBesideName = 136, kTitle = 104, kShortTitle = 40;
+  const int width = GetWindow()->UnscaleInt(GetWidth());
+  const int margin = width < kWidePage ? kRight : 56;
+  Find("box_card")->SetMargin(margin, 26, kRight, 0);
+  Find("lab_qun_name")->SetMaxWidth(std::max(std::min(width - margin - kRight, kMostCard) - kBesideName, 0));
+  const bool tiny = width < kRoomForTitles;
+  Find("lab_auth_title")->SetVisible(!tiny);
+  Find("lab_member_title")->SetFixedWidth(tiny ? kShortTitle : kTitle);
   // Without room for words the tools are icons with tips.
-  const bool narrow = GetWidth() < Scale(kRoomForWords);
+  const bool narrow = width < kRoomForWords;
   const auto* const tools = Find<Box>("box_tools");
+  tools->GetLayout()->SetPadding(tiny ? 12 : 44, 0, 0, 0);
   for (int i = 0; i < tools->GetCount(); ++i) {
     auto* const tool = static_cast<Button*>(tools->GetItemAt(i));
     const std::string text = tool->GetText(), tip = tool->GetToolTipText();
@@ -120,28 +128,49 @@ void MailQunPage::LoadMembers() {
   note->SetStateTextColor(kStateNormal, full ? "warning" : "summary");
   Find("btn_view_explain")->SetVisible(full && !shared::GetServiceText(kLimitsPage).empty());
 
-  // Somebody may just write in one of the rows.
-  std::string shown = profile_->Address + "\n" + profile_->OwnerEmail + (owns_ ? "\n1" : "\n0");
+  struct Row {
+    const entity::QunMember* member;
+    QunMemberRole role;
+  };
+  std::vector<Row> rows;
   for (const auto& [address, member] : members) {
-    shown += "\n" + address + "\n" + member.Name + (member.QX ? "\n1" : "\n0");
+    rows.push_back({&member,
+                    {.is_owner = member.Email == profile_->OwnerEmail,
+                     .is_self = FindMyAccount(member.Email) != 0,
+                     .manages = owns_}});
   }
-  if (std::exchange(shown_members_, shown) == shown) return;
-  std::vector<const entity::QunMember*> sorted;
-  for (const auto& [address, member] : members) sorted.push_back(&member);
-  std::ranges::stable_partition(sorted, [&](const auto* member) { return member->Email == profile_->OwnerEmail; });
-  std::vector<Control*> rows;
-  for (const entity::QunMember* member : sorted) {
-    const QunMemberRole role{.is_owner = member->Email == profile_->OwnerEmail,
-                             .is_self = FindMyAccount(member->Email) != 0,
-                             .manages = owns_};
-    rows.push_back(new MailQunMemberItem(
-        *member, role, ToWeakCallback([this](const std::string& command, const entity::QunMember& chosen) {
-          OnMemberMenu(command, chosen);
-        })));
-  }
+  std::ranges::stable_partition(rows, [](const Row& row) { return row.role.is_owner; });
+  const auto make = [this](const Row& row) -> Control* {
+    return new MailQunMemberItem(*row.member, row.role,
+                                 ToWeakCallback([this](const std::string& command, const entity::QunMember& chosen) {
+                                   OnMemberMenu(command, chosen);
+                                 }));
+  };
+
   auto* const list = Find<Box>("box_member_list");
-  list->RemoveAll();
-  list->AddRange(rows);
+  const auto get_item = [list](int index) { return static_cast<MailQunMemberItem*>(list->GetItemAt(index)); };
+  if (std::exchange(shown_address_, address_) != address_) {
+    list->RemoveAll();
+    Find<ScrollableBox>("mail_qun_member_page")->SetScrollPosY(0);
+  }
+  // Rows that say the same stay: somebody may just write in one of them.
+  int focused = -1;
+  for (int i = list->GetCount() - 1; i >= 0; --i) {
+    MailQunMemberItem* const item = get_item(i);
+    if (std::ranges::any_of(rows, [&](const Row& row) { return item->Shows(*row.member, row.role); })) continue;
+    if (item->HasFocus()) focused = i;
+    list->RemoveAt(i);
+  }
+  if (list->GetCount() == 0) {
+    std::vector<Control*> items;
+    std::ranges::transform(rows, std::back_inserter(items), make);
+    list->AddRange(items);
+  }
+  for (int i = 0; i < std::ssize(rows); ++i) {
+    const bool there = i < list->GetCount() && get_item(i)->GetMember().Email == rows[i].member->Email;
+    if (!there) list->AddAt(make(rows[i]), i);
+  }
+  if (focused >= 0 && !rows.empty()) get_item(std::min(focused, list->GetCount() - 1))->SetFocusByKey();
 }
 
 bool MailQunPage::OnClick(const std::string& name) {

@@ -50,7 +50,7 @@ class MailQunPage final : public VBox {
   std::string address_;
   std::shared_ptr<const entity::QunProfile> profile_;  // null: the group is gone
   bool owns_ = false;
-  std::string shown_members_;          // all that their rows say
+  std::string shown_address_;          // whose members have their rows
   std::vector<std::string> to_leave_;  // addresses of the user
   std::unique_ptr<PhotoHelper> photo_;
   QunWait wait_;

@@ -133,6 +133,11 @@ void QunForm::ShowFault(const char* field, const char* label, const std::string&
   FitToContent();
 }
 
+void QunForm::LetCorrect(const char* field) {
+  FindControl(field)->SetFocus();
+  FindControl<RichEdit>(field)->SetSelAll();
+}
+
 bool QunForm::CheckAddress() {
   const bool right = IsLocalPart(GetTypedText(kAddress));
   ShowFault(kAddress, kAddressFault, right ? "" : "6到16个字母、数字或下划线");
@@ -157,7 +162,7 @@ void QunForm::OnClick(const std::string& name) {
                               "");
   }
   if (name != "btn_ok" || busy_ || !IsComplete()) return;
-  if (!CheckAddress()) return FindControl(kAddress)->SetFocus();
+  if (!CheckAddress()) return LetCorrect(kAddress);
   std::string key, account;
   accounts_->GetSelectedItem(&key, &account);
   Send(account);
@@ -195,7 +200,7 @@ void CreateQunWindow::OnClick(const std::string& name) {
 void CreateQunWindow::Send(const std::string& account) {
   const std::string fault = CheckQunName(GetTypedText(kQunName));
   ShowFault(kQunName, kNameFault, fault);
-  if (!fault.empty()) return FindControl(kQunName)->SetFocus();
+  if (!fault.empty()) return LetCorrect(kQunName);
   if (avatar_file_.empty()) return CreateQun(account, "");
   qx::Statistics::IncreaseCount("op_create_qun_with_avatar_count");
   if (!platform::PathExists(avatar_file_)) {
@@ -236,8 +241,7 @@ void CreateQunWindow::DidCreate(const shared::ErrorPtr& error, const std::string
   LOG(WARNING) << "CreateQun: " << shared::ToText(error);
   if (qx::QunService::IsRefusal(error, kAddressInUse)) {
     ShowFault(kAddress, kAddressFault, GetStringById("STRID_QUN_ERROR_QUN_ALREADY_EXIST"));
-    FindControl<RichEdit>(kAddress)->SetFocus();
-    return FindControl<RichEdit>(kAddress)->SetSelAll();
+    return LetCorrect(kAddress);
   }
   ShowQunBox(GetHandle(), MsgBox::kIconWrong,
              qx::QunService::IsRefusal(error, kTooManyQuns) ? "STRID_QUN_ERROR_CREATE_QUN_UPPER_LIMITE"
@@ -277,8 +281,7 @@ void JoinToQunWindow::DidApply(const shared::ErrorPtr& error) {
   if (unknown || qx::QunService::IsRefusal(error, kAlreadyMember)) {
     ShowFault(kAddress, kAddressFault,
               GetStringById(unknown ? "STRID_QUN_ERROR_QUN_NOT_EXIST" : "STRID_QUN_ERROR_ALREADY_IN_QUORVANE"));
-    FindControl<RichEdit>(kAddress)->SetFocus();
-    return FindControl<RichEdit>(kAddress)->SetSelAll();
+    return LetCorrect(kAddress);
   }
   ShowQunBox(GetHandle(), MsgBox::kIconWrong,
              qx::QunService::IsRefusal(error, kSpam) ? "STRID_QUN_ERROR_TRIGGER_ANTI_SPAM" : "STRID_QUN_ERROR_DEFAULT");

@@ -28,6 +28,7 @@ class QunForm : public FormWindow {
   std::string GetQunAddress() const;  // whole
   std::string GetMyName(const std::string& account) const;
   void ShowFault(const char* field, const char* label, const std::string& text);  // "": it is right again
+  void LetCorrect(const char* field);
   bool CheckAddress();  // false: the user is told what is wrong
   void SetBusy(bool busy);
   void UpdateButton();

@@ -138,7 +138,10 @@ void QunProfileWindow::OnClick(const std::string& name) {
 void QunProfileWindow::Save() {
   const std::string fault = CheckQunName(std::string(Trim(name_->GetText())));
   ShowFault(fault);
-  if (!fault.empty()) return name_->SetFocus();
+  if (!fault.empty()) {
+    name_->SetFocus();
+    return name_->SetSelAll();
+  }
   if (avatar_file_.empty()) return SaveName(GetQunAvatar(address_));
   if (!platform::PathExists(avatar_file_)) {
     return ShowQunBox(GetHandle(), MsgBox::kIconWrong, "STRID_QUN_ERROR_AVATAR_NOT_EXISTS");
@@ -173,7 +176,9 @@ void QunProfileWindow::DidSave(const shared::ErrorPtr& error) {
 
 void QunProfileWindow::SetBusy(bool busy) {
   FindControl("main_box")->SetEnabled(!busy);
-  busy ? FindControl("btn_ok")->SetEnabled(false) : UpdateButton();
+  FindControl("btn_ok")->SetVisible(!busy);
+  FindControl("busy")->SetVisible(busy);
+  UpdateButton();
 }
 
 void ShowQunProfileWindow(WindowId owner, const std::string& address) {

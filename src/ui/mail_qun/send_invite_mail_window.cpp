@@ -45,6 +45,23 @@ void SendInviteMailWindow::UpdateButton() {
   FindControl("btn_ok")->SetEnabled(any && !busy_);
 }
 
+void SendInviteMailWindow::SetBusy(bool busy) {
+  busy_ = busy;
+  if (busy) KillFocus();
+  invitees_->SetEnabled(!busy);
+  FindControl("btn_ok")->SetVisible(!busy);
+  FindControl("busy")->SetVisible(busy);
+  UpdateButton();
+}
+
+// Return ends what is typed; when there is nothing, it sends.
+bool SendInviteMailWindow::OnKey(const platform::KeyEvent& event) {
+  const bool ends = event.down && event.key == platform::kKeyReturn && GetFocusControl() == invitees_;
+  if (!ends || !contacts_->GetTypedTexts(invitees_).empty()) return DialogWindow::OnKey(event);
+  if (!event.repeated && FindControl("btn_ok")->IsEnabled()) Send();
+  return true;
+}
+
 void SendInviteMailWindow::OnClick(const std::string& name) {
   if (name == "btn_cancel") Close();
   if (name == "btn_ok") Send();
@@ -67,16 +84,14 @@ void SendInviteMailWindow::Send() {
   const std::map<std::string, std::string> invitees = GetInvitees();
   if (busy_) return;
   if (invitees.empty()) return ShowToast(GetHandle(), ToastWindow::kIconError, "STRID_QUN_ERROR_NO_INVITEE");
-  busy_ = true;
-  UpdateButton();
+  SetBusy(true);
   qx::QunService::AddMember(address_, GetQunAvatar(address_), sender_, sender_name_, invitees,
                             ToWeakCallback([this](const shared::ErrorPtr& error) { DidSend(error); }));
 }
 
 void SendInviteMailWindow::DidSend(const shared::ErrorPtr& error) {
   using enum qx::QunService::ErrorCode;
-  busy_ = false;
-  UpdateButton();
+  SetBusy(false);
   if (!error) {
     AttachWindowClose([owner = platform::GetOwner(GetHandle())](const EventArgs&) {
       shared::PostTaskToMain([=] { ShowQunBox(owner, MsgBox::kIconCorrect, "STRID_QUN_SEND_INVITE_SUCCESS"); });
@@ -85,6 +100,7 @@ void SendInviteMailWindow::DidSend(const shared::ErrorPtr& error) {
     return Close();
   }
   LOG(WARNING) << "DidSendInviteMail: " << shared::ToText(error);
+  invitees_->SetFocus();
   ShowToast(GetHandle(), ToastWindow::kIconError,
             qx::QunService::IsRefusal(error, kTooManyToday)    ? "STRID_QUN_ERROR_DAILY_OUT_OF_LIMITE"
             : qx::QunService::IsRefusal(error, kTooManyAtOnce) ? "STRID_QUN_ERROR_OUT_OF_ONE_TIMES_LIMITE"

@@ -20,12 +20,14 @@ class SendInviteMailWindow final : public DialogWindow, private ContactEditDeleg
 
  private:
   void InitWindow() override;
+  bool OnKey(const platform::KeyEvent& event) override;
   void OnClick(const std::string& name) override;
   void OnContactCountChanged(int count, RichEdit* edit) override;
   std::map<std::string, std::string> GetInvitees() const;  // address to name
   void Send();
   void DidSend(const shared::ErrorPtr& error);
   void UpdateButton();
+  void SetBusy(bool busy);
 
   const std::string address_, sender_, sender_name_;
   std::unique_ptr<ContactEdit> contacts_;

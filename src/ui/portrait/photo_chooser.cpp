@@ -56,11 +56,11 @@ void UploadPicture(WindowId owner, const std::string& path, const Uploaded& done
   });
 }
 
-void UploadPortrait(WindowId owner, const std::string& path, const std::string& address, const std::string& account,
+void UploadPortrait(WindowId owner, const std::string& path, const std::string& address, const std::string& login,
                     const Uploaded& done) {
   const auto wait = UploadWait::Start(owner, UploadWaitWindow::kPortrait, path, [done] { done(""); });
   std::string picture = platform::ReadFile(path, kMostBytes).value_or("");
-  qx::UploadPortrait(address, account, std::move(picture), [=](bool ok, const std::vector<qx::PhotoUpdate>& portraits) {
+  qx::UploadPortrait(address, login, std::move(picture), [=](bool ok, const std::vector<qx::PhotoUpdate>& portraits) {
     if (!wait->Finish()) return;
     const std::string url = ok && !portraits.empty() ? portraits.front().url : "";
     if (url.empty()) {
@@ -148,9 +148,9 @@ void PickPhoto(WindowId owner, const std::string& name, int most_side,
                       }});
 }
 
-void UploadPhoto(WindowId owner, const std::string& path, const std::string& address, const std::string& account,
+void UploadPhoto(WindowId owner, const std::string& path, const std::string& address, const std::string& login,
                  std::function<void(const std::string& url)> uploaded) {
-  UploadPortrait(owner, path, address, account, std::move(uploaded));
+  UploadPortrait(owner, path, address, login, std::move(uploaded));
 }
 
 // The file.

@@ -21,9 +21,9 @@ void ChoosePhoto(WindowId owner, const std::string& name, PhotoCallback chosen);
 // For a portrait that is uploaded later: by the next one, or as a picture of a signature.
 void PickPhoto(WindowId owner, const std::string& name, int most_side,
                std::function<void(const std::string& path)> picked);
-// Of an address whose portrait was chosen before; `account` as in qx::UploadPortrait. "": it has failed, which the user
+// Of an address whose portrait was chosen before; `login` as in qx::UploadPortrait. "": it has failed, which the user
 // knows, or was given up.
-void UploadPhoto(WindowId owner, const std::string& path, const std::string& address, const std::string& account,
+void UploadPhoto(WindowId owner, const std::string& path, const std::string& address, const std::string& login,
                  std::function<void(const std::string& url)> uploaded);
 
 // What they all stand on.

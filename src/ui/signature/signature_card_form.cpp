@@ -39,12 +39,12 @@ std::vector<std::pair<std::string, std::string>> GetSignatureTemplates() {
   std::vector<std::pair<std::string, std::string>> templates;
   if (!xqp::HasChannelServices()) return templates;
   const std::string stored = config::GetAppString("SignatureTemplates");
-  if (stored.empty()) return templates;
-  const shared::Json list = shared::JsonRead(stored);
+  const shared::Json list = stored.empty() ? shared::Json() : shared::JsonRead(stored);
   for (const shared::Json& one : list.items()) {
     std::string id, url;
     if (one.Get("id", &id) && one.Get("url", &url)) templates.emplace_back(id, url);
   }
+  if (templates.empty()) templates = {{"1", ""}, {"3", ""}};
   return templates;
 }
 

@@ -36,7 +36,8 @@ class SignatureCardForm final : public VBox {
   notify::PhotoNotificationDelegate photos_;
 };
 
-// The templates that the service offers, by number and the address of their picture. Empty: there are no cards.
+// The templates of cards, by number and the address of their picture: those that the service names, else the two that
+// it has always had. Empty: there is no service.
 std::vector<std::pair<std::string, std::string>> GetSignatureTemplates();
 
 }  // namespace ui

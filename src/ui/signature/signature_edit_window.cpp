@@ -55,7 +55,7 @@ void SignatureEditWindow::InitWindow() {
     cache::GetPhotoCache()->GetPhotoInfo(shown.email, &shown.avatar, &large_url);
   }
   card_->SetCard(card ? *card : shown);
-  if (card) SelectTemplate(card->tid);
+  SelectTemplate(card ? card->tid : edited ? kFreeStyle : GetSignatureTemplates().front().first);
   modified_ = false;
 }
 
@@ -65,12 +65,13 @@ void SignatureEditWindow::ShowTemplates() {
   if (templates.empty()) return;
   card_ = new SignatureCardForm(ToWeakCallback([this] {
     modified_ = true;
-    FindControl("btn_ok")->SetEnabled(template_ == kFreeStyle || card_->IsComplete());
+    UpdateButton();
   }));
   FindControl<Box>("signature_native_style")->Add(card_);
   auto* const list = FindControl<Box>("template_type_list");
   list->SetVisible(true);
   templates.insert(templates.begin(), {kFreeStyle, ""});
+  int number = 0;
   for (const auto& [id, url] : templates) {
     auto* const option = new OptionBox;
     list->Add(option);
@@ -78,7 +79,9 @@ void SignatureEditWindow::ShowTemplates() {
     option->SetGroup("template");
     option->SetName(id);
     option->SetDataID(url);
-    if (id == kFreeStyle) static_cast<Label*>(option->FindSubControl("op_name"))->SetText("自由编辑");
+    auto* const name = static_cast<Label*>(option->FindSubControl("op_name"));
+    name->SetText(id == kFreeStyle ? "自由编辑" : "名片 " + std::to_string(number));
+    ++number;
     option->AttachSelect([this, id](const EventArgs&) {
       SelectTemplate(id);
       return true;
@@ -87,13 +90,14 @@ void SignatureEditWindow::ShowTemplates() {
   photos_.OnImageReady = [list](const std::string& url, const std::string& path) {
     for (int i = 0; i < list->GetCount() && !path.empty(); ++i) {
       auto* const option = static_cast<OptionBox*>(list->GetItemAt(i));
-      if (option->GetDataID() == url) option->FindSubControl("op_image")->SetBkImage(path);
+      if (option->GetDataID() != url) continue;
+      option->FindSubControl("op_image")->SetBkImage(path);
+      option->FindSubControl("op_name")->SetVisible(false);
     }
   };
   for (const auto& [id, url] : templates) {
     if (!url.empty()) cache::GetPhotoCache()->EnsureSignaturePhoto(url);
   }
-  SelectTemplate(kFreeStyle);
 }
 
 void SignatureEditWindow::SelectTemplate(const std::string& id) {
@@ -101,12 +105,19 @@ void SignatureEditWindow::SelectTemplate(const std::string& id) {
   Control* const option = list->FindSubControl(id);
   template_ = option ? id : kFreeStyle;
   static_cast<OptionBox*>(option ? option : list->GetItemAt(0))->Selected(true);
-  const bool free = template_ == kFreeStyle;
-  FindControl("signature_edit_view")->SetVisible(free);
-  FindControl("btn_box_date")->SetVisible(free);
-  FindControl("signature_native_style")->SetVisible(!free);
-  FindControl("btn_ok")->SetEnabled(free || card_->IsComplete());
-  free ? view_->SetEditFocus() : card_->TakeFocus();
+  FindControl("signature_edit_view")->SetVisible(IsFree());
+  FindControl("btn_box_date")->SetVisible(IsFree());
+  FindControl("signature_native_style")->SetVisible(!IsFree());
+  UpdateButton();
+  TakeFocus();
+}
+
+void SignatureEditWindow::UpdateButton() {
+  FindControl("btn_ok")->SetEnabled(!saving_ && (IsFree() || card_->IsComplete()));
+}
+
+void SignatureEditWindow::TakeFocus() {
+  IsFree() ? view_->SetEditFocus() : card_->TakeFocus();
 }
 
 void SignatureEditWindow::CreateEditorView() {
@@ -137,10 +148,10 @@ void SignatureEditWindow::CreateEditorView() {
   });
 }
 
-// Also after an unlocking: there is nothing else to write in.
+// Also after an unlocking. The fields of a card get it back by themselves.
 void SignatureEditWindow::OnActivate(bool active) {
   DialogWindow::OnActivate(active);
-  if (active && view_) view_->SetEditFocus();
+  if (active && view_ && IsFree()) view_->SetEditFocus();
 }
 
 void SignatureEditWindow::OnClick(const std::string& name) {
@@ -185,9 +196,10 @@ void SignatureEditWindow::InsertUploaded(const std::string& url) {
 // Saving.
 
 void SignatureEditWindow::SaveBeforeQuit(std::function<void()> go_on) {
-  if (!modified_) return go_on();
+  if (!modified_ && !saving_) return go_on();
   ActivateWindow();
   after_saving_ = go_on;
+  if (saving_) return;
   AskToSave(std::move(go_on));
 }
 
@@ -203,7 +215,7 @@ void SignatureEditWindow::AskToSave(std::function<void()> give_up) {
   box->ShowModal(GetHandle(), ToWeakCallback([this, give_up = std::move(give_up)](int answer) {
                    if (answer == MsgBox::kYes) return AskForContent();
                    after_saving_ = nullptr;
-                   if (answer != MsgBox::kNo) return view_->SetEditFocus();
+                   if (answer != MsgBox::kNo) return TakeFocus();
                    modified_ = false;
                    give_up();
                  }));
@@ -211,10 +223,19 @@ void SignatureEditWindow::AskToSave(std::function<void()> give_up) {
 
 void SignatureEditWindow::AskForContent() {
   constexpr int64_t kLongestWaitMs = 10'000;
-  FindControl("btn_ok")->SetEnabled(false);
-  if (template_ != kFreeStyle) return MakeCard();
+  if (saving_) return;
+  if (!IsFree() && !card_->IsComplete()) return DidNotSave("STRID_SIGNATURE_EMPTY");
+  SetSaving(true);
+  if (!IsFree()) return MakeCard();
   answer_.Start(kLongestWaitMs, [this] { DidNotSave("STRID_SIGNATURE_SAVE_FAILED"); });
   view_->GetSignature(account_);
+}
+
+// Nothing is written in a card that is being made: it would be lost.
+void SignatureEditWindow::SetSaving(bool saving) {
+  saving_ = saving;
+  for (const char* name : {"template_type_list", "signature_native_style"}) FindControl(name)->SetEnabled(!saving);
+  UpdateButton();
 }
 
 void SignatureEditWindow::DidGetSignatureContent(const std::string& html) {
@@ -261,7 +282,7 @@ void SignatureEditWindow::DidSave(const std::string& id) {
 void SignatureEditWindow::DidNotSave(const char* why_id) {
   answer_.Stop();
   after_saving_ = nullptr;
-  FindControl("btn_ok")->SetEnabled(true);
+  SetSaving(false);
   ShowTipsBox(why_id);
 }
 
@@ -271,7 +292,7 @@ void SignatureEditWindow::ShowTipsBox(const char* text_id) {
   box->SetSubjectById(text_id);
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_OK", "", "");
-  box->ShowModal(GetHandle(), ToWeakCallback([this](int) { view_->SetEditFocus(); }));
+  box->ShowModal(GetHandle(), ToWeakCallback([this](int) { TakeFocus(); }));
 }
 
 SignatureEditWindow* GetSignatureEditWindow() {

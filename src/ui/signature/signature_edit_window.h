@@ -33,6 +33,9 @@ class SignatureEditWindow final : public DialogWindow {
   void CreateEditorView();
   void ShowTemplates();
   void SelectTemplate(const std::string& id);
+  bool IsFree() const { return template_ == kFreeStyle; }
+  void UpdateButton();
+  void TakeFocus();
   void OnActivate(bool active) override;
   void OnClick(const std::string& name) override;
   bool OnCloseRequest() override;
@@ -43,6 +46,7 @@ class SignatureEditWindow final : public DialogWindow {
   // Saving.
   void AskToSave(std::function<void()> give_up);
   void AskForContent();
+  void SetSaving(bool saving);
   void MakeCard();
   SignatureController::Saved OnSaved();
   void DidGetSignatureContent(const std::string& html);
@@ -62,7 +66,7 @@ class SignatureEditWindow final : public DialogWindow {
   PictureUploader uploader_{ToWeakCallback([this](const std::string& url) { InsertUploaded(url); })};
   notify::PhotoNotificationDelegate photos_;
   platform::Timer answer_;  // runs while the page is asked for its content
-  bool modified_ = false;
+  bool modified_ = false, saving_ = false;
   std::function<void()> after_saving_;
   notify::SpellCheckNotificationDelegate spell_check_;
 };

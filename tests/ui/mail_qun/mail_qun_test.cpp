@@ -171,11 +171,18 @@ TEST_F(MailQunTest, AGroupIsMadeChangedAndDissolved) {
       << GetMembers(address);
   ASSERT_TRUE(RunUntil([&] { return TextOf(window_, "lab_member_count") == "3人"; }));
 
+  // While a name is written others come and go.
   Hover(FindInRow(1, "lab_name"));
   Click(FindInRow(1, "btn_modify_name"));
   act::Type("本");
+  const auto removed = client_.Expect<qx::DoneCallback>();
+  qx::RemoveQunMemberFlow::Start(address, "", "zoe@far.example", kAnna, removed);
+  EXPECT_EQ(std::get<0>(removed.Wait()), nullptr);
+  ASSERT_TRUE(RunUntil([&] { return TextOf(window_, "lab_member_count") == "2人"; }));
   act::Press(platform::kKeyReturn);
-  ASSERT_TRUE(RunUntil([&] { return GetMembers(address) == "林知远 本 zoe@far.example "; })) << GetMembers(address);
+  ASSERT_TRUE(RunUntil([&] { return GetMembers(address) == "林知远 本 "; })) << GetMembers(address);
+  ASSERT_TRUE(RunUntil([&] { return static_cast<ui::Label*>(FindInRow(1, "lab_name"))->GetText() == "本"; }));
+  EXPECT_EQ(window_->GetFocusControl(), FindInRow(1, "box_name")->GetParent()) << "the keys stay with him";
   Click(window_, "option_no_check");
   ASSERT_TRUE(RunUntil([&] { return !cache::GetMailQunCache()->GetQunInfo(address)->OwnerCheck; }));
   SavePicture(window_->GetHandle(), "qun_page");

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/people/portrait_service.h"
+#include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
@@ -176,6 +177,22 @@ TEST_F(PortraitUploadTest, TheCloudAccountAndCardsGetAPictureThatEverybodyCanLoa
   Click(FindOpen<PortraitWindow>(), "btn_ok");
   ASSERT_TRUE(RunUntil([] { return !FindOpen<PortraitWindow>(); }));
   EXPECT_THAT(cache::GetAppCloudCache()->GetAvatarUrl(), testing::StartsWith("http"));
+}
+
+// There the user stands with the name of his login, which may be no address of his.
+TEST_F(PortraitUploadTest, AGroupThatIsNotThereYetGetsOne) {
+  entity::AccountInfo other = *cache::GetAccount(account_);
+  const auto server = std::make_shared<entity::IMAPServerConfig>(*other.config.IMAPServerConfig);
+  server->user = "office@mail.example";
+  other.meta.id = 0;
+  other.meta.email = other.config.Email = "info@mail.example";
+  other.config.IMAPServerConfig = server;
+  client_.AddAccount(other);
+  for (const auto& [login, gets_one] : {std::pair("office@mail.example", true), {"info@mail.example", false}}) {
+    const auto uploaded = client_.Expect<qx::PortraitService::PortraitsCallback>();
+    qx::UploadPortrait("night@groups.example", login, ReadText(MakePicture(folder_ / "night.jpg", 200, 200)), uploaded);
+    EXPECT_EQ(std::get<0>(uploaded.Wait()), gets_one) << login;
+  }
 }
 
 TEST_F(PortraitUploadTest, PicturesOfATextGoOneAfterTheOther) {
