@@ -45,7 +45,7 @@ T ReadNumber(std::string_view text, T otherwise) {
 struct EarlierCondition {
   bool is_same = false;  // as ours
   bool any_field = false;
-  std::vector<Condition> conditions;  // one for each text; none: nobody knows what it meant
+  std::vector<Condition> conditions;  // one for each text
 };
 
 struct EarlierRule {
@@ -101,22 +101,20 @@ class RuleFile {
     return text.substr(0, text.find('\0'));
   }
 
+  // One that ours do not know, or know only as something that catches more, becomes what comes nearest, for the user to
+  // judge: its rule is switched off.
   EarlierCondition ReadCondition() {
     Read<int32_t>();
     const auto field = Read<int32_t>(), match = Read<int32_t>(), texts = Read<int32_t>();
-    const int type = field == 1                  ? kSender
-                     : field == 2 || field == 11 ? kReceiver
-                     : field == 3 || field == 0  ? kSubject
-                                                 : 0;
-    // "Contains" is the nearest that ours have for the narrow ones, and would catch more.
-    constexpr int32_t kIncluding[] = {0, 1}, kNarrow[] = {6, 7, 9}, kExcluding = 3;
-    const bool includes = std::ranges::count(kIncluding, match) > 0, is_narrow = std::ranges::count(kNarrow, match) > 0;
-    const bool is_known = type != 0 && (includes || is_narrow || match == kExcluding);
-    EarlierCondition read{.is_same = is_known && !is_narrow && texts == 1, .any_field = field == 0};
+    constexpr int32_t kKnownFields[] = {0, 1, 2, 3, 11}, kKnownMatches[] = {0, 1, 3}, kExcluding = 3;
+    const int type = field == 1 ? kSender : field == 2 || field == 11 ? kReceiver : kSubject;
+    EarlierCondition read{.is_same = std::ranges::count(kKnownFields, field) > 0 &&
+                                     std::ranges::count(kKnownMatches, match) > 0 && texts == 1,
+                          .any_field = field == 0};
     for (int32_t i = 0; i < texts && !broken_; ++i) {
       std::string text = ReadText();
       read.is_same &= !text.empty();
-      if (!is_known || text.empty()) continue;
+      if (text.empty()) continue;
       read.conditions.push_back({type, match == kExcluding ? kNotInclude : kInclude, std::move(text)});
     }
     return read;
@@ -213,9 +211,10 @@ class RuleConverter {
   enum Result { kNothing, kPart, kWhole };
   Result Convert(const EarlierRule& earlier, const Actions& actions) {
     const size_t before = rules_->size();
-    if (earlier.mode > 1 || (actions.operations.empty() && actions.forwards.empty())) return kNothing;
+    if (actions.operations.empty() && actions.forwards.empty()) return kNothing;
     actions_ = &actions;
     enabled_ = earlier.enabled;
+    is_known_ = earlier.mode <= 1;
     is_whole_ = !actions.lacks_some;
     if (earlier.mode == 1) {
       for (const EarlierCondition& condition : earlier.conditions) AddAll({condition});
@@ -230,7 +229,7 @@ class RuleConverter {
   // A rule for mails that meet all of these.
   void AddAll(const std::vector<EarlierCondition>& earlier) {
     std::vector<Condition> conditions, anywhere;
-    bool complete = actions_->complete;
+    bool complete = is_known_ && actions_->complete;
     for (const EarlierCondition& each : earlier) {
       complete &= each.is_same;
       std::ranges::copy(each.conditions, std::back_inserter(each.any_field ? anywhere : conditions));
@@ -275,7 +274,7 @@ class RuleConverter {
 
   std::vector<std::pair<int32_t, Rule>>* const rules_;  // with their order
   const Actions* actions_ = nullptr;
-  bool enabled_ = false, is_whole_ = false;
+  bool enabled_ = false, is_known_ = false, is_whole_ = false;
 };
 
 }  // namespace

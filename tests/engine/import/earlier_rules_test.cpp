@@ -26,7 +26,7 @@ std::string Rule(int32_t id, uint8_t mode, const std::vector<OldCondition>& cond
   data += static_cast<char>(mode);
   data += Number(static_cast<int32_t>(conditions.size()));
   for (const OldCondition& each : conditions) {
-    data += Number(0) + Number(each.field) + Number(each.match) + Number(each.more.empty() ? 1 : 2);
+    data += Number(0) + Number(each.field) + Number(each.match) + Number(!each.text.empty() + !each.more.empty());
     for (const std::string& text : {each.text, each.more}) {
       if (!text.empty()) data += Number(static_cast<int32_t>(text.size())) + Text(text);
     }
@@ -66,17 +66,17 @@ std::string Convert(const std::string& rules, int count, const std::string& acti
 TEST(EarlierRules, NoneHitsMoreThanItDid) {
   const std::tuple<uint8_t, std::vector<OldCondition>, std::string> cases[] = {
       {0, {{3, 0, "A"}, {1, 3, "b"}}, "on +3A -1b: 6\n"},
-      {0, {{3, 0, "A"}, {77, 0, "body"}}, "off +3A: 6\npart of r1\n"},  // of a place that we do not know
-      {0, {{3, 0, "A"}, {3, 55, "B"}}, "off +3A: 6\npart of r1\n"},     // or a comparison
-      {0, {{3, 6, "A"}}, "off +3A: 6\npart of r1\n"},                   // ours catches more
-      {0, {{3, 0, "A", "B"}}, "off +3A +3B: 6\npart of r1\n"},          // one of them, or all?
-      {0, {{0, 3, "X"}}, "off -3X: 6\npart of r1\n"},                   // nowhere
-      {0, {{1, 0, "a"}, {1, 0, "b"}}, "off +1a +1b: 6\npart of r1\n"},  // ours takes one of them for enough
-      {0, {{3, 0, "A"}, {0, 0, "text"}}, "on +3A +3text: 6\n"},         // anywhere, but no address
+      {0, {{3, 0, "A"}, {77, 0, "body"}}, "off +3A +3body: 6\npart of r1\n"},  // of a place that we do not know
+      {0, {{3, 0, "A"}, {3, 55, "B"}}, "off +3A +3B: 6\npart of r1\n"},        // or a comparison
+      {0, {{3, 6, "A"}}, "off +3A: 6\npart of r1\n"},                          // ours catches more
+      {0, {{3, 0, "A", "B"}}, "off +3A +3B: 6\npart of r1\n"},                 // one of them, or all?
+      {0, {{0, 3, "X"}}, "off -3X: 6\npart of r1\n"},                          // nowhere
+      {0, {{1, 0, "a"}, {1, 0, "b"}}, "off +1a +1b: 6\npart of r1\n"},         // ours takes one of them for enough
+      {0, {{3, 0, "A"}, {0, 0, "text"}}, "on +3A +3text: 6\n"},                // anywhere, but no address
       {0, {{0, 0, "a@b.c"}}, "on +1a@b.c: 6\non +2a@b.c: 6\non +3a@b.c: 6\n"},
-      {1, {{3, 0, "A"}, {77, 0, "B"}, {2, 0, "C"}}, "on +3A: 6\non +2C: 6\npart of r1\n"},
-      {0, {{77, 0, "B"}}, "lost r1\n"},
-      {2, {{3, 0, "A"}}, "lost r1\n"},
+      {1, {{3, 0, "A"}, {77, 0, "B"}, {2, 0, "C"}}, "on +3A: 6\noff +3B: 6\non +2C: 6\npart of r1\n"},
+      {0, {{77, 0, ""}}, "lost r1\n"},
+      {2, {{3, 0, "A"}}, "off +3A: 6\npart of r1\n"},
   };
   for (const auto& [mode, conditions, expected] : cases) {
     EXPECT_EQ(Convert(Rule(1, mode, conditions), 1, kDelete), expected);
