@@ -55,7 +55,7 @@ class ServerCopies {
             storage::MakeMoveSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, target.Id));
       }
       // A second mail with the same Message-ID is stored, also when the client is restarted in between.
-      if (!GiveText(storage, copy, mail) ||
+      if ((!batch->bare.contains(mail.get()) && !GiveText(storage, copy, mail)) ||
           !storage->mailmeta_provider()->SetImported({copy->LocalId}, entity::kQueuedForUpload)) {
         return false;
       }
@@ -215,7 +215,9 @@ void AccountSyncMailsState::LoadMailboxes() {
     return copies->Sift(storage, target, batch);
   };
   const auto reply = [this, sift](const entity::Mailboxes& mailboxes) {
-    import_ = std::make_unique<FolderImport>(context_, MailLoader::kBesideServer, kHalf, sift);
+    import_ = std::make_unique<FolderImport>(context_,
+                                             is_server_skipped_ ? MailLoader::kBeforeServer : MailLoader::kBesideServer,
+                                             is_server_skipped_ ? 1 : kHalf, sift);
     import_->Start(mailboxes, [this] { Finish(); });
   };
   const bool posted = shared::PostTaskForResult(

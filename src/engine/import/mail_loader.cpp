@@ -101,7 +101,8 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
   const size_t begin = position_;
   while (position_ < entries_.size() && batch.mails.size() < most && size <= kMostBytes && !stop()) {
     const IndexEntry& entry = entries_[position_++];
-    if (!IsHere(account_, entry) && (purpose_ == kLocal || entry.mboxSize <= 0)) continue;
+    const bool is_bare = !IsHere(account_, entry);
+    if (is_bare && (purpose_ != kBesideServer || entry.mboxSize <= 0)) continue;
     MboxFile::Message message = messages_.ReadMail(entry);
     if (message.cannot_write) {
       batch.cannot_write = true;
@@ -114,6 +115,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
     if (message.mail) {
       size += entry.mboxSize;
       Complete(entry, message.mail);
+      if (is_bare) batch.bare.insert(message.mail.get());
       batch.mails.push_back(std::move(message.mail));
     } else {
       LOG(ERROR) << "Load mail failure, entry " << entry.id;
@@ -144,7 +146,7 @@ void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity:
   // Where ids may change the server may have given others since. Its next listing finds the mails that it has.
   meta.RemoteId = traits.keeps_ids ? entry.uid : entity::kIdLost;
   const bool was_received = name_ != MailboxTypeName(EarlierFolder::kSent);
-  const bool may_be_elsewhere = purpose_ == kBesideServer && was_received && !qx::IsListableRemoteMailbox(target_);
+  const bool may_be_elsewhere = purpose_ != kLocal && was_received && !qx::IsListableRemoteMailbox(target_);
   meta.Imported = (traits.keeps_ids && traits.keeps_folders) || may_be_elsewhere ? entity::kNotReconciled
                                                                                  : entity::kNothingToUpload;
   if (meta.RemoteId.empty()) meta.RemoteId = entity::kIdLost;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -30,6 +31,7 @@ struct MailBatch {
   size_t count = 0;                    // of the mails that were looked at
   std::vector<Loss> losses;            // of what could not be read
   std::vector<std::string> lost_uids;  // theirs: the server may still have the mails
+  std::set<const entity::Mail*> bare;  // only their headers were here
   bool cannot_write = false;           // there is no place for attachments: nothing of this counts
 };
 
@@ -40,8 +42,8 @@ bool IsHere(const AccountRecord& account, const IndexEntry& entry);
 // import remembers a position among them, so they come in the same order each time. The import's thread.
 class MailLoader {
  public:
-  // kBesideServer: what the server has is here already.
-  enum Purpose { kLocal, kBesideServer };
+  // kBesideServer: what the server has is here already. kBeforeServer: it is still to come.
+  enum Purpose { kLocal, kBesideServer, kBeforeServer };
   MailLoader(const AccountRecord& account, const entity::Mailbox& target, int32_t folder, Purpose purpose);
 
   bool Open(const ReadMark& mark);  // false: there are no such files

@@ -54,14 +54,4 @@ void UidlFile::ReadMap(std::map<std::string, std::string>* uidls) const {
   }
 }
 
-void UidlFile::ReadSet(std::set<std::string>* uidls) const {
-  std::map<std::string, std::string> by_uidl;
-  ReadMap(&by_uidl);
-  for (const auto& [uidl, other] : by_uidl) {
-    for (const std::string& id : {uidl, other}) {
-      if (!id.empty()) uidls->insert(id);
-    }
-  }
-}
-
 }  // namespace migration

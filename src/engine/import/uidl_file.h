@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <set>
 #include <string>
 #include <string_view>
 
@@ -18,7 +17,6 @@ class UidlFile {
   bool Open();
   // By UIDL: the id of the mail on the webmail server, or another one on a POP3 server; "" for none.
   void ReadMap(std::map<std::string, std::string>* uidls) const;
-  void ReadSet(std::set<std::string>* uidls) const;  // both
 
  private:
   bool Accepts(std::string_view state) const;

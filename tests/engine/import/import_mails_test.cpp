@@ -455,6 +455,7 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   {
     test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
     in.Add(Message("a"), {.starred = 1});
+    in.Add("Subject: c\r\nMessage-ID: <c@x>\r\n\r\n", {.high_flags = 2});  // its text is on the server alone
     in.Add(Message("only here"));
     in.Add("Subject: another without id\r\n\r\nT");
     mine.Add(Message("b"));
@@ -466,6 +467,9 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   const auto expected = UnorderedElementsAre("In/a us", "In/c u", "In/without id u", "In/only here u",
                                              "In/another without id u", "Mine/b u", "Mine/b u");
   EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, "INBOX")) {
+    EXPECT_EQ(!mail->Summary, mail->Subject == "c" || mail->Subject == "without id") << mail->Subject;
+  }
   EXPECT_THAT(Sync(), expected);
   EXPECT_EQ(CountBodies(), 0);
 }

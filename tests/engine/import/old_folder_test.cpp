@@ -45,7 +45,7 @@ TEST(OldFolderTest, AllThatGoesInComesOutOnceWhateverInterruptsIt) {
   EXPECT_TRUE(process.Wait());
 
   test::Client client(profile.path());
-  EXPECT_EQ(test::RunImport(&client, old.folder()), "");
+  for (int again = 0; again < 2; ++again) EXPECT_EQ(test::RunImport(&client, old.folder()), "");
   EXPECT_EQ(old.FindDifferences(shared::JsonWrite(test::DescribeStoredData(&client))), "");
 }
 
