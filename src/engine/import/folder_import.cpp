@@ -52,6 +52,14 @@ class ResumePoint {
   const std::string position_, time_, nth_;
 };
 
+// Each transaction waits for the disk. What is read while one runs goes into the next, as long as others who need the
+// database do not wait too long for their turn.
+bool MayGrow(const MailBatch& batch) {
+  constexpr size_t kMostMails = 500;
+  constexpr int64_t kMostBytes = 32 << 20;
+  return batch.count > 0 && batch.mails.size() < kMostMails && batch.bytes < kMostBytes && !batch.cannot_write;
+}
+
 // So that its server does not send them again, also where the earlier list of them is missing; but for those that could
 // not be read here.
 bool NoteUids(storage::AccountStorage* storage, const MailBatch& batch) {
@@ -167,7 +175,17 @@ MailBatch FolderImport::ReadBatch() {
 }
 
 void FolderImport::ReadAhead() {
-  if (is_storing_ && single_ == 0 && !ahead_) ahead_ = ReadBatch();
+  if (!is_storing_ || single_ > 0) return;
+  if (!ahead_) {
+    ahead_ = ReadBatch();
+  } else if (!MayGrow(*ahead_)) {
+    return;
+  } else if (MailBatch next = ReadBatch(); next.count > 0) {
+    ahead_->Append(std::move(next));
+  } else {
+    return;
+  }
+  shared::PostTaskToCurrentThread(binder_.Bind([this] { ReadAhead(); }));
 }
 
 void FolderImport::TakeBatch() {

@@ -97,9 +97,8 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
   constexpr int64_t kMostBytes = 256 << 20;
   MailBatch batch;
   batch.losses = std::exchange(damaged_, {});
-  int64_t size = 0;
   const size_t begin = position_;
-  while (position_ < entries_.size() && batch.mails.size() < most && size <= kMostBytes && !stop()) {
+  while (position_ < entries_.size() && batch.mails.size() < most && batch.bytes <= kMostBytes && !stop()) {
     const IndexEntry& entry = entries_[position_++];
     const bool is_bare = !IsHere(account_, entry);
     if (is_bare && (purpose_ != kBesideServer || entry.mboxSize <= 0)) continue;
@@ -113,7 +112,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
       batch.losses.push_back(MakeLoss(Loss::kAttachment, path.substr(path.rfind('\\') + 1), entry));
     }
     if (message.mail) {
-      size += entry.mboxSize;
+      batch.bytes += entry.mboxSize;
       Complete(entry, message.mail);
       if (is_bare) batch.bare.insert(message.mail.get());
       batch.mails.push_back(std::move(message.mail));
@@ -126,6 +125,16 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
   batch.mark = MakeMark();
   batch.count = position_ - begin;
   return batch;
+}
+
+void MailBatch::Append(MailBatch next) {
+  std::ranges::move(next.mails, std::back_inserter(mails));
+  std::ranges::move(next.losses, std::back_inserter(losses));
+  std::ranges::move(next.lost_uids, std::back_inserter(lost_uids));
+  mark = next.mark;
+  count += next.count;
+  bytes += next.bytes;
+  cannot_write = next.cannot_write;
 }
 
 void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const {
@@ -151,7 +160,9 @@ void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity:
                                                                                  : entity::kNothingToUpload;
   if (meta.RemoteId.empty()) meta.RemoteId = entity::kIdLost;
   if (mail->contents.empty()) qx::MakeEmptyContent(mail);
-  shared::ExamineMailBodies(mail.get());  // here, so that the database need not wait for it
+  // Here, so that the database need not wait for it.
+  shared::ExamineMailBodies(mail.get());
+  for (const entity::MailContentPtr& content : mail->contents) content->CompressBody(nullptr);
 }
 
 Loss MailLoader::MakeLoss(Loss::Kind kind, std::string name, const IndexEntry& entry) const {

@@ -33,6 +33,9 @@ struct MailBatch {
   std::vector<std::string> lost_uids;  // theirs: the server may still have the mails
   std::set<const entity::Mail*> bare;  // only their headers were here
   bool cannot_write = false;           // there is no place for attachments: nothing of this counts
+  int64_t bytes = 0;                   // of the messages
+
+  void Append(MailBatch next);  // the one that was read behind this
 };
 
 // Of some mails the earlier product had only the header; their server has the rest.

@@ -19,9 +19,11 @@ void CreatePrivateFile(const std::string& path) {
 }
 
 // Each connection would begin with room for twenty pages, and a client with a few accounts has a dozen of them that are
-// hardly read. To be called before SQLite does anything else.
-void TakePagesOneByOne() {
-  static const int code = sqlite3_config(SQLITE_CONFIG_PAGECACHE, nullptr, 0, 0);
+// hardly read. To count the memory, all threads would wait for one lock at each piece of it. To be called before SQLite
+// does anything else.
+void SetUpMemory() {
+  static const int code =
+      sqlite3_config(SQLITE_CONFIG_PAGECACHE, nullptr, 0, 0) | sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   (void)code;  // whatever it is, everything works
 }
 
@@ -95,7 +97,7 @@ bool Connection::Open(const std::string& path, Mode mode) {
   error_text_.clear();
   mode_ = mode;
   if (mode == kCreate) CreatePrivateFile(path);
-  TakePagesOneByOne();
+  SetUpMemory();
   constexpr int flags[] = {SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, SQLITE_OPEN_READWRITE, SQLITE_OPEN_READONLY};
   sqlite3* handle = nullptr;
   const int code =

@@ -78,12 +78,14 @@ bool Vfs::MoveHere(const std::string& source, const std::string& path) {
     LOG(ERROR) << "Vfs::Put failed";
     return false;
   }
-  unflushed_.insert({folder, path});
+  files_.Add(path);
+  unflushed_.insert(folder);
   return true;
 }
 
 bool Vfs::Flush() {
-  return platform::FlushPaths(std::exchange(unflushed_, {}));
+  for (const std::string& folder : std::exchange(unflushed_, {})) files_.Add(folder);
+  return files_.Wait();
 }
 
 bool Vfs::Delete(int64_t key) {

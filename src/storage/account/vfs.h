@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/base/task_runner.h"
+#include "platform/files/flush.h"
 
 namespace storage {
 
@@ -42,7 +43,8 @@ class Vfs {
   bool MoveHere(const std::string& source, const std::string& path);
 
   const std::string root_;
-  std::set<std::string> unflushed_;  // files, and folders with new names
+  platform::BackgroundFlush files_;
+  std::set<std::string> unflushed_;  // folders with new names
 };
 
 }  // namespace storage

@@ -8,34 +8,46 @@
 namespace storage {
 namespace {
 
-std::shared_ptr<entity::Mail> LoadMail(AccountStorage* storage, const entity::MailMetaPtr& meta, bool with_content) {
+enum class Bodies { kNone, kCompressed, kPlain };
+
+bool LoadBodies(AccountStorage* storage, int64_t mail_id, Bodies bodies,
+                std::vector<entity::MailContentPtr>* contents) {
+  MailContentProvider* const provider = storage->content_provider();
+  return bodies == Bodies::kNone || (bodies == Bodies::kPlain ? provider->QueryByMailId(mail_id, false, contents)
+                                                              : provider->QueryStoredByMailId(mail_id, contents));
+}
+
+std::shared_ptr<entity::Mail> LoadMail(AccountStorage* storage, const entity::MailMetaPtr& meta, Bodies bodies) {
   auto mail = std::make_shared<entity::Mail>();
   mail->meta = std::make_shared<entity::MailMeta>(*meta);
-  const bool loaded =
-      storage->attachment_provider()->GetAttachmentsByMailId(meta->LocalId, &mail->attachments,
-                                                             &mail->huge_attachments) &&
-      (!with_content || storage->content_provider()->QueryByMailId(meta->LocalId, false, &mail->contents));
+  const bool loaded = storage->attachment_provider()->GetAttachmentsByMailId(meta->LocalId, &mail->attachments,
+                                                                             &mail->huge_attachments) &&
+                      LoadBodies(storage, meta->LocalId, bodies, &mail->contents);
   return loaded ? mail : nullptr;
 }
 
-std::shared_ptr<entity::Mail> LoadMailById(AccountStorage* storage, int64_t mail_id, bool with_content) {
+std::shared_ptr<entity::Mail> LoadMailById(AccountStorage* storage, int64_t mail_id, Bodies bodies) {
   entity::MailMetaPtr meta;
   if (!storage || !storage->mailmeta_provider()->GetMailMeta(mail_id, &meta)) return nullptr;
-  return LoadMail(storage, meta, with_content);
+  return LoadMail(storage, meta, bodies);
 }
 
 }  // namespace
 
 std::shared_ptr<entity::Mail> LoadFullMail(AccountStorage* storage, int64_t mail_id) {
-  return LoadMailById(storage, mail_id, true);
+  return LoadMailById(storage, mail_id, Bodies::kPlain);
 }
 
 std::shared_ptr<entity::Mail> LoadFullMail(int64_t account_id, int64_t mail_id) {
-  return LoadMailById(GetAccountStorage(account_id), mail_id, true);
+  return LoadMailById(GetAccountStorage(account_id), mail_id, Bodies::kPlain);
+}
+
+std::shared_ptr<entity::Mail> LoadCompressedMail(AccountStorage* storage, int64_t mail_id) {
+  return LoadMailById(storage, mail_id, Bodies::kCompressed);
 }
 
 std::shared_ptr<entity::Mail> LoadMailWithoutContent(int64_t account_id, int64_t mail_id) {
-  return LoadMailById(GetAccountStorage(account_id), mail_id, false);
+  return LoadMailById(GetAccountStorage(account_id), mail_id, Bodies::kNone);
 }
 
 std::shared_ptr<entity::Mail> LoadMailByRemoteId(int64_t account_id, const std::string& mailbox,
@@ -47,7 +59,7 @@ std::shared_ptr<entity::Mail> LoadMailByRemoteId(int64_t account_id, const std::
       metas.empty()) {
     return nullptr;
   }
-  return LoadMail(storage, metas.front(), true);
+  return LoadMail(storage, metas.front(), Bodies::kPlain);
 }
 
 }  // namespace storage

@@ -6,6 +6,8 @@
 namespace storage {
 namespace {
 
+constexpr std::string_view kOfMail = "WHERE MailId=? ORDER BY LocalId";
+
 // A record holds its compressed body while this lives: for the time of one write.
 class ScopedBodyCompression {
  public:
@@ -69,14 +71,24 @@ bool MailContentProvider::UpdateBodies(const std::vector<entity::MailContentPtr>
 
 bool MailContentProvider::QueryByMailId(int64_t mail_id, bool only_calendar,
                                         std::vector<entity::MailContentPtr>* contents) {
+  const std::string_view where = only_calendar ? "WHERE MailId=? AND ContentType=2 ORDER BY LocalId" : kOfMail;
+  if (!Query(mail_id, where, contents)) return false;
+  for (const entity::MailContentPtr& content : *contents) content->UncompressBody();
+  return true;
+}
+
+bool MailContentProvider::QueryStoredByMailId(int64_t mail_id, std::vector<entity::MailContentPtr>* contents) {
+  return Query(mail_id, kOfMail, contents);
+}
+
+bool MailContentProvider::Query(int64_t mail_id, std::string_view where,
+                                std::vector<entity::MailContentPtr>* contents) {
   contents->clear();
-  const StatementPtr statement = table_->PrepareSelectRecords(
-      only_calendar ? "WHERE MailId=? AND ContentType=2 ORDER BY LocalId" : "WHERE MailId=? ORDER BY LocalId");
+  const StatementPtr statement = table_->PrepareSelectRecords(where);
   const bool read =
       statement && statement->BindInt64(0, mail_id) && ReadRows(statement.get(), [&](const Statement& row) {
         entity::MailContentPtr content = entity::CreateMailContentForAccountType(account_.kind);
         table_->ReadRecord(row, content.get());
-        content->UncompressBody();
         contents->push_back(std::move(content));
       });
   if (!read) contents->clear();

@@ -26,12 +26,15 @@ class MailContentProvider {
   bool Insert(const std::vector<entity::MailContentPtr>& contents);
   bool UpdateBodies(const std::vector<entity::MailContentPtr>& contents);  // those with a body
   bool QueryByMailId(int64_t mail_id, bool only_calendar,
-                     std::vector<entity::MailContentPtr>* contents);  // by LocalId, uncompressed
+                     std::vector<entity::MailContentPtr>* contents);                         // by LocalId, uncompressed
+  bool QueryStoredByMailId(int64_t mail_id, std::vector<entity::MailContentPtr>* contents);  // compressed as they are
   bool DeleteByMailId(int64_t mail_id);
   bool DeleteOthers(int64_t mail_id, const std::set<int64_t>& kept);  // of the mail, but for these rows
   bool KeepMailsWithoutContent(std::set<int64_t>* mail_ids);          // takes out every id with a stored body
 
  private:
+  bool Query(int64_t mail_id, std::string_view where, std::vector<entity::MailContentPtr>* contents);
+
   const entity::AccountKey account_;
   Connection2* const connection_;
   const std::unique_ptr<MailContentTable> table_;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <set>
 #include <string>
@@ -32,7 +33,7 @@ class SearchProvider {
   bool Initialize();
 
   // Queue mails for indexing or removal, inside the running transaction. `indexed` runs when the index is written, or
-  // will not be in this run of the program.
+  // will not be in this run of the program. Those of IndexMails are complete: many of them are learned at once.
   bool IndexMails(const std::vector<entity::MailPtr>& mails, std::function<void()> indexed = {});
   bool IndexMailMetas(const entity::MailMetas& metas, std::function<void()> indexed = {});
   bool AddMail(const entity::MailPtr& mail);
@@ -75,7 +76,9 @@ class SearchProvider {
   Connection2* const connection_;
   const std::unique_ptr<SearchSyncTable> table_;
   ApplyItems apply_;  // null: the index is not open
-  bool scheduled_ = false;
+  static constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
+  int64_t next_batch_ = kNever;  // when it is due
+  platform::WeakBinder schedule_;
   bool asked_early_ = false;
   // Being indexed, the oldest first: one is read while another is written. What was queued again has left them.
   std::deque<std::set<int64_t>> batches_;

@@ -1,5 +1,6 @@
 // The queue of the full-text index, and how it is worked off.
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "shared/thread_manager.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/account_storage.h"
@@ -12,10 +13,11 @@
 namespace storage {
 namespace {
 
-constexpr int kBatchMails = 200;  // each waits twice for the disk
+constexpr int kBatchMails = 500;  // each waits twice for the disk, and questions wait for it
 constexpr size_t kBatchBytes = 8 << 20;
 constexpr size_t kMostBatches = 2;
 constexpr int64_t kDelayMs = 1000;  // lets what a user waits for go first
+constexpr size_t kManyMails = 50;   // take long to learn: the sooner it begins, the sooner they are found
 constexpr int64_t kRetryMs = 10 * 60'000;
 constexpr int32_t kDeletedItems = 4;
 
@@ -47,6 +49,7 @@ SearchProvider* GetSearchProvider(int64_t account_id) {
 bool SearchProvider::IndexMails(const std::vector<entity::MailPtr>& mails, std::function<void()> indexed) {
   entity::MailMetas metas;
   for (const entity::MailPtr& mail : mails) metas.push_back(mail->meta);
+  if (mails.size() >= kManyMails) ScheduleBatch(0);
   return IndexMailMetas(metas, std::move(indexed));
 }
 
@@ -120,12 +123,14 @@ bool SearchProvider::IsBehind() const {
 }
 
 void SearchProvider::ScheduleBatch(int64_t delay_ms) {
-  if (scheduled_ || !apply_ || batches_.size() == kMostBatches) return;
-  scheduled_ = shared::PostDelayedTask(shared::QX_DB, weak_.Bind([this] { DoIndexBatch(); }), delay_ms);
+  const int64_t due = platform::TicksMs() + delay_ms;
+  if (due >= next_batch_ || !apply_ || batches_.size() == kMostBatches) return;
+  schedule_.Invalidate();
+  if (shared::PostDelayedTask(shared::QX_DB, schedule_.Bind([this] { DoIndexBatch(); }), delay_ms)) next_batch_ = due;
 }
 
 void SearchProvider::DoIndexBatch() {
-  scheduled_ = false;
+  next_batch_ = kNever;
   if (!apply_) return;  // the batch before could not be written
   const auto is_taken = [this](const SearchSyncTable::Entry& entry) {
     return std::ranges::any_of(batches_, [&](const auto& batch) { return batch.contains(entry.LocalId); });
@@ -139,16 +144,20 @@ void SearchProvider::DoIndexBatch() {
   std::vector<SearchStorage::Item> items;
   size_t bytes = 0;
   std::set<int64_t>& batch = batches_.emplace_back();
-  for (const SearchSyncTable::Entry& entry : entries) {
-    if (bytes > kBatchBytes) break;
-    SearchStorage::Item& item = items.emplace_back();
-    item.mail_id = entry.LocalId;
-    // It may have gone to where it is not searched since it was queued.
-    if (entry.Type == SearchSyncTable::kIndex) item.mail = LoadFullMail(storage_, entry.LocalId);
-    if (item.mail && !BelongsIntoIndex(*item.mail->meta)) item.mail = nullptr;
-    if (item.mail) bytes += CountBytes(*item.mail);
-    batch.insert(entry.LocalId);
-  }
+  // Otherwise the files would be locked anew for each statement.
+  connection_->RunInSavepoint([&] {
+    for (const SearchSyncTable::Entry& entry : entries) {
+      if (bytes > kBatchBytes) break;
+      SearchStorage::Item& item = items.emplace_back();
+      item.mail_id = entry.LocalId;
+      // It may have gone to where it is not searched since it was queued.
+      if (entry.Type == SearchSyncTable::kIndex) item.mail = LoadCompressedMail(storage_, entry.LocalId);
+      if (item.mail && !BelongsIntoIndex(*item.mail->meta)) item.mail = nullptr;
+      if (item.mail) bytes += CountBytes(*item.mail);
+      batch.insert(entry.LocalId);
+    }
+    return true;
+  });
   const bool idle = items.empty();
   const bool posted = shared::PostTaskForResult(
       shared::QX_SEARCH, [apply = apply_, items = std::move(items)] { return apply(items); },
@@ -179,7 +188,7 @@ void SearchProvider::DidIndexBatch(bool applied, bool idle) {
       std::ranges::partition(waiting_, [&](const Waiting& waiting) { return !all_done && !waiting.mail_ids.empty(); });
   const std::vector<Waiting> done(std::move_iterator(ended.begin()), std::move_iterator(ended.end()));
   waiting_.erase(ended.begin(), ended.end());
-  if (!idle || !all_done) ScheduleBatch(0);
+  if (!idle || !all_done) ScheduleBatch(all_done ? kDelayMs : 0);
   for (const Waiting& waiting : done) waiting.indexed();
 }
 

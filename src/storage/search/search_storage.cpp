@@ -20,7 +20,13 @@ constexpr int kMostTerms = 32;
 constexpr size_t kMostText = 256 << 10;
 
 std::string GetVisibleText(const entity::Mail& mail) {
-  std::string text = entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset);
+  std::vector<entity::MailContentPtr> contents = mail.contents;
+  for (entity::MailContentPtr& content : contents) {
+    if (content->CompressType == 0) continue;
+    content = content->Clone();  // so that not all mails of a batch are in memory at full length
+    content->UncompressBody();
+  }
+  std::string text = entity::GetVisibleText(contents, mail.meta->PreferredCharset);
   if (text.size() > kMostText) text = shared::ToValidUtf8(text.substr(0, kMostText));
   return text;
 }

@@ -30,7 +30,7 @@ class SearchStorage {
  public:
   struct Item {
     int64_t mail_id = 0;
-    entity::MailPtr mail;  // null: take it out of the index
+    entity::MailPtr mail;  // its bodies may be compressed; null: take it out of the index
   };
   explicit SearchStorage(std::string path);
   ~SearchStorage();

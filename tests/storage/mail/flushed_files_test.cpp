@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <mutex>
 
 #include "entity/attachment_file.h"
 #include "platform/files/files.h"
@@ -10,9 +11,11 @@
 
 namespace {
 
+std::mutex lock;                              // files are flushed by several threads
 std::vector<std::string>* flushed = nullptr;  // paths, in order
 
 int Flush(int descriptor) {
+  const std::lock_guard guard(lock);
   std::error_code error;
   const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), error);
   if (flushed) flushed->push_back(path.string());
