@@ -262,6 +262,7 @@ int main(int argc, char** argv) {
   services.Order(R"({"do":"ask_for_sms","user":"ben@mail.example"})");
   std::optional<test::OAuthProvider> provider;
   if (options.has_web_login) {
+    services.StartLoginPage();
     provider.emplace(&services, std::vector{std::string(kWebLoginUser) + ":" + kPassword}, false);
     DeliverSamples(&provider->mails(), kWebLoginUser, options.mails);
     test::OAuthProvider::TrustCertificates(home.path());

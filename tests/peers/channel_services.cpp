@@ -42,6 +42,14 @@ void ChannelServices::StartWeb(bool encrypted) {
   EXPECT_TRUE(web_->WaitForPort(port, kStartMs));
 }
 
+void ChannelServices::StartLoginPage() {
+  const std::string port = std::to_string(FindFreePort());
+  const Certificate certificate = CertificateAuthority::Get().Issue("DNS:localhost");
+  Order(R"({"do":"encrypt_pages","port":)" + port + R"(,"certificate":")" + certificate.file + R"(","key":")" +
+        certificate.key_file + "\"}");
+  SetWebService("cloud_login", "https://localhost:" + port);
+}
+
 void ChannelServices::SetWebService(const std::string& name, const std::string& address) {
   std::string text = settings();
   const std::string empty = "\"" + name + "\": \"\"";

@@ -21,6 +21,8 @@ class ChannelServices {
   // Also what they answer over HTTPS: web_peer.py, whose address the settings have from then on. Without encryption it
   // is for a client that does not trust the tests' certificates.
   void StartWeb(bool encrypted = true);
+  // And the page of the cloud account on which accounts of other services log in, always encrypted.
+  void StartLoginPage();
   std::string settings() const { return ReadText(file_); }  // JSON, for shared::SetServiceSettings
   const std::string& settings_file() const { return file_; }
   void SetWebService(const std::string& name, const std::string& address);   // in the settings, for who reads them next

@@ -210,11 +210,15 @@ void NativeWindow::UpdateFocus() {
   for (;;) {
     NativeWindow* active = Of(QApplication::activeWindow());
     if (active && !active->enabled_) {
-      // The desktop does not know that the window is disabled: its dialog stays active.
+      // The desktop does not know that the window is disabled: its dialog stays active, or that dialog's own.
+      const auto is_above = [active](const NativeWindow* window) {
+        while (window && window->owner_ != active->id_) window = Get(window->owner_);
+        return window != nullptr;
+      };
       for (auto it = windows.rbegin(); it != windows.rend(); ++it) {
         NativeWindow* dialog = it->second;
-        if (dialog->owner_ != active->id_ || !dialog->isVisible() || !dialog->enabled_ || !dialog->takes_focus_)
-          continue;
+        if (!dialog->isVisible() || !dialog->enabled_ || !dialog->takes_focus_ || dialog->leaves_) continue;
+        if (!is_above(dialog)) continue;
         return dialog->Activate();
       }
     }
@@ -271,7 +275,9 @@ void NativeWindow::PassActivationOn() {
     if (!owner->isVisible() || owner->isMinimized() || !owner->takes_focus_) continue;
     owner->activateWindow();
     QApplication::setActiveWindow(owner);
+    leaves_ = true;  // no disabled owner gives it back to this one
     UpdateFocus();
+    leaves_ = false;
     return;
   }
 }

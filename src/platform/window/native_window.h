@@ -139,6 +139,7 @@ class NativeWindow final : public QWidget {
   const bool takes_focus_;
   int calls_ = 0;        // that run now
   bool ending_ = false;  // Destroy has begun: only OnDestroy follows
+  bool leaves_ = false;  // another window gets its activation
   bool enabled_ = true;
 
   QImage buffer_;  // what was painted below a view; given back when nothing has changed for a while

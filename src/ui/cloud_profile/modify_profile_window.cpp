@@ -39,6 +39,10 @@ RichEdit* ModifyProfileWindow::InitField(const char* name, const std::string& te
     modified_ = true;
     return true;
   });
+  field->AttachReturn([this](const EventArgs&) {
+    OnClick("btn_ok");
+    return true;
+  });
   return field;
 }
 

@@ -11,6 +11,7 @@
 #include "protocol/cloud/cloud_command.h"
 #include "shared/thread_manager.h"
 #include "ui/base/main_window_base.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
@@ -191,19 +192,22 @@ void TavikLoginWindow::FetchRelatedAndFinish() {
 void TavikLoginWindow::StartThirdLogin(int kind) {
   ShowWindow(false);
   const auto done = [this, kind](const std::string& access_info, const TavikThirdLoginWindow::Reply& reply) {
+    answer_page_ = reply;
     if (access_info.empty()) {
       if (kind_ == kMobile) return ShowWindow();
       return cache::GetAccountCount() == 0 ? Finish({.result = TavikLogin::kAddAccount}) : Close(1);
     }
-    controller_.ThirdLogin(kind, access_info, weak_.Bind([this, reply](const shared::ErrorPtr& error) {
-      if (platform::IsVisible(GetHandle())) return DidLogIn(error);  // of another attempt, after the page has gone
-      const bool bound_elsewhere = cloud::IsCloudError(error, kBoundElsewhere);
-      reply(bound_elsewhere ? nullptr : error);
-      if (bound_elsewhere) ShowWindow();
-      if (!error || bound_elsewhere) DidLogIn(error);
-    }));
+    controller_.ThirdLogin(kind, access_info,
+                           weak_.Bind([this](const shared::ErrorPtr& error) { DidLogInOnPage(error); }));
   };
-  ShowTavikThirdLoginWindow(platform::GetOwner(GetHandle()), kind, weak_.Bind(done));
+  ShowTavikThirdLoginWindow(GetHandle(), kind, weak_.Bind(done));
+}
+
+void TavikLoginWindow::DidLogInOnPage(const shared::ErrorPtr& error) {
+  if (!error) return FetchRelatedAndFinish();
+  if (!answer_page_) return;  // the user has left it
+  answer_page_(error);
+  if (cloud::IsCloudError(error, kBoundElsewhere)) ShowBindExistsBox();
 }
 
 // What is said.
@@ -233,8 +237,10 @@ void TavikLoginWindow::ShowBindExistsBox() {
   box->SetSubject(
       FormatString(GetStringById("STRID_CLOUD_BIND_CLOUD_EXISTS_TIPS"), GetStringById(kNames[controller_.kind()])));
   box->SetButtonTexts("", "STRID_CLOUD_BIND_CONTINUE", "STRID_CLOUD_BIND_LATER");
-  box->ShowModal(GetHandle(), weak_.Bind([this](int result) {
-    if (result != MsgBox::kNo) return Close(1);
+  const auto* const page =
+      WindowsManager::GetInstance()->FindWindow<TavikThirdLoginWindow>(TavikThirdLoginWindow::kName);
+  box->ShowModal(page ? page->GetHandle() : GetHandle(), weak_.Bind([this](int result) {
+    if (result != MsgBox::kNo) return Finish({});
     SetBusy(true);
     controller_.RetryBind();
   }));
@@ -277,6 +283,7 @@ void TavikLoginWindow::Finish(TavikLogin login) {
   if (const TavikLogin::Callback done = std::exchange(done_, nullptr)) {
     shared::PostTaskToMain([done, login = std::move(login)] { done(login); });
   }
+  if (answer_page_) answer_page_(nullptr);
   Close(1);
 }
 

@@ -53,6 +53,7 @@ class TavikLoginWindow final : public DialogWindow {
   void DidLogIn(const shared::ErrorPtr& error);
   void FetchRelatedAndFinish();
   void StartThirdLogin(int kind);
+  void DidLogInOnPage(const shared::ErrorPtr& error);
 
   void ShowError(const shared::ErrorPtr& error);
   void ShowErrorText(const std::string& id);  // "": none
@@ -70,6 +71,7 @@ class TavikLoginWindow final : public DialogWindow {
   int countdown_ = 0;  // seconds
   platform::Timer timer_;
   TavikLoginController controller_;
+  qx::DoneCallback answer_page_;  // of another service, which waits in place of this window
   RichEdit* edit_ = nullptr;
   platform::WeakBinder weak_;
 };

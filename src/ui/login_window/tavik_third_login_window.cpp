@@ -5,7 +5,6 @@
 #include "protocol/cloud/cloud_command.h"
 #include "shared/service_settings.h"
 #include "shared/text.h"
-#include "shared/url_text.h"
 #include "ui/base/windows_manager.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/msgbox/need_upgrade_box.h"
@@ -26,7 +25,7 @@ std::string GetQueryValue(const std::string& url, std::string_view name) {
   const std::string query = address ? address->query() : "";
   for (const std::string_view part : shared::SplitAndTrim(query, '&')) {
     if (part.starts_with(name) && part.substr(name.size()).starts_with('=')) {
-      return shared::PercentDecode(part.substr(name.size() + 1));
+      return std::string(part.substr(name.size() + 1));
     }
   }
   return {};
@@ -61,11 +60,12 @@ void TavikThirdLoginWindow::OnResult(const std::string& url) {
 }
 
 void TavikThirdLoginWindow::DidLogIn(const shared::ErrorPtr& error) {
-  constexpr uint32_t kTooOld = 409;
+  constexpr uint32_t kTooOld = 409, kBoundElsewhere = 420;
   if (!error) {
     done_ = nullptr;
     return Close(1);
   }
+  if (cloud::IsCloudError(error, kBoundElsewhere)) return;
   LoadPage(GetPage());
   if (cloud::IsCloudError(error, kTooOld)) return ShowNeedUpgradeMsgBox(GetHandle());
   auto* const box = new MsgBox;
@@ -90,7 +90,7 @@ void ShowTavikThirdLoginWindow(WindowId owner, int kind, TavikThirdLoginWindow::
           WindowsManager::GetInstance()->FindWindow<TavikThirdLoginWindow>(TavikThirdLoginWindow::kName)) {
     return open->ActivateWindow();
   }
-  (new TavikThirdLoginWindow(kind, std::move(done)))->OpenBeside(owner);
+  (new TavikThirdLoginWindow(kind, std::move(done)))->OpenBeside(owner, {420, 432});
 }
 
 }  // namespace ui

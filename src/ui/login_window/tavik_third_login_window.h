@@ -12,9 +12,10 @@ namespace ui {
 class TavikThirdLoginWindow final : public WebLoginWindow {
  public:
   static constexpr char kName[] = "TavikThirdLoginWindow";
-  // Without an error it closes the window; else that says so, and shows the page again for another attempt.
+  // Without an error it closes the window; else that says so, and shows the page again for another attempt. When the
+  // account belongs to another cloud account, the window waits: the caller asks the user.
   using Reply = std::function<void(const shared::ErrorPtr& error)>;
-  // access_info: what the page has given; "" and no reply: the user has left.
+  // access_info: what the page has given, as it stands in its address; "" and no reply: the user has left.
   using Callback = std::function<void(const std::string& access_info, const Reply& reply)>;
 
   TavikThirdLoginWindow(int kind, Callback done);  // kind: of cache::AppCloudCache

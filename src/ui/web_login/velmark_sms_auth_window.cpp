@@ -86,7 +86,7 @@ void ShowVelmarkSMSAuthWindow(WindowId owner, int64_t account, const std::string
   }
   auto* const window = new VelmarkSMSAuthWindow(id, url, marker, cookies);
   window->AddCaller(caller, callback);
-  if (!window->OpenBeside(owner)) callback({});
+  if (!window->OpenBeside(owner, {420, 560})) callback({});
 }
 
 }  // namespace ui

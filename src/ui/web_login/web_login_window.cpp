@@ -85,11 +85,12 @@ WebLoginWindow::WebLoginWindow(std::string name, std::string id) : name_(std::mo
 }
 
 // A dialog that hides while this window is open may hold its owner: that must not come to lie above the page.
-bool WebLoginWindow::OpenBeside(WindowId owner) {
+bool WebLoginWindow::OpenBeside(WindowId owner, Size size) {
   if (!Create({.owner = platform::GetOwner(owner), .rect = CalcPopupAnchor(owner)})) return false;
-  const Rect place = GetPos(true);
-  const int width = std::min(place.width(), GetMonitorWorkArea(GetHandle()).width());
-  SetPos({place.left, place.top, place.left + width, place.bottom}, true);
+  const Rect place = GetPos(true), screen = GetMonitorWorkArea(GetHandle());
+  const int width = std::min(ScaleInt(size.width), screen.width());
+  const int height = std::min(ScaleInt(size.height), place.height());  // that fits the screen
+  SetPos({place.left, place.top, place.left + width, place.top + height}, true);
   CenterWindow();
   ShowWindow();
   return true;
@@ -117,6 +118,7 @@ void WebLoginWindow::ShowPage(Page page) {
   page_ = std::move(page);
   const bool has_note = !page_.note.empty();
   FindControl("box_note")->SetVisible(has_note);
+  FindControl("box_foot")->SetVisible(!has_note);
   FindControl<Label>("label_note")->SetText(page_.note);
   CreateView();
   LoadPage(page_.url);
@@ -268,12 +270,13 @@ void WebLoginWindow::ShowBand() {
   const bool finishing = state_ == kFinishing, unsafe = state_ == kUnsafe,
              shown = state_ == kShown || state_ == kWaiting;
   const std::string host = GetHost(shown ? shown_ : asked_);  // in ASCII: letters of other scripts may look alike
-  std::string about = FormatString(GetStringById("STRID_LOGIN_PAGE_OF"), page_.service.c_str());
+  const bool is_latin = !page_.service.empty() && static_cast<signed char>(page_.service.back()) >= 0;
+  std::string about = FormatString(GetStringById("STRID_LOGIN_PAGE_OF"), page_.service + (is_latin ? " " : ""));
   if (page_.service.empty() || !IsOnHost(shown ? shown_ : asked_, page_.url)) {
     about = FormatString(GetStringById("STRID_LOGIN_PAGE_OF_HOST"), host.c_str());
   }
   if (!user_.empty()) about = FormatString(GetStringById("STRID_LOGIN_PAGE_FOR"), user_.c_str());
-  if (finishing) about = user_;
+  if (finishing) about = user_.empty() ? page_.service : user_;
   if (unsafe) about = GetStringById("STRID_LOGIN_PAGE_UNSAFE");
   FindControl("icon_safe")->SetVisible(shown || state_ == kOpening);
   FindControl("icon_unsafe")->SetVisible(unsafe);

@@ -23,7 +23,7 @@ namespace ui {
 // and tells in its OnFinalMessage that the user has left, unless it has told of a result.
 class WebLoginWindow : public WindowEx {
  public:
-  bool OpenBeside(WindowId owner);  // in the middle of that monitor. False: use it no more
+  bool OpenBeside(WindowId owner, Size size = {720, 560});  // over what owns the owner. False: use it no more
 
   std::string GetWindowClassName() const override { return name_; }
   std::string GetSkinFolder() const override { return "login_window"; }

@@ -214,6 +214,24 @@ TEST_F(WindowTest, DisabledWindowTakesNoInputAndLeavesItsDialogActive) {
   EXPECT_EQ(main.Take(), "down left 5,5, up left 5,5");
 }
 
+TEST_F(WindowTest, OfDialogsOverDialogsTheLastIsActive) {
+  Recorder main, dialog, question;
+  const WindowId main_id = MakeShown(&main);
+  const WindowId dialog_id = MakeShown(&dialog, {400, 100, 500, 200}, {.owner = main_id});
+  const WindowId question_id = MakeShown(&question, {450, 100, 500, 200}, {.owner = dialog_id});
+  SetEnabled(main_id, false);
+  SetEnabled(dialog_id, false);
+  ActivateWindow(main_id);
+  act::Settle();
+  EXPECT_EQ(GetActiveWindow(), question_id);
+  // What disabled the dialog may end later than the window over it, which takes no activation back meanwhile.
+  DestroyWindow(question_id);
+  act::Settle();
+  SetEnabled(dialog_id, true);
+  EXPECT_EQ(GetActiveWindow(), dialog_id);
+  EXPECT_EQ(GetFocusedWindow(), dialog_id);
+}
+
 TEST_F(WindowTest, MovesAndResizesItselfByItsFrame) {
   Recorder client;
   client.area = [](Point position) {

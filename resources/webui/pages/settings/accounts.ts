@@ -184,9 +184,15 @@ function cloud({ login, profile, bind = {} }: CloudProfile): HTMLElement {
   if (!login || !profile) {
     return card(row("云帐号", "登录后，帐号、签名和模板会在你的几台电脑上保持一致", button("登录", act("login"))));
   }
-  const bindings = Object.entries(bind)
-    .map(([kind, name]) => `${bound[kind] ?? kind} ${name}`)
-    .join("　");
+  const disc = portrait(profile.nickname, profile.avatar, 36);
+  if (!profile.nickname) {
+    disc.classList.add("nobody");
+    disc.firstChild!.replaceWith(icon("person-fill", "i20"));
+  }
+  const facts = [
+    profile.vipExpirationText ?? "",
+    ...Object.entries(bind).map(([kind, name]) => `${bound[kind] ?? kind} ${name}`),
+  ];
   return card(
     el(
       "div.row",
@@ -194,11 +200,14 @@ function cloud({ login, profile, bind = {} }: CloudProfile): HTMLElement {
       el(
         "button",
         { className: "link", title: "更换头像", "aria-label": "更换云帐号头像", onclick: act("modifyAvatar") },
-        portrait(profile.nickname, profile.avatar, 36),
+        disc,
       ),
-      words(
-        profile.nickname || "云帐号",
-        [profile.job, profile.isVip ? profile.vipExpirationText : "", bindings].filter(Boolean).join("　"),
+      el(
+        "div.words",
+        null,
+        el("b", null, profile.nickname || "云帐号"),
+        el("small", null, profile.job),
+        el("small", null, facts.filter(Boolean).map(fact => el("span.fact", null, fact))),
       ),
       el(
         "span.end",
