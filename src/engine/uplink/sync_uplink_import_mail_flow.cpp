@@ -12,6 +12,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
 
@@ -21,8 +22,19 @@ namespace {
 // Copies on the server that take over what was done to the imported mails.
 struct Adoption {
   entity::MailMetas starred, moved;
-  std::vector<int64_t> replaced;  // imported mails
+  std::vector<int64_t> settled, replaced;  // imported mails
 };
+
+// What is not in the inbox by then is only here. Who did without the server when his mails were imported has just begun
+// to list it.
+bool IsInboxListed(storage::AccountStorage* storage) {
+  entity::Mailboxes mailboxes;
+  storage->mailbox_provider()->ReadMailboxes(&mailboxes);
+  const auto inbox = std::ranges::find(mailboxes, entity::kInbox, &entity::Mailbox::Type);
+  storage::AgreedStatus agreed;
+  return inbox != mailboxes.end() && storage->mailbox_provider()->GetAgreedStatus(inbox->Id, &agreed) &&
+         agreed.complete;
+}
 
 Adoption MatchMails(const entity::MailMetas& imported, const std::map<std::string, entity::MailMetaPtr>& copies,
                     std::set<std::string>* seen) {
@@ -30,6 +42,7 @@ Adoption MatchMails(const entity::MailMetas& imported, const std::map<std::strin
   for (const entity::MailMetaPtr& mail : imported) {
     const auto copy = copies.find(mail->MessageId);
     if (copy == copies.end() || !storage::IsValidRemoteId(copy->second->RemoteId)) continue;
+    adoption.settled.push_back(mail->LocalId);
     if (!seen->insert(mail->MessageId).second) continue;
     if (mail->Starred && !copy->second->Starred) adoption.starred.push_back(copy->second);
     if (copy->second->Mailbox == mail->Mailbox) continue;
@@ -118,8 +131,9 @@ std::optional<storage::MailChanges> SyncUplinkImportMailFlowIMAP::DoSyncMails(in
   changes.queued = MakeChanges(storage->account(), adoption, imported.mailbox);
   changes.removed = adoption.replaced;
   // The imported mails go here only. The server never had them, and a deletion there would find the copy.
+  const std::vector<int64_t>& settled = IsInboxListed(storage) ? imported.mails : adoption.settled;
   const bool stored = storage->ExecuteInTransaction([&] {
-    return provider->SetImported(imported.mails, entity::kNothingToUpload) &&
+    return provider->SetImported(settled, entity::kNothingToUpload) &&
            storage->sync_provider()->ApplyAndQueueAll(&changes.queued) && storage->RecycleMails(adoption.replaced);
   });
   if (!stored) return std::nullopt;

@@ -4,7 +4,9 @@
 #include <csignal>
 #include <filesystem>
 
+#include "engine/downlink/sync_downlink_flow.h"
 #include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/import/migration.h"
 #include "engine/listing/mail_list_service.h"
 #include "entity/migration_context.h"
@@ -23,6 +25,7 @@
 namespace migration {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -554,7 +557,7 @@ TEST_P(ImportBesideServerTest, TheSecondMailWithOneIdComesAlsoInAnotherRun) {
 }
 
 TEST_P(ImportBesideServerTest, WhatLiesHereComesAlsoWithoutTheServer) {
-  for (const char* name : {"a", "new"}) server_.Deliver(kUser, "INBOX", Message(name));
+  for (const char* name : {"a", "b", "new"}) server_.Deliver(kUser, "INBOX", Message(name));
   server_.Deliver(kUser, "Sent", Message("sent"));
   WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\tSent\r\n10\t-1\t0\tMine");
   {
@@ -572,7 +575,17 @@ TEST_P(ImportBesideServerTest, WhatLiesHereComesAlsoWithoutTheServer) {
   EXPECT_FALSE(Import());
   EXPECT_THAT(ReadMails(client_.get(), account_), UnorderedElementsAre("In/a u", "Sent/sent u", "Mine/b u"));
   server_.Start();
-  EXPECT_THAT(Sync(), UnorderedElementsAre("In/a u", "In/new u", "Sent/sent u", "Mine/b u"));
+  EXPECT_THAT(Sync(), Contains("In/b u"));
+  const auto synced = client_->Expect<qx::DoneCallback>();
+  qx::FlowManager::GetInstance()->Get<qx::SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, "INBOX"),
+                                                                              2, {.done = synced});
+  EXPECT_FALSE(std::get<0>(synced.Wait()));
+  const std::vector<std::string> expected = {"In/a u", "In/new u", "Mine/b u", "Sent/sent u"};
+  EXPECT_TRUE(test::RunUntil([&] {
+    std::vector<std::string> mails = ReadMails(client_.get(), account_);
+    std::ranges::sort(mails);
+    return mails == expected;
+  }));
 }
 
 TEST_P(ImportBesideServerTest, ARefusedLoginIsCalledSoAlsoWhenAnotherHasHeardIt) {
