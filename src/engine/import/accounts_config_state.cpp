@@ -140,6 +140,7 @@ void AccountsConfigState::Run() {
     plan_->outcomes.push_back({name});
     return true;
   });
+  if (!CheckDataFolder(context_)) return;
   shared::PostTaskForResult(
       shared::QX_DB, [] { return ReadKnownAddresses(1); },
       binder_.Bind([this](const std::set<std::string>& known) { DidReadAccounts(known); }));

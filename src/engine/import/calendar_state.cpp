@@ -90,7 +90,9 @@ void CalendarState::Run() {
   LOG(INFO) << "Migration calendar.";
   const auto old_calendar = std::make_shared<OldCalendar>();
   const std::string file = platform::FindIgnoringCase(context_->appPath, "schd.sdb");
-  if (file.empty() || !ReadOldCalendar(file, old_calendar.get())) {
+  const bool is_read = !file.empty() && ReadOldCalendar(file, old_calendar.get());
+  if ((!is_read || !old_calendar->lost.empty()) && !CheckDataFolder(context_)) return;
+  if (!is_read) {
     LOG(ERROR) << "Could not open schd.sdb: " << context_->appPath;
     if (!file.empty()) context_->AddLoss({.kind = Loss::kEvent, .name = platform::NameOf(file)});
     return context_->ContinueWith(std::make_unique<FinishState>(true));

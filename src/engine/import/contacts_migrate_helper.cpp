@@ -2,6 +2,7 @@
 
 #include "engine/contacts/address_books.h"
 #include "engine/contacts/sync_contact.h"
+#include "engine/import/folder_import.h"
 #include "engine/import/migration_states.h"
 #include "engine/import/old_address_book.h"
 #include "entity/vcard.h"
@@ -98,6 +99,7 @@ void ContactsMigrateHelper::DidFindAccount(int64_t account) {
   ReadOldAddressBook(
       platform::FindIgnoringCase(folder_, name + ".indx"), platform::FindIgnoringCase(folder_, name + ".mbox"),
       identity, [this] { return context_->IsStopping(); }, old_book_.get());
+  if (!(common_ ? CheckDataFolder(context_) : CheckOldFolder(context_))) return;
   if (account == 0) {  // nobody is there to have them
     for (const entity::ContactDetail& contact : old_book_->contacts) old_book_->damaged.push_back(contact.fn.value);
   }

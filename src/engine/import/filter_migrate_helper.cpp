@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/import/earlier_rules.h"
+#include "engine/import/folder_import.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/rule_folders.h"
 #include "platform/base/log.h"
@@ -54,6 +55,7 @@ void ConvertRules(const ContextPtr& context, const entity::Mailboxes& mailboxes,
   const AccountRecord& account = *context->GetAccount();
   EarlierRules earlier = account.noImport ? ReadBlockedSenders(account.accountPath)
                                           : ReadEarlierRules(account.accountPath, GetFolderPaths(account, mailboxes));
+  if (!CheckOldFolder(context)) return;
   for (const std::string& name : earlier.lost) {
     context->AddLoss({.kind = Loss::kRule, .email = account.email, .name = name});
   }

@@ -97,6 +97,13 @@ std::vector<AccountRecord> LoadAccountRecords(const std::string& data_folder) {
   return records;
 }
 
+bool CheckDataFolder(const ContextPtr& context) {
+  if (FindOldDataFolder(context->appPath) == context->appPath) return true;
+  context->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kDataGone, "Migration",
+                                                context->appPath));
+  return false;
+}
+
 void StartState::Run() {
   LOG(INFO) << "Migration start.";
   WriteQxInfo(context_->appPath, MakeQxInfo(kImportStarted));
@@ -131,11 +138,7 @@ void RecoverState::Run() {
 
 void RecoverState::DidLoad(int32_t stored_type) {
   if (!context_->appPath.empty() && stored_type != kFinish) {
-    // It was on a disk that is not there today, or the user has deleted it.
-    if (FindOldDataFolder(context_->appPath) != context_->appPath) {
-      return context_->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kDataGone,
-                                                            "Migration", context_->appPath));
-    }
+    if (!CheckDataFolder(context_)) return;
     ReportWhatIsDone(context_.get());
     return context_->ContinueWith(MakeStateToResume(stored_type));
   }

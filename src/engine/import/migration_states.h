@@ -7,6 +7,10 @@ namespace migration {
 
 class ContactsMigrateHelper;
 
+// Asked when files were missing, before that is taken for an answer. False: the whole data folder is gone, with its
+// disk perhaps, and the import has ended with that error.
+bool CheckDataFolder(const ContextPtr& context);
+
 // A state that does its work in Run, with the context at hand.
 template <MigrationState::Type kType>
 class StateOf : public MigrationState {

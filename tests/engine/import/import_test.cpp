@@ -271,6 +271,38 @@ TEST_F(ImportTest, WhatWasLostIsToldAlsoWhenTheClientEndsBeforeTheAccountIsDone)
   EXPECT_EQ(losses_.begin()->name, "Anna");
 }
 
+TEST_F(ImportTest, ADiskThatIsTakenAwayMeanwhileLosesNothing) {
+  AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
+  AddOldAccount(12, "zhao@ostrel.example", {{"account_type", "1"}});
+  WriteGlobal();
+  test::OldAddressBookWriter own, common;
+  own.Add("Anna", "anna1@example.org", "Name:Anna\n");
+  own.Write(old_ / "Mail/zhao@ostrel.example/address");
+  common.Add("Bert", "bert1@example.org", "Name:Bert\n");
+  ASSERT_TRUE(platform::CreateFolder(old_ / "address"));
+  common.Write(old_ / "address/common");
+  platform::sql::Connection calendar;
+  ASSERT_TRUE(calendar.Open(old_ / "schd.sdb") && calendar.Execute(kCalendar));
+  calendar.Close();
+
+  test::Client client(profile_.path());
+  const std::string away = old_.path() + ".away";
+  bool is_first = true;
+  for (int last = 2; last < 20; ++last) {  // reports of the progress before that
+    int reports = 0;
+    notify::MigrateNotificationDelegate delegate;
+    delegate.OnMigrateProgress = [&](int, const std::string&, double) {
+      if (++reports == last) rename(old_.path().c_str(), away.c_str());
+    };
+    Import(std::exchange(is_first, false) ? old_.path() : "");
+    rename(away.c_str(), old_.path().c_str());
+  }
+  ASSERT_TRUE(Import(""));
+  EXPECT_THAT(ReadContacts(&client), UnorderedElementsAre("Anna", "Bert"));
+  EXPECT_EQ(ReadEvents(&client).size(), 2u);
+  for (const Loss& loss : losses_) EXPECT_EQ(loss.kind, Loss::kEvent) << loss.name;
+}
+
 TEST_F(ImportTest, WhoGivesUpOneFolderGetsTheOthers) {
   const test::TemporaryFolder other;
   for (const test::TemporaryFolder* folder : {&old_, &other}) {
