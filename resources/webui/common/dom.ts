@@ -101,3 +101,6 @@ export function fileIcon(name: string): HTMLElement {
   element.style.color = colour;
   return element;
 }
+
+// The second frame begins when the first has been painted.
+export const afterPaint = (work: () => void) => requestAnimationFrame(() => requestAnimationFrame(work));

@@ -1,7 +1,7 @@
 // One mail, folded to a line or open. The page that holds it says what happens when it is opened.
 import { ask, askJson, tell } from "../bridge";
 import { AD_TAIL } from "../config";
-import { el, icon, portrait, setPhoto } from "../dom";
+import { afterPaint, el, icon, portrait, setPhoto } from "../dom";
 import { mailFrame, openLink } from "../foreign";
 import { fullTime, setNow, whenText } from "../format";
 import { Sheet, type Arrival } from "../paper";
@@ -63,6 +63,7 @@ export class MailView {
   private recall: HTMLElement | null = null;
   private receipt = 0;
   private waiting = 0;
+  private drawn = ""; // what the head says
 
   constructor(
     public mail: Mail,
@@ -99,8 +100,13 @@ export class MailView {
     this.mail = { ...this.mail, ...mail, ...this.ids };
     if (mail.now) setNow(mail.now);
     if (mail.readReceiptStatus) this.receipt = mail.readReceiptStatus;
+    if (this.describe() === this.drawn) return;
     this.draw();
     if (this.open) this.drawNotices();
+  }
+
+  private describe(): string {
+    return JSON.stringify([{ ...this.mail, now: "" }, this.open, this.isNew, this.receipt]);
   }
 
   setPhoto(url: string): void {
@@ -142,7 +148,11 @@ export class MailView {
     if (!url || this.shown !== `${url}?ahead=1`) return;
     if (!this.stands || !inside || inside.documentElement.classList.contains("held")) return this.setContent(url);
     this.shown = url;
-    for (const picture of inside.querySelectorAll<HTMLImageElement>("img[data-held]")) {
+    afterPaint(() => this.loadPictures()); // to ask for many takes longer than to show the text
+  }
+
+  private loadPictures(): void {
+    for (const picture of this.frame?.contentDocument?.querySelectorAll<HTMLImageElement>("img[data-held]") ?? []) {
       picture.src = picture.dataset.held!;
       picture.removeAttribute("data-held");
     }
@@ -292,7 +302,7 @@ export class MailView {
   // With the pictures of its text.
   get isWhole(): boolean {
     const pictures = [...(this.frame?.contentDocument?.images ?? [])];
-    return this.arrival !== "coming" && pictures.every(one => one.complete || one.loading === "lazy");
+    return this.arrival !== "coming" && pictures.every(one => !one.dataset.held && (one.complete || one.loading === "lazy"));
   }
 
   frames(): HTMLIFrameElement[] {
@@ -307,6 +317,7 @@ export class MailView {
   makeSheet(): Sheet | null {
     const inside = this.frame?.contentDocument;
     if (!this.open || !inside?.body) return null;
+    this.loadPictures();
     const sheet = new Sheet(
       this.mail,
       this.attached.filter(one => one.type !== 1).map(one => one.name),
@@ -332,6 +343,7 @@ export class MailView {
 
   private draw(): void {
     const { mail, open } = this;
+    this.drawn = this.describe();
     this.element.className = `mail ${open ? "open" : "folded"}${mail.unread ? " unread" : ""}${this.isNew ? " new" : ""}`;
     const from = mail.from ?? mail.sender;
     const name = this.name;

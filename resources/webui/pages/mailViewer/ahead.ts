@@ -1,6 +1,7 @@
 // The mails that are probably read next. Their texts are laid out behind the one that is read, so that turning to them
 // shows them at once. A frame that moves in the page loads anew, so they stand where they will be shown.
 import { tell } from "../../common/bridge";
+import { afterPaint } from "../../common/dom";
 import { MailView } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail } from "../../common/mail/types";
 
@@ -67,7 +68,12 @@ export class Ahead {
       const next = this.wanted.find(mail => !this.views.has(keyOf(mail)));
       const shown = this.getShown();
       if (coming || (shown && !shown.isWhole)) return this.goOn();
-      if (shown && shown !== this.painted) return this.awaitPaint(shown);
+      if (shown && shown !== this.painted) {
+        return afterPaint(() => {
+          this.painted = shown;
+          this.goOn();
+        });
+      }
       if (!next) return this.tell(shown?.ids);
       this.tell(next);
       const view = this.makeView(next);
@@ -77,16 +83,6 @@ export class Ahead {
       view.prepare();
       this.goOn();
     }, restMs);
-  }
-
-  // The second frame begins when the first has been painted.
-  private awaitPaint(shown: MailView): void {
-    requestAnimationFrame(() =>
-      requestAnimationFrame(() => {
-        this.painted = shown;
-        this.goOn();
-      }),
-    );
   }
 
   private tell(ids?: Ids): void {

@@ -1,5 +1,6 @@
 #include "platform/web/browser/page_view.h"
 
+#include <QAbstractEventDispatcher>
 #include <QDragEnterEvent>
 #include <QMimeData>
 #include <QPointer>
@@ -60,6 +61,7 @@ class PageView::Widget : public QWebEngineView {
   Widget(QWidget* parent, QWebEnginePage* page, const Listener& listener)
       : QWebEngineView(page, parent), listener_(listener) {
     WatchInput();
+    connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, this, &Widget::DrawAtOnce);
   }
 
   void set_input_enabled(bool enabled) { input_enabled_ = enabled; }
@@ -151,6 +153,15 @@ class PageView::Widget : public QWebEngineView {
     if (input_) input_->removeEventFilter(this);
     input_ = focusProxy();
     if (input_) input_->installEventFilter(this);
+  }
+
+  // Each frame of the page waits 5 ms for further changes. When the loop has nothing else to do, none will come.
+  void DrawAtOnce() {
+    if (!input_) return;
+    for (const auto& timer : QAbstractEventDispatcher::instance()->registeredTimers(input_)) {
+      QTimerEvent event(timer.timerId);
+      QCoreApplication::sendEvent(input_, &event);
+    }
   }
 
   const Listener listener_;
