@@ -82,21 +82,28 @@ void SkipNewFeatures() {
   SetSysSetting(&config::SysSettingConfigValue::ShowFeaturesWindow, NewFeaturesWindow::kFeaturesVersion);
 }
 
+LoadMailDataWindow* FindLoadWindow() {
+  return WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
+}
+
 // What came of each account is told where something was to be expected of it, and has not come.
 void OnImportDone(const std::vector<migration::AccountOutcome>& accounts) {
   const auto show = [accounts] {
-    auto* const window = WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
-    if (window) window->ShowImported(accounts);
+    if (LoadMailDataWindow* const window = FindLoadWindow()) window->ShowImported(accounts);
   };
   if (HasUsableMainWindow()) return show();
+  if (LoadMailDataWindow* const window = FindLoadWindow(); window && cache::GetAccountCount() == 0) {
+    window->RunWhenClosed([] { ShowMainWindowAfterStart(false); });
+    return show();
+  }
   ShowMainWindowAfterStart(false);
   // Above the main window, which comes a little later.
-  GetMainWindow() && cache::GetAccountCount() > 0 ? MainWindow::Get()->AfterFirstPaint(show) : show();
+  if (cache::GetAccountCount() > 0) MainWindow::Get()->AfterFirstPaint(show);
 }
 
 // One after the other: what came of the accounts, then what is missing in them.
 void OnImportFinished(const std::set<migration::Loss>& losses, size_t count) {
-  auto* const window = WindowsManager::GetInstance()->FindWindow<LoadMailDataWindow>(LoadMailDataWindow::kName);
+  LoadMailDataWindow* const window = FindLoadWindow();
   if (!window) return ShowMigrateLosses(losses, count);
   window->RunWhenClosed([losses, count] {
     if (GetMainWindow()) ShowMigrateLosses(losses, count);

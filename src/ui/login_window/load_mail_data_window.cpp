@@ -324,7 +324,7 @@ bool LoadMailDataWindow::OnCloseRequest() {
 
 void LoadMailDataWindow::OnFinalMessage() {
   if (closed_) shared::PostTaskToMain(std::move(closed_));
-  if (after_) shared::PostTaskToMain(std::move(after_));
+  for (std::function<void()>& task : after_) shared::PostTaskToMain(std::move(task));
   DialogWindow::OnFinalMessage();
 }
 

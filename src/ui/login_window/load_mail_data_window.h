@@ -28,7 +28,7 @@ class LoadMailDataWindow final : public DialogWindow {
   void DoSearch();
   // What has become of each account; it closes by itself when all of them are there.
   void ShowImported(std::vector<migration::AccountOutcome> accounts);
-  void RunWhenClosed(std::function<void()> task) { after_ = std::move(task); }
+  void RunWhenClosed(std::function<void()> task) { after_.push_back(std::move(task)); }
 
  private:
   enum State { kSearch, kSelect, kLoadQuorvane, kLoadZephyrine, kRestart, kSuccess, kFailure, kExist, kStateCount };
@@ -68,7 +68,8 @@ class LoadMailDataWindow final : public DialogWindow {
   std::deque<std::string> waiting_;
   int loaded_ = 0, failed_ = 0;
   std::set<std::string> existing_;
-  std::function<void()> closed_, after_;
+  std::function<void()> closed_;
+  std::vector<std::function<void()>> after_;
 };
 
 // There is one at most. `closed` runs when it ends without having taken the client over.

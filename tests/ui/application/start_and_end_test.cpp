@@ -16,6 +16,7 @@
 #include "ui/base/resume_point.h"
 #include "ui/base/window_size_config.h"
 #include "ui/login_window/entrance_window.h"
+#include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/mail_read_window/mail_read_window.h"
 #include "ui/mail_write_window/compose.h"
@@ -78,14 +79,18 @@ TEST_F(StartTest, ANewImportShowsNothingUntilItIsDoneAndAnInterruptedOneDoes) {
 // The user has looked at the login, so there is a main window that waits unseen for its first account.
 TEST_F(StartTest, AnImportThatBringsNoAccountLeavesAWindowToGoOnWith) {
   state_->first_run = true;
-  const platform::WindowId unseen = ui::GetOrCreateMainWindow()->GetHandle();
+  Open()->ShowWindow(false);
+  FindOpen<ui::LoginWindow>()->Destroy();
   ui::ImportFromLoadWindow("/old/data");
-  ui::ShowMigrateError(unseen, std::make_shared<shared::Error>(shared::Error::kMigration, 0, "", "500"));
+  ui::ShowMigrateError(handle(), std::make_shared<shared::Error>(shared::Error::kMigration, 0, "", "500"));
   Click(FindOpen<ui::MigrateMsgBox>(), "btn_yes");
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::EntranceWindow>(); }));
   FindOpen<ui::EntranceWindow>()->Destroy();
-  migration_->events.accounts_imported({});
-  EXPECT_TRUE(FindOpen<ui::LoginWindow>());
+  ui::ShowLoadMailDataWindow(0, ui::LoadMailDataWindow::kEarlierProduct, {});
+  migration_->events.accounts_imported({{"anna@example.org", migration::AccountOutcome::kFailed}});
+  EXPECT_FALSE(FindOpen<ui::LoginWindow>()) << "it would hide what became of the import";
+  Click(FindOpen<ui::LoadMailDataWindow>(), "closebtn");
+  EXPECT_TRUE(RunUntil([] { return FindOpen<ui::LoginWindow>(); }));
 }
 
 TEST_F(StartTest, StartedWithTheSessionItWorksUnseenAndWithoutATrayWaitsInTheTaskBar) {
