@@ -6,6 +6,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
+#include "model/settings/services.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/app/account_meta_provider.h"
@@ -36,7 +37,9 @@ bool UpdateTexts(int64_t account, std::initializer_list<Text> texts) {
 }
 
 void MarkCloud(int64_t account, int item, const FollowUps& then) {
-  if (then.mark_cloud) cache::GetAccountCloudCache(account)->MarkChanged(item);
+  if (!then.mark_cloud) return;
+  cache::GetAccountCloudCache(account)->MarkChanged(item);
+  qx::GetServices().cloud->SyncSettings();
 }
 
 void NotifyCloud(int64_t account, std::function<void(int64_t account)> CloudObserver::*event, const FollowUps& then) {

@@ -112,6 +112,11 @@ void LoginWindow::SetAddress(const std::string& address) {
   FocusField();
 }
 
+void LoginWindow::OfferAddress(const std::string& address) {
+  ShowCloudState();
+  if (!address.empty() && !relogin_ && !busy_) SetAddress(address);
+}
+
 void LoginWindow::SetRelogin(int64_t account) {
   relogin_ = account;
   ShowCloudState();
@@ -372,6 +377,7 @@ void ShowFirstLoginWindow(platform::Show how) {
 
 void ShowLoginWindowForAddress(WindowId owner, LoginCallback done, const std::string& address) {
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<LoginWindow>(LoginWindow::kName)) {
+    open->OfferAddress(address);
     return open->ActivateWindow();
   }
   if (!CheckDiskBeforeAddAccount()) return;

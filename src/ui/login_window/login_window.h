@@ -42,7 +42,8 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
 
   // After Create.
   void SetAddress(const std::string& address);
-  void SetRelogin(int64_t account);  // its address stays, and it is not added but renewed
+  void OfferAddress(const std::string& address);  // chosen in another window. What runs already goes on
+  void SetRelogin(int64_t account);               // its address stays, and it is not added but renewed
   void ShowBackToEntrance();
   void ActivateWindow();        // or that of the provider's page, which stands for it
   void LogInToCloud(int kind);  // of cache::AppCloudCache; this window is away meanwhile
@@ -139,7 +140,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   WeakReference<AutoCompletionWindow> completion_;
 };
 
-// Adds an account. There is one such window; while it is open, it comes to the front and the rest is ignored.
+// Adds an account. There is one such window; while it is open, it comes to the front, and `done` is ignored.
 void ShowLoginWindow(LoginCallback done = {}, const std::string& address = {},
                      platform::Show how = platform::Show::kNormal);
 // For a client without accounts: it leads back to the entrance, where earlier data can be loaded.

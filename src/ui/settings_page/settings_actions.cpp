@@ -136,7 +136,6 @@ std::string SettingsViewController::ModifyDisplayName(const Json& value, const q
   storage::AccountConfigUtil::UpdateAccountName(account, name.empty() ? meta->email : name, kByUser,
                                                 [query](bool stored) {
                                                   if (!stored) return query->Failure(-1, "not stored");
-                                                  qx::GetServices().cloud->SyncSettings();
                                                   query->Success("1");
                                                 });
   return "";
@@ -173,7 +172,6 @@ std::string SettingsViewController::SetDefaultTemplates(const Json& value, const
         value.Get("forwardTempId", config->ForwardTemplate), {.mark_cloud = true});
     PushAccountTemplate(account);  // an older state may have reached the page since the choice
   }
-  qx::GetServices().cloud->SyncSettings();
   qx::Statistics::IncreaseCount("op_set_default_mailtemplate_count");
   return "{}";
 }

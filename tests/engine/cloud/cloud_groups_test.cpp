@@ -12,6 +12,7 @@
 #include "model/lookup/account_config_util.h"
 #include "model/settings/config_service_manager.h"
 #include "tests/engine/offline_account.h"
+#include "tests/engine_harness/fake_services.h"
 
 namespace cache {
 namespace {
@@ -57,7 +58,10 @@ class CloudCachesTest : public testing::Test {
 
 TEST_F(CloudCachesTest, AChangeIsUploadedAfterARestartAndWinsUntilThen) {
   GetAppCloudCache()->AddRelateEmails({"Anna@Example.org"});
+  bool travels_soon = false;
+  test::FakeServices::Install().cloud->sync_settings = [&] { travels_soon = true; };
   storage::AccountConfigUtil::UpdateSignatureInfo(account_, "mine", {.mark_cloud = true});
+  EXPECT_TRUE(travels_soon);
   Restart();
   const shared::Json theirs = JsonRead(R"({"signatureId":"theirs"})");
   Groups().Apply(kSignature, theirs, "1");
