@@ -47,9 +47,10 @@ bool WindowImplBase::BuildTree() {
   const Rect place = GetPos(true);
   const Size size = GetInitSize();
   if (size.width > 0 && size.height > 0) {
-    // The buttons below stay on a small screen.
-    const int height = std::min(size.height, platform::GetMonitorAt(place).work_area.height());
-    SetPos({place.left, place.top, place.left + size.width, place.top + height}, true);
+    // The buttons at its edges stay on a small screen.
+    const Rect room = platform::GetMonitorAt(place).work_area;
+    const int width = std::min(size.width, room.width()), height = std::min(size.height, room.height());
+    SetPos({place.left, place.top, place.left + width, place.top + height}, true);
   }
   InitWindow();
   for (const char* name : {"closebtn", "minbtn", "maxbtn", "restorebtn"}) {

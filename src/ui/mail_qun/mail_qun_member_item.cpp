@@ -6,6 +6,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/window/offered_data.h"
 #include "platform/window/screen.h"
+#include "shared/thread_manager.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
@@ -46,12 +47,16 @@ void MailQunMemberItem::DoInit() {
   photo_ = std::make_unique<PhotoHelper>(Find("icon_member"), kPortraitOf32, "../cloud_profile/photo64x64.svg");
   photo_->Load(member_.Name, member_.Email);
   AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args.sender->GetName()); });
-  for (const EventType type : {kEventMouseEnter, kEventMouseLeave, kEventSetFocus, kEventKillFocus}) {
+  for (const EventType type : {kEventMouseEnter, kEventMouseLeave, kEventSetFocus}) {
     AttachBubbledEvent(type, [this](const EventArgs&) {
       UpdateTools();
       return true;
     });
   }
+  AttachBubbledEvent(kEventKillFocus, [this](const EventArgs&) {
+    shared::PostTaskToMain(ToWeakCallback([this] { UpdateTools(); }));  // it may go to one of the tools
+    return true;
+  });
   AttachResize([this](const EventArgs&) {
     FitWidth();
     return true;

@@ -72,7 +72,8 @@ void MailQunPage::FitWidth() {
   constexpr int kRight = 24, kMostCard = 700, kBesideName = 136, kTitle = 104, kShortTitle = 40;
   const int width = GetWindow()->UnscaleInt(GetWidth());
   const int margin = width < kWidePage ? kRight : 56;
-  Find("box_card")->SetMargin(margin, 26, kRight, 0);
+  constexpr int kAroundRow = 10;  // the ground of a member's row is wider than what stands in it
+  Find("box_card")->SetMargin(margin - kAroundRow, 26, kRight - kAroundRow, 0);
   Find("lab_qun_name")->SetMaxWidth(std::max(std::min(width - margin - kRight, kMostCard) - kBesideName, 0));
   const bool tiny = width < kRoomForTitles;
   Find("lab_auth_title")->SetVisible(!tiny);

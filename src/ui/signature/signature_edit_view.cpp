@@ -19,7 +19,7 @@ void SignatureEditView::OnBrowserCreated(bool created) {
   InstallContextMenu();
   GetAppHost()->SetWebReadyCallback(scripts_->ToWeakCallback([this](const std::string& report) {
     scripts_->OnWebReady(report);
-    SetEditFocus();
+    if (IsVisible()) SetEditFocus();  // else a card is written
   }));
   LoadPage();
 }
