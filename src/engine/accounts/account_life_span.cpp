@@ -9,6 +9,7 @@
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/contact_order.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
@@ -22,6 +23,7 @@
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/search/search_storage.h"
@@ -30,7 +32,10 @@ namespace qx {
 namespace {
 
 using storage::MainStorage;
-using ContextPtr = std::shared_ptr<AccountContext>;
+struct LoadedContext : AccountContext {
+  entity::Mailboxes mailboxes;  // its server may not answer
+};
+using ContextPtr = std::shared_ptr<LoadedContext>;
 
 constexpr int64_t kCleanerDelayMs = 10000;  // whatever still reads the account's files has ended by then
 constexpr int64_t kConvertContactsDelayMs = 15000;
@@ -42,8 +47,9 @@ struct Import {
 };
 
 ContextPtr PrepareContextOnDBThread(storage::AccountStorage* storage, const entity::AccountMeta& account) {
-  auto context = std::make_shared<AccountContext>();
+  auto context = std::make_shared<LoadedContext>();
   if (!PrepareAccountOnDBThread(*storage, account, context.get())) return nullptr;
+  storage->mailbox_provider()->ReadMailboxes(&context->mailboxes);
   storage::SettleOutgoingMails(storage);
   storage->sync_provider()->PublishAll();
   return context;
@@ -86,9 +92,10 @@ Import ImportAccountOnDBThread(const std::string& folder) {
   return import;
 }
 
-void AccountLoadedOnUIThread(const AccountContext& context) {
+void AccountLoadedOnUIThread(const LoadedContext& context) {
   const entity::AccountMeta& account = context.info.meta;
   AddAccountToCaches(context.info);
+  if (!context.mailboxes.empty()) cache::UpdateMailboxes(account.id, context.mailboxes);
   config::ConfigServiceManager::GetInstance()->SetAccountService(account.id, context.config_values);
   if (cache::GetAppCloudCache()->HasAnyBinding()) {
     shared::PostDelayedTask(shared::QX_MAIN, MoveContactsToCloud, kConvertContactsDelayMs);

@@ -3,6 +3,7 @@
 
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
 #include "model/settings/config_service_manager.h"
 #include "model/settings/services.h"
@@ -11,6 +12,7 @@
 #include "storage/app/account_meta_provider.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/mail/mailbox_provider.h"
 #include "tests/engine/client_fixture.h"
 
 namespace qx {
@@ -55,7 +57,10 @@ TEST_F(AccountLifeSpanTest, ADeactivatedAccountComesBackWhole) {
   const entity::AccountInfo account = StoreAccount("li@example.com");
   const int64_t id = account.meta.id;
   EXPECT_FALSE(Activate(id));  // it is active
-  OnDb([=] { return storage::GetAccountConfigProvider(id)->Set("SignatureInfo", "mine"); });
+  OnDb([=] {
+    return storage::GetAccountConfigProvider(id)->Set("SignatureInfo", "mine") &&
+           storage::GetMailboxProvider(id)->InsertMailbox({.Id = "Work"});
+  });
   ASSERT_TRUE(Deactivate(id));
   cache::GetCacheManager()->AddRemovedAccount(account.meta);
 
@@ -64,6 +69,7 @@ TEST_F(AccountLifeSpanTest, ADeactivatedAccountComesBackWhole) {
   EXPECT_TRUE(Activate(id));
   EXPECT_EQ(verified, std::vector<int64_t>{id});
   EXPECT_EQ(cache::GetAccountConfig(id)->SignatureInfo, "mine");
+  EXPECT_EQ(cache::GetMailboxById(id, "Work").Id, "Work");  // its server may be out of reach
   EXPECT_EQ(config::GetAccountConfigService(id)->GetString("SignatureInfo"), "mine");
   EXPECT_TRUE(cache::GetCacheManager()->removed_accounts().empty());
   EXPECT_EQ(added_, std::vector<int64_t>{id});
