@@ -79,6 +79,15 @@ bool FollowOldFolder(const AccountRecord& found) {
   return false;
 }
 
+// What lies in this folder was taken over, or will be. An account of the same address may have come another way.
+bool IsTaken(const AccountRecord& found) {
+  return std::ranges::any_of(LoadAccountRecords("/"), [&](const AccountRecord& record) {
+    const bool has_moved = record.zpId == found.zpId && platform::EqualsIgnoringCase(record.email, found.email) &&
+                           !platform::IsFolder(record.accountPath);
+    return record.accountPath == found.accountPath || has_moved;
+  });
+}
+
 // All accounts that can be added, with the note that the import goes on from here, or none. QX_DB.
 bool AddAccounts(MigrationContext* context, Plan* plan) {
   std::set<std::string> known = ReadKnownAddresses(2);
@@ -89,7 +98,11 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
       AccountOutcome& outcome = plan->outcomes.emplace_back(account.meta.email);
       if (!known.insert(platform::ToLowerAscii(account.meta.email)).second) {
         outcome.kind = AccountOutcome::kExists;
-        has_moved = FollowOldFolder(context->accounts[i]) || has_moved;
+        const AccountRecord& found = context->accounts[i];
+        has_moved = FollowOldFolder(found) || has_moved;
+        if (!found.noImport && !IsTaken(found)) {
+          context->AddLoss({.kind = Loss::kKnownAccount, .email = found.email, .name = found.accountPath});
+        }
         continue;
       }
       if (qx::AccountContext added; AddAccount(&account, &context->accounts[i], &added)) {

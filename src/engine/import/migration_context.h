@@ -67,7 +67,18 @@ using StatePtr = std::unique_ptr<MigrationState>;
 
 // Something that could not be taken over. The user is told at the end, by name.
 struct Loss {
-  enum Kind : int32_t { kAccount, kFolder, kMail, kContact, kEvent, kRule, kAttachment, kServer, kPartOfRule };
+  enum Kind : int32_t {
+    kAccount,
+    kFolder,
+    kMail,
+    kContact,
+    kEvent,
+    kRule,
+    kAttachment,
+    kServer,
+    kPartOfRule,
+    kKnownAccount
+  };
   Kind kind = kMail;
   std::string email;   // of its account; "" for what all share
   std::string folder;  // where it lay, as the user called it

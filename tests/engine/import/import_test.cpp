@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "engine/import/migration.h"
 #include "engine/import/qx_info.h"
 #include "entity/ical.h"
@@ -203,6 +205,20 @@ TEST_F(ImportTest, AnImportThatTakesThePlaceOfAnotherBringsWhatThatOneHadLeft) {
   EXPECT_THAT(ReadContacts(&client), ElementsAre("Bert"));
   EXPECT_EQ(cache::FindAccountByEmail("li@ostrel.example")->config.MigrationContext->currentMigrationType,
             kAccountDone);
+}
+
+TEST_F(ImportTest, OldMailsOfAnAccountThatIsHereAlreadyAreNamed) {
+  AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
+  WriteGlobal();
+  const test::TemporaryFolder other;
+  std::filesystem::copy(old_.path(), other.path(), std::filesystem::copy_options::recursive);
+  test::Client client(profile_.path());
+  ASSERT_TRUE(Import(old_.path()) && Import(old_.path()));
+  EXPECT_THAT(losses_, IsEmpty());
+  ASSERT_TRUE(Import(other.path()));
+  ASSERT_EQ(losses_.size(), 1u);
+  EXPECT_EQ(losses_.begin()->kind, Loss::kKnownAccount);
+  EXPECT_EQ(losses_.begin()->name, other / "Mail/li@ostrel.example");
 }
 
 TEST_F(ImportTest, AccountsComeAlsoWhenTheirListIsDamaged) {
