@@ -131,6 +131,7 @@ void MailBatch::Append(MailBatch next) {
   std::ranges::move(next.mails, std::back_inserter(mails));
   std::ranges::move(next.losses, std::back_inserter(losses));
   std::ranges::move(next.lost_uids, std::back_inserter(lost_uids));
+  bare.merge(next.bare);
   mark = next.mark;
   count += next.count;
   bytes += next.bytes;
