@@ -2,6 +2,7 @@
 
 #include "engine/cloud/cloud_data_services.h"
 #include "engine/cloud/cloud_groups.h"
+#include "engine/cloud/cloud_lifespan.h"
 #include "engine/cloud/cloud_login.h"
 #include "engine/contacts/address_books.h"
 #include "engine/contacts/sync_contact_flow.h"
@@ -145,6 +146,8 @@ class Run {
   void DidDownloadInfo(const Groups& groups, const Json& data) {
     bool changed = false;
     groups.ReadAnswer(data, [&](const GroupKey& key, const Json& group) { changed |= ApplyGlobal(key.kind, group); });
+    // On another computer the user has taken the last login away.
+    if (!cache::GetAppCloudCache()->HasAnyBinding()) return CloudLifespan::GetInstance()->AfterLogout();
     if (changed) TellDataChanged();
     DoDownload();
   }

@@ -196,13 +196,24 @@ TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
   test::AddOfflineAccount(&client, kEmail);
   computer.LogIn(kMobile);
   const auto related = client.Expect<CloudService::Callback<CloudService::Addresses>>();
-  services_.Order(R"({"do":"next","service":132,"name":"GET_SETTINGS","times":9,)"
-                  R"("body":{"code":200,"data":{"global":{"cloudInfo":{"syncTag":"x","settings":{}}}}}})");
-  CloudSyncer::Run();
+  const auto answer = [&](const std::string& info) {
+    services_.Order(R"({"do":"next","service":132,"name":"GET_SETTINGS","times":9,)"
+                    R"("body":{"code":200,"data":{"global":{"cloudInfo":)" +
+                    info + "}}}}");
+    CloudSyncer::Run();
+  };
+  answer(R"({"syncTag":"x","settings":{}})");
   CloudService::GetRelateEmails(related);
   EXPECT_EQ(std::get<1>(related.Wait()), CloudService::Addresses{kEmail});
   EXPECT_TRUE(test::RunUntil([] { return cache::GetAppCloudCache()->GetSyncTag(AppCloudCache::kCloudInfo) == "x"; }));
   EXPECT_TRUE(HasCloudLogin());
+
+  answer(R"({"syncTag":"y","settings":{"loginTypes":{}}})");  // that has none any more
+  EXPECT_TRUE(test::RunUntil([&] {
+    CloudSyncer::Run();  // the first answer comes several times
+    return services_.Count(R"("kind":"answer","name":"LOGOUT")") == 1;
+  }));
+  EXPECT_EQ(cache::GetAppCloudCache()->GetCloudToken(), "");
 }
 
 // His login has expired, and he cannot prove that the account is his.
