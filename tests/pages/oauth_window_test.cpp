@@ -98,8 +98,9 @@ TEST_F(OAuthWindowTest, OnlyTheProviderEndsItAndOnlyEncryptedPagesOpen) {
 }
 
 TEST_F(OAuthWindowTest, APageThatFailsIsTriedAgain) {
-  provider_.Order(R"({"status":502})");
+  provider_.Order(R"({"status":502,"slow":1})");
   OAuthWindow* const window = Open(oauth::kGoogle);
+  EXPECT_TRUE(test::RunUntil([&] { return test::IsShown(window, "oauth_page_loading"); }));
   ASSERT_TRUE(test::RunUntil([&] { return test::IsShown(window, "btn_refresh_pages"); }, 20000));
   EXPECT_EQ(test::TextOf(window, "load_failed_error_text"), "HTTP 502");
   test::SavePicture(window->GetHandle(), "web_login_failed");

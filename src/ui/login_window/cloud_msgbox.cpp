@@ -37,6 +37,7 @@ void QueryEmailDeleted(int64_t account, const std::string& email) {
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(id)) return open->ActivateWindow();
   auto* const box = new MsgBox;
   box->SetWindowId(id);
+  box->SetIconType(MsgBox::kIconNone);
   box->SetTitleById("STRID_TIPS");
   box->SetSubject(FormatString(GetStringById("STRID_CLOUD_MSGBOX_EMAIL_DELETED"), email));
   box->SetButtonTexts("STRID_CLOUD_MSGBOX_BTN_DELETE", "STRID_CLOUD_MSGBOX_BTN_ENABLE", "");
@@ -66,6 +67,7 @@ void CloudMsgbox::CheckCloudEmails(const std::vector<std::string>& removed) {
 
 void CloudMsgbox::QueryLogout(platform::WindowId owner, std::function<void()> done) {
   auto* const box = new MsgBox;
+  box->SetIconType(MsgBox::kIconNone);
   box->SetTitleById("STRID_TIPS");
   box->SetSubjectById("STRID_CLOUD_MSGBOX_QUERY_LOGOUT");
   box->SetButtonTexts("STRID_CLOUD_MSGBOX_BTN_LOGOUT", "", "STRID_CANCEL");

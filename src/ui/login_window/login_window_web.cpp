@@ -1,5 +1,6 @@
 #include "engine/accounts/oauth_switch_status.h"
 #include "engine/usage/statistics.h"
+#include "model/cache/accounts.h"
 #include "platform/base/time.h"
 #include "shared/address_text.h"
 #include "shared/service_settings.h"
@@ -147,12 +148,16 @@ void LoginWindow::DidQQLogin(const std::string& address, const std::string& cred
 
 void LoginWindow::ShowQQGuide() {
   if (IsShownWhenLocked()) return;
-  ShowQQErrorWindow(GetHandle(), ToWeakCallback([this](bool back) {
-                      if (!back) return;
-                      password_edit_->SetText("");
-                      ShowTips(GetStringById("STRID_LOGIN_QQ_RETRY_TIPS_EX"));
-                      password_edit_->SetFocus();
-                    }));
+  ShowWindow(false);
+  const auto did_read = [this](bool back) {
+    if (!back && (relogin_ || cache::GetAccountCount() > 0)) return Close();
+    ShowWindow();  // without an account there is nothing behind it
+    if (!back) return FocusField();
+    password_edit_->SetText("");
+    ShowTips(GetStringById("STRID_LOGIN_QQ_RETRY_TIPS_EX"));
+    password_edit_->SetFocus();
+  };
+  ShowQQErrorWindow(platform::GetOwner(GetHandle()), ToWeakCallback(did_read));
 }
 
 }  // namespace ui

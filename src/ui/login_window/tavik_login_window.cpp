@@ -233,6 +233,7 @@ void TavikLoginWindow::ShowBindExistsBox() {
   constexpr const char* kNames[] = {"", "STRID_CLOUD_BIND_WINDOW_MOBILE", "STRID_CLOUD_BIND_WINDOW_WEIXIN",
                                     "STRID_CLOUD_BIND_WINDOW_QQ", "STRID_CLOUD_BIND_WINDOW_WEIBO"};
   auto* const box = new MsgBox;
+  box->SetIconType(MsgBox::kIconNone);
   box->SetTitleById("STRID_TIPS");
   box->SetSubject(
       FormatString(GetStringById("STRID_CLOUD_BIND_CLOUD_EXISTS_TIPS"), GetStringById(kNames[controller_.kind()])));

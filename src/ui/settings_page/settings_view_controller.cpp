@@ -153,7 +153,7 @@ void SettingsViewController::BindNotifications() {
   };
   cloud_.OnCloudDataChanged = reload_cloud;
   cloud_.OnCloudLoginChanged = [reload_cloud](bool) { reload_cloud(); };
-  cloud_.OnCloudBindingsChanged = [this] { PushAllAccounts(); };
+  cloud_.OnCloudBindingsChanged = reload_cloud;
   cloud_.OnAccountNameChanged = [this](int64_t) { PushAllAccounts(); };
   cloud_.OnAccountTemplatesChanged = [this](int64_t account) { PushAccountTemplate(account); };
   cloud_.OnAccountSignatureChanged = [this](int64_t account) { DidModifySignature(account); };

@@ -186,9 +186,15 @@ void WebLoginWindow::TakeResult(const std::string& url) {
 }
 
 void WebLoginWindow::OnAddressChange(const std::string& url) {
-  if (!ParseSafe(url)) return;  // the blank page before the first
+  if (state_ == kOpening || !ParseSafe(url)) return;  // the first is told before its page is there
   shown_ = url;
-  if (state_ == kOpening || state_ == kShown) Show(kShown);
+  if (state_ == kShown) Show(kShown);
+}
+
+void WebLoginWindow::DidOpen(const std::string& url) {
+  if (state_ != kOpening || !ParseSafe(url)) return;
+  shown_ = url;
+  Show(kShown);
 }
 
 void WebLoginWindow::OnLoadEnd(const std::string& url, int http_status) {
@@ -199,7 +205,7 @@ void WebLoginWindow::OnLoadEnd(const std::string& url, int http_status) {
     shown_.clear();  // nothing to come back to
     return ShowLoadFailed("HTTP " + std::to_string(http_status));
   }
-  if (state_ == kOpening) OnAddressChange(url);  // one that was tried again has not changed
+  DidOpen(url);
   OnPageEnd(url, http_status);
   if (state_ == kWaiting) Show(kShown);
 }
@@ -217,6 +223,7 @@ void WebLoginWindow::OnLoadError(int code, const std::string& text, const std::s
 }
 
 void WebLoginWindow::OnLoadProgress(int percent) {
+  if (percent > 0 && percent < 100) DidOpen(asked_);  // something of it is there
   auto* const bar = FindControl<Progress>("progress_loading");
   bar->SetVisible(percent < 100 && state_ != kFinishing);
   bar->SetValue(percent);
@@ -285,9 +292,9 @@ void WebLoginWindow::ShowBand() {
   auto* const title = FindControl<Label>("label_host");
   const char* const color = unsafe ? "error" : "textdefaultcolor";
   title->SetStateTextColor(kStateNormal, color);
-  title->SetText(finishing ? GetStringById("STRID_LOGIN_PAGE_FINISHING")
-                           : CutFront(host, GetFont(kHostFont),
-                                      GetRoot()->GetPos().width() - static_cast<int>(kBesideHost * GetScale())));
+  title->SetText(
+      finishing ? GetStringById("STRID_LOGIN_PAGE_FINISHING")
+                : CutFront(host, GetFont(kHostFont), GetPos().width() - static_cast<int>(kBesideHost * GetScale())));
   auto* const second = FindControl<Label>("label_about");
   second->SetStateTextColor(kStateNormal, unsafe ? "error" : "summary");
   second->SetText(about);

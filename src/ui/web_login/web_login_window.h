@@ -84,6 +84,7 @@ class WebLoginWindow : public WindowEx {
   bool MayOpen(const std::string& url);
   void OnRefused(const std::string& url) { refused_ = url; }
   void OnAddressChange(const std::string& url);
+  void DidOpen(const std::string& url);  // the first page
   void OnLoadEnd(const std::string& url, int http_status);
   void OnLoadError(int code, const std::string& text, const std::string& url);
   void OnLoadProgress(int percent);

@@ -19,6 +19,7 @@
 #include "ui/fields/combo_box.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/login_window/qq_error_window.h"
 #include "ui/login_window/reback_pass_window.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/msgbox/msg_box.h"
@@ -37,15 +38,15 @@ class LoginWindowTest : public WindowTest {
     server_.AddUser(kAddress, "secret");
   }
 
-  // The table names this server for example.org.
-  void PutIntoTable(uint16_t port, ConnectionSecurity security) {
+  // The table names this server for the domain.
+  void PutIntoTable(uint16_t port, ConnectionSecurity security, const std::string& domain = "example.org") {
     ServerConfig servers;
     servers.imap_server = servers.smtp_server = "127.0.0.1";
     servers.imap_port = port;
     servers.smtp_port = 1;
     servers.imap_security = servers.smtp_security = security;
     servers.imap_count = servers.smtp_count = 1;
-    LocalConfig::GetInstance()->SetTableForTests({{"example.org", servers}});
+    LocalConfig::GetInstance()->SetTableForTests({{domain, servers}});
   }
   ui::LoginWindow* Open() {
     ui::ShowLoginWindow([this](bool success, const std::string& address) { ended_ = success ? address : "closed"; });
@@ -167,6 +168,31 @@ TEST_F(LoginWindowTest, EachFailureHasItsWordsAndNothingTypedIsLost) {
   LoseNetwork();
   LogIn("secret");
   EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById("STRID_LOGIN_ERROR_NET_LINK"));
+}
+
+TEST_F(LoginWindowTest, WhoNeedsACodeOfQQReadsSoInPlaceOfTheLogin) {
+  const RefusingServer server("NO [AUTHENTICATIONFAILED] no", CertificateAuthority::Get().Issue("IP:127.0.0.1"));
+  PutIntoTable(server.port(), ConnectionSecurity::TLS, "qq.com");
+  for (const bool is_first : {true, false}) {
+    ui::LoginWindow* const window = Open();
+    const auto is_there = [&] { return platform::IsVisible(window->GetHandle()); };
+    window->SetAddress("anna@qq.com");
+    LogIn("secret");
+    ASSERT_TRUE(FindOpen<ui::QQErrorWindow>());
+    EXPECT_FALSE(is_there());
+    act::Press(platform::kKeyReturn);
+    ASSERT_TRUE(RunUntil(is_there));
+    EXPECT_EQ(TextOf(window, "password_edit"), "");
+    LogIn("secret");
+    act::Press(platform::kKeyEscape);
+    ASSERT_TRUE(RunUntil([&] { return !FindOpen<ui::QQErrorWindow>(); }));
+    if (!is_first) break;
+    ASSERT_TRUE(RunUntil(is_there)) << "there is nothing behind it";
+    EXPECT_EQ(TextOf(window, "account_edit"), "anna@qq.com");
+    window->Destroy();
+    AddAccount("anna@example.org");
+  }
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>(); }));
 }
 
 TEST_F(LoginWindowTest, ALoginCanBeStopped) {
