@@ -1,6 +1,7 @@
 // The queue of the full-text index, and how it is worked off.
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "platform/base/worker_pool.h"
 #include "shared/thread_manager.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/account_storage.h"
@@ -15,7 +16,7 @@ namespace {
 
 constexpr int kBatchMails = 500;  // each waits twice for the disk, and questions wait for it
 constexpr size_t kBatchBytes = 8 << 20;
-constexpr size_t kMostBatches = 2;
+constexpr size_t kMostBatches = 3;
 constexpr int64_t kDelayMs = 1000;  // lets what a user waits for go first
 constexpr size_t kManyMails = 50;   // take long to learn: the sooner it begins, the sooner they are found
 constexpr int64_t kRetryMs = 10 * 60'000;
@@ -159,8 +160,10 @@ void SearchProvider::DoIndexBatch() {
     return true;
   });
   const bool idle = items.empty();
+  const auto shared_items = std::make_shared<const std::vector<SearchStorage::Item>>(std::move(items));
+  if (!idle) platform::WorkerPool::Post([shared_items] { SearchStorage::PrepareTexts(*shared_items); });
   const bool posted = shared::PostTaskForResult(
-      shared::QX_SEARCH, [apply = apply_, items = std::move(items)] { return apply(items); },
+      shared::QX_SEARCH, [apply = apply_, shared_items] { return apply(*shared_items); },
       weak_.Bind([this, idle](bool applied) { DidIndexBatch(applied, idle); }));
   if (!posted) {  // the program ends
     batches_.clear();

@@ -16,6 +16,7 @@ namespace {
 
 constexpr int kVersion = 2;  // of the tables and of how texts fall into words
 constexpr int kCachePages = 4000;
+constexpr int kWalPages = 4000;  // many mails that are learned at once change the same pages again and again
 constexpr int kMostTerms = 32;
 constexpr size_t kMostText = 256 << 10;
 
@@ -50,7 +51,9 @@ bool SearchStorage::Initialize(bool* is_new) {
   const bool opened = Open();
   if (!opened && !is_damaged()) return false;
   *is_new = !opened || !connection_->GetUserVersion(&version) || version != kVersion;
-  return !*is_new || (Delete() && Open());
+  // It gathers more words before it writes them, so there is less to merge. Kept in the file.
+  return !*is_new ||
+         (Delete() && Open() && connection_->Execute("INSERT INTO Search(Search,rank) VALUES('hashsize',4194304)"));
 }
 
 bool SearchStorage::Open() {
@@ -59,7 +62,10 @@ bool SearchStorage::Open() {
   connection_->set_cache_size(kCachePages);
   rank_table_ = std::make_unique<SearchRankTable>(connection_.get());
   // kFull: what is in the index leaves the queue, so it must be on the disk by then.
-  if (!connection_->Open(path_, Connection2::kFail) || !connection_->SetSynchronous(Connection2::kFull)) return false;
+  if (!connection_->Open(path_, Connection2::kFail) || !connection_->SetSynchronous(Connection2::kFull) ||
+      !connection_->Execute("PRAGMA wal_autocheckpoint=" + std::to_string(kWalPages))) {
+    return false;
+  }
   if (!InstallFunctions()) {
     LOG(ERROR) << "Install custom functions failed";
     return false;
@@ -113,9 +119,8 @@ bool SearchStorage::Apply(const std::vector<Item>& items) {
   if (!connection_) return false;
   if (items.empty()) return connection_->Execute("INSERT INTO Search(Search,rank) VALUES('merge',500)");
   return connection_->RunInSavepoint([&] {
-    return std::ranges::all_of(items, [&](const Item& item) {
-      return Remove(item.mail_id) && (!item.mail || Insert(item.mail_id, *item.mail));
-    });
+    return std::ranges::all_of(items,
+                               [&](const Item& item) { return Remove(item.mail_id) && (!item.mail || Insert(item)); });
   });
 }
 
@@ -126,16 +131,30 @@ bool SearchStorage::Remove(int64_t mail_id) {
   return RunWith(statement.get(), mail_id) && rank_table_->RemoveRank(mail_id);
 }
 
-bool SearchStorage::Insert(int64_t mail_id, const entity::Mail& mail) {
+const std::string& SearchStorage::LazyText::Get(const entity::Mail& mail) {
+  std::call_once(once_, [&] { text_ = GetVisibleText(mail); });
+  return text_;
+}
+
+void SearchStorage::PrepareTexts(const std::vector<Item>& items) {
+  constexpr size_t kMostAhead = 16 << 20;
+  size_t bytes = 0;
+  for (const Item& item : items) {
+    if (item.mail) bytes += item.text->Get(*item.mail).size();
+    if (bytes > kMostAhead) return;
+  }
+}
+
+bool SearchStorage::Insert(const Item& item) {
   const StatementUse statement = insert_.Use([this] {
     return connection_->Prepare(
         "INSERT INTO Search(rowid,Subject,Froms,Tos,Ccs,Bccs,Content,Attachments) VALUES(?,?,?,?,?,?,?,?)");
   });
-  const entity::MailMeta& meta = *mail.meta;
-  return RunWith(statement.get(), mail_id, meta.Subject, MakeAddressLines({meta.Froms}),
+  const entity::MailMeta& meta = *item.mail->meta;
+  return RunWith(statement.get(), item.mail_id, meta.Subject, MakeAddressLines({meta.Froms}),
                  MakeAddressLines(meta.Tos.items()), MakeAddressLines(meta.Ccs.items()),
-                 MakeAddressLines(meta.Bccs.items()), GetVisibleText(mail), GetAttachmentNames(mail)) &&
-         rank_table_->AddRank(mail_id, meta.ReceivedDate);
+                 MakeAddressLines(meta.Bccs.items()), item.text->Get(*item.mail), GetAttachmentNames(*item.mail)) &&
+         rank_table_->AddRank(item.mail_id, meta.ReceivedDate);
 }
 
 SearchStorage::Question SearchStorage::MakeQuestion(const MatchExpression& expression) {

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <set>
 #include <string>
 #include <utility>
@@ -28,10 +29,22 @@ class SearchRankTable;
 // One search.db: the full-text index of an account's mails. It can be thrown away and made anew. QX_SEARCH.
 class SearchStorage {
  public:
+  // What a reader sees of a mail. Whoever asks first makes it; any thread.
+  class LazyText {
+   public:
+    const std::string& Get(const entity::Mail& mail);
+
+   private:
+    std::once_flag once_;
+    std::string text_;
+  };
   struct Item {
     int64_t mail_id = 0;
     entity::MailPtr mail;  // its bodies may be compressed; null: take it out of the index
+    std::shared_ptr<LazyText> text = std::make_shared<LazyText>();
   };
+  // So that Apply finds the texts ready; any thread, also meanwhile.
+  static void PrepareTexts(const std::vector<Item>& items);
   explicit SearchStorage(std::string path);
   ~SearchStorage();
 
@@ -60,7 +73,7 @@ class SearchStorage {
   bool InstallFunctions();
   bool CreateTables();
   bool Remove(int64_t mail_id);
-  bool Insert(int64_t mail_id, const entity::Mail& mail);
+  bool Insert(const Item& item);
   bool ReadIds(const Question& question, int limit, int offset, IdsAndRanks* ids_and_ranks);
   bool ReadHits(const Question& question, const std::set<int64_t>& mail_ids, std::vector<qx::SearchMailHit>* hits);
 
