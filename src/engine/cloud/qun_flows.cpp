@@ -211,8 +211,10 @@ void CreateQunFlow::Start(const QunService::NewQun& qun, QunService::TextCallbac
                  Tell (&Observer::OnQunListChanged)();
                  Tell(&Observer::OnQunCreated, profile)();
                }},
-          "Update db failed.",
-          [invite_url, link](const ErrorPtr& failure) { invite_url(failure, failure ? "" : link); });
+          "Update db failed.", [invite_url, link](const ErrorPtr& failure) {
+            RefreshMailQuns(false);  // its members; whoever asked may have gone
+            invite_url(failure, failure ? "" : link);
+          });
   });
 }
 

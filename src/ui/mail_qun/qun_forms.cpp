@@ -230,7 +230,6 @@ void CreateQunWindow::DidCreate(const shared::ErrorPtr& error, const std::string
   using enum qx::QunService::ErrorCode;
   SetBusy(false);
   if (!error) {
-    qx::RefreshMailQuns(false);
     const WindowId owner = platform::GetOwner(GetHandle());
     AttachWindowClose([=](const EventArgs&) {
       shared::PostTaskToMain([=] { ShowCreateQunSuccessWindow(owner, address, false); });
