@@ -32,7 +32,10 @@ const char* TavikLoginController::GetNetErrorTextId() {
 }
 
 TavikLoginController::TavikLoginController(std::function<void(const xqp::cloud::BindStep& step)> prove)
-    : prove_(std::move(prove)), was_logged_in_(qx::HasCloudLogin()) {}
+    : prove_(std::move(prove)), was_logged_in_(qx::HasCloudLogin()) {
+  // With the token of an attempt that was given up this one would be a further login of that account.
+  if (!cache::GetAppCloudCache()->HasAnyBinding()) qx::ForgetCloudToken();
+}
 
 void TavikLoginController::SendSMS(const std::string& mobile, qx::DoneCallback done) {
   mobile_ = mobile;

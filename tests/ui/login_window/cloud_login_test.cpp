@@ -102,6 +102,15 @@ TEST_F(CloudLoginTest, APhoneNumberAndItsCodeLogIn) {
   EXPECT_TRUE(qx::HasCloudLogin());
 }
 
+TEST_F(CloudLoginTest, AnAttemptThatWasGivenUpLeavesNothingToTheNext) {
+  LogIn(kMobile);
+  const std::string account = cache::GetAppCloudCache()->GetCloudId();
+  cache::GetAppCloudCache()->ClearBinding(1);  // as if the window had closed before the answer came
+  LogIn("13900139000");
+  EXPECT_TRUE(qx::HasCloudLogin());
+  EXPECT_NE(cache::GetAppCloudCache()->GetCloudId(), account);
+}
+
 TEST_F(CloudLoginTest, WhoMustProveThatAnAddressIsHisDoesSoByAMail) {
   AddAccount("anna@example.org");
   LogIn(kMobile);
