@@ -171,7 +171,7 @@ Loss MailLoader::MakeLoss(Loss::Kind kind, std::string name, const IndexEntry& e
           .email = account_.email,
           .folder = target_.DisplayName,
           .name = std::move(name),
-          .time = entry.receivedTime};
+          .time = entry.receivedTime > 0 ? entry.receivedTime : -int64_t{entry.id}};
 }
 
 }  // namespace migration

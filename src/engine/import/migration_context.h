@@ -83,7 +83,7 @@ struct Loss {
   std::string email;   // of its account; "" for what all share
   std::string folder;  // where it lay, as the user called it
   std::string name;    // a subject, a person, a rule
-  int64_t time = 0;    // when a mail came, in seconds: many have one subject
+  int64_t time = 0;    // when a mail came, in seconds, or minus its number there: many have one subject
   auto operator<=>(const Loss&) const = default;
 };
 
