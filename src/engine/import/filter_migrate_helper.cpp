@@ -8,6 +8,7 @@
 #include "engine/rules/rule_folders.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/mail/mailbox_provider.h"
 
 namespace migration {
@@ -37,7 +38,7 @@ bool IsSameRule(const shared::filter::Rule& a, const shared::filter::Rule& b) {
          std::ranges::equal(a.operations, b.operations, is_same_operation);
 }
 
-// UI thread, where they are stored at once.
+// UI thread.
 void AddRules(int64_t account, Rules added) {
   Rules rules = qx::FilterManager::GetInstance()->GetRules(account);
   std::erase_if(added, [&](const auto& rule) {
@@ -48,6 +49,13 @@ void AddRules(int64_t account, Rules added) {
   std::ranges::move(added, std::back_inserter(rules));
   qx::FilterManager::GetInstance()->set_rules(account, std::move(rules));
   qx::SyncRulesToCloud(account);
+}
+
+// Their settings are written, too, but tell nobody whether that went well. QX_DB.
+bool StoreRules(int64_t account) {
+  storage::AccountConfigProvider* const settings = storage::GetAccountConfigProvider(account);
+  const Rules rules = qx::FilterManager::GetInstance()->GetRules(account);
+  return !settings || rules.empty() || settings->Set("CloudRules", shared::filter::RulesToJson(rules));
 }
 
 void ConvertRules(const ContextPtr& context, const entity::Mailboxes& mailboxes,
@@ -64,7 +72,10 @@ void ConvertRules(const ContextPtr& context, const entity::Mailboxes& mailboxes,
   }
   const bool posted = shared::PostTaskAndReply(
       shared::QX_MAIN, [id = account.qxId, rules = std::move(earlier.rules)] { AddRules(id, rules); },
-      [done] { done(true); });
+      [id = account.qxId, done] {
+        const auto store = [id] { return StoreRules(id); };
+        if (!shared::PostTaskForResult(shared::QX_DB, store, done)) done(false);
+      });
   if (!posted) done(false);
 }
 

@@ -87,10 +87,11 @@ bool ReadItem(platform::File* index, std::string data, Item* item) {
 
 using Fields = std::map<std::string, std::string, std::less<>>;
 
+constexpr std::string_view kMagic = "\x10\x10\x10\x10\x10\x10\x10\x11\x11\x11\x11\x11\x11\x53\r\n";
+constexpr int64_t kLongest = 4 << 20;
+
 // Lines of a name, a colon and a value. None: there is no entry at that place.
 std::optional<Fields> ReadFields(platform::File* texts, const Item& item, std::string* raw) {
-  constexpr std::string_view kMagic = "\x10\x10\x10\x10\x10\x10\x10\x11\x11\x11\x11\x11\x11\x53\r\n";
-  constexpr int64_t kLongest = 4 << 20;
   raw->resize(std::clamp<int64_t>(texts->size() - item.text_offset, 0, std::min(item.text_size, kLongest)));
   const int64_t size = texts->ReadAt(item.text_offset, raw->data(), std::ssize(*raw));
   raw->resize(std::max<int64_t>(size, 0));
@@ -113,6 +114,20 @@ std::optional<Fields> ReadFields(platform::File* texts, const Item& item, std::s
 std::string Get(const Fields& fields, std::string_view name) {
   const auto found = fields.find(name);
   return found == fields.end() ? "" : found->second;
+}
+
+// Of the entries from there on: an index that was cut short knows nothing of them.
+void AddNames(platform::File* texts, int64_t offset, std::vector<std::string>* names) {
+  std::string rest(std::clamp<int64_t>(texts->size() - offset, 0, kLongest), '\0');
+  rest.resize(std::max<int64_t>(texts->ReadAt(offset, rest.data(), std::ssize(rest)), 0));
+  for (size_t at = rest.find(kMagic), next = 0; at != std::string::npos; at = next) {
+    next = rest.find(kMagic, at + 1);
+    std::string text;
+    const int64_t size = static_cast<int64_t>(std::min(next, rest.size()) - at);
+    const auto fields = ReadFields(texts, {.text_offset = offset + static_cast<int64_t>(at), .text_size = size}, &text);
+    const std::string name = fields ? Get(*fields, "Name") : "";
+    if (!name.empty()) names->push_back(name);
+  }
 }
 
 void AddAddress(const Fields& fields, std::initializer_list<std::string_view> parts, std::string_view post_code,
@@ -186,12 +201,14 @@ void ReadOldAddressBook(const std::string& index, const std::string& texts, cons
   std::vector<std::string> entries;  // UIDs, in the order in which groups count them
   std::vector<std::string> members_by_group;
   std::string block(kBlock, '\0');
-  int64_t number = 0, size = 0;
+  int64_t number = 0, size = 0, text_end = 0;
   for (; has_index && !stop() && (size = ReadBlock(&index_file, number, &block)) > 0; ++number) {
     const int32_t id = ReadNumber<int32_t>(block, 0);
     if (id == -1) continue;  // belongs to another item
     Item item;
     const bool whole = ReadItem(&index_file, block, &item);
+    const int64_t end = item.text_offset + item.text_size;
+    if (id == number && end <= text_file.size()) text_end = std::max(text_end, end);
     const std::string name = item.name.empty() ? "#" + std::to_string(number) : item.name;
     if (!whole || id != number) {
       LOG(WARNING) << "ScanNextContact: Error item, physical_id: " << number << ": item_id: " << id;
@@ -216,6 +233,7 @@ void ReadOldAddressBook(const std::string& index, const std::string& texts, cons
   // Nobody can say who was in it.
   if (size < 0 || (!index.empty() && !has_index)) book->damaged.push_back(platform::NameOf(index));
   if (number == 0 && text_file.size() > 0) book->damaged.push_back(platform::NameOf(texts));
+  if (number > 0 && has_texts && !stop()) AddNames(&text_file, text_end, &book->damaged);
   for (size_t i = 0; i < members_by_group.size(); ++i) {
     for (const std::string_view piece : shared::SplitAndTrim(members_by_group[i], ' ')) {
       int64_t entry = -1;

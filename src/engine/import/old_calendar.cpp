@@ -32,6 +32,17 @@ std::string GetText(const Statement& row, int column) {
   return shared::IsUtf8(text) ? std::string(text) : DecodeOldText(text);
 }
 
+// A damaged file may say any number.
+bool IsTime(int64_t seconds) {
+  constexpr int64_t kYear9999 = 253'370'764'800;
+  return seconds > -kYear9999 && seconds < kYear9999;
+}
+
+int64_t GetSeconds(const Statement& row, int column) {
+  const int64_t seconds = row.GetInt64(column);
+  return IsTime(seconds) ? seconds : 0;
+}
+
 std::vector<int64_t> SplitNumbers(std::string_view text, char separator) {
   std::vector<int64_t> numbers;
   for (const std::string_view piece : shared::SplitAndTrim(text, separator)) {
@@ -141,8 +152,8 @@ class Reader {
                "SELECT start FROM tb_nocycle_schedule WHERE allday<>0 UNION ALL "
                "SELECT start FROM tb_cycle_schedule WHERE allday<>0",
                [&](const Statement& row) {
-                 here += is_midnight(row.GetInt64(0), "");
-                 at_home += is_midnight(row.GetInt64(0), kHome);
+                 here += is_midnight(GetSeconds(row, 0), "");
+                 at_home += is_midnight(GetSeconds(row, 0), kHome);
                });
     zone_ = at_home > here ? kHome : ical::GetLocalZone();
   }
@@ -169,7 +180,7 @@ class Reader {
         connection_, "SELECT id,refer,remindtype,timecnt FROM tb_notify WHERE cycle IS NOT 3",
         [this](const Statement& row) {
           constexpr int64_t kAfterStart = 2;
-          const int64_t seconds = row.GetInt64(3);
+          const int64_t seconds = GetSeconds(row, 3);
           reminders_[row.GetInt64(0)] = {row.GetInt64(1), row.GetInt64(2) == kAfterStart ? seconds : -seconds};
         });
   }
@@ -179,9 +190,9 @@ class Reader {
                       "SELECT id,subject,allday,start,catalog,content,createtime,reminders,\"end\" FROM "
                       "tb_nocycle_schedule WHERE bMeeting=0 AND cal=0",
                       [this](const Statement& row) {
-                        const ical::EventPtr event = MakeEvent(row, "single", row.GetInt64(8));
+                        const ical::EventPtr event = MakeEvent(row, "single", GetSeconds(row, 8));
                         AddAlarms(reminders_, row.GetInt64(0), SplitNumbers(row.GetText(7), ','), event.get());
-                        Add(row.GetInt64(4), event);
+                        Add(row, event);
                       });
   }
 
@@ -191,16 +202,16 @@ class Reader {
         "SELECT id,subject,allday,start,catalog,content,createtime,reminders,lastingtime,rate,\"end\","
         "skiptime FROM tb_cycle_schedule WHERE bMeeting=0 AND cal=0",
         [this](const Statement& row) {
-          const int64_t start = row.GetInt64(3), end = start + row.GetInt64(8);
+          const int64_t start = GetSeconds(row, 3), end = start + GetSeconds(row, 8);
           const ical::EventPtr event = MakeEvent(row, "series", end);
           event->RRule = MakeRule(row.GetInt64(9), ical::ToWallClock(event->DTStart, event->AllDay ? "" : zone_));
           if (event->RRule.empty()) {
             LOG(INFO) << "Migration unknow calendar cycle: " << row.GetText(9);
             return result_.lost.push_back(event->Summary);
           }
-          AddDates(row.GetInt64(10), SplitNumbers(row.GetText(11), ';'), WholeDays(start, end), event.get());
+          AddDates(GetSeconds(row, 10), SplitNumbers(row.GetText(11), ';'), WholeDays(start, end), event.get());
           AddAlarms(reminders_, row.GetInt64(0), SplitNumbers(row.GetText(7), ';'), event.get());
-          Add(row.GetInt64(4), event);
+          Add(row, event);
         });
   }
 
@@ -209,10 +220,10 @@ class Reader {
     const auto event = std::make_shared<ical::Event>();
     event->Summary = GetText(row, 1);
     event->AllDay = row.GetInt64(2) != 0;
-    event->DTStart = row.GetInt64(3);
+    event->DTStart = GetSeconds(row, 3);
     event->DTEnd = end;
     event->Description = GetText(row, 5);
-    const int64_t created = row.GetInt64(6);
+    const int64_t created = GetSeconds(row, 6);
     event->created = created > 0 ? created : now_;
     event->TimeStamp = now_;
     // The same each time, so that it is known when it comes again.
@@ -235,14 +246,15 @@ class Reader {
                                                  : ical::FormatDateTime(ical::ToWallClock(end, zone_)));
     }
     for (const int64_t time : skipped) {
+      if (!IsTime(time)) continue;
       event->ExDate.push_back(event->AllDay ? get_date(days.GetStart(time)) : ical::FormatUtc(time));
     }
     if (!event->AllDay) event->TimeZone = zone_;
   }
 
-  void Add(int64_t catalog, const ical::EventPtr& event) {
-    const auto found = std::ranges::find(result_.catalogs, catalog, &OldCalendar::Catalog::id);
-    if (found == result_.catalogs.end() || event->ToICalString().empty()) {
+  void Add(const Statement& row, const ical::EventPtr& event) {
+    const auto found = std::ranges::find(result_.catalogs, row.GetInt64(4), &OldCalendar::Catalog::id);
+    if (found == result_.catalogs.end() || !IsTime(row.GetInt64(3)) || event->ToICalString().empty()) {
       return result_.lost.push_back(event->Summary);
     }
     found->events.push_back(event);

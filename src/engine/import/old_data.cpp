@@ -1,5 +1,6 @@
 #include "engine/import/old_data.h"
 
+#include <algorithm>
 #include <charconv>
 #include <set>
 
@@ -55,17 +56,19 @@ std::vector<OldAccount> SearchAccounts(const std::string& data_folder) {
 
 std::vector<OldAccount> ListOldAccounts(const std::string& data_folder) {
   const CfgTable settings = ReadCfgTable(platform::FindIgnoringCase(data_folder, kSettings));
-  if (settings.empty()) return SearchAccounts(data_folder);  // it is damaged: the accounts need not be
-  std::vector<OldAccount> accounts;
   const auto list = settings.find("accounts");
-  if (list == settings.end() || list->second.empty()) return accounts;
+  if (list == settings.end()) return SearchAccounts(data_folder);  // it is damaged: the accounts need not be
+  std::vector<OldAccount> accounts;
+  if (list->second.empty()) return accounts;
   for (const std::string_view piece : shared::SplitAndTrim(list->second, '|')) {
     OldAccount& account = accounts.emplace_back(ParseAccount(piece));
     std::string path;
     ConvertPath(data_folder, "", account.stored, &path);
     account.folder = FindOldPath(data_folder, path);
   }
-  return accounts;
+  if (std::ranges::any_of(accounts, [](const OldAccount& each) { return !each.folder.empty(); })) return accounts;
+  const std::vector<OldAccount> found = SearchAccounts(data_folder);
+  return found.empty() ? accounts : found;
 }
 
 std::string FindOldDataFolder(const std::string& folder) {

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "engine/import/migration.h"
+#include "engine/import/old_data.h"
 #include "engine/import/qx_info.h"
 #include "entity/ical.h"
 #include "model/cache/accounts.h"
@@ -224,6 +225,11 @@ TEST_F(ImportTest, OldMailsOfAnAccountThatIsHereAlreadyAreNamed) {
 TEST_F(ImportTest, AccountsComeAlsoWhenTheirListIsDamaged) {
   AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
   AddOldAccount(12, "zhao@ostrel.example", {{"account_type", "1"}});
+  for (const char* list : {"", "1*Ma\x01l"}) {
+    platform::DeletePath(old_ / "global.cfg", false);
+    test::WriteCfg(old_ / "global.cfg", {{*list ? "accounts" : "startset", list}});
+    EXPECT_EQ(ListOldAccounts(old_.path()).size(), 2u) << list;
+  }
   test::WriteText(old_ / "global.cfg", "SQLite format 3");
   test::Client client(profile_.path());
   ASSERT_TRUE(Import(old_.path()));

@@ -85,6 +85,8 @@ TEST(OldAddressBookTest, WhatAMissingOrCutFileHeldIsNamed) {
   writer.index_.resize(writer.index_.size() - 512 + 0x12 + 6);
   EXPECT_THAT(Read(writer).damaged, ElementsAre("#2"));
   EXPECT_THAT(NamesOf(Read(writer)), ElementsAre("Anna"));
+  writer.index_.resize(1024);
+  EXPECT_THAT(Read(writer).damaged, ElementsAre("bo", "Bert"));
   EXPECT_THAT(Read({}).damaged, IsEmpty());
 }
 

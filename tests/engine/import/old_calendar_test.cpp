@@ -55,5 +55,21 @@ at seven FREQ=MONTHLY;BYMONTHDAY=6;UNTIL=20310704T235959
   }
 }
 
+TEST(OldCalendarTest, NumbersThatAreNoTimesHarmNoOtherEvent) {
+  const test::TemporaryFolder folder;
+  platform::sql::Connection database;
+  ASSERT_TRUE(database.Open(folder / "schd.sdb") && database.Execute(kWholeDays));
+  ASSERT_TRUE(
+      database.Execute("UPDATE tb_cycle_schedule SET lastingtime=9e18,\"end\"=-9e18,skiptime=\"end\" WHERE id<3;"
+                       "UPDATE tb_nocycle_schedule SET start=9223372036854775807,createtime=start WHERE id=1"));
+  database.Close();
+  OldCalendar calendar;
+  ASSERT_TRUE(ReadOldCalendar(folder / "schd.sdb", &calendar));
+  std::string titles;
+  for (const ical::EventPtr& event : calendar.catalogs.at(0).events) titles += event->Summary + ",";
+  EXPECT_EQ(titles, "three days,until its last moment,until its first moment,at seven,");
+  EXPECT_EQ(calendar.lost, std::vector<std::string>{"one day"});
+}
+
 }  // namespace
 }  // namespace migration
