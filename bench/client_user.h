@@ -5,6 +5,7 @@
 #include <functional>
 #include <string>
 
+#include "bench/sight.h"
 #include "library/entry.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/time.h"
@@ -16,12 +17,6 @@ namespace bench {
 
 inline constexpr char kMailsStand[] = "The mails stand after ", kTextStands[] = "The text stands after ",
                       kFewRead[] = "Mails read: 20, after ", kManyRead[] = "Mails read: 200, after ";
-
-// The body of a mail by which the user below knows it: it begins with a bar in a colour of its own.
-inline std::string MarkBody(int number, const std::string& body) {
-  const QColor colour(200, number % 15 * 16, number / 15 % 15 * 16);
-  return "<div style=\"height:60px;background:" + colour.name().toStdString() + "\"></div>" + body;
-}
 
 // Somebody before the client: he looks at its window, clicks on the first mail as soon as the list stands there, and
 // then reads one mail after the other with the arrow key. He says when he saw what.
@@ -58,7 +53,7 @@ class ClientUser {
       return Click();
     }
     const int64_t now = platform::TicksMs();
-    if (const QRgb mark = FindMark(); mark != 0 && mark != last_mark_) {
+    if (const QRgb mark = FindMark(See(window_, kText)); mark != 0 && mark != last_mark_) {
       last_mark_ = mark;
       if (++read_ == 1) Say(kTextStands);
       if (read_ == kFew) Say(kFewRead);
@@ -77,16 +72,8 @@ class ClientUser {
     }
     return nullptr;
   }
-  // What is on the screen: nothing is painted for it.
-  QImage See(const QRect& place) const {
-    return window_->screen()
-        ->grabWindow(window_->winId(), place.x(), place.y(), place.width(), place.height())
-        .toImage()
-        .convertToFormat(QImage::Format_RGB32);
-  }
-
   bool SeesMails() const {
-    const QImage names = See(kNames);
+    const QImage names = See(window_, kNames);
     const auto has_ink = [&](int row) {
       for (int y = row * kRowHeight; y < (row + 1) * kRowHeight; ++y) {
         for (int x = 0; x < names.width(); ++x) {
@@ -99,17 +86,6 @@ class ClientUser {
       if (names.height() < kNames.height() || !has_ink(row)) return false;
     }
     return true;
-  }
-
-  QRgb FindMark() const {  // 0: none is there
-    const QImage text = See(kText);
-    int same = 0;
-    for (int y = 1; y < text.height(); ++y) {
-      const QRgb colour = text.pixel(0, y);
-      same = colour == text.pixel(0, y - 1) && qRed(colour) == 200 ? same + 1 : 0;
-      if (same == 20) return colour;
-    }
-    return 0;
   }
 
   void Click() const {

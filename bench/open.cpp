@@ -1,9 +1,11 @@
-// A click on a mail whose text is stored, until the text is painted, against loading the same HTML in a bare web view
-// that exists already: single mails as newsletters, offices and conversations write them, and conversations of 20. And
-// the next one by the arrow key, after a moment of reading.
-// Links: window_support platform_browser
+// A click on a mail whose text is stored, until the text is seen in the window, against loading the same HTML in a bare
+// web view that exists already: single mails as newsletters, offices and conversations write them, and conversations
+// of 20. And the next one by the arrow key, after a moment of reading.
+// Links: window_support platform_browser Qt6::Widgets
 #include "bench/mail_bodies.h"
 #include "bench/page_bench.h"
+#include "bench/sight.h"
+#include "platform/window/qt_window.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "ui/mail_read_window/mail_read_view.h"
@@ -24,7 +26,7 @@ class OpenBench : public bench::PageBench {
 
  private:
   struct Row {  // of the list
-    std::string subject;
+    int mark;
     entity::MailMetas mails;
     std::string html;  // of the newest, which is open
   };
@@ -56,9 +58,9 @@ class OpenBench : public bench::PageBench {
   }
 
   Row Store(const std::string& subject, int count) {
-    Row row{.subject = subject};
+    Row row{.mark = ++marks_};
     for (const std::string& body : bodies_.Make(count)) {
-      row.html = body + "<i>";
+      row.html = bench::MarkBody(row.mark, body);
       const auto mail = test::MakeIMAPMail(account_, subject);
       mail->meta->Mailbox = kFolder;
       mail->meta->ReceivedDate = 1'700'000'000'000 + row.mails.size() * 3'600'000;
@@ -70,24 +72,20 @@ class OpenBench : public bench::PageBench {
     return row;
   }
 
-  // What the list asks for.
-  void Click(const Row& row) {
+  void Click(const Row& row) {  // what the list asks for
     view_->ShowMail({.show_at_once = true,
                      .account_id = account_,
                      .mailbox_id = kFolder,
                      .data = {.session_type = ui::kConversationSession, .mails = row.mails}});
-    AwaitText(view_, "document.querySelector('h1')?.textContent === '" + row.subject +
-                         "' ? document.querySelector('.mail:not([data-ahead]) iframe')?.contentDocument : null");
+    AwaitSight(view_, row);
   }
   void LoadBare(const Row& row) {
-    const std::string page = "quorvane://webui/pages/" + std::to_string(++loads_);
-    bare_->LoadString(row.html, page);
-    AwaitText(bare_, "location.pathname.endsWith('/" + std::to_string(loads_) + "') ? document : null");
+    bare_->LoadString(row.html, "quorvane://webui/pages/" + std::to_string(row.mark));
+    AwaitSight(bare_, row);
   }
-  static void AwaitText(ui::CefWebView* view, const std::string& text) {
-    AwaitPaint(view,
-               "(text => text?.body && text.URL !== 'about:blank' && text.readyState !== 'loading' ? text : null)(" +
-                   text + ")");
+  static void AwaitSight(const ui::CefWebView* view, const Row& row) {
+    constexpr QRect kColumn{100, 0, 1, kPlace.bottom};
+    bench::AwaitMark(platform::GetWidget(view->GetWindow()->GetHandle())->windowHandle(), kColumn, row.mark);
   }
 
   static constexpr char kFolder[] = "INBOX";
@@ -96,7 +94,7 @@ class OpenBench : public bench::PageBench {
   ui::CefWebView* const bare_ = AddView<ui::CefWebView>(kPlace);
   bench::MailBodies bodies_;
   std::vector<Row> rows_;
-  int loads_ = 0;
+  int marks_ = 0;
 };
 
 }  // namespace
