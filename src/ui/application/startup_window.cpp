@@ -3,6 +3,7 @@
 #include "engine/application/startup_state.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/import/migration.h"
 #include "engine/pages/default_mail_client.h"
 #include "engine/usage/stored_stat.h"
 #include "engine/usage/update_statistics.h"
@@ -105,8 +106,12 @@ void OnImportDone(const std::vector<migration::AccountOutcome>& accounts) {
 void OnImportFinished(const std::set<migration::Loss>& losses, size_t count) {
   LoadMailDataWindow* const window = FindLoadWindow();
   if (!window) return ShowMigrateLosses(losses, count);
-  window->RunWhenClosed([losses, count] {
-    if (GetMainWindow()) ShowMigrateLosses(losses, count);
+  std::set<migration::Loss> others = losses;
+  std::erase_if(others, [&](const migration::Loss& loss) {
+    return loss.kind == migration::Loss::kAccount && window->Names(loss.email + loss.name);
+  });
+  window->RunWhenClosed([others, count = count - (losses.size() - others.size())] {
+    if (GetMainWindow()) others.empty() ? migration::ForgetLosses() : ShowMigrateLosses(others, count);
   });
 }
 

@@ -297,7 +297,10 @@ void LoadMailDataWindow::ShowImported(std::vector<migration::AccountOutcome> acc
   auto* const list = FindControl<ListBox>("list_accounts");
   list->SetVisible(true);
   std::ranges::stable_sort(accounts, {}, &AccountOutcome::kind);
-  for (const AccountOutcome& account : accounts) AddRow(account, list);
+  for (const AccountOutcome& account : accounts) {
+    AddRow(account, list);
+    if (account.kind == AccountOutcome::kFailed) named_.insert(account.email);
+  }
   FitToContent();
   ActivateWindow();  // the main window may have opened above it
 }

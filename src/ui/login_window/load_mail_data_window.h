@@ -28,6 +28,7 @@ class LoadMailDataWindow final : public DialogWindow {
   void DoSearch();
   // What has become of each account; it closes by itself when all of them are there.
   void ShowImported(std::vector<migration::AccountOutcome> accounts);
+  bool Names(const std::string& account) const { return named_.contains(account); }  // as one that has failed
   void RunWhenClosed(std::function<void()> task) { after_.push_back(std::move(task)); }
 
  private:
@@ -67,7 +68,7 @@ class LoadMailDataWindow final : public DialogWindow {
   platform::Timer retry_timer_;   // the earlier product still runs
   std::deque<std::string> waiting_;
   int loaded_ = 0, failed_ = 0;
-  std::set<std::string> existing_;
+  std::set<std::string> existing_, named_;
   std::function<void()> closed_;
   std::vector<std::function<void()>> after_;
 };
