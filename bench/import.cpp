@@ -1,6 +1,8 @@
 // 10,000 mails (200 MB) of the earlier client, from its folder until all of them can be searched, against the same
 // mails from a local Dovecot. Before it: the memory that a mail of 500 MB takes.
 // Links: engine_harness
+#include <unistd.h>
+
 #include <fstream>
 
 #include "bench/years_of_mail.h"
@@ -62,10 +64,12 @@ int main() {
   bench::Times times;
   {
     test::Client client(profile.path());
+    sync();  // as a user's old mails: else what was made just now would reach the disk meanwhile
     times.ours = bench::Measure([&] { TakeOver(&client, old, kMails); });
   }
   {
     test::Client client(other_profile.path());
+    sync();
     times.other = bench::Measure([&] { bench::BringHome(&client, server, kUser); });
   }
   bench::Report("import", 0.8, times, 1, "s");

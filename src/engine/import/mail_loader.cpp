@@ -12,6 +12,7 @@
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "platform/files/flush.h"
 #include "shared/charset.h"
 #include "shared/text.h"
 #include "storage/account/account_path_provider.h"
@@ -122,6 +123,11 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
       if (!entry.uid.empty()) batch.lost_uids.push_back(entry.uid);
     }
   }
+  std::vector<std::string> files;
+  for (const auto& mail : batch.mails) {
+    for (const auto& attachment : mail->attachments) files.push_back(attachment->download_path);
+  }
+  if (!files.empty()) platform::BeginFlush(files);
   batch.mark = MakeMark();
   batch.count = position_ - begin;
   return batch;

@@ -75,6 +75,17 @@ bool BackgroundFlush::Wait() {
   return !std::exchange(queue_->failed, false);
 }
 
+void BeginFlush(const std::vector<std::string>& paths) {
+  WorkerPool::Post([paths] {
+    for (const std::string& path : paths) {
+      const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+      if (descriptor < 0) continue;
+      sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);
+      close(descriptor);
+    }
+  });
+}
+
 bool FlushPaths(const std::set<std::string>& paths) {
   BackgroundFlush flush;
   for (const std::string& path : paths) flush.Add(path);

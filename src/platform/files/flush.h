@@ -3,6 +3,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <vector>
 
 namespace platform {
 
@@ -10,7 +11,10 @@ namespace platform {
 // than one. Blocks.
 bool FlushPaths(const std::set<std::string>& paths);
 
-// The same for files that come one after another: each is on its way while the next is made. One thread.
+// Files are on their way to the disk while their writer goes on; whoever flushes them later waits less.
+void BeginFlush(const std::vector<std::string>& paths);
+
+// As FlushPaths, for files that come one after another: each is on its way while the next is made. One thread.
 class BackgroundFlush {
  public:
   BackgroundFlush();
