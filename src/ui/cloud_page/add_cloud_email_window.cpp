@@ -7,7 +7,10 @@ namespace ui {
 bool AddCloudEmailWindow::SetEmails(const std::vector<std::string>& addresses) {
   auto* const page = new AddCloudEmailPage;
   FindControl<Box>("email_box")->Add(page);
-  return page->Refresh(addresses);
+  const bool is_left = page->Refresh(addresses);
+  FitToContent();
+  CenterWindow();
+  return is_left;
 }
 
 void AddCloudEmailWindow::OnClick(const std::string& name) {
