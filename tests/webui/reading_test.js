@@ -53,6 +53,36 @@ page("what day it is, and when a mail came, native code knows", viewer, { answer
   );
 });
 
+page("the next mail is laid out ahead, and its pictures come once it is read", viewer, { answers: quiet }, async () => {
+  const next = set([mail("8", { content: body("next") })]);
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  webui("prepareMails", next);
+  const ahead = await until(() => document.querySelector("[data-ahead] iframe"));
+  const picture = await until(() => ahead.style.height && ahead.contentDocument.getElementById("moon"));
+  await wait(100);
+  ok(picture.dataset.held, "a mail that nobody reads asks for its pictures");
+  webui("showMail", next);
+  const shown = document.querySelector(".mail:not([data-ahead]) iframe");
+  ok(shown.contentDocument === picture.ownerDocument, "the text is loaded again");
+  ok(picture.dataset.held, "the text waits for its pictures");
+  await until(() => picture.src.endsWith("/moon.png"));
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  webui("showMail", next);
+  ok(document.querySelector(".mail:not([data-ahead]) iframe") === shown, "what was just read is loaded again");
+});
+
+page("a mail that is printed as soon as it is shown has its pictures", viewer, { answers: quiet }, async () => {
+  const next = set([mail("8", { content: body("next") })]);
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  webui("prepareMails", next);
+  await until(() => document.querySelector("[data-ahead] iframe")?.style.height);
+  await wait(100);
+  webui("showMail", next);
+  dispatchEvent(new Event("beforeprint"));
+  const text = document.querySelector(".sheets .text").shadowRoot;
+  same(text.querySelector("img").getAttribute("src"), "quorvane://webui/mailpart/1/5/moon.png");
+});
+
 page("a text keeps to the pane, and only its table is wider", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("7", { content: body("wide") })]));
   const frame = await until(() => document.querySelector("iframe"));
