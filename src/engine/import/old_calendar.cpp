@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <tuple>
 
 #include "engine/import/cfg_table.h"
 #include "engine/import/old_data.h"
@@ -247,9 +248,20 @@ class Reader {
     }
     for (const int64_t time : skipped) {
       if (!IsTime(time)) continue;
-      event->ExDate.push_back(event->AllDay ? get_date(days.GetStart(time)) : ical::FormatUtc(time));
+      event->ExDate.push_back(event->AllDay ? get_date(days.GetStart(time))
+                                            : ical::FormatUtc(GetOccurrence(event->DTStart, time)));
     }
     if (!event->AllDay) event->TimeZone = zone_;
+  }
+
+  // Of a series that begins then. Where it was made, summer time may have begun on another day, or never.
+  int64_t GetOccurrence(int64_t start, int64_t time) const {
+    constexpr int64_t kSummerTime = 3600;
+    const platform::CalendarTime clock = ical::ToWallClock(start, zone_);
+    platform::CalendarTime there = ical::ToWallClock(time, zone_);
+    std::tie(there.hour, there.minute, there.second) = std::tie(clock.hour, clock.minute, clock.second);
+    const int64_t found = ical::FromWallClock(there, zone_);
+    return std::abs(found - time) == kSummerTime ? found : time;
   }
 
   void Add(const Statement& row, const ical::EventPtr& event) {

@@ -55,6 +55,22 @@ at seven FREQ=MONTHLY;BYMONTHDAY=6;UNTIL=20310704T235959
   }
 }
 
+TEST(OldCalendarTest, WhatASeriesLeavesOutStaysOutWhereSummerTimeBegins) {
+  const test::TemporaryFolder folder;
+  platform::sql::Connection database;
+  ASSERT_TRUE(database.Open(folder / "schd.sdb") && database.Execute(kWholeDays));
+  ASSERT_TRUE(
+      database.Execute("DELETE FROM tb_nocycle_schedule;DELETE FROM tb_cycle_schedule WHERE id<3;"
+                       "UPDATE tb_cycle_schedule SET rate=4,skiptime=start+14*86400"));
+  database.Close();
+  setenv("TZ", "America/New_York", 1);  // that night, three days after the series begins
+  tzset();
+  OldCalendar calendar;
+  ASSERT_TRUE(ReadOldCalendar(folder / "schd.sdb", &calendar));
+  const ical::EventPtr series = calendar.catalogs.at(0).events.at(0);
+  EXPECT_EQ(series->ExDate, std::vector{ical::FormatUtc(series->DTStart + 14 * 86400 - 3600)});
+}
+
 TEST(OldCalendarTest, NumbersThatAreNoTimesHarmNoOtherEvent) {
   const test::TemporaryFolder folder;
   platform::sql::Connection database;
