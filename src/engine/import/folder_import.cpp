@@ -180,10 +180,15 @@ void FolderImport::ReadAhead() {
     ahead_ = ReadBatch();
   } else if (!MayGrow(*ahead_)) {
     return;
-  } else if (MailBatch next = ReadBatch(); next.count > 0) {
-    ahead_->Append(std::move(next));
   } else {
-    return;
+    MailBatch next = ReadBatch();
+    if (next.cannot_write) {  // what was read before can be stored
+      DeleteAttachments(context_->GetAccount()->qxId, next);
+      loader_->StepBack(next.count);
+      return;
+    }
+    if (next.count == 0) return;
+    ahead_->Append(std::move(next));
   }
   shared::PostTaskToCurrentThread(binder_.Bind([this] { ReadAhead(); }));
 }

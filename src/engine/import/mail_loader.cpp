@@ -141,7 +141,6 @@ void MailBatch::Append(MailBatch next) {
   mark = next.mark;
   count += next.count;
   bytes += next.bytes;
-  cannot_write = next.cannot_write;
 }
 
 void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const {
