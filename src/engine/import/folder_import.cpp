@@ -15,6 +15,7 @@
 #include "platform/files/path.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/account/vfs.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/save_mail.h"
@@ -106,6 +107,10 @@ bool ReplaceCopies(storage::AccountStorage* storage, const entity::Mailbox& targ
     replaced->push_back(copy->LocalId);
   }
   return replaced->empty() || qx::StoreVanishedMails(storage, *replaced, false);
+}
+
+bool HasItsFile(const entity::MailAttachmentPtr& attachment) {
+  return attachment->download_path.empty() || !attachment->LocalPath.empty() || attachment->IsHuge();
 }
 
 // Nobody will store it as it is.
@@ -237,9 +242,14 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const A
   if (!storage) return {.result = kAccountGone};
   Saved saved;
   std::vector<entity::MailPtr> mails;
+  bool takes_files = true;  // the disk
   const auto save = [&](const std::shared_ptr<entity::Mail>& mail) {
     mails.push_back(mail);
-    return storage::SaveMail(storage, mail);
+    // Other mails than drafts are stored also without the files that find no place.
+    const bool stored = storage::SaveMail(storage, mail);
+    const bool is_whole = std::ranges::all_of(mail->attachments, HasItsFile);
+    takes_files = is_whole || (!stored && target.Type != entity::kDrafts);
+    return stored && is_whole;
   };
   if (!batch->mails.empty()) saved.first_subject = batch->mails.front()->meta->Subject;
   saved.refused_uids = batch->lost_uids;
@@ -248,12 +258,13 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const A
   const bool stored = storage->ExecuteInTransaction([&] {
     return TakeSecondIds(storage, batch) && ReplaceCopies(storage, target, batch, &replaced) &&
            (!sift || sift(storage, target, batch)) && std::ranges::all_of(batch->mails, save) &&
-           storage->search_provider()->IndexMails(mails) && NoteUids(storage, *batch) && StoreAccountRecord(record);
+           storage->search_provider()->IndexMails(mails) && NoteUids(storage, *batch) && StoreAccountRecord(record) &&
+           (takes_files = storage->vfs()->Flush());
   });
   if (!stored) {
     LOG(ERROR) << "Migration save mail failure.";
-    const bool is_disk_well =
-        !storage->GetLastError() && storage->ExecuteInTransaction([&] { return StoreAccountRecord(before); });
+    const bool is_disk_well = takes_files && !storage->GetLastError() &&
+                              storage->ExecuteInTransaction([&] { return StoreAccountRecord(before); });
     saved.result = is_disk_well ? kRefused : kFailed;
     return saved;
   }

@@ -1,5 +1,7 @@
 #include "engine/import/mbox_file.h"
 
+#include <map>
+
 #include "engine/import/old_paths.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -107,13 +109,16 @@ MboxFile::Message MboxFile::ReadMail(const IndexEntry& entry) const {
   parser->SetOnlyMessages(true);
   constexpr int64_t kSecond = 1000;
   parser->SetReceivedDate(kSecond * (entry.receivedTime != 0 ? entry.receivedTime : entry.sentTime));
+  std::map<std::string, std::string> found;  // as the message names them
   parser->SetExternalPartHandler([](std::string_view header) { return header.find(kExternalPart) != header.npos; },
                                  [&](std::string_view header) {
                                    std::string path = FindAttachmentFile(account_folder_, header);
-                                   if (path.empty()) message.lost_files.emplace_back(GetAttachmentPath(header));
+                                   const std::string name(GetAttachmentPath(header));
+                                   path.empty() ? message.lost_files.push_back(name) : void(found[path] = name);
                                    return path;
                                  });
   message.mail = parser->ParseNow();
+  for (const std::string& path : parser->unread_files()) message.lost_files.push_back(found[path]);
   message.cannot_write = parser->error() && mail::CodeOf(parser->error()) == mail::ErrorCode::File;
   return message;
 }

@@ -40,10 +40,10 @@ bool WriteDecoded(std::string_view text, TransferEncoding encoding, platform::Fi
   return true;
 }
 
-// What cannot be read is left out.
-bool CopyInto(const std::string& path, platform::File* file, uint64_t* size) {
+// What cannot be read is left out; is_whole tells. False: it cannot be written.
+bool CopyInto(const std::string& path, platform::File* file, uint64_t* size, bool* is_whole) {
   bool written = true;
-  ReadPieces(path, [&](std::string_view piece) {
+  *is_whole = ReadPieces(path, [&](std::string_view piece) {
     written = file->Write(piece);
     *size += piece.size();
     return written;
@@ -96,6 +96,7 @@ void MessageParser::Parse(Callback callback) {
 
 std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
   error_ = nullptr;
+  unread_files_.clear();
   folder_.clear();
   const uint64_t size = raw_->size();
   MessageHeader header;
@@ -164,11 +165,13 @@ std::optional<std::string> MessageParser::FindExternal(const Part& part) const {
   return find_external_(header);
 }
 
-std::string MessageParser::GetData(const Part& part) const {
+std::string MessageParser::GetData(const Part& part) {
   constexpr int64_t kLongestText = 64 << 20;
   const std::optional<std::string> external = FindExternal(part);
-  return external ? platform::ReadFile(*external, kLongestText).value_or("")
-                  : DecodeTransfer(GetText(*raw_, part), part.encoding);
+  if (!external) return DecodeTransfer(GetText(*raw_, part), part.encoding);
+  std::optional<std::string> text = platform::ReadFile(*external, kLongestText);
+  if (!text && !external->empty()) unread_files_.push_back(*external);
+  return std::move(text).value_or("");
 }
 
 bool MessageParser::MakeFolder() {
@@ -185,8 +188,10 @@ bool MessageParser::Save(const Part& part, entity::MailAttachment* attachment) {
   if (!file.Open(path, platform::File::kCreate)) return false;
   uint64_t size = 0;
   const std::optional<std::string> external = FindExternal(part);
-  const bool written =
-      external ? CopyInto(*external, &file, &size) : WriteDecoded(GetText(*raw_, part), part.encoding, &file, &size);
+  bool is_whole = true;
+  const bool written = external ? CopyInto(*external, &file, &size, &is_whole)
+                                : WriteDecoded(GetText(*raw_, part), part.encoding, &file, &size);
+  if (!is_whole && !external->empty()) unread_files_.push_back(*external);
   if (!file.Close() || !written) {
     LOG(ERROR) << "Writing an attachment failed: " << path;
     return false;

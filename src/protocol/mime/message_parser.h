@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "entity/mail.h"
 #include "protocol/mime/part.h"
@@ -33,13 +34,15 @@ class MessageParser : public std::enable_shared_from_this<MessageParser> {
   void Parse(Callback callback);             // on QX_SEARCH; answers on the calling thread
   std::shared_ptr<entity::Mail> ParseNow();  // on this thread; null on failure
   const shared::ErrorPtr& error() const { return error_; }
+  // Of parts that lie outside: found, but not read whole.
+  const std::vector<std::string>& unread_files() const { return unread_files_; }
 
  private:
   MessageParser(std::shared_ptr<const std::string> raw, entity::AccountKey account, std::string folder);
   void DecodeWholeMultipart(Part* root);
   bool AddParts(const Part& root, entity::Mail* mail);
   std::optional<std::string> FindExternal(const Part& part) const;  // none: the part is here
-  std::string GetData(const Part& part) const;                      // decoded
+  std::string GetData(const Part& part);                            // decoded
   bool MakeFolder();
   bool Save(const Part& part, entity::MailAttachment* attachment);
   bool UnpackTNEF(const Part& part, const entity::MailAttachment* packed, entity::Mail* mail);
@@ -54,6 +57,7 @@ class MessageParser : public std::enable_shared_from_this<MessageParser> {
 
   std::string folder_;  // of this mail's attachments; "" until there is one
   shared::ErrorPtr error_;
+  std::vector<std::string> unread_files_;
 };
 
 }  // namespace mime

@@ -13,9 +13,12 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
+#include "platform/files/path.h"
 #include "storage/account/account_config_provider.h"
+#include "storage/account/vfs.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/base/connection.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/uid_providers.h"
@@ -235,6 +238,29 @@ TEST_F(ImportMailsTest, AFullDiskLosesNothingAndABrokenMailOnlyItself) {
   EXPECT_EQ(mails.size(), kMails - 1);
   EXPECT_EQ(std::ranges::adjacent_find(mails), mails.end());
   EXPECT_THAT(losses_, ElementsAre("In:250"));
+}
+
+// The disk has room for the rows of a mail, but no longer for a folder.
+TEST_F(ImportMailsTest, AMailWaitsForThePlaceOfItsAttachments) {
+  for (const std::string name : {"in", "draft"}) {
+    const test::TemporaryFolder profile, data;
+    ASSERT_TRUE(platform::CreateFolder(data / "acc"));
+    test::WriteCfg(data / "global.cfg", {});
+    test::WriteCfg(data / "acc/Account.cfg", {{"mboxs", "1\t-1\t0\tIn\r\n3\t-1\t0\tDrafts"}});
+    test::OldFolder(data / "acc/" + name).Add(Message("a", "Content-Type: application/x-plan\r\n"));
+    test::Client client(profile.path());
+    const int64_t account = AddAccount(&client, entity::kPop);
+    Prepare(&client, account, entity::kPop, 2, data.path());
+    const std::string path = client.OnDb([&] { return storage::GetAccountStorage(account)->vfs()->PathOf(1); });
+    test::WriteText(platform::FolderOf(path), "in its place");
+    losses_.clear();
+    EXPECT_TRUE(Import());
+    EXPECT_THAT(ReadMails(&client, account), IsEmpty());
+    EXPECT_THAT(losses_, IsEmpty());
+    platform::DeletePath(platform::FolderOf(path), false);
+    EXPECT_FALSE(Import());
+    EXPECT_EQ(test::ReadText(path), "Text of a\r\n");
+  }
 }
 
 TEST_F(ImportMailsTest, WhatCouldNotBeTakenOverIsAskedOfTheServer) {

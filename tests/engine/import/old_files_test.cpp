@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "engine/import/index_file.h"
 #include "engine/import/mbox_file.h"
@@ -97,6 +98,20 @@ TEST(MboxFile, FindsAMessageInItsPartOfTheData) {
   EXPECT_EQ(read(0, kFar, 16), "");  // cut off
   EXPECT_EQ(read(0, kFar, -1), "");
   EXPECT_EQ(read(0, kFar - 20, 15), "");  // no message
+}
+
+TEST(MboxFile, NamesAnAttachmentThatIsThereButCannotBeRead) {
+  const test::TemporaryFolder folder;
+  ASSERT_TRUE(platform::CreateFolder(folder / "attachment"));
+  ASSERT_EQ(mknod((folder / "attachment/a.bin").c_str(), S_IFSOCK | 0600, 0), 0);
+  const std::string message =
+      "Content-Type: application/x-plan\r\nX-ZMIME-ATTACHMENT: path=\"attachment\\a.bin\"\r\n\r\n";
+  test::WriteText(folder / "in.mbox", message);
+  MboxFile file({7, entity::kPop}, folder.path(), folder / "receive");
+  ASSERT_TRUE(file.Open("in.mbox"));
+  const MboxFile::Message read = file.ReadMail({.mboxSize = static_cast<int32_t>(message.size())});
+  EXPECT_TRUE(read.mail);
+  EXPECT_EQ(read.lost_files, std::vector<std::string>{"attachment\\a.bin"});
 }
 
 TEST(MboxFile, ReadsAttachmentsFromTheirFoldersAlone) {
