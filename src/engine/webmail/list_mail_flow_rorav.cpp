@@ -72,7 +72,8 @@ void ListMailFlowRorav::DoList(const ListMailOptions& options, int filter) {
   if (filter == kOnlyUnread) wanted_.read = false;
   if (filter == kOnlyStarred || mailbox().Type == entity::kStarred) wanted_.label0 = true;
   constexpr int64_t kDay = 86400;  // the server's clock may show another hour
-  if (!list_new() && options.date_cursor > 0) wanted_.sent_to = options.date_cursor / 1000 + kDay;
+  const bool has_cursor = options.date_cursor > 0 && options.date_cursor != INT64_MAX;  // which a list begins with
+  if (!list_new() && has_cursor) wanted_.sent_to = options.date_cursor / 1000 + kDay;
   AskForIds();
 }
 

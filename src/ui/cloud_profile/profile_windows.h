@@ -14,6 +14,7 @@ namespace ui {
 class SimpleProfileWindow final : public ArrowWindow {
  public:
   explicit SimpleProfileWindow(const Rect& target);
+  bool OnKey(const platform::KeyEvent& event) override { return OnShortcut(event) || ArrowWindow::OnKey(event); }
 
  private:
   void InitContent() override;
@@ -31,6 +32,7 @@ class SimpleProfileWindow final : public ArrowWindow {
 class LogoutArrowWindow final : public ArrowWindow {
  public:
   LogoutArrowWindow() : ArrowWindow(kLeft, kNearTop) {}
+  bool OnKey(const platform::KeyEvent& event) override { return OnShortcut(event) || ArrowWindow::OnKey(event); }
 
  private:
   void InitContent() override;

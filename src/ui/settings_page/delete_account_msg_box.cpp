@@ -14,6 +14,7 @@ namespace ui {
 void DeleteAccountMsgBox::ShowForAccount(int64_t account, bool cloud, bool remove) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   CloseOnAccountEvent(account);
+  FindControl("btn_no_delete_data")->SetFocus();
   ShowTexts(meta ? meta->email : "", "STRID_SETTING_REMOVE_ACCOUNT_HAS",
             !cloud   ? nullptr
             : remove ? "STRID_SETTING_REMOVE_CLOUD_ACCOUNT_TIPS"
@@ -21,6 +22,7 @@ void DeleteAccountMsgBox::ShowForAccount(int64_t account, bool cloud, bool remov
 }
 
 void DeleteAccountMsgBox::ShowForCloudAddress(const std::string& address) {
+  FindControl("btn_no_delete_data")->SetFocus();  // the filled one, whatever it says
   const auto& removed = cache::GetCacheManager()->removed_accounts();
   if (std::ranges::find(removed, address, &entity::AccountMeta::email) != removed.end()) {
     return ShowTexts(address, "STRID_SETTING_REMOVE_ACCOUNT_HAS", "STRID_SETTING_REMOVE_CLOUD_ACCOUNT_TIPS");

@@ -48,6 +48,10 @@ TEST_F(WebmailServerTest, MailsAreListedOnceAndFollowTheirFolder) {
   Deliver("two");
   EXPECT_EQ(List("1"), "two one ");
   EXPECT_EQ(List("1"), "");
+  // Whoever has no mail of it yet has no date to go on from.
+  const auto older = client_.Expect<ListMailCallback>();
+  ListOldMails(cache::GetMailboxById(account_, "1"), {.date_cursor = INT64_MAX}, kAllMails, 2, older);
+  EXPECT_FALSE(std::get<0>(older.Wait()));
   // Another client moves a mail.
   const auto stored = client_.ReadStoredMails(account_, "1");
   ASSERT_EQ(stored.size(), 2);

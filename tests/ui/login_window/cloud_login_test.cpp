@@ -198,7 +198,8 @@ TEST_F(CloudLoginTest, TheLoginsAndTheProfileAreChanged) {
   ASSERT_TRUE(card);
   EXPECT_EQ(TextOf(card, "re_job"), "山雀书店 / 店长");
   SavePicture(card->GetHandle(), "cloud_card");
-  card->Close(1);
+  act::Press(platform::kKeyEscape);
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::SimpleProfileWindow>(); }));
   ui::ShowLogoutArrowWindow(host->GetHandle(), {20, 20, 70, 80});
   act::Settle();
   SavePicture(FindOpen<ui::LogoutArrowWindow>()->GetHandle(), "cloud_logout");
