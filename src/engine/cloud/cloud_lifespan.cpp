@@ -17,6 +17,7 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
+#include "protocol/channel/session_manager.h"
 #include "protocol/cloud/token_registry.h"
 #include "protocol/push/push_service.h"
 #include "shared/thread_manager.h"
@@ -53,7 +54,9 @@ struct ServiceCloudAccount final : CloudAccount {
   void SetPushHandlers(CloudPushHandlers handlers) override {
     CloudLifespan::GetInstance()->SetPushHandlers(std::move(handlers));
   }
-  void AfterLogin() override { CloudLifespan::GetInstance()->AfterLogin(false); }
+  void AfterLogin() override {
+    if (xqp::HasChannelServices()) CloudLifespan::GetInstance()->AfterLogin(false);
+  }
   void SyncSettings() override { CloudSyncOccasion::SyncCloudContacts(false); }
   void AfterAddAccount(const entity::AccountMeta& account) override {
     CloudLifespan::GetInstance()->AfterAddAccount(account);
