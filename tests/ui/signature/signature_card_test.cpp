@@ -41,6 +41,7 @@ TEST_F(SignatureCardTest, WhileACardIsMadeNothingIsWrittenAndWhoeverQuitsWaits) 
   ui::SignatureEditWindow* const window = Edit("");
   auto* const name = window->FindControl<ui::RichEdit>("rchedt_name");
   name->SetText("Anna Berg");
+  SavePicture(window->GetHandle(), "signature_card");
   services_.Order(R"({"do":"next","service":152,"delay":0.5})");
   Click(window, "btn_ok");
   Click(window, "rchedt_name");
