@@ -63,9 +63,10 @@ void MailQunMemberItem::DoInit() {
   });
   Find("box_name")->AttachResize([this](const EventArgs& args) {
     constexpr int kPencil = 24, kPill = 42;
-    const int room =
-        GetWindow()->UnscaleInt(args.sender->GetWidth()) - kPencil - (role_.is_owner || role_.is_self ? kPill : 0);
-    Find("lab_name")->SetMaxWidth(std::max(room, 0));
+    const int room = GetWindow()->UnscaleInt(args.sender->GetWidth());
+    const int beside_name = kPencil + (role_.is_owner || role_.is_self ? kPill : 0);
+    Find("lab_name")->SetMaxWidth(std::max(room - beside_name, 0));
+    Find("lab_member_address")->SetMaxWidth(room);
     return true;
   });
   Find("rch_edt_name")->AttachReturn([this](const EventArgs&) {

@@ -6,7 +6,6 @@
 #include "engine/cloud/qun_flows.h"
 #include "engine/usage/statistics.h"
 #include "model/cache/cache_manager.h"
-#include "model/cache/mail_qun_cache.h"
 #include "shared/service_settings.h"
 #include "ui/base/window_hooks.h"
 #include "ui/correspondences/correspondences_window.h"
@@ -76,7 +75,7 @@ void MailQunPage::FitWidth() {
   Find("box_card")->SetMargin(margin - kAroundRow, 26, kRight - kAroundRow, 0);
   Find("lab_qun_name")->SetMaxWidth(std::max(std::min(width - margin - kRight, kMostCard) - kBesideName, 0));
   const bool tiny = width < kRoomForTitles;
-  Find("lab_auth_title")->SetVisible(!tiny);
+  Find("lab_auth_title")->SetVisible(!tiny || !owns_);  // without it two choices fit
   Find("lab_member_title")->SetFixedWidth(tiny ? kShortTitle : kTitle);
   // Without room for words the tools are icons with tips.
   const bool narrow = width < kRoomForWords;
@@ -113,6 +112,7 @@ void MailQunPage::Load() {
   for (const char* control : {"btn_modify_info", "btn_add_member", "btn_drop_qun"}) Find(control)->SetVisible(owns_);
   Find("btn_leave_qun")->SetVisible(!owns_);
   photo_->Load("", profile_->Address);
+  FitWidth();
   LoadMembers();
 }
 
@@ -129,49 +129,49 @@ void MailQunPage::LoadMembers() {
   note->SetStateTextColor(kStateNormal, full ? "warning" : "summary");
   Find("btn_view_explain")->SetVisible(full && !shared::GetServiceText(kLimitsPage).empty());
 
-  struct Row {
-    const entity::QunMember* member;
-    QunMemberRole role;
+  ShowRows(members);
+}
+
+// Rows that say the same stay: somebody may just write in one of them.
+void MailQunPage::ShowRows(const cache::MailQunEntity::Members& members) {
+  const auto get_role = [this](const entity::QunMember& member) {
+    return QunMemberRole{.is_owner = member.Email == profile_->OwnerEmail,
+                         .is_self = FindMyAccount(member.Email) != 0,
+                         .manages = owns_};
   };
-  std::vector<Row> rows;
-  for (const auto& [address, member] : members) {
-    rows.push_back({&member,
-                    {.is_owner = member.Email == profile_->OwnerEmail,
-                     .is_self = FindMyAccount(member.Email) != 0,
-                     .manages = owns_}});
-  }
-  std::ranges::stable_partition(rows, [](const Row& row) { return row.role.is_owner; });
-  const auto make = [this](const Row& row) -> Control* {
-    return new MailQunMemberItem(*row.member, row.role,
+  const auto make_row = [&](const entity::QunMember* member) -> Control* {
+    return new MailQunMemberItem(*member, get_role(*member),
                                  ToWeakCallback([this](const std::string& command, const entity::QunMember& chosen) {
                                    OnMemberMenu(command, chosen);
                                  }));
   };
+  std::vector<const entity::QunMember*> sorted;
+  for (const auto& [address, member] : members) sorted.push_back(&member);
+  std::ranges::stable_partition(sorted, [&](const auto* member) { return get_role(*member).is_owner; });
 
   auto* const list = Find<Box>("box_member_list");
-  const auto get_item = [list](int index) { return static_cast<MailQunMemberItem*>(list->GetItemAt(index)); };
+  const auto get_row = [list](int index) { return static_cast<MailQunMemberItem*>(list->GetItemAt(index)); };
   if (std::exchange(shown_address_, address_) != address_) {
     list->RemoveAll();
     Find<ScrollableBox>("mail_qun_member_page")->SetScrollPosY(0);
   }
-  // Rows that say the same stay: somebody may just write in one of them.
   int focused = -1;
   for (int i = list->GetCount() - 1; i >= 0; --i) {
-    MailQunMemberItem* const item = get_item(i);
-    if (std::ranges::any_of(rows, [&](const Row& row) { return item->Shows(*row.member, row.role); })) continue;
-    if (item->HasFocus()) focused = i;
+    const auto member = members.find(get_row(i)->GetMember().Email);
+    if (member != members.end() && get_row(i)->Shows(member->second, get_role(member->second))) continue;
+    if (get_row(i)->HasFocus()) focused = i;
     list->RemoveAt(i);
   }
   if (list->GetCount() == 0) {
-    std::vector<Control*> items;
-    std::ranges::transform(rows, std::back_inserter(items), make);
-    list->AddRange(items);
+    std::vector<Control*> rows;
+    std::ranges::transform(sorted, std::back_inserter(rows), make_row);
+    list->AddRange(rows);
   }
-  for (int i = 0; i < std::ssize(rows); ++i) {
-    const bool there = i < list->GetCount() && get_item(i)->GetMember().Email == rows[i].member->Email;
-    if (!there) list->AddAt(make(rows[i]), i);
+  for (int i = 0; i < std::ssize(sorted); ++i) {
+    const bool there = i < list->GetCount() && get_row(i)->GetMember().Email == sorted[i]->Email;
+    if (!there) list->AddAt(make_row(sorted[i]), i);
   }
-  if (focused >= 0 && !rows.empty()) get_item(std::min(focused, list->GetCount() - 1))->SetFocusByKey();
+  if (focused >= 0 && !sorted.empty()) get_row(std::min(focused, list->GetCount() - 1))->SetFocusByKey();
 }
 
 bool MailQunPage::OnClick(const std::string& name) {

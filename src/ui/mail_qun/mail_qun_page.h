@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "model/cache/mail_qun_cache.h"
 #include "model/notify/delegates.h"
 #include "ui/framework/box.h"
 #include "ui/mail_qun/qun_util.h"
@@ -25,6 +26,7 @@ class MailQunPage final : public VBox {
   void DoInit() override;
   void Load();
   void LoadMembers();
+  void ShowRows(const cache::MailQunEntity::Members& members);
   bool OnClick(const std::string& name);
   void OnMemberMenu(const std::string& command, const entity::QunMember& member);
   void ChangePhoto();
