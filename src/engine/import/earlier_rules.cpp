@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 #include <optional>
+#include <ranges>
 
 #include "engine/import/old_paths.h"
 #include "platform/base/log.h"
@@ -141,6 +142,7 @@ class ActionFile {
     // What it says of its charset is true no more.
     if (const size_t end = text.find("?>"); text.starts_with("<?xml") && end != text.npos) text.erase(0, end + 2);
     if (!text.empty()) root_ = shared::xml::ParseDocument(text, shared::xml::kWhatCanBeRead);
+    if (root_ && !shared::xml::ParseDocument(text)) cut_ = FindLast(*root_);
   }
 
   Actions Find(int32_t rule) const {
@@ -154,11 +156,18 @@ class ActionFile {
     }
     // The mail would be gone without having been sent on, say.
     const bool deletes = std::ranges::count(actions.operations, int{shared::filter::kRuleDelete}, &Operation::type) > 0;
-    actions.complete &= !actions.lacks_some || !deletes;
+    actions.complete &= found != cut_ && (!actions.lacks_some || !deletes);
     return actions;
   }
 
  private:
+  static const shared::xml::Element* FindLast(const shared::xml::Element& element) {
+    for (const shared::xml::Element& child : std::views::reverse(element.children)) {
+      if (const shared::xml::Element* const last = FindLast(child)) return last;
+    }
+    return element.name == "Excute" ? &element : nullptr;
+  }
+
   static bool FindRule(const shared::xml::Element& element, const std::string& id, const shared::xml::Element** found) {
     if (element.name == "Excute" && shared::TrimAscii(shared::xml::GetAttribute(element, "Id")) == id)
       *found = &element;
@@ -202,6 +211,7 @@ class ActionFile {
 
   const std::map<int32_t, std::string>& folders_;
   std::optional<shared::xml::Element> root_;
+  const shared::xml::Element* cut_ = nullptr;  // the last one that can be read of a broken file
 };
 
 class RuleConverter {

@@ -40,6 +40,7 @@ void SetTipShown(const std::string& data_folder) {
 void FinishState::Run() {
   LOG(INFO) << "Migration finish.";
   if (!do_finish_) return End();
+  // Of the earlier product, and of an older installation; ours has another name.
   for (const char* name : {"Zephyrine", "Quorvane"}) {
     if (!platform::SetAutostart(name, {})) LOG(WARNING) << "Migration remove " << name << " autorun failure.";
   }

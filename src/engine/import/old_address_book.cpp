@@ -198,7 +198,7 @@ void ReadOldAddressBook(const std::string& index, const std::string& texts, cons
   const bool has_index = !index.empty() && index_file.Open(index, platform::File::kRead);
   const bool has_texts = !texts.empty() && text_file.Open(texts, platform::File::kRead);
   if (!has_texts) LOG(ERROR) << "Open file \"" << texts << "\" failed.";
-  std::vector<std::string> entries;  // UIDs, in the order in which groups count them
+  std::vector<std::string> entries;  // UIDs, in the order in which groups count them; "" for one that is damaged
   std::vector<std::string> members_by_group;
   std::string block(kBlock, '\0');
   int64_t number = 0, size = 0, text_end = 0;
@@ -213,6 +213,7 @@ void ReadOldAddressBook(const std::string& index, const std::string& texts, cons
     if (!whole || id != number) {
       LOG(WARNING) << "ScanNextContact: Error item, physical_id: " << number << ": item_id: " << id;
       if (!item.deleted && (id == number || item.wanted)) book->damaged.push_back(name);
+      if (!item.deleted && id == number) entries.emplace_back();
       continue;
     }
     if (item.deleted || !item.wanted) continue;
@@ -220,6 +221,7 @@ void ReadOldAddressBook(const std::string& index, const std::string& texts, cons
     const std::optional<Fields> fields = ReadFields(&text_file, item, &text);
     if (!fields) {
       book->damaged.push_back(name);
+      entries.emplace_back();
       continue;
     }
     const std::string& uid = entries.emplace_back(MakeLastingUid(identity + '\n' + std::to_string(number) + text));
@@ -239,7 +241,7 @@ void ReadOldAddressBook(const std::string& index, const std::string& texts, cons
       int64_t entry = -1;
       const char* const end = piece.data() + piece.size();
       if (std::from_chars(piece.data(), end, entry).ptr != end || entry < 0 || entry >= std::ssize(entries)) continue;
-      book->groups[i].members.push_back(entries[entry]);
+      if (!entries[entry].empty()) book->groups[i].members.push_back(entries[entry]);
     }
   }
 }

@@ -99,6 +99,8 @@ TEST(EarlierRules, ActionsAndOrderComeAlong) {
        "off +3A: 6\npart of r1\n"},  // deleted, and sent to nobody
   };
   for (const auto& [actions, expected] : cases) EXPECT_EQ(Convert(Rule(1, 0, subject), 1, actions), expected);
+  EXPECT_EQ(Convert(Rule(1, 0, subject), 1, "<Rule RuleType=\"3\"/><Rule RuleT" + std::string(1, '\0')),
+            "off +3A: 2\npart of r1\n");
   // A file that is cut short keeps the rules before.
   EXPECT_EQ(Convert(two.substr(0, two.size() - 3), 2, kDelete), "on +3A: 6\nlost filtercon.bat\n");
 }

@@ -109,6 +109,8 @@ TEST(OldAddressBookTest, GroupsCountTheEntriesThatWereRead) {
   ASSERT_EQ(book.groups.size(), 1u);
   EXPECT_EQ(book.groups[0].name, "同事");
   EXPECT_THAT(book.groups[0].members, ElementsAre(book.contacts[0].uid.value, book.contacts[1].uid.value));
+  writer.texts_[0] = 'x';  // nobody takes the place of one that is damaged
+  EXPECT_THAT(Read(writer).groups.at(0).members, ElementsAre(book.contacts[1].uid.value));
 }
 
 }  // namespace
