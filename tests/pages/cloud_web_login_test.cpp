@@ -91,8 +91,9 @@ TEST_F(WebLoginTest, AnAccountOfAnotherServiceLogsInToTheCloudAccount) {
     ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
     auto* const box = test::FindOpen<MsgBox>();
     EXPECT_EQ(test::TextOf(box, "subject"), text);
+    const WindowId id = box->GetHandle();  // the next box may be there at once
     test::Click(box, button);
-    EXPECT_TRUE(test::RunUntil([] { return !test::FindOpen<MsgBox>(); }));
+    EXPECT_TRUE(test::RunUntil([id] { return !platform::IsWindow(id); }));
   };
   const std::string taken =
       FormatString(GetStringById("STRID_CLOUD_BIND_CLOUD_EXISTS_TIPS"), GetStringById("STRID_CLOUD_BIND_WINDOW_WEIBO"));
