@@ -91,6 +91,13 @@ bool IndexFile::Init(const std::string& path) {
 void IndexFile::ScanBegin() {
   offset_ = kHeader;
   read_ = skipped_ = 0;
+  end_ = file_.size();
+  std::string block(kBlock, '\0');
+  for (int64_t at = end_ - 1 - (end_ - 1 - kHeader) % kBlock; at >= kHeader; at -= kBlock) {
+    const int64_t size = file_.ReadAt(at, block.data(), kBlock);
+    if (size <= 0 || block.find_first_not_of('\0') < static_cast<size_t>(size)) break;
+    end_ = at;
+  }
 }
 
 bool IndexFile::Next(IndexEntry* entry) {
@@ -103,9 +110,9 @@ bool IndexFile::Next(IndexEntry* entry) {
     offset_ += static_cast<int64_t>(kBlock) * entry->blockCount;
     return true;
   }
-  // One that was never used is no loss, nor one that the user had deleted.
+  // One that was never used is no loss, nor one that the user had deleted. Zeros before others are what a crash leaves.
   const std::string_view data = Read(offset_, size);
-  const bool is_free = !data.empty() && data.find_first_not_of('\0') == data.npos;
+  const bool is_free = offset_ >= end_;
   const bool was_deleted = data.size() == kBlock && Get<int32_t>(data, 0) == block && data[0x10] != 0;
   skipped_ += !is_free;
   offset_ += kBlock;

@@ -44,6 +44,7 @@ class IndexFile {
   std::string buffer_;  // a piece of the file
   int64_t buffer_offset_ = 0;
   int64_t offset_ = 0;
+  int64_t end_ = 0;  // of what was ever used
   int read_ = 0, skipped_ = 0;
 };
 

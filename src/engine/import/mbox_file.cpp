@@ -1,5 +1,7 @@
 #include "engine/import/mbox_file.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <map>
 
 #include "engine/import/old_paths.h"
@@ -7,6 +9,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "protocol/base/error_code.h"
+#include "protocol/mime/message_header.h"
 #include "protocol/mime/message_parser.h"
 #include "shared/utf8.h"
 
@@ -23,6 +26,14 @@ std::string_view GetAttachmentPath(std::string_view header) {
   const std::string_view rest = header.substr(begin + kPath.size());
   const size_t end = rest.find('"');
   return end == rest.npos ? std::string_view() : rest.substr(0, end);
+}
+
+// Where the index lies there may be a piece out of the midst of messages, with a line that looks like a field.
+bool IsMessage(const std::string& text) {
+  mime::MessageHeader header;
+  return header.Parse(text) && std::ranges::any_of(std::initializer_list<const char*>{"From", "To", "Date", "Subject",
+                                                                                      "Message-ID", "Received"},
+                                                   [&](const char* name) { return !header.Get(name).empty(); });
 }
 
 constexpr const char* kFolders[] = {"attachment", "attaches"};
@@ -104,9 +115,8 @@ std::shared_ptr<const std::string> MboxFile::ReadMessage(const IndexEntry& entry
 MboxFile::Message MboxFile::ReadMail(const IndexEntry& entry) const {
   Message message;
   std::shared_ptr<const std::string> text = ReadMessage(entry);
-  if (!text) return message;
+  if (!text || !IsMessage(*text)) return message;
   const auto parser = mime::MessageParser::Create(std::move(text), account_, receive_folder_);
-  parser->SetOnlyMessages(true);
   constexpr int64_t kSecond = 1000;
   parser->SetReceivedDate(kSecond * (entry.receivedTime != 0 ? entry.receivedTime : entry.sentTime));
   std::map<std::string, std::string> found;  // as the message names them

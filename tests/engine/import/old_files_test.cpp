@@ -46,7 +46,8 @@ TEST(IndexFile, SkipsDamagedPlacesAndGoesOn) {
       {header + good(0) + long_text + good(2), "0 !1 2"},
       {header + good(0) + negative + good(2), "0 !1 2"},
       {header + good(0) + large + good(2), "0 !1 2"},
-      {header + good(0) + std::string(512, '\0') + good(2), "0 (1) 2"},  // never used
+      {header + good(0) + std::string(700, '\0'), "0 (1) (2)"},  // never used
+      {header + good(0) + std::string(512, '\0') + good(2), "0 !1 2"},
       {header + good(0) + good(1).substr(0, 400), "0 !1"},
       {header + test::OldEntry{.blocks = 100}.Format(0).substr(0, 512) + good(1), "!0 1"},
       // It claims the next ones, too.
@@ -98,6 +99,7 @@ TEST(MboxFile, FindsAMessageInItsPartOfTheData) {
   EXPECT_EQ(read(0, kFar, 16), "");  // cut off
   EXPECT_EQ(read(0, kFar, -1), "");
   EXPECT_EQ(read(0, kFar - 20, 15), "");  // no message
+  EXPECT_EQ(read(0, kFar + 4, 11), "");   // its end
 }
 
 TEST(MboxFile, NamesAnAttachmentThatIsThereButCannotBeRead) {
@@ -105,7 +107,7 @@ TEST(MboxFile, NamesAnAttachmentThatIsThereButCannotBeRead) {
   ASSERT_TRUE(platform::CreateFolder(folder / "attachment"));
   ASSERT_EQ(mknod((folder / "attachment/a.bin").c_str(), S_IFSOCK | 0600, 0), 0);
   const std::string message =
-      "Content-Type: application/x-plan\r\nX-ZMIME-ATTACHMENT: path=\"attachment\\a.bin\"\r\n\r\n";
+      "Subject: a\r\nContent-Type: application/x-plan\r\nX-ZMIME-ATTACHMENT: path=\"attachment\\a.bin\"\r\n\r\n";
   test::WriteText(folder / "in.mbox", message);
   MboxFile file({7, entity::kPop}, folder.path(), folder / "receive");
   ASSERT_TRUE(file.Open("in.mbox"));
