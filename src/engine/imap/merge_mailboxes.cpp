@@ -116,6 +116,16 @@ std::vector<std::pair<std::string, mail::IMAPFolder>> FindOtherPaths(const std::
     const auto folder = by_imported_path.find(mailbox.Id);
     if (folder != by_imported_path.end() && mailbox.Delimiter() == "/") found.emplace_back(mailbox.Id, *folder->second);
   }
+  if (stored.empty()) return found;
+  const MergedMailboxes merged = MergeMailboxes({stored[0].account_id, stored[0].account_kind}, remote, stored);
+  for (const entity::Mailbox& added : merged.added) {
+    if (added.Type < entity::kDrafts || added.Type > entity::kSpam) continue;
+    const auto imported = std::ranges::find_if(merged.removed, [&](const entity::Mailbox& mailbox) {
+      return mailbox.Type == added.Type && mailbox.SyncState == entity::kOnServer && mailbox.UidValid == 0;
+    });
+    const auto folder = std::ranges::find(remote, added.Id, &mail::IMAPFolder::path);
+    if (imported != merged.removed.end() && folder != remote.end()) found.emplace_back(imported->Id, *folder);
+  }
   return found;
 }
 

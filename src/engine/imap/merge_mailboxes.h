@@ -23,8 +23,8 @@ struct MergedMailboxes {
 MergedMailboxes MergeMailboxes(const entity::AccountKey& account, const std::vector<mail::IMAPFolder>& remote,
                                const entity::Mailboxes& stored);
 
-// Imported folders have "/" between their levels until the server has told what it has there. By the path here: the
-// folder that each is.
+// Imported folders have "/" between their levels until the server has told what it has there, and those for drafts,
+// sent mail and the like the names of the earlier client. By the path here: the folder that each is.
 std::vector<std::pair<std::string, mail::IMAPFolder>> FindOtherPaths(const std::vector<mail::IMAPFolder>& remote,
                                                                      const entity::Mailboxes& stored);
 

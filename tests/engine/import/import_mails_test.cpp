@@ -453,11 +453,13 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
   const std::string received = "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\n";
   for (const char* name : {"a", "b", "newer"}) server_.Deliver(kUser, "INBOX", Message(name, received));
   server_.Deliver(kUser, "Work/Done", Message("c", received));
+  server_.Deliver(kUser, "Sent", Message("sent", received));
   const std::string nameless = "Subject: nameless\r\nDate: Sat, 1 Jan 2000 00:00:00 +0000\r\n\r\nT\r\n";
   server_.DeliverAs(kUser, "INBOX", nameless, "", 946'700'000);
-  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t10\t1\tDone\r\n12\t-1\t0\tMine");
+  WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\t已发送\r\n10\t-1\t1\tWork\r\n11\t10\t1\tDone\r\n12\t-1\t0\tMine");
   {
     test::OldFolder in(old_ / "acc/in"), done(old_ / "acc/custom_2"), mine(old_ / "acc/custom_3");
+    test::OldFolder(old_ / "acc/sent").Add(Message("sent", received), {.uid = "4"});
     // The ids are those of a server that was rebuilt since.
     in.Add("", {.high_flags = 2, .uid = "8"});  // its message is on the server alone
     in.Add(Message("a", received), {.uid = "3"});
@@ -468,11 +470,13 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
     mine.Add(Message("d"));
   }
   Start();
+  // An imported account has not seen its server's folders.
+  ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailboxProvider(account_)->DeleteMailbox("Sent"); }));
   Prepare(client_.get(), account_, entity::kImap, 3);
   EXPECT_FALSE(Import());
   EXPECT_THAT(Sync(), UnorderedElementsAre("In/a u", "In/b u", "In/newer u", "In/gone there u", "In/nameless u",
-                                           "Done/c u", "Mine/d u"));
-  EXPECT_EQ(Sync().size(), 7u);
+                                           "Done/c u", "Mine/d u", "Sent/sent u"));
+  EXPECT_EQ(Sync().size(), 8u);
   EXPECT_EQ(CountBodies(), 1);  // the new one
 }
 
