@@ -28,8 +28,8 @@ void WriteHugeMail(const std::string& path) {
           "Content-Type: multipart/mixed; boundary=x\r\n\r\n--x\r\n\r\nText\r\n--x\r\nContent-Type: video/mp4; "
           "name=film.mp4\r\nContent-Disposition: attachment\r\nContent-Transfer-Encoding: base64\r\n\r\n";
   const std::string end = "--x--\r\n", line = std::string(76, 'Q') + "\r\n";
-  while (static_cast<size_t>(file.tellp()) + line.size() + end.size() <= kSize) file << line;
-  file << end;
+  while (file && static_cast<size_t>(file.tellp()) + line.size() + end.size() <= kSize) file << line;
+  Expect(!!(file << end).flush(), "Writing a mail");
 }
 
 void MeasureHugeMail() {
