@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/cloud/cloud_login.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -91,8 +92,8 @@ void TavikLoginWindow::ShowStep(const char* title, const std::string& subtitle, 
   FindControl("icon_edit")->SetBkImage(icon);
   FindControl("btn_resend_verify_code")->SetVisible(waits_for_code_);
   FindControl("btn_modify_phone_num")->SetVisible(waits_for_code_);
-  const bool is_first = old_mobile_.empty() && !cache::GetAppCloudCache()->HasAnyBinding();
-  FindControl("box_other_login_type")->SetVisible(!waits_for_code_ && is_first && HasThirdLogin());
+  const bool logs_in = old_mobile_.empty() && !qx::HasCloudLogin();  // also when that has expired
+  FindControl("box_other_login_type")->SetVisible(!waits_for_code_ && logs_in && HasThirdLogin());
   FindControl<Button>("btn_login")->SetTextId(waits_for_code_ ? "STRID_LOGIN_LOGIN" : "STRID_TAVIK_GET_VERIFY_CODE");
   FindControl("btn_login")->SetEnabled(false);
   edit_->SetPromptTextId(prompt);
