@@ -83,6 +83,7 @@ void SignatureEditWindow::ShowTemplates() {
     name->SetText(id == kFreeStyle ? "自由编辑" : "名片 " + std::to_string(number));
     ++number;
     option->AttachSelect([this, id](const EventArgs&) {
+      modified_ |= !id_.empty() && id != template_;
       SelectTemplate(id);
       return true;
     });
