@@ -174,6 +174,7 @@ void TavikLoginWindow::SetBusy(bool busy) {
   FindControl("btn_login")->SetEnabled(!busy && edit_->GetTextLength() > 0);
   FindControl("btn_login")->SetVisible(!busy);
   FindControl("btnbox_logging")->SetVisible(busy);
+  if (!busy) edit_->SetFocus();
 }
 
 void TavikLoginWindow::DidLogIn(const shared::ErrorPtr& error) {
@@ -206,6 +207,7 @@ void TavikLoginWindow::StartThirdLogin(int kind) {
 
 void TavikLoginWindow::DidLogInOnPage(const shared::ErrorPtr& error) {
   if (!error) return FetchRelatedAndFinish();
+  SetBusy(false);
   if (!answer_page_) return;  // the user has left it
   answer_page_(error);
   if (cloud::IsCloudError(error, kBoundElsewhere)) ShowBindExistsBox();
