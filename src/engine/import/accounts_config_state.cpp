@@ -68,6 +68,13 @@ void Forget(const entity::AccountInfo& account) {
   platform::DeletePath(account.meta.data_path, true);
 }
 
+// As much as a new account needs, and more.
+bool HasRoomForAccount(const std::string& folder) {
+  const std::string path = platform::JoinPath(folder, "room");
+  const bool written = platform::WriteFile(path, std::string(1 << 20, ' '));
+  return platform::DeletePath(path, false) && written;
+}
+
 // An import that was interrupted goes on from where its data lie now. True: this is such an account.
 bool FollowOldFolder(const AccountRecord& found) {
   for (AccountRecord& record : LoadAccountRecords(found.accountPath)) {
@@ -117,8 +124,9 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
       account.meta.id = 0;
       context->AddLoss({.kind = Loss::kAccount, .email = account.meta.email});
     }
-    // With none at all it is no account's fault.
-    if (has_failed && plan->added.empty()) return false;
+    // With none at all it is no account's fault, nor on a full disk.
+    const auto is_disk_well = [&] { return HasRoomForAccount(platform::FolderOf(plan->accounts[0].meta.data_path)); };
+    if (has_failed && (plan->added.empty() || !is_disk_well())) return false;
     std::erase_if(context->accounts, [](const AccountRecord& record) { return record.qxId == 0; });
     storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
     context->TakeOver(settings->GetMigrationContext(), has_moved);

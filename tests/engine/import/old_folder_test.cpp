@@ -30,7 +30,7 @@ TEST(OldFolderTest, AllThatGoesInComesOutOnceWhateverInterruptsIt) {
   const unsigned seed = std::random_device()();
   SCOPED_TRACE(seed);
   std::minstd_rand random(seed);
-  for (const rlim_t room : {100, 200}) {  // for the accounts; for the first mails
+  for (const rlim_t room : {100, 166, 200}) {  // for no account, but some, and the first mails
     test::ClientProcess process(
         profile.path(), [&](test::Client& client) { EXPECT_NE(ImportIntoFullDisk(&client, old.folder(), room), ""); });
     EXPECT_TRUE(process.Wait()) << room;
