@@ -48,13 +48,15 @@ bool MailLoader::Open(const ReadMark& mark) {
   if (index_path.empty() || !index.Init(index_path)) {
     LOG(ERROR) << "Load indx file failure.";
     if (name_.empty() || !HasMessages(folder_, name_ + ".mbox")) return false;
-    damaged_.push_back({.kind = Loss::kFolder,
-                        .email = account_.email,
-                        .name = target_.DisplayName});  // nothing tells which mails it has
+    if (messages_.Open(name_ + ".mbox")) AddUnlisted(0, 0);
+    if (entries_.empty()) {
+      damaged_.push_back({.kind = Loss::kFolder, .email = account_.email, .name = target_.DisplayName});
+    }
+    position_ = FindPlace(mark);
     return true;
   }
-  ReadIndex(&index);
   if (!messages_.Open(name_ + ".mbox")) LOG(ERROR) << "Load mbox file failure.";  // each mail is missed by name
+  ReadIndex(&index);
   position_ = FindPlace(mark);
   LOG(INFO) << "Load mail count " << entries_.size();
   LOG(INFO) << "Load mail from index " << position_;
@@ -64,9 +66,15 @@ bool MailLoader::Open(const ReadMark& mark) {
 void MailLoader::ReadIndex(IndexFile* index) {
   std::set<std::pair<uint64_t, bool>> places;
   bool was_damaged = false;
+  size_t losses_before = 0;  // the last ones
+  uint64_t end = 0;          // of all messages that it knows
+  int32_t last_id = 0;
   IndexEntry entry;
   index->ScanBegin();
   while (index->Next(&entry)) {
+    if (!entry.damaged && entry.blockCount > 0) losses_before = damaged_.size();
+    if (messages_.Holds(entry)) end = std::max(end, entry.mboxOffset + entry.mboxSize);
+    last_id = entry.id;
     if (entry.damaged && (!was_damaged || !entry.title.empty()))
       damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(entry), entry));
     was_damaged = entry.damaged;
@@ -76,7 +84,17 @@ void MailLoader::ReadIndex(IndexFile* index) {
     }
   }
   index->ScanEnd();
+  const size_t found = AddUnlisted(end, last_id + 1);
+  damaged_.resize(damaged_.size() - std::min(found, damaged_.size() - losses_before));
+}
+
+// The first one gets that id. How many there are.
+size_t MailLoader::AddUnlisted(uint64_t begin, int32_t id) {
+  std::vector<IndexEntry> unlisted = messages_.FindUnlisted(begin);
+  for (IndexEntry& entry : unlisted) entry.id = id++;
+  std::ranges::move(unlisted, std::back_inserter(entries_));
   std::ranges::sort(entries_, {}, [](const IndexEntry& each) { return std::pair(each.sentTime, each.id); });
+  return unlisted.size();
 }
 
 size_t MailLoader::FindPlace(const ReadMark& mark) const {

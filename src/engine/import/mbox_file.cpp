@@ -5,17 +5,21 @@
 #include <map>
 
 #include "engine/import/old_paths.h"
+#include "engine/import/unlisted_messages.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "protocol/base/error_code.h"
 #include "protocol/mime/message_header.h"
 #include "protocol/mime/message_parser.h"
+#include "shared/text.h"
 #include "shared/utf8.h"
 
 namespace migration {
 namespace {
 
+constexpr int kOffsetBits = 56;  // above them is the number of the file
+constexpr uint64_t kOffsetMask = (uint64_t{1} << kOffsetBits) - 1;
 constexpr std::string_view kExternalPart = "X-ZMIME-ATTACHMENT:", kPath = "path=\"";
 
 // Between the quotation marks.
@@ -89,10 +93,42 @@ bool MboxFile::Open(const std::string& name) {
   return !files_.empty();
 }
 
+bool MboxFile::Holds(const IndexEntry& entry) const {
+  const uint64_t number = entry.mboxOffset >> kOffsetBits;
+  const auto offset = static_cast<int64_t>(entry.mboxOffset & kOffsetMask);
+  return number < files_.size() && entry.mboxSize > 0 && offset + entry.mboxSize <= files_[number]->size();
+}
+
+std::vector<IndexEntry> MboxFile::FindUnlisted(uint64_t begin) const {
+  constexpr int64_t kMostBytes = 256 << 20, kSecond = 1000;
+  std::vector<IndexEntry> found;
+  for (uint64_t number = begin >> kOffsetBits; number < files_.size(); begin = ++number << kOffsetBits) {
+    const auto offset = static_cast<int64_t>(begin & kOffsetMask);
+    const int64_t size = files_[number]->size() - offset;
+    if (size <= 0 || size > kMostBytes) continue;
+    std::string text(size, '\0');
+    if (files_[number]->ReadAt(offset, text.data(), size) != size) continue;
+    for (const std::string_view message : SplitMessages(text)) {
+      mime::MessageHeader header;
+      entity::MailMeta meta;
+      header.Parse(message);
+      header.FillMailMeta(&meta);
+      const bool has_text = !shared::TrimAscii(message.substr(header.size())).empty();  // else its server has it
+      if (!has_text) continue;
+      found.push_back({.sentTime = static_cast<int32_t>(meta.OrigDate / kSecond),
+                       .receivedTime = static_cast<int32_t>(header.GetReceivedDate() / kSecond),
+                       .flags = IndexEntry::kRead,
+                       .mboxOffset = begin + (message.data() - text.data()),
+                       .mboxSize = static_cast<int32_t>(message.size())});
+    }
+  }
+  return found;
+}
+
 std::shared_ptr<const std::string> MboxFile::ReadMessage(const IndexEntry& entry) const {
   constexpr int64_t kLargest = 500 << 20;
-  const uint64_t number = entry.mboxOffset >> 56;
-  const auto offset = static_cast<int64_t>(entry.mboxOffset & ((uint64_t{1} << 56) - 1));
+  const uint64_t number = entry.mboxOffset >> kOffsetBits;
+  const auto offset = static_cast<int64_t>(entry.mboxOffset & kOffsetMask);
   const int64_t size = entry.mboxSize;
   if (number >= files_.size()) {
     LOG(ERROR) << "Can't find file, offset " << entry.mboxOffset;
@@ -102,7 +138,7 @@ std::shared_ptr<const std::string> MboxFile::ReadMessage(const IndexEntry& entry
     LOG(WARNING) << "ReadMail: Single mail is huge, skip it. Size = " << size;
     return nullptr;
   }
-  if (size <= 0 || offset + size > files_[number]->size()) {
+  if (!Holds(entry)) {
     LOG(ERROR) << "Can't read file, offset" << entry.mboxOffset << ", size " << size;
     return nullptr;
   }

@@ -27,6 +27,9 @@ class MboxFile {
     std::vector<std::string> lost_files;  // as the message names them
   };
   Message ReadMail(const IndexEntry& entry) const;
+  bool Holds(const IndexEntry& entry) const;  // its place is one
+  // What lies behind all that the index knows: it was cut off, or is older than these files.
+  std::vector<IndexEntry> FindUnlisted(uint64_t begin) const;
 
  private:
   std::shared_ptr<const std::string> ReadMessage(const IndexEntry& entry) const;

@@ -302,6 +302,35 @@ TEST_F(ImportMailsTest, WhatCouldNotBeTakenOverIsAskedOfTheServer) {
   }
 }
 
+TEST_F(ImportMailsTest, MailsBehindTheEndOfACutIndexComeToo) {
+  const std::string from = "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\nFrom: a@x\r\n";
+  const std::string with_mail = "MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n";
+  WriteFolders("1\t-1\t0\tIn\r\n10\t-1\t0\tMine\r\n11\t-1\t0\tOld\r\n12\t-1\t0\tBare");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1"), old(old_ / "acc/custom_2");
+    for (test::OldFolder* folder : {&in, &mine, &old}) folder->Add(Message("a", from), {.uid = "a"});
+    in.Add(Message("deleted", from), {.deleted = 1});
+    in.Add(Message("b", from) + "From: c@x\r\nSubject: quoted\r\n\r\nmore\r\n");
+    in.Add(Message("c", from + with_mail) + "--b\r\nContent-Type: message/rfc822\r\n\r\n" + Message("inner", from) +
+           "--b--\r\n");
+    in.Add(Message("d", from));
+    mine.Add("\x01 no message");
+    old.Add(Message("e", from));
+    in.index().resize(in.index().size() - 1400);
+    mine.index().resize(mine.index().size() - 100);
+    old.index().resize(old.index().size() - 512);  // a copy that was made before
+  }
+  test::OldFolder(old_ / "acc/custom_3").Add(Message("f", from));
+  platform::DeletePath(old_ / "acc/custom_3.indx", false);
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kPop);
+  Prepare(&client, account, entity::kPop, 2);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(&client, account),
+              UnorderedElementsAre("In/a u", "In/b ", "In/c ", "In/d ", "Mine/a u", "Old/a u", "Old/e ", "Bare/f "));
+  EXPECT_THAT(losses_, ElementsAre("Mine:#1"));
+}
+
 TEST_F(ImportMailsTest, AnAccountWithoutItsFolderIsNamed) {
   test::Client client(profile_.path());
   const int64_t account = AddAccount(&client, entity::kPop);
