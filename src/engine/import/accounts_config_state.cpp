@@ -24,6 +24,9 @@ struct AccountsConfigState::Plan {
   std::vector<entity::AccountInfo> accounts;  // of the context's records, in their order
   std::vector<AccountOutcome> outcomes;
   std::vector<qx::AccountContext> added;
+  std::string root;  // where their folders go
+  int64_t bytes = 0;
+  bool is_disk_full = false;  // in spite of what it said before
 };
 
 namespace {
@@ -68,10 +71,11 @@ void Forget(const entity::AccountInfo& account) {
   platform::DeletePath(account.meta.data_path, true);
 }
 
-// As much as a new account needs, and more.
+constexpr int64_t kAccountBytes = 1 << 20;  // a new one needs less
+
 bool HasRoomForAccount(const std::string& folder) {
   const std::string path = platform::JoinPath(folder, "room");
-  const bool written = platform::WriteFile(path, std::string(1 << 20, ' '));
+  const bool written = platform::WriteFile(path, std::string(kAccountBytes, ' '));
   return platform::DeletePath(path, false) && written;
 }
 
@@ -124,9 +128,9 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
       account.meta.id = 0;
       context->AddLoss({.kind = Loss::kAccount, .email = account.meta.email});
     }
-    // With none at all it is no account's fault, nor on a full disk.
-    const auto is_disk_well = [&] { return HasRoomForAccount(platform::FolderOf(plan->accounts[0].meta.data_path)); };
-    if (has_failed && (plan->added.empty() || !is_disk_well())) return false;
+    plan->is_disk_full = has_failed && !HasRoomForAccount(plan->root);
+    // With none at all it is no account's fault either.
+    if (plan->is_disk_full || (has_failed && plan->added.empty())) return false;
     std::erase_if(context->accounts, [](const AccountRecord& record) { return record.qxId == 0; });
     storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
     context->TakeOver(settings->GetMigrationContext(), has_moved);
@@ -134,6 +138,14 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
   });
   if (!stored) std::ranges::for_each(plan->accounts, Forget);
   return stored;
+}
+
+// Nothing is stored yet: the user begins again.
+void FailForSpace(const ContextPtr& context, int64_t bytes) {
+  LOG(ERROR) << "Migration insufficient disk space.";
+  context->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kNoSpace, "Migration",
+                                                std::to_string(bytes),
+                                                QxInfoErrorText(context->appPath, MakeQxInfo(kImportRefused))));
 }
 
 void ShowAccounts(const std::vector<qx::AccountContext>& accounts) {
@@ -183,13 +195,10 @@ void AccountsConfigState::DidReadAccounts(const std::set<std::string>& known) {
   const auto has_folder = [&](entity::AccountInfo& account) { return account.meta.SetDataPathUnder(root); };
   // Without a disk that has room it is the system's.
   const bool has_room = !root.empty() && platform::FreeBytes(root) >= bytes;
-  if (!has_room || !std::ranges::all_of(plan_->accounts, has_folder)) {
-    LOG(ERROR) << "Migration insufficient disk space.";
-    return context_->Fail(std::make_shared<shared::Error>(
-        shared::Error::kMigration, MigrationContext::kNoSpace, "Migration", std::to_string(bytes),
-        QxInfoErrorText(context_->appPath, MakeQxInfo(kImportRefused))));
-  }
+  if (!has_room || !std::ranges::all_of(plan_->accounts, has_folder)) return FailForSpace(context_, bytes);
   LOG(INFO) << "Migration to path " << root;
+  plan_->root = root;
+  plan_->bytes = bytes;
   shared::PostTaskForResult(
       shared::QX_DB,
       [context = context_, plan = plan_] {
@@ -201,6 +210,9 @@ void AccountsConfigState::DidReadAccounts(const std::set<std::string>& known) {
 }
 
 void AccountsConfigState::DidAddAccounts(bool stored) {
+  if (plan_->is_disk_full) {
+    return FailForSpace(context_, plan_->bytes + kAccountBytes * std::ssize(plan_->accounts));
+  }
   if (!stored) return context_->FailToStore("The accounts cannot be added");
   context_->AccountConfigMigrateFinished(plan_->outcomes);
   context_->ReportProgress(MigrationContext::kAccountsStage, 1);

@@ -31,8 +31,11 @@ TEST(OldFolderTest, AllThatGoesInComesOutOnceWhateverInterruptsIt) {
   SCOPED_TRACE(seed);
   std::minstd_rand random(seed);
   for (const rlim_t room : {100, 166, 200}) {  // for no account, but some, and the first mails
-    test::ClientProcess process(
-        profile.path(), [&](test::Client& client) { EXPECT_NE(ImportIntoFullDisk(&client, old.folder(), room), ""); });
+    test::ClientProcess process(profile.path(), [&](test::Client& client) {
+      // Before the accounts are there nothing goes on by itself.
+      const char* const code = room < 200 ? "Code: 0" : "Code: 4";
+      EXPECT_THAT(ImportIntoFullDisk(&client, old.folder(), room), testing::HasSubstr(code));
+    });
     EXPECT_TRUE(process.Wait()) << room;
   }
   for (int i = 0; i < 2; ++i) {
