@@ -165,7 +165,9 @@ void LoadMailDataWindow::BrowseForPath() {
                                      "STRID_LMD_SELECT_QUORVANE_ACCOUNT_TIP"};
   const WeakFlag alive = GetWeakFlag();
   const std::string folder = shared::win::BrowseForFolder(GetStringById(kTitles[mode_]), std::nullopt, GetHandle());
-  if (!alive.expired() && !folder.empty()) FindControl<RichEdit>("rch_path")->SetText(folder);
+  if (alive.expired() || folder.empty()) return;
+  FindControl<RichEdit>("rch_path")->SetText(folder);
+  FindControl("btn_load")->SetFocus();
 }
 
 const char* LoadMailDataWindow::GetNotFoundText() const {
