@@ -39,9 +39,11 @@ void PublishRenamedMailboxes(int64_t account, const storage::AccountStorage::Ren
         .parent_id = mailbox.Parent, .mailbox_id = mailbox.Id, .display_name = mailbox.DisplayName};
     notify::FolderNotification::GetList()->Notify(&notify::FolderNotification::Observer::OnFolderUpdated, *meta, before,
                                                   after);
-    if (!moved.empty()) {
-      notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsMoved, moved);
-    }
+    if (moved.empty()) continue;
+    // Sent mails are in the conversations of other folders, and stay there.
+    using Observer = notify::MailNotification::Observer;
+    const auto event = mailbox.Type == entity::kSent ? &Observer::OnMailMetasChanged : &Observer::OnMailsMoved;
+    notify::MailNotification::GetList()->Notify(event, moved);
   }
   rules.Commit(new_ids);
 }

@@ -1,6 +1,7 @@
 #include "ui/mail_page/mail_controller.h"
 
 #include "engine/folders/folder_service.h"
+#include "engine/folders/renamed_mailboxes.h"
 #include "engine/rules/aggregation_rules.h"
 #include "engine/search/search_account.h"
 #include "engine/uplink/changes_in_parts.h"
@@ -268,6 +269,19 @@ TEST_F(MailControllerTest, WhatWasDeletedForEverDoesNotComeBackWithANewMailOfIts
   controller_->OnNewMails(account_, Store(entity::kInbox, "answer", 1, kHour, "talk"), &read);
   EXPECT_EQ(SubjectOf(0), "answer 0");
   EXPECT_EQ(get_count(), 3);
+}
+
+TEST_F(MailControllerTest, SentMailsStayInTheirConversationsWhenTheirFolderIsRenamed) {
+  UseAccount(AddAccount("lin@a.example"));
+  Store(entity::kInbox, "question", 1, 0, "talk");
+  Store(entity::kSent, "answer", 1, -kHour, "talk");
+  ASSERT_TRUE(Show(entity::kInbox, "question 0"));
+  ASSERT_TRUE(test::RunUntil([&] { return controller_->GetModel()->GetAllMetas().size() == 2; }));
+  entity::Mailbox renamed = Folder(entity::kSent);
+  const std::string old_id = std::exchange(renamed.Id, "Sent Items");
+  qx::PublishRenamedMailboxes(account_, {{old_id, renamed}});
+  test::act::Settle();
+  EXPECT_EQ(controller_->GetModel()->GetAllMetas().size(), 2);
 }
 
 TEST_F(MailControllerTest, NoAnswerForAnotherListReachesTheOneThatShows) {
