@@ -11,6 +11,7 @@
 #include "entity/mail_summary.h"
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/flush.h"
 #include "shared/charset.h"
@@ -141,6 +142,11 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
       if (!entry.uid.empty()) batch.lost_uids.push_back(entry.uid);
     }
   }
+  // Here, so that the database need not wait for it.
+  platform::WorkerPool::ForEach(batch.mails.size(), [&](size_t i) {
+    shared::ExamineMailBodies(batch.mails[i].get());
+    for (const entity::MailContentPtr& content : batch.mails[i]->contents) content->CompressBody(nullptr);
+  });
   std::vector<std::string> files;
   for (const auto& mail : batch.mails) {
     for (const auto& attachment : mail->attachments) files.push_back(attachment->download_path);
@@ -184,9 +190,6 @@ void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity:
                                                                                  : entity::kNothingToUpload;
   if (meta.RemoteId.empty()) meta.RemoteId = entity::kIdLost;
   if (mail->contents.empty()) qx::MakeEmptyContent(mail);
-  // Here, so that the database need not wait for it.
-  shared::ExamineMailBodies(mail.get());
-  for (const entity::MailContentPtr& content : mail->contents) content->CompressBody(nullptr);
 }
 
 Loss MailLoader::MakeLoss(Loss::Kind kind, std::string name, const IndexEntry& entry) const {

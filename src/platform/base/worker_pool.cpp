@@ -2,9 +2,12 @@
 
 #include <pthread.h>
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <memory>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -82,6 +85,23 @@ bool WorkerPool::PostAndReply(Task work, Task reply, From from) {
     return false;
   }
   return Post(internal::MakeRelay(std::move(home), std::move(work), std::move(reply), from), from);
+}
+
+void WorkerPool::ForEach(size_t count, const std::function<void(size_t)>& work) {
+  struct Shared {
+    std::atomic<size_t> next = 0, done = 0;
+  };
+  const auto shared = std::make_shared<Shared>();
+  const auto help = [shared, count, &work] {  // who comes late finds nothing left, and touches no `work`
+    for (size_t i; (i = shared->next++) < count;) {
+      work(i);
+      if (++shared->done == count) shared->done.notify_all();
+    }
+  };
+  const size_t helpers = std::min<size_t>(count, std::thread::hardware_concurrency());
+  for (size_t i = 1; i < helpers; ++i) Post(help);
+  help();
+  for (size_t done; (done = shared->done) < count;) shared->done.wait(done);
 }
 
 bool WorkerPool::Stop(int64_t ms) {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <functional>
 
 #include "platform/base/task_runner.h"
 
@@ -18,6 +20,8 @@ class WorkerPool {
     auto [first, second] = internal::SplitForResult(std::move(work), std::move(reply));
     return PostAndReply(std::move(first), std::move(second), from);
   }
+  // The numbers below `count`, each once; ends when all are done. The caller works, too, so no free thread is needed.
+  static void ForEach(size_t count, const std::function<void(size_t)>& work);
   static bool Stop(int64_t ms);  // takes no more and waits for what runs. False: something still waits
 };
 

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <semaphore>
+#include <vector>
 
 #include "platform/base/run_loop.h"
 #include "platform/base/thread.h"
@@ -249,10 +251,15 @@ TEST(WorkerPoolTest, WorksSideBySideAndStops) {
       [&](int result) { answer = result; }));
   EXPECT_TRUE(test::RunUntil([&] { return answer == 7 && done == 2; }));
 
+  std::vector<std::atomic<int>> times(1000);
+  const auto work = [&](size_t i) { ++times[i]; };
+  WorkerPool::ForEach(times.size(), work);
   std::binary_semaphore blocked(0);
   WorkerPool::Post([&] { blocked.acquire(); });
   EXPECT_FALSE(WorkerPool::Stop(20));
   EXPECT_FALSE(WorkerPool::Post([] { ADD_FAILURE(); }));
+  WorkerPool::ForEach(times.size(), work);  // also without another thread
+  EXPECT_TRUE(std::ranges::all_of(times, [](const auto& count) { return count == 2; }));
   blocked.release();
   EXPECT_TRUE(WorkerPool::Stop(10000));
 }
