@@ -119,7 +119,7 @@ bool IndexFile::Next(IndexEntry* entry) {
   *entry = {};
   // Its texts may be whole, and say which mail that was.
   size_t end = 0;
-  if (!is_free && data.size() == kBlock && ReadParts(data, entry, &end)) {
+  if (!is_free && data.size() == kBlock && (ReadParts(data, entry, &end) || !entry->title.empty())) {
     entry->sentTime = Get<int32_t>(data, 0x08);
     entry->receivedTime = Get<int32_t>(data, 0x0C);
   }

@@ -57,6 +57,17 @@ TEST(IndexFile, SkipsDamagedPlacesAndGoesOn) {
     test::WriteText(path, data);
     EXPECT_EQ(Scan(path), expected);
   }
+
+  std::string title_alone = test::OldEntry{.received = 77, .title = "Plan"}.Format(0);
+  std::ranges::fill(title_alone.begin() + 0x50 + 10, title_alone.end(), 'x');
+  test::WriteText(path, header + title_alone);
+  IndexFile file;
+  IndexEntry entry;
+  ASSERT_TRUE(file.Init(path));
+  file.ScanBegin();
+  ASSERT_TRUE(file.Next(&entry));
+  EXPECT_TRUE(entry.damaged);
+  EXPECT_EQ(entry.receivedTime, 77);
 }
 
 TEST(UidlFile, TakesTheStatesThatMeanHere) {
