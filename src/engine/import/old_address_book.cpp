@@ -116,20 +116,6 @@ std::string Get(const Fields& fields, std::string_view name) {
   return found == fields.end() ? "" : found->second;
 }
 
-// Of the entries from there on: an index that was cut short knows nothing of them.
-void AddNames(platform::File* texts, int64_t offset, std::vector<std::string>* names) {
-  std::string rest(std::clamp<int64_t>(texts->size() - offset, 0, kLongest), '\0');
-  rest.resize(std::max<int64_t>(texts->ReadAt(offset, rest.data(), std::ssize(rest)), 0));
-  for (size_t at = rest.find(kMagic), next = 0; at != std::string::npos; at = next) {
-    next = rest.find(kMagic, at + 1);
-    std::string text;
-    const int64_t size = static_cast<int64_t>(std::min(next, rest.size()) - at);
-    const auto fields = ReadFields(texts, {.text_offset = offset + static_cast<int64_t>(at), .text_size = size}, &text);
-    const std::string name = fields ? Get(*fields, "Name") : "";
-    if (!name.empty()) names->push_back(name);
-  }
-}
-
 void AddAddress(const Fields& fields, std::initializer_list<std::string_view> parts, std::string_view post_code,
                 entity::ContactDetail* contact) {
   std::string text;
@@ -183,6 +169,26 @@ entity::ContactDetail MakeContact(const Fields& fields, const Item& item, const 
   return contact;
 }
 
+// The entries from there on: an index that was cut short knows nothing of them. Whether the user had chosen one whose
+// name says no more than its address, and who was in a group, nobody can say.
+void ReadForgotten(platform::File* texts, int64_t offset, const std::string& identity, OldAddressBook* book) {
+  std::string rest(std::clamp<int64_t>(texts->size() - offset, 0, kLongest), '\0');
+  rest.resize(std::max<int64_t>(texts->ReadAt(offset, rest.data(), std::ssize(rest)), 0));
+  for (size_t at = rest.find(kMagic), next = 0; at != std::string::npos; at = next) {
+    next = rest.find(kMagic, at + 1);
+    std::string text;
+    const int64_t size = static_cast<int64_t>(std::min(next, rest.size()) - at);
+    const auto fields = ReadFields(texts, {.text_offset = offset + static_cast<int64_t>(at), .text_size = size}, &text);
+    const std::string name = fields ? Get(*fields, "Name") : "";
+    if (name.empty()) continue;
+    if (fields->contains("Members") || !IsWanted(name, Get(*fields, "Emails"))) {
+      book->damaged.push_back(name);
+    } else {
+      book->contacts.push_back(MakeContact(*fields, {}, MakeLastingUid(identity + '\n' + text)));
+    }
+  }
+}
+
 // What lies behind the end of a file is no text that ends, so an item that needs it counts as damaged.
 int64_t ReadBlock(platform::File* index, int64_t number, std::string* block) {
   const int64_t size = index->ReadAt(kBlock * (number + 1), block->data(), kBlock);
@@ -234,8 +240,9 @@ void ReadOldAddressBook(const std::string& index, const std::string& texts, cons
   }
   // Nobody can say who was in it.
   if (size < 0 || (!index.empty() && !has_index)) book->damaged.push_back(platform::NameOf(index));
-  if (number == 0 && text_file.size() > 0) book->damaged.push_back(platform::NameOf(texts));
-  if (number > 0 && has_texts && !stop()) AddNames(&text_file, text_end, &book->damaged);
+  if (has_texts && !stop()) ReadForgotten(&text_file, text_end, identity, book);
+  const bool is_empty = book->contacts.empty() && book->damaged.empty();
+  if (number == 0 && text_file.size() > 0 && is_empty) book->damaged.push_back(platform::NameOf(texts));
   for (size_t i = 0; i < members_by_group.size(); ++i) {
     for (const std::string_view piece : shared::SplitAndTrim(members_by_group[i], ' ')) {
       int64_t entry = -1;

@@ -81,12 +81,14 @@ TEST(OldAddressBookTest, WhatAMissingOrCutFileHeldIsNamed) {
   writer.Add("bo", "bo@example.org", "Name:bo\n");  // collected by the program
   writer.Add("Bert", "bert1@example.org", "Name:Bert\n");
   EXPECT_THAT(Read(writer, "address.mbox").damaged, ElementsAre("Anna", "Bert"));
-  EXPECT_THAT(Read(writer, "address.indx").damaged, ElementsAre("address.mbox"));
+  EXPECT_THAT(Read(writer, "address.indx").damaged, ElementsAre("Anna", "bo", "Bert"));
   writer.index_.resize(writer.index_.size() - 512 + 0x12 + 6);
   EXPECT_THAT(Read(writer).damaged, ElementsAre("#2"));
   EXPECT_THAT(NamesOf(Read(writer)), ElementsAre("Anna"));
+  writer.Add("Carl", "carl1@example.org", "Name:Carl\nEmails:carl1@example.org\n");
   writer.index_.resize(1024);
   EXPECT_THAT(Read(writer).damaged, ElementsAre("bo", "Bert"));
+  EXPECT_THAT(NamesOf(Read(writer)), ElementsAre("Anna", "Carl"));
   EXPECT_THAT(Read({}).damaged, IsEmpty());
 }
 
