@@ -26,6 +26,8 @@ class KitTest : public test::PackageToolkitTest {
  protected:
   KitTest() : window_(new KitWindow) {
     window_->Create({.rect = {0, 0, 10, 10}});
+    const ui::Size size = window_->GetInitSize();  // the screen of tests is smaller
+    window_->SetPos({0, 0, size.width, size.height}, true);
     platform::ShowWindow(id(), platform::Show::kNormal);
     act::Settle();
   }
