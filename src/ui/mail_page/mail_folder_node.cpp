@@ -6,6 +6,7 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/account_config_util.h"
 #include "model/lookup/mail_provider_icons.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "shared/mail_domains.h"
 #include "ui/folders/move_to_menu.h"
 #include "ui/framework/global_resources.h"
@@ -88,7 +89,6 @@ void MailFolderNode::SetMode(const MailFolderObject& item) {
   if (const auto account = cache::GetAccountMeta(GetAccountId()); account && IsAccountRow()) {
     SetToolTipText(account->email);
   }
-  FindSubControl("local_mailbox_flag")->SetVisible(!IsAccountRow() && mailbox().SyncState == entity::kNotOnServer);
   UpdateLooks();
   ShowWhenNeeded();
 }
@@ -100,7 +100,9 @@ std::string MailFolderNode::GetDisplayText() const {
 void MailFolderNode::UpdateFolder(const std::string& mailbox, const std::string& parent, const std::string& name) {
   item_.mailbox.Id = mailbox;
   item_.mailbox.Parent = parent;
+  item_.mailbox.SyncState = cache::GetMailboxById(GetAccountId(), mailbox).SyncState;
   SetFolderName(name);
+  UpdateLooks();
 }
 
 void MailFolderNode::SetFolderName(const std::string& name) {
@@ -115,6 +117,7 @@ void MailFolderNode::UpdateLooks() {
   arrow_->SetVisible(has_children);
   arrow_->Selected(IsExpand());
   filler_->SetVisible(!has_children);
+  FindSubControl("local_mailbox_flag")->SetVisible(!IsAccountRow() && mailbox().SyncState == entity::kNotOnServer);
   icon_->SetState(selected ? kStatePushed : kStateNormal);
   // An account without folders has not told us of them yet.
   name_->SetState(selected ? kStatePushed : IsAccountRow() && !has_children ? kStateDisabled : kStateNormal);

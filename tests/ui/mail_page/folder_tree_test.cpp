@@ -1,3 +1,4 @@
+#include "engine/folders/renamed_mailboxes.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -184,6 +185,20 @@ TEST_F(FolderTreeTest, WhenTheSelectedFolderGoesItsNeighbourIsSelected) {
   EXPECT_EQ(remove("A"), std::vector<std::string>{}) << "a folder that nobody looks at";
   EXPECT_EQ(remove("B/x"), std::vector<std::string>{"B"});
   EXPECT_EQ(remove("B"), std::vector<std::string>{"C"});
+}
+
+TEST_F(FolderTreeTest, AFolderThatTheServerGetsIsNoLongerMarkedAsOnlyHere) {
+  const int64_t account = AddAccountWithFolders("lin@a.example", {"A"});
+  Mailbox folder = cache::GetMailboxById(account, "A");
+  folder.SyncState = entity::kNotOnServer;
+  cache::ReplaceMailbox(account, "A", folder);
+  Open();
+  const auto is_marked = [&](const std::string& id) {
+    return Row(id)->FindSubControl("local_mailbox_flag")->IsVisible();
+  };
+  EXPECT_TRUE(is_marked("A"));
+  qx::PublishRenamedMailboxes(account, {{"A", MakeFolder(account, "100")}});
+  EXPECT_FALSE(is_marked("100"));
 }
 
 TEST_F(FolderTreeTest, ACollapsedRowStandsForWhatItHides) {
