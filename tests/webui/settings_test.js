@@ -167,3 +167,27 @@ page(
     );
   },
 );
+
+page(
+  "a click counts although its button's section changes between press and release",
+  path,
+  { answers: { "ui.settingEvent": "1" } },
+  async () => {
+    const cloudProfile = { login: true, profile: { nickname: "知远", job: "" } };
+    webui("init", settings({ cloudProfile }));
+    const arrow = field(`open ${id}`);
+    const drawn = arrow.parentElement.querySelector(".end > i").getBoundingClientRect();
+    same(document.elementFromPoint(drawn.x + 2, drawn.y + 2)?.name, arrow.name, "what is under the arrow");
+    const point = name => arrow.dispatchEvent(new PointerEvent(name, { bubbles: true }));
+    point("pointerdown");
+    webui("updateCloudProfile", { login: true, profile: { nickname: "若兰", job: "" } });
+    ok(arrow.isConnected, "the pressed button has gone");
+    point("pointerup");
+    arrow.click();
+    await until(() => field(`open ${id}`).getAttribute("aria-expanded") === "true");
+    ok(document.body.textContent.includes("若兰"), "what came meanwhile does not show");
+    ok(document.body.textContent.includes("在本机停用"), "the cloud's address cannot be put away here");
+    webui("init", settings({ cloudProfile, unavailable: ["modifyCloudProfile"] }));
+    ok(!document.body.textContent.includes("在本机停用"), "the cloud account shows without its service");
+  },
+);

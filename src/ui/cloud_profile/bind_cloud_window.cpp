@@ -92,7 +92,10 @@ void BindCloudWindow::AskForUnbinding(int kind) {
 }
 
 void BindCloudWindow::UnBind(int kind) {
-  qx::CloudService::UnBind(kind, ToWeakCallback([this](const shared::ErrorPtr& error) {
+  Control* const button = FindControl("btn_op_" + qx::GetBindTypeName(kind));
+  button->SetEnabled(false);
+  qx::CloudService::UnBind(kind, ToWeakCallback([this, button](const shared::ErrorPtr& error) {
+                             button->SetEnabled(true);
                              if (cloud::IsCloudError(error, kTooOld)) return ShowNeedUpgradeMsgBox(GetHandle());
                              if (error) ShowToast(GetHandle(), MsgBox::kIconWrong, "STRID_CLOUD_PROFILE_UNBIND_FAILED");
                            }));

@@ -109,7 +109,9 @@ function details(account: Account, settings: Settings): HTMLElement {
       link("服务器设置", () => request("serverSetting", ids)),
       offers("modifyAccountPhoto") && link("更换头像", () => request("modifyAccountPhoto", ids)),
       account.useSignature ? link("停用签名", () => request("removeSignature", { ...ids, signatureId: 0 })) : null,
-      settings.cloudProfile.login ? link("在本机停用", () => request("disableEmail", ids)) : null,
+      offers("modifyCloudProfile") && settings.cloudProfile.login
+        ? link("在本机停用", () => request("disableEmail", ids))
+        : null,
       link("移除帐号", () => request("removeAccount", ids), "bad last"),
     ),
   );

@@ -63,8 +63,29 @@ export const link = (text: string, run: () => void, kind = "") =>
 export const actionRow = (text: string, drawing: string, run: () => void) =>
   el("div.row", null, el("button", { className: "link open", onclick: run }, icon(drawing, "i14"), text));
 
+// A button that is replaced between press and release gets no click, so what comes meanwhile is drawn after it.
+const waiting = new Map<HTMLElement, HTMLElement[]>();
+let pressed = 0; // a timer: some releases are never told
+
+function release(): void {
+  clearTimeout(pressed);
+  pressed = 0;
+  const drawn = [...waiting];
+  waiting.clear();
+  for (const [section, content] of drawn) redraw(section, content);
+}
+
+function releaseAfter(ms: number): void {
+  clearTimeout(pressed);
+  pressed = window.setTimeout(release, ms);
+}
+
+addEventListener("pointerdown", event => (event.target as Element).closest("button") && releaseAfter(1000), true);
+for (const end of ["pointerup", "pointercancel"]) addEventListener(end, () => pressed && releaseAfter(0), true);
+
 // Draws anew without taking the caret from a field that is being filled.
 export function redraw(section: HTMLElement, content: HTMLElement[]): void {
+  if (pressed) return void waiting.set(section, content);
   const focused = section.contains(document.activeElement) ? (document.activeElement as HTMLInputElement) : null;
   const { name = "", value = "" } = focused ?? {};
   const typed = focused?.tagName === "INPUT" && focused.type !== "checkbox" && focused.type !== "radio";
