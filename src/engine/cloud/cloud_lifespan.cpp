@@ -106,6 +106,7 @@ void CloudLifespan::AfterLogout() {
 }
 
 void CloudLifespan::LeaveAccount() {
+  unrelated_.clear();  // the next login relates all
   CloudSyncOccasion::Stop();
   CloudSyncer::Stop();
   SyncContactService::Stop(kLocalBook);
@@ -128,8 +129,18 @@ void CloudLifespan::LeaveAccount() {
 
 void CloudLifespan::AfterAddAccount(const entity::AccountMeta& account) {
   if (!HasCloudLogin() || account.email.empty()) return;
-  CloudService::HandleRelateEmails({account.email}, {}, [](const shared::ErrorPtr& error) {
-    if (!error) CloudSyncOccasion::SyncCloudContacts(false);
+  unrelated_.push_back(account.email);
+  RelateAddresses();
+}
+
+void CloudLifespan::RelateAddresses() {
+  std::vector<std::string> addresses = std::exchange(unrelated_, {});
+  std::erase_if(addresses, [](const std::string& email) { return !cache::FindAccountByEmail(email); });
+  if (addresses.empty()) return;
+  CloudService::HandleRelateEmails(addresses, {}, [addresses](const shared::ErrorPtr& error) {
+    if (!error) return CloudSyncOccasion::SyncCloudContacts(false);
+    std::vector<std::string>& unrelated = GetInstance()->unrelated_;
+    unrelated.insert(unrelated.end(), addresses.begin(), addresses.end());
   });
 }
 

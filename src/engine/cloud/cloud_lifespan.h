@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "model/settings/services.h"
 
@@ -19,11 +20,13 @@ class CloudLifespan {
   // templates.
   void LeaveAccount();
   void AfterAddAccount(const entity::AccountMeta& account);  // relates its address; nothing without a login
+  void RelateAddresses();                                    // those that the cloud account could not be told of
   void DontRemoveFromCloud(const std::string& email);        // relates an address that another client has removed
 
  private:
   CloudPushHandlers handlers_;
   bool listens_ = false;
+  std::vector<std::string> unrelated_;
 };
 
 std::unique_ptr<CloudAccount> MakeCloudAccount();

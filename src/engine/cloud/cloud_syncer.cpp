@@ -266,6 +266,7 @@ void CloudSyncOccasion::SyncCloudContacts(bool now) {
   }
   occasion->soon.Stop();
   occasion->hourly.Start(kHourMs, [] { SyncCloudContacts(true); });
+  CloudLifespan::GetInstance()->RelateAddresses();
   CloudSyncer::Run();
   SyncCloudData();
   SyncContactService::SyncAccount(kLocalBook);

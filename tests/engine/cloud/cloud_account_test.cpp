@@ -216,6 +216,25 @@ TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
   EXPECT_EQ(cache::GetAppCloudCache()->GetCloudToken(), "");
 }
 
+TEST_F(CloudAccountTest, AnAddressThatTheCloudCouldNotTakeGoesWithTheNextSynchronisation) {
+  constexpr const char* kAnswered = R"("kind":"answer","name":"HANDLE_REL_MAIL_ACCOUNT")";
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  computer.LogIn(kMobile);
+  const int before = services_.Count(kAnswered);
+  const std::string address = "ben@far.example";
+  const auto is_related = [&] {
+    return std::ranges::count(cache::GetAppCloudCache()->GetRelateEmails(), address) == 1;
+  };
+  const int64_t account = test::AddOfflineAccount(&client, address);
+  services_.Order(R"({"do":"next","service":132,"name":"HANDLE_REL_MAIL_ACCOUNT","body":{"code":500}})");
+  CloudLifespan::GetInstance()->AfterAddAccount(*cache::GetAccountMeta(account));
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kAnswered) == before + 1 && !is_related(); }));
+  CloudSyncOccasion::SyncCloudContacts(true);
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kAnswered) == before + 2; }));
+  EXPECT_TRUE(is_related());
+}
+
 // His login has expired, and he cannot prove that the account is his.
 TEST_F(CloudAccountTest, ARebuiltAccountBeginsWithoutWhatTheFormerOneHad) {
   test::Client client(homes_[0].path());
