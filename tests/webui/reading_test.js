@@ -108,6 +108,27 @@ page("the mail beside the one that is read is there at once", viewer, { answers:
   same(document.querySelectorAll("article:not([data-ahead])").length, 1);
 });
 
+page("a conversation takes its place once its text stands, or after a moment", viewer, { answers: quiet }, async () => {
+  const seen = () => {
+    const mails = [...document.querySelectorAll("article")];
+    return mails.filter(one => one.offsetHeight && getComputedStyle(one).visibility === "visible").map(one => one.innerText);
+  };
+  const two = (name, subject) => {
+    const mails = ["2", "1"].map(id => mail(subject + id, { from: { name: subject, mail: "a@x.example" }, content: body(name) }));
+    webui("showMail", set(mails, { title: subject }));
+  };
+  webui("showMail", set([mail("9", { content: body("wide") })]));
+  await until(() => document.querySelector("iframe")?.style.height);
+  two("wide", "3");
+  two("wide", "4");
+  same([seen().length, document.querySelector("h1").textContent], [1, "海报"], "what was read");
+  await until(() => seen().length === 2, "the conversation");
+  same([document.querySelectorAll("article").length, document.querySelector("h1").textContent], [2, "4"], "what is there");
+  ok(document.querySelector("iframe").style.height, "its text does not stand");
+  two("missing", "5");
+  await until(() => seen().length === 2 && seen().every(text => text.includes("5")), "one whose text does not come");
+});
+
 page("a mail is read once it is opened", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("3", { unread: true }), mail("2", { unread: true }), mail("1", { unread: true })]));
   const read = () => calls("markFlag").map(one => [one.mailId, one.unread]);

@@ -282,7 +282,7 @@ function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
     const stands = () => {
       fixHeights(inside);
       keepShapes(inside);
-      frame.dispatchEvent(new Event("ready"));
+      frame.dispatchEvent(new Event("ready", { bubbles: true }));
     };
     if (inside.readyState === "loading") inside.addEventListener("DOMContentLoaded", stands);
     else stands();

@@ -53,6 +53,7 @@ export class AttachmentList {
   }
 
   set(list: Attachment[]): void {
+    if (!list.length && !this.files.size) return; // the page would be laid out anew for nothing
     const states = new Map([...this.files].map(([id, file]) => [id, file.state]));
     this.files.clear();
     for (const data of list.filter(one => one.type !== 1))

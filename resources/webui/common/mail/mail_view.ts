@@ -50,7 +50,7 @@ export class MailView {
   private readonly head = el("div.head");
   private readonly notices = el("div.notices");
   private readonly body = el("div.body");
-  private readonly files: AttachmentList;
+  private fileList?: AttachmentList; // folded mails need none
   private attached: Attachment[] = [];
   private photo = "";
   private shown = ""; // address of the body
@@ -71,10 +71,13 @@ export class MailView {
   ) {
     this.ids = { accountId: mail.accountId, mailId: mail.mailId };
     this.receipt = mail.readReceiptStatus ?? 0;
-    this.files = new AttachmentList(this.ids, () => this.mayOpenFile());
     this.element.tabIndex = -1;
     if (mail.now) setNow(mail.now);
     this.draw();
+  }
+
+  private get files(): AttachmentList {
+    return (this.fileList ??= new AttachmentList(this.ids, () => this.mayOpenFile()));
   }
 
   get active(): boolean {

@@ -87,7 +87,7 @@ function open(view: MailView, chosen = false): void {
 }
 
 function toggle(view: MailView): void {
-  if (views.length < 2) return;
+  if (views.length < 2 || !views.includes(view)) return;
   if (view.open) {
     view.setOpen(false);
     if (!views.some(one => one.open)) select();
@@ -106,6 +106,7 @@ function compare(a: Mail, b: Mail): number {
 
 // Known mails stay as they are, so that a text being read never jumps.
 function add(mails: Mail[], isNew = false): void {
+  turnPage?.();
   const scrolled = views.length > 0 && page.scrollTop > 0; // a new set does not wait for its layout
   const edge = scrolled ? page.getBoundingClientRect().top : 0;
   const anchor = scrolled && views.find(view => view.element.getBoundingClientRect().bottom > edge)?.element;
@@ -140,7 +141,31 @@ function insert(mails: Mail[], isNew = false): void {
   }
 }
 
+// What was read stays in sight until the next text stands, so that a click draws the page once and not in pieces.
+const longestStay = 100;
+let turnPage: (() => void) | null = null;
+
+function turnPageSoon(old: Element[]): void {
+  for (const { element } of views) element.dataset.coming = "";
+  const turn = () => {
+    if (turnPage !== turn) return;
+    turnPage = null;
+    for (const element of old) element.remove();
+    for (const { element } of views) delete element.dataset.coming;
+    showFromTop();
+  };
+  turnPage = turn;
+  setTimeout(turn, longestStay);
+}
+
+function showFromTop(): void {
+  drawMarks();
+  page.scrollTop = 0;
+  void loadMoreIfNear();
+}
+
 function drawMarks(): void {
+  if (turnPage) return;
   const first = views[0]?.mail;
   if (title.textContent !== set.title) title.className = "long";
   title.textContent = set.title || "（无主题）";
@@ -178,6 +203,8 @@ function drawMarks(): void {
 
 function show(document: MailSet): void {
   clearTimeout(timer);
+  if (turnPage) for (const { element } of views) element.remove(); // nobody has seen them
+  turnPage = null;
   paper.end();
   const before = set.sessionType === document.sessionType && views.length === 1 ? views[0] : null;
   [queue, coming, views] = [[], "", []];
@@ -188,18 +215,19 @@ function show(document: MailSet): void {
   if (before?.open && before.arrival === "there") ahead.keep(before);
   const ready = mails[0] && ahead.take(mails[0]);
   if (ready) views.push(ready);
-  for (const child of [...list.children] as HTMLElement[]) {
-    if (child !== ready?.element && child.dataset.ahead === undefined) child.remove();
-  }
+  const old = ([...list.children] as HTMLElement[]).filter(
+    child => child !== ready?.element && child.dataset.ahead === undefined,
+  );
+  const isComing = !ready && mails.length > 1 && old.length > 0 && !!mails[0]?.content;
+  if (!isComing) for (const child of old) child.remove();
   end.replaceChildren();
   if (!list.isConnected) fill(page, el("header", null, title, marks), list, end);
   // First the newest: its text is on its way while the others are made and the page finds its layout.
   if (!ready) insert(mails.slice(0, 1));
   if (views[0]) open(views[0]);
   insert(mails.slice(1));
-  drawMarks();
-  page.scrollTop = 0;
-  loadMoreIfNear();
+  if (isComing) turnPageSoon(old);
+  else showFromTop();
 }
 
 async function loadMoreIfNear(): Promise<void> {
@@ -219,6 +247,7 @@ async function loadMoreIfNear(): Promise<void> {
 }
 
 function remove(ids: Ids[]): void {
+  turnPage?.();
   const gone = new Set(ids.map(keyOf));
   const wasOpen = views.some(view => view.open && gone.has(keyOf(view.ids)));
   for (const view of views) if (gone.has(keyOf(view.ids))) view.element.remove();
@@ -329,6 +358,7 @@ expose({
 addEventListener("error", event => {
   if (event.error) tell("ui.readMailEvent", { reloadViewerNextTime: {} });
 });
+list.addEventListener("ready", () => turnPage?.());
 page.addEventListener("scroll", () => void loadMoreIfNear(), { passive: true });
 page.addEventListener("keydown", moveFocus);
 new ResizeObserver(() => void loadMoreIfNear()).observe(page);
