@@ -12,6 +12,7 @@
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
+#include "platform/system/system_info.h"
 #include "platform/window/hotkeys.h"
 #include "ui/base/resume_point.h"
 #include "ui/base/sys_setting.h"
@@ -189,6 +190,7 @@ void MainWindow::DoFinalInit() {
   RunLater(kSoonMs, CreateBuiltinMailTemplates);
   RunLater(kSoonMs, RecoverDrafts);
   if (cache::GetAccountCount() > 0) RunLater(kSoonMs, ShowNewFeaturesWindow);
+  RunLater(kSoonMs, platform::TrimMemory);  // what the start alone has needed
   if (GetSysSettingConfig().CheckDiskNotify) RunLater(kDiskCheckMs, CheckDiskEnough);
   Resume(ResumePoint::Read(platform::CommandLine::ForProcess()));
   if (platform::CommandLine::ForProcess().arguments().empty()) return;
