@@ -267,16 +267,17 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
 // Waits for nothing but the document itself: pictures may take long, and links can be clicked before.
 function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
   const frame = el("iframe", { className: "mail", sandbox: "allow-same-origin" });
+  const begun = performance.now();
   let known: Document | null = null,
     timer = 0,
     placed = false;
   const attach = () => {
-    if (placed && !frame.isConnected) clearInterval(timer); // taken away before it had anything
+    if (placed && !frame.isConnected) clearTimeout(timer); // taken away before it had anything
     placed = frame.isConnected;
     const inside = frame.contentDocument;
     if (!inside?.documentElement || inside === known || inside.URL === "about:blank") return;
     known = inside;
-    clearInterval(timer);
+    clearTimeout(timer);
     guardLinks(inside, onLink);
     fitFrame(frame, inside);
     const stands = () => {
@@ -287,7 +288,12 @@ function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
     if (inside.readyState === "loading") inside.addEventListener("DOMContentLoaded", stands);
     else stands();
   };
-  timer = setInterval(attach, 10);
+  // Nothing tells when the document begins. Most do within moments, and their reader waits.
+  const look = () => {
+    timer = setTimeout(look, performance.now() - begun < 100 ? 1 : 10);
+    attach();
+  };
+  look();
   frame.addEventListener("load", attach);
   return frame;
 }
