@@ -5,6 +5,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "ui/framework/window.h"
+#include "ui/portrait/photo_chooser.h"
 #include "ui/utils/photo_creator.h"
 
 namespace ui {
@@ -50,6 +51,17 @@ void CloudPortrait::ShowPhoto(const std::string& path) {
   portrait_->SetBkImage(path);
   portrait_->SetBorderRound(side, side);
   portrait_->SetClip(true);
+}
+
+void OfferPortraitChange(Window* window) {
+  Control* const avatar = window->FindControl("bb_avatar");
+  avatar->SetEnabled(HasPortraitUpload());
+  for (const bool inside : {true, false}) {
+    avatar->AttachEvent(inside ? kEventMouseEnter : kEventMouseLeave, [window, inside](const EventArgs&) {
+      for (const char* const name : {"icon_mask", "label_modify"}) window->FindControl(name)->SetVisible(inside);
+      return true;
+    });
+  }
 }
 
 }  // namespace ui

@@ -28,4 +28,7 @@ class CloudPortrait final {
   notify::PhotoNotificationDelegate photos_;
 };
 
+// In a window with the parts of a profile: the portrait says that a click changes it while the pointer is there.
+void OfferPortraitChange(Window* window);
+
 }  // namespace ui

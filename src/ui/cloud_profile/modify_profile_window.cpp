@@ -21,14 +21,7 @@ void ModifyProfileWindow::InitWindow() {
   constexpr int kLarge = 4;
   portrait_ = std::make_unique<CloudPortrait>(FindControl("icon_avatar"), kLarge, "photo84x84.svg");
   portrait_->Load();
-  Control* const avatar = FindControl("bb_avatar");
-  avatar->SetEnabled(HasPortraitUpload());
-  for (const bool inside : {true, false}) {
-    avatar->AttachEvent(inside ? kEventMouseEnter : kEventMouseLeave, [this, inside](const EventArgs&) {
-      for (const char* const name : {"icon_mask", "label_modify"}) FindControl(name)->SetVisible(inside);
-      return true;
-    });
-  }
+  OfferPortraitChange(this);
   nickname_->SetFocus();
 }
 

@@ -45,14 +45,7 @@ void SimpleProfileWindow::InitContent() {
     OnClick(args.sender->GetName());
     return true;
   });
-  Control* const avatar = FindControl("bb_avatar");
-  avatar->SetEnabled(HasPortraitUpload());
-  for (const bool inside : {true, false}) {
-    avatar->AttachEvent(inside ? kEventMouseEnter : kEventMouseLeave, [this, inside](const EventArgs&) {
-      for (const char* const name : {"icon_mask", "label_modify"}) FindControl(name)->SetVisible(inside);
-      return true;
-    });
-  }
+  OfferPortraitChange(this);
 }
 
 void SimpleProfileWindow::OnClick(const std::string& name) {

@@ -27,6 +27,21 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
+constexpr char kCalendar[] = R"(
+CREATE TABLE tb_catalog(id,seq,name,color,def);
+INSERT INTO tb_catalog VALUES(5,1,'工作',16711680,1);
+CREATE TABLE tb_nocycle_schedule(id,subject,allday,start,"end",catalog,content,createtime,modifytime,refer,reminders,
+  bMeeting,cal);
+INSERT INTO tb_nocycle_schedule VALUES(1,'牙医',0,1699963200,1699966800,5,'',0,0,0,'3,4',0,0),
+  (2,'别人的会议',0,1699963200,1699966800,5,'',0,0,0,'',1,0), (3,'没有日历',0,1699963200,1699966800,77,'',0,0,0,'',0,0);
+CREATE TABLE tb_cycle_schedule(id,subject,allday,start,"end",catalog,content,createtime,modifytime,reminders,rate,
+  lastingtime,skiptime,bMeeting,cal);
+INSERT INTO tb_cycle_schedule VALUES(1,'例会',0,1699963200,0,5,'',0,0,'','4',3600,'1700568000;',0,0),
+  (2,'怪事',0,1699963200,0,5,'',0,0,'','9',3600,'',0,0);
+CREATE TABLE tb_notify(id,refer,cycle,notiref,schdtime,status,remindtype,timecnt,nextremind);
+INSERT INTO tb_notify VALUES(3,1,0,0,0,0,1,900,0),(4,2,0,0,0,0,1,60,0),(5,1,0,0,0,0,1,60,0);
+)";
+
 class ImportTest : public testing::Test {
  protected:
   void SetUp() override { ASSERT_TRUE(platform::CreateFolder(old_ / "Mail")); }
@@ -40,6 +55,19 @@ class ImportTest : public testing::Test {
     accounts_ += (accounts_.empty() ? "" : "|") + std::to_string(id) + "*Mail\\" + email;
   }
   void WriteGlobal() { test::WriteCfg(old_ / "global.cfg", {{"accounts", accounts_}, {"startset", "7"}}); }
+
+  // One contact is this account's, and one everybody's.
+  void WriteContactsAndCalendar(const std::string& email) {
+    test::OldAddressBookWriter own, common;
+    own.Add("Anna", "anna1@example.org", "Name:Anna\n");
+    own.Write(old_ / ("Mail/" + email + "/address"));
+    common.Add("Bert", "bert1@example.org", "Name:Bert\n");
+    ASSERT_TRUE(platform::CreateFolder(old_ / "address"));
+    common.Write(old_ / "address/common");
+    platform::sql::Connection calendar;
+    ASSERT_TRUE(calendar.Open(old_ / "schd.sdb") && calendar.Execute(kCalendar));
+    calendar.Close();
+  }
 
   // Until it has ended. False: by an error.
   bool Import(const std::string& path) {
@@ -83,21 +111,6 @@ class ImportTest : public testing::Test {
   std::set<Loss> losses_;
 };
 
-constexpr char kCalendar[] = R"(
-CREATE TABLE tb_catalog(id,seq,name,color,def);
-INSERT INTO tb_catalog VALUES(5,1,'工作',16711680,1);
-CREATE TABLE tb_nocycle_schedule(id,subject,allday,start,"end",catalog,content,createtime,modifytime,refer,reminders,
-  bMeeting,cal);
-INSERT INTO tb_nocycle_schedule VALUES(1,'牙医',0,1699963200,1699966800,5,'',0,0,0,'3,4',0,0),
-  (2,'别人的会议',0,1699963200,1699966800,5,'',0,0,0,'',1,0), (3,'没有日历',0,1699963200,1699966800,77,'',0,0,0,'',0,0);
-CREATE TABLE tb_cycle_schedule(id,subject,allday,start,"end",catalog,content,createtime,modifytime,reminders,rate,
-  lastingtime,skiptime,bMeeting,cal);
-INSERT INTO tb_cycle_schedule VALUES(1,'例会',0,1699963200,0,5,'',0,0,'','4',3600,'1700568000;',0,0),
-  (2,'怪事',0,1699963200,0,5,'',0,0,'','9',3600,'',0,0);
-CREATE TABLE tb_notify(id,refer,cycle,notiref,schdtime,status,remindtype,timecnt,nextremind);
-INSERT INTO tb_notify VALUES(3,1,0,0,0,0,1,900,0),(4,2,0,0,0,0,1,60,0),(5,1,0,0,0,0,1,60,0);
-)";
-
 TEST_F(ImportTest, AccountsContactsAndCalendarsComeOverEachOnce) {
   AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
   AddOldAccount(12, "wang@letterbox.example",
@@ -111,15 +124,7 @@ TEST_F(ImportTest, AccountsContactsAndCalendarsComeOverEachOnce) {
   AddOldAccount(14, "who@firma.example", {{"account_type", "9"}});
   accounts_ += "|15*D:\\lost|b";
   WriteGlobal();
-  test::OldAddressBookWriter own, common;
-  own.Add("Anna", "anna1@example.org", "Name:Anna\n");
-  own.Write(old_ / "Mail/wang@letterbox.example/address");
-  common.Add("Bert", "bert1@example.org", "Name:Bert\n");
-  ASSERT_TRUE(platform::CreateFolder(old_ / "address"));
-  common.Write(old_ / "address/common");
-  platform::sql::Connection calendar;
-  ASSERT_TRUE(calendar.Open(old_ / "schd.sdb") && calendar.Execute(kCalendar));
-  calendar.Close();
+  WriteContactsAndCalendar("wang@letterbox.example");
 
   test::Client client(profile_.path());
   ASSERT_TRUE(Import(old_.path()));
@@ -297,15 +302,7 @@ TEST_F(ImportTest, ADiskThatIsTakenAwayMeanwhileLosesNothing) {
   AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
   AddOldAccount(12, "zhao@ostrel.example", {{"account_type", "1"}});
   WriteGlobal();
-  test::OldAddressBookWriter own, common;
-  own.Add("Anna", "anna1@example.org", "Name:Anna\n");
-  own.Write(old_ / "Mail/zhao@ostrel.example/address");
-  common.Add("Bert", "bert1@example.org", "Name:Bert\n");
-  ASSERT_TRUE(platform::CreateFolder(old_ / "address"));
-  common.Write(old_ / "address/common");
-  platform::sql::Connection calendar;
-  ASSERT_TRUE(calendar.Open(old_ / "schd.sdb") && calendar.Execute(kCalendar));
-  calendar.Close();
+  WriteContactsAndCalendar("zhao@ostrel.example");
 
   test::Client client(profile_.path());
   const std::string away = old_.path() + ".away";
