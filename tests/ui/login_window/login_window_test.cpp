@@ -173,17 +173,22 @@ TEST_F(LoginWindowTest, EachFailureHasItsWordsAndNothingTypedIsLost) {
 TEST_F(LoginWindowTest, WhoNeedsACodeOfQQReadsSoInPlaceOfTheLogin) {
   const RefusingServer server("NO [AUTHENTICATIONFAILED] no", CertificateAuthority::Get().Issue("IP:127.0.0.1"));
   PutIntoTable(server.port(), ConnectionSecurity::TLS, "qq.com");
+  const auto has_keys = [] {
+    const auto* const guide = FindOpen<ui::QQErrorWindow>();
+    return guide && platform::GetActiveWindow() == guide->GetHandle();
+  };
   for (const bool is_first : {true, false}) {
     ui::LoginWindow* const window = Open();
     const auto is_there = [&] { return platform::IsVisible(window->GetHandle()); };
     window->SetAddress("anna@qq.com");
     LogIn("secret");
-    ASSERT_TRUE(FindOpen<ui::QQErrorWindow>());
+    ASSERT_TRUE(RunUntil(has_keys));
     EXPECT_FALSE(is_there());
     act::Press(platform::kKeyReturn);
     ASSERT_TRUE(RunUntil(is_there));
     EXPECT_EQ(TextOf(window, "password_edit"), "");
     LogIn("secret");
+    ASSERT_TRUE(RunUntil(has_keys));
     act::Press(platform::kKeyEscape);
     ASSERT_TRUE(RunUntil([&] { return !FindOpen<ui::QQErrorWindow>(); }));
     if (!is_first) break;

@@ -76,7 +76,7 @@ TEST_F(MailExportTest, FailuresAreShownAndANewRunKeepsTheWindow) {
   qx::MailExportManager::GetInstance()->ExportMails(folder_, mails_);
   EXPECT_TRUE(IsShown(window, "btn_cancel"));
   SavePicture(window->GetHandle(), "mail_export");
-  Click(window, "btn_cancel");
+  Click(window, IsShown(window, "btn_cancel") ? "btn_cancel" : "btn_yes");  // it may have failed meanwhile
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MailExportWindow>(); }));
 }
 
