@@ -19,6 +19,12 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
   return "leak:libdbus-1\nleak:libfontconfig\nleak:libqxdgdesktopportal";
 }
 
+// It takes a thread's variables of a loaded library for preceded by their size when they lie right behind the begin of
+// a page, and the search for leaks then reads where nothing is. They are found without it.
+extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
+  return "intercept_tls_get_addr=0";
+}
+
 namespace test {
 
 TemporaryFolder::TemporaryFolder() {
