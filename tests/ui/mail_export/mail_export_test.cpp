@@ -5,6 +5,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/timer.h"
 #include "platform/files/files.h"
+#include "tests/peers/imap_relay.h"
 #include "tests/ui/support/window_test.h"
 #include "tests/ui/support/written_mail.h"
 #include "ui/framework/global_resources.h"
@@ -16,22 +17,27 @@
 namespace test {
 namespace {
 
-constexpr const char* kUser = "anna@example.org";
+constexpr const char *kUser = "anna@example.org", *kSlowUser = "ben@example.org";
 
 class MailExportTest : public WindowTest {
  protected:
   MailExportTest() {
-    server_.AddUser(kUser, "secret");
-    for (const char* subject : {"one", "two"}) {
-      server_.Deliver(kUser, "INBOX", std::string("Subject: ") + subject + "\r\n\r\nText\r\n");
+    for (const char* user : {kUser, kSlowUser}) {
+      server_.AddUser(user, "secret");
+      for (const char* subject : {"one", "two"}) {
+        server_.Deliver(user, "INBOX", std::string("Subject: ") + subject + "\r\n\r\nText\r\n");
+      }
     }
     qx::NewMailNotifier::GetInstance()->SetPrefetch({});  // what is here could be exported without the server
     account_ = client_.AddIMAPAccount(server_, kUser, "secret");
-    const auto listed = client_.Expect<qx::ListMailCallback>();
-    qx::ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, qx::kAllMails, 2, listed);
-    mails_ = std::get<1>(listed.Wait());
+    mails_ = ListMails(account_);
     platform::CreateFolder(folder_);
     started_.OnMailExportStarted = ui::ShowMailExportWindow;  // as the main window does
+  }
+  entity::MailMetas ListMails(int64_t account) {
+    const auto listed = client_.Expect<qx::ListMailCallback>();
+    qx::ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, qx::kAllMails, 2, listed);
+    return std::get<1>(listed.Wait());
   }
   void WillEnter(const std::vector<std::string>& texts) {  // in the dialogs that open one after the other
     user_.Start(0, [this, texts] {
@@ -73,10 +79,15 @@ TEST_F(MailExportTest, FailuresAreShownAndANewRunKeepsTheWindow) {
   auto* const window = FindOpen<ui::MailExportWindow>();
   EXPECT_EQ(TextOf(window, "label_tips"), "已导出0封邮件，2封失败");
   SavePicture(window->GetHandle(), "mail_export_failed");
-  qx::MailExportManager::GetInstance()->ExportMails(folder_, mails_);
+  server_.Start();
+  IMAPRelay slow_server(server_.imap_port());
+  const entity::MailMetas slow = ListMails(client_.AddIMAPAccount(slow_server.port(), kSlowUser, "secret"));
+  slow_server.Arm({.command = "FETCH", .late = true});
+  qx::MailExportManager::GetInstance()->ExportMails(folder_, slow);
+  EXPECT_TRUE(RunUntil([&] { return slow_server.has_struck(); }));
   EXPECT_TRUE(IsShown(window, "btn_cancel"));
   SavePicture(window->GetHandle(), "mail_export");
-  Click(window, IsShown(window, "btn_cancel") ? "btn_cancel" : "btn_yes");  // it may have failed meanwhile
+  Click(window, "btn_cancel");
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MailExportWindow>(); }));
 }
 
