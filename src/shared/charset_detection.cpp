@@ -162,6 +162,23 @@ size_t CountHighBytesOfChinese(const size_t (&counts)[256]) {
   return std::accumulate(counts + kFirst, counts + kLast + 1, counts[0] + counts[0x30] + counts[0xFF]);
 }
 
+// Letters and marks of every day, read in this order of the bytes.
+size_t CountUsual(std::string_view bytes, const char* charset) {
+  std::string text, pairs;
+  ConvertFromCharset(bytes, charset, false, &text);
+  ConvertUtf8ToCharset(text, "gb18030", &pairs);
+  size_t usual = 0;
+  for (size_t i = 0; i + 1 < pairs.size(); ++i) {
+    const auto lead = static_cast<uint8_t>(pairs[i]);
+    if (lead < 0x80) {
+      usual += lead >= ' ';
+    } else if (In(static_cast<uint8_t>(pairs[++i]), 0xA1, 0xFE)) {
+      usual += In(lead, 0xA1, 0xA9) || In(lead, 0xB0, 0xD7);
+    }
+  }
+  return usual;
+}
+
 }  // namespace
 
 std::string FindUtf16(std::string_view bytes, std::string_view label) {
@@ -185,9 +202,14 @@ std::string FindUtf16(std::string_view bytes, std::string_view label) {
     if (zeros < 2 || counts[1 - high][0] * 2 > zeros || repeated[high] < repeated[1 - high] * 2) return {};
     if (IsUtf8(bytes)) return {};
   }
-  // The high bytes of Chinese repeat hardly more often. But they are few different ones.
+  // The high bytes of Chinese repeat hardly more often. But in the wrong order its characters are rare ones, and the
+  // right high bytes are few different ones.
   if (repeated[0] <= repeated[1] * 2 && repeated[1] <= repeated[0] * 2) {
-    for (int i = 0; i < 2; ++i) repeated[i] = CountHighBytesOfChinese(counts[i]);
+    repeated[0] = CountUsual(bytes.substr(0, size), "utf-16be");
+    repeated[1] = CountUsual(bytes.substr(0, size), "utf-16le");
+    if (repeated[0] == repeated[1]) {
+      for (int i = 0; i < 2; ++i) repeated[i] = CountHighBytesOfChinese(counts[i]);
+    }
   }
   // What the label says of the order counts, unless the text contradicts it.
   const int for_big = platform::EqualsIgnoringCase(label, "utf-16be") ? 2 : 1;

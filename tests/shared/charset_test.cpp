@@ -59,6 +59,14 @@ TEST(CharsetTest, DamagedTextKeepsWhatCanBeRead) {
 
 TEST(CharsetTest, TwoByteUnits) {
   EXPECT_EQ(ConvertCharsetToUtf8(std::string_view("N\0,\0\xDC\x80", 6), "utf-16le"), "N,胜");
+  // Too short for statistics, and the label does not tell the order of the bytes.
+  for (const char* order : {"utf-16be", "utf-16le"}) {
+    for (const std::string text : {"你好", "收到", "谢谢", "OK", "да", "ひな"}) {
+      std::string bytes;
+      EXPECT_TRUE(ConvertUtf8ToCharset(text, order, &bytes));
+      EXPECT_EQ(ConvertCharsetToUtf8(bytes, "utf-16"), text) << order;
+    }
+  }
   // No page in that charset could say so in ASCII.
   const std::string page = "<meta charset=utf-16><p>";
   EXPECT_EQ(ConvertCharsetToUtf8(page + "\xBB\xE1\xD2\xE9"), page + "会议");

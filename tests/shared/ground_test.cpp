@@ -38,6 +38,25 @@ TEST(SecurityTest, WhatWasSealedOpensWithItsOwnKey) {
   EXPECT_EQ(EncryptWithFixedKey(plain), "");  // never sealed with an empty key
 }
 
+TEST(SecurityTest, AComputerWithoutAnIdHasASecretOfItsOwn) {
+  test::TemporaryFolder home;
+  setenv("XDG_DATA_HOME", home.path().c_str(), 1);
+  const EncryptorSettings without_id{"salt", "password", "0123456789ABCDEF", ""};
+  SetEncryptorSettings(without_id);
+  const std::string old = EncryptWithFixedKey("old"), sealed = EncryptWithMachineKey("new");
+  EXPECT_NE(DecryptWithFixedKey(sealed), "new");
+  SetEncryptorSettings(without_id);  // the next start
+  EXPECT_EQ(DecryptWithMachineKey(sealed), "new");
+  EXPECT_EQ(DecryptWithMachineKey(old), "old");
+  const std::string file = home / "Brellin/Quorvane/secret";
+  EXPECT_EQ(platform::GetFileInfo(file)->mode & 0777, 0600);
+  SetEncryptorSettings({"salt", "password", "0123456789ABCDEF", "S-1-5-now-it-has-one"});
+  EXPECT_EQ(DecryptWithMachineKey(sealed), "new");
+  platform::DeletePath(file, false);
+  SetEncryptorSettings(without_id);
+  EXPECT_NE(DecryptWithMachineKey(sealed), "new");
+}
+
 TEST(PathsTest, TheDataFolderMayLieElsewhere) {
   test::TemporaryFolder home;
   setenv("XDG_DATA_HOME", home.path().c_str(), 1);
