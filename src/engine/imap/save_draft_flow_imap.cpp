@@ -62,8 +62,10 @@ SaveDraftFlowIMAP::Draft SaveDraftFlowIMAP::LoadDraft(int64_t account, int64_t m
     draft.mail->meta->RemoteId = move->RemoteId;
   }
   const std::string& id = draft.mail->meta->RemoteId;
-  if (storage::IsValidRemoteId(id)) {
-    draft.mail = nullptr;  // a listing has found it
+  // An old mail that the user had moved to the server, and has taken back.
+  const bool is_unwanted = !draft.mail->meta->BelongsToServer() && id == entity::kIdLost;
+  if (storage::IsValidRemoteId(id) || is_unwanted) {
+    draft.mail = nullptr;  // valid: a listing has found it
   } else if (id == entity::kToBeUploaded || id.empty()) {
     draft.readable = storage->mailmeta_provider()->SetRemoteId(mail, entity::kIdOnItsWay);
   } else {
@@ -134,6 +136,7 @@ void SaveDraftFlowIMAP::UploadAttach() {
   operation->SetMail(mail_);
   const bool is_draft = cache::GetMailboxById(account_id_, mail_->meta->Mailbox).Type == entity::kDrafts;
   operation->SetFlags(mail::ImapFlagsOfMail(mail_.get()) | (is_draft ? uint32_t{mail::kDraft} : 0));
+  if (!mail_->meta->BelongsToServer()) operation->SetDate(mail_->meta->ReceivedDate);  // an old one
   operation->SetCallback(weak_.Bind(
       [this](const shared::ErrorPtr& error, const mail::AppendResult& result) { DidUploadAttach(error, result); }));
   mail::GetIMAPOperationManager()->Add(std::move(operation));

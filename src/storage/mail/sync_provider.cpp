@@ -7,6 +7,7 @@
 #include "storage/mail/long_changes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/outgoing_mail.h"
 #include "storage/mail/queue_tables.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_cache.h"
@@ -276,6 +277,39 @@ bool SyncProvider::ApplyToMail(const entity::Mailboxes& mailboxes, const entity:
   }
 }
 
+// False also for one that its server may have: its folder is not listed whole yet.
+bool SyncProvider::IsOnlyHere(const entity::Mailboxes& mailboxes, int64_t mail_id) {
+  if (!entity::TraitsOf(storage_->account().kind).takes_messages) return false;
+  entity::MailMetaPtr mail;
+  if (!storage_->mailmeta_provider()->GetMailMeta(mail_id, &mail) || mail->Imported != entity::kNothingToUpload ||
+      IsValidRemoteId(mail->RemoteId) || mail->RemoteId == entity::kOnlyHere) {
+    return false;
+  }
+  std::vector<entity::SyncInfo> queued;
+  const bool may_have_moved = !ReadByMail(mail_id, &queued) || std::ranges::any_of(queued, [](const auto& change) {
+    return IsLeaving(change) || change.Type == entity::kSaveDraft;
+  });
+  const entity::Mailbox* const source = FindMailbox(mailboxes, mail->Mailbox);
+  AgreedStatus agreed;
+  return !may_have_moved && source &&
+         (source->SyncState == entity::kNotOnServer ||
+          (storage_->mailbox_provider()->GetAgreedStatus(source->Id, &agreed) && agreed.complete));
+}
+
+// Who puts it into a folder of the server wants to see it there from everywhere. What he throws away stays here.
+bool SyncProvider::MoveMailOnlyHere(const entity::Mailboxes& mailboxes, const entity::SyncInfo& move) {
+  if (!ApplyToMail(mailboxes, move)) return false;
+  const entity::Mailbox* const target = FindMailbox(mailboxes, move.MailboxDest);
+  const bool is_kept = target && target->Type > entity::kUnclassified && target->Type != entity::kDeletedItems &&
+                       target->Type != entity::kSpam;
+  if (!is_kept || (target->SyncState != entity::kOnServer && target->SyncState != entity::kMadeHere)) return true;
+  entity::MailMetaPtr mail;
+  MailChanges changes;
+  return storage_->mailmeta_provider()->SetRemoteId(move.MailId, entity::kToBeUploaded) &&
+         storage_->mailmeta_provider()->GetMailMeta(move.MailId, &mail) &&
+         QueueUpload(storage_, *mail, *target, &changes);
+}
+
 void SyncProvider::TakePresentMailboxes(entity::SyncInfo* change) const {
   change->Mailbox = GetPresentMailbox(change->Mailbox);
   change->MailboxDest = GetPresentMailbox(change->MailboxDest);
@@ -314,6 +348,10 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
 bool SyncProvider::ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {
   TakePresentMailboxes(change);
   UpdateToRow(change);
+  if (change->Type == entity::kMoveMail && IsOnlyHere(mailboxes, change->MailId)) {
+    change->RemoteId.clear();  // there is nothing to move there
+    return MoveMailOnlyHere(mailboxes, *change);
+  }
   return (!storage_->rorav_uid_provider() || PrepareWebmail(mailboxes, *change)) && ApplyToMail(mailboxes, *change) &&
          (!IsReplayable(*change) || AddSyncInfo(change));
 }
@@ -342,7 +380,8 @@ bool SyncProvider::ApplyAll(const std::vector<entity::SyncInfo>& changes) {
   return storage_->ExecuteInTransaction([&] {
     return std::ranges::all_of(changes, [&](entity::SyncInfo change) {
       TakePresentMailboxes(&change);
-      return ApplyToMail(mailboxes, change);
+      const bool is_only_here = change.Type == entity::kMoveMail && IsOnlyHere(mailboxes, change.MailId);
+      return is_only_here ? MoveMailOnlyHere(mailboxes, change) : ApplyToMail(mailboxes, change);
     });
   });
 }

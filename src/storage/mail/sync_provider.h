@@ -81,6 +81,8 @@ class SyncProvider {
   void TakePresentMailboxes(entity::SyncInfo* change) const;
   void UpdateToRow(entity::SyncInfo* change);
   bool ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
+  bool IsOnlyHere(const entity::Mailboxes& mailboxes, int64_t mail_id);
+  bool MoveMailOnlyHere(const entity::Mailboxes& mailboxes, const entity::SyncInfo& move);
   bool ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change);
 
   AccountStorage* const storage_;

@@ -1,9 +1,15 @@
 #include "engine/imap/sync_uplink_loop_imap.h"
+#include "engine/downlink/sync_downlink_flow.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/uplink/revocable_move.h"
 #include "engine/uplink/uplink_service.h"
 
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
+#include "protocol/mime/message_parser.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/save_mail.h"
 #include "tests/engine/folders/uplink_fixture.h"
 
 namespace qx {
@@ -86,6 +92,55 @@ TEST_F(SyncUplinkLoopImapTest, ARefusedMoveGivesTheMailBack) {
   Change("INBOX", "a", "read");  // by its old id
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(OnServer("INBOX"), "a. b*");
+}
+
+// One of the earlier client. Its folder was there alone, or the server has lost it.
+TEST_F(SyncUplinkLoopImapTest, AnOldMailThatIsOnlyHereFollowsItsUserToTheServer) {
+  Start("a");
+  const entity::AccountKey account{account_, entity::kImap};
+  const auto store = [&](const std::string& subject, const std::string& mailbox) {
+    const auto mail =
+        mime::MessageParser::Create(
+            std::make_shared<std::string>(
+                "Received: by x; Mon, 5 Jan 2015 10:00:00 +0000\r\nDate: Mon, 5 Jan 2015 10:00:00 +0000\r\nSubject: " +
+                subject + "\r\nMessage-ID: <" + subject +
+                "@old>\r\nContent-Type: text/plain; charset=gbk\r\n\r\n\xb6\xd4\r\n"),
+            account, profile_.path())
+            ->ParseNow();
+    mail->meta->Mailbox = mailbox;
+    mail->meta->RemoteId = entity::kIdLost;
+    mail->meta->Imported = entity::kNothingToUpload;
+    mail->meta->Starred = true;
+    return client_->OnDb([&] { return storage::SaveMail(storage::GetAccountStorage(account_), mail); });
+  };
+  entity::Mailbox mine{
+      .account_id = account_, .account_kind = entity::kImap, .Id = "Mine", .Type = entity::kUserFolder};
+  mine.SyncState = entity::kNotOnServer;
+  client_->OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(mine); });
+  for (const char* subject : {"b", "c", "d"}) ASSERT_TRUE(store(subject, "Mine"));
+  ASSERT_TRUE(store("e", "INBOX"));
+  const auto compared = client_->Expect<DoneCallback>();
+  FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, "INBOX"), 2,
+                                                                      {.done = compared});
+  EXPECT_FALSE(std::get<0>(compared.Wait()));
+
+  const entity::MailMetas mails = client_->ReadStoredMails(account_, "Mine");
+  const auto move = RevocableMove::Begin({*std::ranges::find(mails, "d", &entity::MailMeta::Subject)}, "Work");
+  move->TakeBack();
+  Change("Mine", "b", "Work");
+  Change("INBOX", "e", "Work");
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("Work"), "b* e* w.");
+  Change("Work", "b", "INBOX");
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("INBOX"), "a b*");
+  for (const char* mailbox : {"INBOX", "Work"}) {
+    List(mailbox);
+    EXPECT_EQ(Stored(mailbox), OnServer(mailbox));
+  }
+  EXPECT_EQ(Stored("Mine"), "c* d*");
+  const std::vector<std::string> there = server_.ReadMails(kUser, "INBOX");
+  EXPECT_TRUE(std::ranges::any_of(there, [](const std::string& mail) { return mail.contains("\r\nttQNCg=="); }));
 }
 
 TEST_F(SyncUplinkLoopImapTest, AllMailsOfAFolderAreRead) {
