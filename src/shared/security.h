@@ -9,7 +9,7 @@ namespace shared {
 // How stored secrets are sealed. Whoever changes one of these can read nothing that was stored before.
 struct EncryptorSettings {
   std::string salt, fixed_password;
-  std::string vector;                   // 16 bytes
+  std::string vector;                     // 16 bytes
   std::optional<std::string> identity{};  // none: platform::GetUserIdentity
 };
 // Otherwise they are read from data/keys.ini beside the library at the first use.

@@ -129,8 +129,7 @@ struct Actions {
   int32_t order = 0;
   std::vector<Operation> operations;
   std::vector<std::string> forwards;  // addresses
-  bool complete = true;               // what is left of them does no harm
-  bool lacks_some = false;
+  bool complete = true;               // ours do all that it did
 };
 
 // "filterexc.xml": what each rule does.
@@ -154,9 +153,7 @@ class ActionFile {
     for (const shared::xml::Element& element : found->children) {
       if (element.name == "Rule") AddAction(element, &actions);
     }
-    // The mail would be gone without having been sent on, say.
-    const bool deletes = std::ranges::count(actions.operations, int{shared::filter::kRuleDelete}, &Operation::type) > 0;
-    actions.complete &= found != cut_ && (!actions.lacks_some || !deletes);
+    actions.complete &= found != cut_;
     return actions;
   }
 
@@ -192,7 +189,7 @@ class ActionFile {
         break;
       }
       case 2:
-        IsAddress(get("csParam")) ? actions->forwards.push_back(get("csParam")) : void(actions->lacks_some = true);
+        IsAddress(get("csParam")) ? actions->forwards.push_back(get("csParam")) : void(actions->complete = false);
         break;
       case 3:
         set(shared::filter::kRuleStar);
@@ -204,7 +201,7 @@ class ActionFile {
         get("nParam1") == "1" ? set(shared::filter::kRuleRead) : remove(shared::filter::kRuleRead);
         break;
       default:
-        actions->lacks_some = true;
+        actions->complete = false;
         break;
     }
   }
@@ -225,7 +222,7 @@ class RuleConverter {
     actions_ = &actions;
     enabled_ = earlier.enabled;
     is_known_ = earlier.mode <= 1;
-    is_whole_ = !actions.lacks_some;
+    is_whole_ = true;
     if (earlier.mode == 1) {
       for (const EarlierCondition& condition : earlier.conditions) AddAll({condition});
     } else {

@@ -63,6 +63,18 @@ class PartReader {
   int part_ = 0;
 };
 
+void ReadFields(std::string_view data, IndexEntry* entry) {
+  entry->sentTime = Get<int32_t>(data, 0x08);
+  entry->receivedTime = Get<int32_t>(data, 0x0C);
+  entry->deleted = data[0x10] != 0;
+  entry->starred = data[0x13] != 0;
+  entry->flags = Get<uint8_t>(data, 0x15) | Get<uint8_t>(data, 0x43) << 8 | Get<uint8_t>(data, 0x3E) << 16;
+  entry->mboxOffset = Get<uint64_t>(data, 0x16);
+  entry->mboxSize = Get<int32_t>(data, 0x1E);
+  entry->abstractSize = Get<int32_t>(data, 0x26);
+  entry->storedSize = Get<int64_t>(data, 0x2E);
+}
+
 // end: where the last one does.
 bool ReadParts(std::string_view data, IndexEntry* entry, size_t* end) {
   const auto trailer = Get<uint32_t>(data, 0x3A);
@@ -116,12 +128,13 @@ bool IndexFile::Next(IndexEntry* entry) {
   const bool was_deleted = data.size() == kBlock && Get<int32_t>(data, 0) == block && data[0x10] != 0;
   skipped_ += !is_free;
   offset_ += kBlock;
-  *entry = {};
-  // Its texts may be whole, and say which mail that was.
-  size_t end = 0;
-  if (!is_free && data.size() == kBlock && (ReadParts(data, entry, &end) || !entry->title.empty())) {
-    entry->sentTime = Get<int32_t>(data, 0x08);
-    entry->receivedTime = Get<int32_t>(data, 0x0C);
+  *entry = {.mboxOffset = IndexEntry::kNowhere};
+  if (!is_free && data.size() == kBlock) {
+    ReadFields(data, entry);
+    if (entry->deleted) entry->mboxOffset = IndexEntry::kNowhere;
+    // Its texts may be whole, and say which mail that was.
+    size_t end = 0;
+    if (!ReadParts(data, entry, &end) && entry->title.empty()) entry->sentTime = entry->receivedTime = 0;
   }
   entry->id = static_cast<int32_t>(block);
   entry->deleted = true;
@@ -145,15 +158,7 @@ bool IndexFile::ReadEntry(int64_t block, IndexEntry* entry) {
   }
   data = Read(offset_, kBlock * entry->blockCount);
   if (data.empty()) return false;
-  entry->sentTime = Get<int32_t>(data, 0x08);
-  entry->receivedTime = Get<int32_t>(data, 0x0C);
-  entry->deleted = data[0x10] != 0;
-  entry->starred = data[0x13] != 0;
-  entry->flags = Get<uint8_t>(data, 0x15) | Get<uint8_t>(data, 0x43) << 8 | Get<uint8_t>(data, 0x3E) << 16;
-  entry->mboxOffset = Get<uint64_t>(data, 0x16);
-  entry->mboxSize = Get<int32_t>(data, 0x1E);
-  entry->abstractSize = Get<int32_t>(data, 0x26);
-  entry->storedSize = Get<int64_t>(data, 0x2E);
+  ReadFields(data, entry);
   size_t end = 0;
   if (!ReadParts(data, entry, &end) || (!entry->deleted && entry->storedSize < entry->abstractSize)) {
     LOG(ERROR) << "Error abstract.";

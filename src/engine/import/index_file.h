@@ -14,11 +14,12 @@ struct IndexEntry {
   enum Flag : uint32_t { kRead = 1, kReplied = 2, kForwarded = 0x40, kNotHere = 0x20000 };
 
   int32_t id = 0;
-  bool damaged = false;                    // at most its texts and times are known
+  bool damaged = false;                    // anything else may be wrong, too
   int32_t sentTime = 0, receivedTime = 0;  // seconds
   int32_t blockCount = 0;
   bool starred = false, deleted = false;
   uint32_t flags = 0;
+  static constexpr uint64_t kNowhere = UINT64_MAX;
   uint64_t mboxOffset = 0;  // see MboxFile
   int32_t mboxSize = 0, abstractSize = 0;
   int64_t storedSize = 0;
@@ -32,7 +33,7 @@ class IndexFile {
  public:
   bool Init(const std::string& path);
   void ScanBegin();
-  // False at the end. A damaged place counts as deleted.
+  // False at the end. A damaged place counts as deleted, and has no blocks.
   bool Next(IndexEntry* entry);
   void ScanEnd();
 

@@ -66,27 +66,57 @@ bool MailLoader::Open(const ReadMark& mark) {
 
 void MailLoader::ReadIndex(IndexFile* index) {
   std::set<std::pair<uint64_t, bool>> places;
+  std::set<uint64_t> known;  // places of messages
+  struct Broken {
+    IndexEntry entry;
+    bool is_named;  // else it belongs to the damage before
+  };
+  std::vector<Broken> broken;  // what they say may still lead to their messages
+  size_t broken_before = 0;    // the last sound one
+  uint64_t end = 0;            // of all messages that it knows
   bool was_damaged = false;
-  size_t losses_before = 0;  // the last ones
-  uint64_t end = 0;          // of all messages that it knows
   int32_t last_id = 0;
   IndexEntry entry;
   index->ScanBegin();
   while (index->Next(&entry)) {
-    if (!entry.damaged && entry.blockCount > 0) losses_before = damaged_.size();
-    if (messages_.Holds(entry)) end = std::max(end, entry.mboxOffset + entry.mboxSize);
     last_id = entry.id;
-    if (entry.damaged && (!was_damaged || !entry.title.empty()))
-      damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(entry), entry));
+    const bool is_named = !was_damaged || !entry.title.empty();
     was_damaged = entry.damaged;
+    if (!entry.damaged && entry.blockCount > 0) broken_before = broken.size();
+    if (!entry.damaged && messages_.Holds(entry)) {
+      known.insert(entry.mboxOffset);
+      end = std::max(end, entry.mboxOffset + entry.mboxSize);
+    } else if (entry.damaged || (!entry.deleted && IsHere(account_, entry))) {
+      broken.push_back({std::move(entry), is_named});
+      continue;
+    }
     // A broken index may name a message twice. That a mail without its message names one, too, means nothing.
     if (!entry.deleted && places.emplace(entry.mboxOffset, IsHere(account_, entry)).second) {
       entries_.push_back(std::move(entry));
     }
   }
   index->ScanEnd();
+  size_t last_losses = 0;
+  for (size_t i = 0; i < broken.size(); ++i) {
+    IndexEntry& each = broken[i].entry;
+    const auto next = known.upper_bound(each.mboxOffset);
+    const bool is_found = !known.contains(each.mboxOffset) &&
+                          messages_.FindSize(&each, next == known.end() ? IndexEntry::kNowhere : *next);
+    if (is_found) {
+      known.insert(each.mboxOffset);
+      end = std::max(end, each.mboxOffset + each.mboxSize);
+      if (each.damaged) each.uid.clear();  // its server was asked for it, and knows it by its Message-ID
+      entries_.push_back(std::move(each));
+      entries_.back().deleted = entries_.back().damaged = false;
+    } else if (!each.damaged) {
+      entries_.push_back(std::move(each));  // named in its turn
+    } else if (broken[i].is_named) {
+      damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(each), each));
+      last_losses += i >= broken_before;
+    }
+  }
   const size_t found = AddUnlisted(end, last_id + 1);
-  damaged_.resize(damaged_.size() - std::min(found, damaged_.size() - losses_before));
+  damaged_.resize(damaged_.size() - std::min(found, last_losses));
 }
 
 // The first one gets that id. How many there are.

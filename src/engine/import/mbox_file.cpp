@@ -100,29 +100,44 @@ bool MboxFile::Holds(const IndexEntry& entry) const {
 }
 
 std::vector<IndexEntry> MboxFile::FindUnlisted(uint64_t begin) const {
-  constexpr int64_t kMostBytes = 256 << 20, kSecond = 1000;
+  constexpr int64_t kSecond = 1000;
   std::vector<IndexEntry> found;
   for (uint64_t number = begin >> kOffsetBits; number < files_.size(); begin = ++number << kOffsetBits) {
-    const auto offset = static_cast<int64_t>(begin & kOffsetMask);
-    const int64_t size = files_[number]->size() - offset;
-    if (size <= 0 || size > kMostBytes) continue;
-    std::string text(size, '\0');
-    if (files_[number]->ReadAt(offset, text.data(), size) != size) continue;
-    for (const std::string_view message : SplitMessages(text)) {
+    platform::File* const file = files_[number].get();
+    MessageFinder finder(file, static_cast<int64_t>(begin & kOffsetMask), file->size());
+    for (MessageFinder::Found message; finder.Next(&message);) {
       mime::MessageHeader header;
       entity::MailMeta meta;
-      header.Parse(message);
+      header.Parse(message.text);
       header.FillMailMeta(&meta);
-      const bool has_text = !shared::TrimAscii(message.substr(header.size())).empty();  // else its server has it
+      const bool has_text = !shared::TrimAscii(message.text.substr(header.size())).empty();  // else its server has it
       if (!has_text) continue;
       found.push_back({.sentTime = static_cast<int32_t>(meta.OrigDate / kSecond),
                        .receivedTime = static_cast<int32_t>(header.GetReceivedDate() / kSecond),
                        .flags = IndexEntry::kRead,
-                       .mboxOffset = begin + (message.data() - text.data()),
-                       .mboxSize = static_cast<int32_t>(message.size())});
+                       .mboxOffset = number << kOffsetBits | static_cast<uint64_t>(message.offset),
+                       .mboxSize = static_cast<int32_t>(message.text.size())});
     }
   }
   return found;
+}
+
+bool MboxFile::FindSize(IndexEntry* entry, uint64_t next) const {
+  constexpr int64_t kLongestHeader = 64 << 10;
+  const uint64_t number = entry->mboxOffset >> kOffsetBits;
+  const auto offset = static_cast<int64_t>(entry->mboxOffset & kOffsetMask);
+  if (number >= files_.size() || offset >= files_[number]->size()) return false;
+  platform::File* const file = files_[number].get();
+  const int64_t end = next >> kOffsetBits == number ? static_cast<int64_t>(next & kOffsetMask) : file->size();
+  MessageFinder::Found message;
+  for (const int64_t most : {kLongestHeader, end - offset}) {
+    if (!MessageFinder(file, offset, std::min(end, offset + most)).Next(&message) || message.offset != offset)
+      return false;
+  }
+  const auto size = static_cast<int32_t>(message.text.size());
+  const bool is_cut = offset + size == file->size() && entry->mboxSize > size;
+  if (!is_cut) entry->mboxSize = size;
+  return !is_cut;
 }
 
 std::shared_ptr<const std::string> MboxFile::ReadMessage(const IndexEntry& entry) const {

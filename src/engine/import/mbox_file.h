@@ -30,6 +30,8 @@ class MboxFile {
   bool Holds(const IndexEntry& entry) const;  // its place is one
   // What lies behind all that the index knows: it was cut off, or is older than these files.
   std::vector<IndexEntry> FindUnlisted(uint64_t begin) const;
+  // For an entry that lies about the size: where a message begins there, it is that one, which ends before `next`.
+  bool FindSize(IndexEntry* entry, uint64_t next) const;
 
  private:
   std::shared_ptr<const std::string> ReadMessage(const IndexEntry& entry) const;

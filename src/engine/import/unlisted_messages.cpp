@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <initializer_list>
-#include <string>
 
 #include "platform/base/ascii.h"
 #include "protocol/mime/message_header.h"
@@ -11,11 +10,13 @@
 namespace migration {
 namespace {
 
+constexpr size_t kLongestHeader = 16 << 10;  // of which it is asked, and that for each line
+
 // A text may quote the header of another mail, but not these lines of it.
 bool BeginsMessage(std::string_view text) {
   constexpr const char* kFirst[] = {"Received", "Return-Path", "Delivered-To", "DKIM-Signature", "From",  "To",
                                     "Date",     "Subject",     "Message-ID",   "MIME-Version",   "Sender"};
-  constexpr size_t kLongestName = 20, kLongestHeader = 16 << 10;  // it is asked of each line
+  constexpr size_t kLongestName = 20;
   const std::string_view start = text.substr(0, kLongestName);
   const std::string_view name = start.substr(0, start.find(':'));
   const auto is_name = [&](const char* each) { return platform::EqualsIgnoringCase(name, each); };
@@ -26,31 +27,71 @@ bool BeginsMessage(std::string_view text) {
          (has("Message-ID") || has("Received") || has("MIME-Version"));
 }
 
-size_t FindEnd(std::string_view text) {
+// At the begin of a line, or behind what was never written.
+size_t FindBegin(std::string_view text, size_t line) {
+  while (line < text.size()) {
+    const size_t begin = text.find_first_not_of('\0', line);
+    if (begin == text.npos || BeginsMessage(text.substr(begin))) return begin;
+    const size_t end = text.find('\n', begin);
+    line = end == text.npos ? end : end + 1;
+  }
+  return text.npos;
+}
+
+// npos: not in this text.
+size_t FindEnd(std::string_view text, size_t begin, bool has_more) {
   mime::MessageHeader header;
-  header.Parse(text);
-  size_t at = header.size();
-  const mime::Part root = mime::ParseStructure(text.substr(0, at));
+  header.Parse(text.substr(begin));
+  const size_t body = begin + header.size();
+  const size_t gap = text.find(std::string(1024, '\0'), body);
+  const std::string_view written = text.substr(0, gap);
+  const mime::Part root = mime::ParseStructure(text.substr(begin, header.size()));
   // What is attached may be a message, too.
   if (const auto boundary = root.parameters.find("boundary"); boundary != root.parameters.end()) {
-    const size_t last = text.find("\n--" + boundary->second + "--", at - 1);
-    if (last != text.npos) at = last + 1;
+    const size_t last = written.find("\n--" + boundary->second + "--", body - 1);
+    if (last != text.npos) return std::min(written.find('\n', last + 1), gap);
+    if (has_more && gap == text.npos) return text.npos;
   }
-  while ((at = text.find('\n', at)) != text.npos) {
-    if (BeginsMessage(text.substr(++at))) return at;
-  }
-  return text.size();
+  const size_t line = written.find('\n', body);
+  return line == text.npos ? gap : std::min(FindBegin(written, line + 1), gap);
 }
 
 }  // namespace
 
-std::vector<std::string_view> SplitMessages(std::string_view text) {
-  std::vector<std::string_view> messages;
-  while (BeginsMessage(text)) {
-    messages.push_back(text.substr(0, FindEnd(text)));
-    text.remove_prefix(messages.back().size());
+bool MessageFinder::Read(size_t size) {
+  offset_ += static_cast<int64_t>(at_);
+  at_ = 0;
+  text_.resize(std::clamp<int64_t>(end_ - offset_, 0, static_cast<int64_t>(size)));
+  return !text_.empty() && file_->ReadAt(offset_, text_.data(), std::ssize(text_)) == std::ssize(text_);
+}
+
+bool MessageFinder::Next(Found* found) {
+  constexpr size_t kUsual = 8 << 20, kLargest = size_t{512} << 20;
+  if (text_.empty() && !Read(kUsual)) return false;
+  for (;;) {
+    const bool has_more = offset_ + std::ssize(text_) < end_;
+    // A header may be cut off there.
+    const size_t certain = has_more ? text_.size() - std::min(text_.size(), kLongestHeader) : text_.size();
+    const size_t begin = FindBegin(text_, at_);
+    if (begin >= certain) {
+      if (!has_more) return false;
+      const size_t line = std::string_view(text_).substr(0, certain).rfind('\n') + 1;  // npos: 0
+      at_ = begin != text_.npos ? begin : line > at_ ? line : certain;
+      if (!Read(kUsual)) return false;
+      continue;
+    }
+    at_ = begin;
+    size_t end = FindEnd(text_, begin, has_more && text_.size() < kLargest);
+    if (has_more && end >= certain && text_.size() - begin < kLargest) {
+      if (!Read(begin == 0 ? 2 * text_.size() : std::max(kUsual, text_.size()))) return false;
+      continue;
+    }
+    end = std::min(end, text_.size());
+    at_ = end;
+    const size_t last = std::string_view(text_).substr(0, end).find_last_not_of('\0');
+    *found = {offset_ + static_cast<int64_t>(begin), std::string_view(text_).substr(begin, last + 1 - begin)};
+    return true;
   }
-  return messages;
 }
 
 }  // namespace migration

@@ -1,12 +1,33 @@
 #pragma once
 
+#include <cstdint>
+#include <string>
 #include <string_view>
-#include <vector>
+
+#include "platform/files/file.h"
 
 namespace migration {
 
-// Messages that lie one behind the other, as pieces of `text`; none when it does not begin with one. Only their headers
-// tell where each begins.
-std::vector<std::string_view> SplitMessages(std::string_view text);
+// The messages that lie one behind the other in a piece of a file, of which only their headers tell where each begins.
+// What lies between and is none is passed over. The file may be larger than the memory.
+class MessageFinder {
+ public:
+  MessageFinder(platform::File* file, int64_t begin, int64_t end) : file_(file), offset_(begin), end_(end) {}
+
+  struct Found {
+    int64_t offset = 0;
+    std::string_view text;  // until the next call
+  };
+  bool Next(Found* found);
+
+ private:
+  bool Read(size_t size);  // that much, from where it has come to
+
+  platform::File* const file_;
+  int64_t offset_;  // of `text_`
+  const int64_t end_;
+  std::string text_;
+  size_t at_ = 0;  // in `text_`
+};
 
 }  // namespace migration

@@ -93,8 +93,9 @@ TEST(EarlierRules, ActionsAndOrderComeAlong) {
       {"<Rule RuleType=\"0\" nParam2=\"11\"/>", "off +3A: 3收件箱\npart of r1\n"},
       {"<Rule RuleType=\"2\" csParam=\"a@b.c\"/><Rule RuleType=\"2\" csParam=\"x\"/><Rule RuleType=\"2\" "
        "csParam=\"d@e.f\"/>",
-       "on +3A: 4a@b.c\non +3A: 4d@e.f\npart of r1\n"},
+       "off +3A: 4a@b.c\noff +3A: 4d@e.f\npart of r1\n"},
       {"<Rule RuleType=\"99\"/>", "lost r1\n"},
+      {"<Rule RuleType=\"3\"/><Rule RuleType=\"99\"/>", "off +3A: 2\npart of r1\n"},
       {"<Rule RuleType=\"2\" csParam=\"x\"/><Rule RuleType=\"7\"/>",
        "off +3A: 6\npart of r1\n"},  // deleted, and sent to nobody
   };

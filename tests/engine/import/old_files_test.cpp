@@ -4,6 +4,7 @@
 #include "engine/import/index_file.h"
 #include "engine/import/mbox_file.h"
 #include "engine/import/uidl_file.h"
+#include "engine/import/unlisted_messages.h"
 #include "platform/files/files.h"
 #include "tests/engine/import/old_folder.h"
 
@@ -111,6 +112,25 @@ TEST(MboxFile, FindsAMessageInItsPartOfTheData) {
   EXPECT_EQ(read(0, kFar, -1), "");
   EXPECT_EQ(read(0, kFar - 20, 15), "");  // no message
   EXPECT_EQ(read(0, kFar + 4, 11), "");   // its end
+}
+
+TEST(MessageFinder, FindsWhatIsWholeAmongWhatIsDamaged) {
+  const std::string first = "Received: x\r\nFrom: a@x\r\n", parted = "Content-Type: multipart/mixed; boundary=b\r\n";
+  const std::string plain = first + "\r\none\r\n", large = first + "\r\n" + std::string(9 << 20, 'x') + "\r\n";
+  const std::string mixed = first + parted + "\r\n--b\r\n\r\n" + plain + "--b--";
+  const std::string piece = "of another mail\r\n";
+  const test::TemporaryFolder folder;
+  test::WriteText(folder / "in.mbox", piece + plain + std::string(5000, '\0') + mixed + "\r\n" + piece + large +
+                                          std::string(9 << 20, '\0') + plain + mixed);
+  platform::File file;
+  ASSERT_TRUE(file.Open(folder / "in.mbox", platform::File::kRead));
+  MessageFinder finder(&file, 0, file.size());
+  std::vector<size_t> sizes;
+  for (MessageFinder::Found found; finder.Next(&found);) {
+    sizes.push_back(found.text.size());
+    EXPECT_TRUE(found.text.starts_with(first)) << found.offset;
+  }
+  EXPECT_EQ(sizes, (std::vector{plain.size(), mixed.size() + 1, large.size(), plain.size(), mixed.size()}));
 }
 
 TEST(MboxFile, NamesAnAttachmentThatIsThereButCannotBeRead) {

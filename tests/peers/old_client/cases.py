@@ -102,13 +102,13 @@ def fill_enterprise(data, key):
 
 def fill_damaged(data, key):
     account = Account(data, "mail/fritz", "fritz@example.org", 2, key, [(number, -1, 0, f"坏{number}")
-                                                                      for number in range(10, 14)])
+                                                                      for number in range(10, 15)])
     lies = [{"id": 12345}, {"blocks": 0}, {"blocks": -3}, {"trailer": 2}, {"data_length": -5}, {"size": 600 << 20},
             {"data_length": 1 << 30}, {"position": 1 << 45}, {"position": 9 << 56}, {"size": -1}, {"stored": 0},
             {"to": "x" * 100, "blocks": 1, "abstract": b"y" * 600}]
     for lie in lies:
         account.add(1)
-        account.add(1, comes="may", **lie)
+        account.add(1, comes="may" if "position" in lie else "must", **lie)
     account.add(1, blocks=3, subject="Claims the places of the next two")
     for _ in range(5):
         account.add(1)
@@ -118,11 +118,16 @@ def fill_damaged(data, key):
         account.add(number, comes="may")
     account.add(12)
     account.add(13)
-    account.close({10: {"index_cut": 300}, 11: {"data_cut": 50}})
+    plain = {"read": True, "starred": False, "replied": False, "forwarded": False}  # the index alone tells such marks
+    for gap in (0, 700, FOUR_GIGABYTES, 0):
+        account.add(14, subject="Its entry was cut off", **plain)
+        account.box(14).leave_gap(gap)
+    account.close({10: {"index_cut": 300}, 11: {"data_cut": 50}, 14: {"index_cut": 3 * formats.BLOCK}})
     (account.folder / "custom_3.indx").write_bytes(b"short")
     (account.folder / "custom_4.mbox").unlink()
-    for mail in account.mails[-2:]:
-        mail["comes"] = "may"
+    for mail in account.mails:
+        if mail["folder"] in (12, 13):
+            mail["comes"] = "may"
     (account.folder / "filtercon.bat").write_bytes(b"\x34\x12\0\0\xff\xff\xff\x7f")
     (account.folder / "filterexc.xml").write_bytes(b"<")
     (account.folder / "address.indx").write_bytes(b"")
