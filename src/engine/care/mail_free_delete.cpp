@@ -29,25 +29,41 @@ bool IsOnServer(const MailSpaceItem& item) {
   return item.location != MailSpaceItem::kHere && item.IsToFree();
 }
 
+std::vector<std::string> GetServerItems(const MailboxSpaceEntry& entry) {
+  std::vector<std::string> remote_ids;
+  for (const MailSpaceItem& item : entry.items) {
+    if (IsOnServer(item)) remote_ids.push_back(item.remote_id);
+  }
+  return remote_ids;
+}
+
+// Its mails are still on the server.
+bool IsOpen(const MailboxSpaceEntry& entry) {
+  return entry.state == MailboxSpaceEntry::kMeasured || entry.state == MailboxSpaceEntry::kReady;
+}
+
 }  // namespace
 
 void MailFreeDelete::Start(Progress progress, MailSpaceCallback done) {
   progress_ = std::move(progress);
   done_ = std::move(done);
   ReportProgress();
-  Run();
+  DeleteNextMailbox();
 }
 
-bool MailFreeDelete::IsOpen(const MailboxSpaceEntry& entry) {
-  return entry.state == MailboxSpaceEntry::kMeasured || entry.state == MailboxSpaceEntry::kReady;
-}
-
-std::vector<std::string> MailFreeDelete::GetServerItems(const MailboxSpaceEntry& entry) {
-  std::vector<std::string> remote_ids;
-  for (const MailSpaceItem& item : entry.items) {
-    if (IsOnServer(item)) remote_ids.push_back(item.remote_id);
-  }
-  return remote_ids;
+void MailFreeDelete::DeleteNextMailbox() {
+  const auto open = std::ranges::find_if(context_->entries, IsOpen);
+  if (open == context_->entries.end()) return DeleteLocalMails();
+  const auto did_delete = [this, entry = &*open](const shared::ErrorPtr& error) {
+    if (error) {
+      LOG(ERROR) << "Delete remote mails error " << entity::ToText(entry->mailbox) << ": " << error;
+      return Finish(MailSpaceResult::kServerError);
+    }
+    CloseEntry(entry);
+    DeleteNextMailbox();
+  };
+  const std::vector<std::string> remote_ids = GetServerItems(*open);
+  remote_ids.empty() ? did_delete(nullptr) : DeleteOnServer(*open, remote_ids, weak_.Bind(did_delete));
 }
 
 void MailFreeDelete::CloseEntry(MailboxSpaceEntry* entry) {

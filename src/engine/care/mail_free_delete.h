@@ -6,11 +6,12 @@
 #include <vector>
 
 #include "engine/care/mailbox_space_getter.h"
+#include "model/lookup/flow_types.h"
 
 namespace qx {
 
-// Deletes the mails of a prepared context, first on the server, then here. Nothing of them is kept. UI thread;
-// destroyed earlier it says nothing. Base of the flows of each protocol.
+// Deletes the mails of a prepared context, first on the server, one mailbox after the other, then here. Nothing of them
+// is kept. UI thread; destroyed earlier it says nothing. Base of the flows of each protocol, which only ask the server.
 class MailFreeDelete {
  public:
   virtual ~MailFreeDelete() = default;
@@ -19,22 +20,26 @@ class MailFreeDelete {
 
  protected:
   explicit MailFreeDelete(MailSpaceContext* context) : context_(context) {}
-  virtual void Run() = 0;
-  static bool IsOpen(const MailboxSpaceEntry& entry);  // its mails are still on the server
-  static std::vector<std::string> GetServerItems(const MailboxSpaceEntry& entry);
-  void CloseEntry(MailboxSpaceEntry* entry);
-  void DeleteLocalMails();
-  void Finish(MailSpaceResult result) {
-    const MailSpaceCallback done = done_;  // it may destroy this
-    done(result);
-  }
+  // An error: perhaps not all of them.
+  virtual void DeleteOnServer(const MailboxSpaceEntry& entry, const std::vector<std::string>& remote_ids,
+                              DoneCallback done) = 0;
 
   MailSpaceContext* const context_;
   platform::WeakBinder weak_;
 
  private:
+  // The steps, in the order in which they run.
+  void DeleteNextMailbox();
+  void CloseEntry(MailboxSpaceEntry* entry);
+  void DeleteLocalMails();
   void RemoveLocalMails(const std::vector<int64_t>& mails);
+
   void ReportProgress() const;
+  void Finish(MailSpaceResult result) {
+    const MailSpaceCallback done = done_;  // it may destroy this
+    done(result);
+  }
+
   Progress progress_;
   MailSpaceCallback done_;
 };

@@ -40,7 +40,7 @@ class MailFreeFlow {
   using Outcomes = std::function<void(const std::vector<Outcome>& outcomes, const shared::ErrorPtr& error)>;
 
   explicit MailFreeFlow(const entity::AccountKey& account) : account_(account) {}
-  virtual size_t GetGroupSize() const = 0;                           // how many are deleted together
+  virtual size_t GetGroupSize() const { return 1; }                  // how many are deleted together
   virtual void Delete(const Places& places, DoneCallback done) = 0;  // an error: perhaps not all of them
   virtual void LookFor(const Places& places, Outcomes found) = 0;
 

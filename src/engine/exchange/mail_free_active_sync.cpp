@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "model/lookup/mailbox_cache_util.h"
-#include "platform/base/log.h"
 
 namespace qx {
 
@@ -34,19 +33,10 @@ void MailFreeFlowActiveSync::LookFor(const Places& places, Outcomes found) {
   });
 }
 
-void ActiveSyncMailFreeDelete::Run() {
-  const auto open = std::ranges::find_if(context_->entries, IsOpen);
-  if (open == context_->entries.end()) return DeleteLocalMails();
-  MailboxSpaceEntry* const entry = &*open;
+void ActiveSyncMailFreeDelete::DeleteOnServer(const MailboxSpaceEntry& entry,
+                                              const std::vector<std::string>& remote_ids, DoneCallback done) {
   job_ = std::make_unique<ActiveSyncDeleteMailJob>();
-  job_->Run(entry->mailbox, GetServerItems(*entry), weak_.Bind([this, entry](const shared::ErrorPtr& error) {
-    if (error) {
-      LOG(ERROR) << "Delete remote mails error " << entity::ToText(entry->mailbox) << ": " << error;
-      return Finish(MailSpaceResult::kServerError);
-    }
-    CloseEntry(entry);
-    Run();
-  }));
+  job_->Run(entry.mailbox, remote_ids, std::move(done));
 }
 
 }  // namespace qx

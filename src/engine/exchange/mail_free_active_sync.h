@@ -13,7 +13,6 @@ class MailFreeFlowActiveSync final : public MailFreeFlow {
   explicit MailFreeFlowActiveSync(const entity::AccountKey& account) : MailFreeFlow(account) {}
 
  private:
-  size_t GetGroupSize() const override { return 1; }
   void Delete(const Places& places, DoneCallback done) override;
   void LookFor(const Places& places, Outcomes found) override;
 
@@ -26,7 +25,8 @@ class ActiveSyncMailFreeDelete final : public MailFreeDelete {
   explicit ActiveSyncMailFreeDelete(MailSpaceContext* context) : MailFreeDelete(context) {}
 
  private:
-  void Run() override;
+  void DeleteOnServer(const MailboxSpaceEntry& entry, const std::vector<std::string>& remote_ids,
+                      DoneCallback done) override;
 
   std::unique_ptr<ActiveSyncDeleteMailJob> job_;
 };

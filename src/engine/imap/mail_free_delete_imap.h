@@ -12,8 +12,9 @@ class IMAPMailFreeDelete final : public MailFreeDelete {
   explicit IMAPMailFreeDelete(MailSpaceContext* context) : MailFreeDelete(context) {}
 
  private:
-  void Run() override;
-  void DeleteRemoteMailboxMails(MailboxSpaceEntry* entry);
+  void DeleteOnServer(const MailboxSpaceEntry& entry, const std::vector<std::string>& remote_ids,
+                      DoneCallback done) override;
+
   std::unique_ptr<IMAPDeleteMailJob> job_;
 };
 

@@ -12,7 +12,6 @@ class MailFreeFlowImap final : public MailFreeFlow {
   explicit MailFreeFlowImap(const entity::AccountKey& account) : MailFreeFlow(account) {}
 
  private:
-  size_t GetGroupSize() const override { return 1; }
   void Delete(const Places& places, DoneCallback done) override;
   void LookFor(const Places& places, Outcomes found) override;
 

@@ -1,42 +1,17 @@
 #include "engine/pop/mail_free_delete_pop.h"
 
-#include "platform/base/log.h"
-
 namespace qx {
-namespace {
 
-constexpr int kPriority = 1;
-
-}  // namespace
-
-void POP3MailFreeDelete::Run() {
-  uidls_.clear();
-  for (const MailboxSpaceEntry& entry : context_->entries) {
-    if (!IsOpen(entry)) continue;
-    const std::vector<std::string> items = GetServerItems(entry);
-    uidls_.insert(uidls_.end(), items.begin(), items.end());
-  }
-  DeleteNext();
-}
-
-void POP3MailFreeDelete::DeleteNext() {
-  constexpr int kMostInConnection = 20;
-  if (uidls_.empty()) {
-    for (MailboxSpaceEntry& entry : context_->entries) {
-      if (IsOpen(entry)) CloseEntry(&entry);
-    }
-    return DeleteLocalMails();
-  }
-  const std::string uidl = uidls_.back();
-  uidls_.pop_back();
-  const bool quit = uidls_.empty() || ++in_connection_ == kMostInConnection;
-  if (quit) in_connection_ = 0;
+void POP3MailFreeDelete::DeleteFrom(size_t index, const std::vector<std::string>& uidls, DoneCallback done) {
+  constexpr int kPriority = 1;
+  constexpr size_t kMostInConnection = 20;
+  if (index == uidls.size()) return done(nullptr);
+  const bool quit = index + 1 == uidls.size() || (index + 1) % kMostInConnection == 0;
   job_ = std::make_unique<POPDeleteMailJob>(kPriority);
-  job_->Run(context_->account.id, {.uidl = uidl}, quit, weak_.Bind([this](const shared::ErrorPtr& error) {
-    if (!error) return DeleteNext();
-    LOG(ERROR) << "Delete remote mails error " << error;
-    Finish(MailSpaceResult::kServerError);
-  }));
+  job_->Run(context_->account.id, {.uidl = uidls[index]}, quit,
+            weak_.Bind([this, index, uidls, done](const shared::ErrorPtr& error) {
+              error ? done(error) : DeleteFrom(index + 1, uidls, done);
+            }));
 }
 
 }  // namespace qx

@@ -1,8 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <string>
-#include <vector>
 
 #include "engine/care/mail_free_delete.h"
 #include "engine/pop/pop_jobs.h"
@@ -14,10 +12,12 @@ class POP3MailFreeDelete final : public MailFreeDelete {
   explicit POP3MailFreeDelete(MailSpaceContext* context) : MailFreeDelete(context) {}
 
  private:
-  void Run() override;
-  void DeleteNext();
-  std::vector<std::string> uidls_;
-  int in_connection_ = 0;
+  void DeleteOnServer(const MailboxSpaceEntry& entry, const std::vector<std::string>& remote_ids,
+                      DoneCallback done) override {
+    DeleteFrom(0, remote_ids, std::move(done));
+  }
+  void DeleteFrom(size_t index, const std::vector<std::string>& uidls, DoneCallback done);
+
   std::unique_ptr<POPDeleteMailJob> job_;
 };
 

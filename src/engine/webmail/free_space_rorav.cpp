@@ -93,53 +93,9 @@ void RORAVMailboxSpaceGetter::FindMailsHere() {
   if (!shared::PostTaskForResult(shared::QX_DB, read, reply)) Finish(MailSpaceResult::kFailed);
 }
 
-void RORAVMailFreePrepare::Run(MailSpaceCallback done) {
-  done_ = std::move(done);
-  context_->mode == MailSpaceMode::kBackUpAndDelete ? ListRemoteMails() : CollectLocalMails();
-}
-
-void RORAVMailFreePrepare::ListRemoteMails() {
-  constexpr size_t kMost = 50;
-  constexpr int kPriority = 1;
-  std::vector<std::string> ids;
-  for (MailSpaceItem& item : entry_->items) {
-    if (item.location != MailSpaceItem::kOnServer || item.state != MailSpaceItem::kSelected) continue;
-    if (ids.size() == kMost) break;
-    item.state = MailSpaceItem::kInProgress;
-    ids.push_back(item.remote_id);
-  }
-  if (ids.empty()) return CollectLocalMails();
+void RORAVMailFreePrepare::List(const std::vector<std::string>& remote_ids, Listed listed) {
   list_ = MailServer::Of(context_->account.kind)->MakeListFoundFlow(context_->account.id, kPriority).flow;
-  list_->List(entry_->mailbox.Id, ids,
-              weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas& mails) {
-                DidListRemoteMails(error, mails);
-              }));
-}
-
-void RORAVMailFreePrepare::DidListRemoteMails(const shared::ErrorPtr& error, const entity::MailMetas& mails) {
-  std::unordered_set<std::string> here;
-  for (const entity::MailMetaPtr& mail : mails) here.insert(mail->RemoteId);
-  for (MailSpaceItem& item : entry_->items) {
-    if (item.state != MailSpaceItem::kInProgress) continue;
-    // One that did not come, although nothing failed, is about to be moved or deleted by the user.
-    item.state = here.contains(item.remote_id) ? MailSpaceItem::kReadyToFree
-                 : error                       ? MailSpaceItem::kSelected
-                                               : MailSpaceItem::kSkipped;
-  }
-  if (!error) return ListRemoteMails();
-  LOG(ERROR) << "Mails to free were not listed, " << entity::ToText(entry_->mailbox) << ": " << error;
-  const MailSpaceCallback done = done_;  // it may destroy this
-  done(MailSpaceResult::kServerError);
-}
-
-void RORAVMailFreePrepare::CollectLocalMails() {
-  MailSizeUtil::GetMailboxMetasSize(context_->account.id, entry_->mailbox.Id, context_->after - 1, context_->before + 1,
-                                    weak_.Bind([this](const MailSizeUtil::Metas& metas) {
-                                      context_->metas.insert(context_->metas.end(), metas.begin(), metas.end());
-                                      entry_->state = MailboxSpaceEntry::kReady;
-                                      const MailSpaceCallback done = done_;
-                                      done(MailSpaceResult::kDone);
-                                    }));
+  list_->List(entry_->mailbox.Id, remote_ids, std::move(listed));
 }
 
 void MailFreeFlowRorav::Delete(const Places& places, DoneCallback done) {
@@ -156,24 +112,9 @@ void MailFreeFlowRorav::LookFor(const Places& places, Outcomes found) {
       });
 }
 
-void RORAVMailFreeDelete::Run() {
-  const auto open = std::ranges::find_if(context_->entries, IsOpen);
-  if (open == context_->entries.end()) return DeleteLocalMails();
-  const std::vector<std::string> ids = GetServerItems(*open);
-  MailboxSpaceEntry* const entry = &*open;
-  if (ids.empty()) {
-    CloseEntry(entry);
-    return Run();
-  }
-  rorav::Core::GetInstance()->DeleteMails(
-      context_->account.id, ids, weak_.Bind([this, entry](const shared::ErrorPtr& error) {
-        if (error) {
-          LOG(ERROR) << "Delete remote mails error " << entity::ToText(entry->mailbox) << ": " << error;
-          return Finish(MailSpaceResult::kServerError);
-        }
-        CloseEntry(entry);
-        Run();
-      }));
+void RORAVMailFreeDelete::DeleteOnServer(const MailboxSpaceEntry&, const std::vector<std::string>& remote_ids,
+                                         DoneCallback done) {
+  rorav::Core::GetInstance()->DeleteMails(context_->account.id, remote_ids, std::move(done));
 }
 
 }  // namespace qx

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <deque>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "engine/care/mail_free_delete.h"
@@ -34,19 +32,12 @@ class RORAVMailboxSpaceGetter final : public MailboxSpaceGetter {
 
 class RORAVMailFreePrepare final : public MailFreePrepare {
  public:
-  RORAVMailFreePrepare(MailSpaceContext* context, MailboxSpaceEntry* entry) : context_(context), entry_(entry) {}
-  void Run(MailSpaceCallback done) override;
+  using MailFreePrepare::MailFreePrepare;
 
  private:
-  void ListRemoteMails();  // until there are no more
-  void DidListRemoteMails(const shared::ErrorPtr& error, const entity::MailMetas& mails);
-  void CollectLocalMails();
+  void List(const std::vector<std::string>& remote_ids, Listed listed) override;
 
-  MailSpaceContext* const context_;
-  MailboxSpaceEntry* const entry_;
   std::shared_ptr<ListServerMails> list_;
-  MailSpaceCallback done_;
-  platform::WeakBinder weak_;
 };
 
 class MailFreeFlowRorav final : public MailFreeFlow {
@@ -54,7 +45,6 @@ class MailFreeFlowRorav final : public MailFreeFlow {
   explicit MailFreeFlowRorav(const entity::AccountKey& account) : MailFreeFlow(account) {}
 
  private:
-  size_t GetGroupSize() const override { return 1; }
   void Delete(const Places& places, DoneCallback done) override;
   void LookFor(const Places& places, Outcomes found) override;
 };
@@ -64,7 +54,8 @@ class RORAVMailFreeDelete final : public MailFreeDelete {
   explicit RORAVMailFreeDelete(MailSpaceContext* context) : MailFreeDelete(context) {}
 
  private:
-  void Run() override;
+  void DeleteOnServer(const MailboxSpaceEntry& entry, const std::vector<std::string>& remote_ids,
+                      DoneCallback done) override;
 };
 
 }  // namespace qx

@@ -291,6 +291,19 @@ TEST_F(MailSpaceTest, DeletedMailsAreGoneOnBothSides) {
   EXPECT_EQ(left[0]->Subject, "new");
 }
 
+// More than leave it in one connection.
+TEST_F(MailSpaceTest, DeletedMailsAreGoneFromAPop3ServerToo) {
+  for (int i = 0; i < 18; ++i) server_.DeliverAs(kUser, "INBOX", MakeMessage(std::to_string(i)), "", kOld);
+  account_ = client_->AddPOPAccount(server_, kUser, "secret");
+  ASSERT_EQ(List("1").size(), 22u);
+  MailSpaceManager manager(cache::GetAccountMeta(account_)->key(), {cache::GetMailboxById(account_, "1")}, 0,
+                           platform::NowMs() + 1000);
+  EXPECT_EQ(Execute(&manager, MailSpaceMode::kDelete), MailSpaceResult::kDone);
+  EXPECT_TRUE(freed_);
+  EXPECT_THAT(ServerSubjects(), ElementsAre());
+  EXPECT_TRUE(client_->ReadStoredMails(account_, "1").empty());
+}
+
 TEST_F(MailSpaceTest, AMailThatCameAfterTheMeasuringIsNotDeleted) {
   account_ = client_->AddIMAPAccount(server_, kUser, "secret");
   ASSERT_EQ(List("INBOX").size(), 4u);
