@@ -1,4 +1,3 @@
-#include "install/app_distribution.h"
 #include "install/uninstall.h"
 #include "platform/base/log.h"
 #include "platform/files/file_lock.h"

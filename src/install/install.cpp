@@ -9,7 +9,6 @@
 #include "install/lzma_util.h"
 #include "install/result.h"
 #include "install/setup_notifier.h"
-#include "install/setup_util.h"
 #include "install/work_item.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"

@@ -53,7 +53,6 @@ void InstallService::DetermineInstallType() {
 }
 
 void InstallService::CheckInstallPath() {
-  constexpr int64_t kNeededMb = 500;
   LOG(INFO) << "Checking Install path: " << install_path_ << " with install type: " << install_type_
             << "(1.new 2.down 3.eq 4.up)";
   const std::string place = install_path_.empty() ? "" : shared::FindPathWithFreeSpace(install_path_, kNeededMb);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -12,6 +13,8 @@ namespace installer {
 class InstallService {
  public:
   enum InstallType { kUndecided, kNew, kDown, kEqual, kUp };  // this setup, held against what is installed
+
+  static constexpr int64_t kNeededMb = 500;
 
   static InstallService* GetInstance();
   InstallService();  // looks, and writes nothing

@@ -6,7 +6,6 @@
 #include "install/setup_util.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
-#include "platform/base/run_loop.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/window/dialogs.h"
@@ -24,7 +23,7 @@ using installer::InstallService;
 using installer::MasterPreferences;
 using installer::SetupThreadManager;
 
-constexpr int64_t kNeededMb = 500, kBytesPerMb = 1048576;
+constexpr int64_t kBytesPerMb = 1048576;
 
 // What was typed, as a path that can be looked at.
 std::string NormalizeFolder(const std::string& typed) {
@@ -41,18 +40,9 @@ std::string NormalizeFolder(const std::string& typed) {
 
 }  // namespace
 
-SetupWindow::SetupWindow() {
-  installer::SetupNotifier::GetInstance()->AddObserver(this);
-}
-
-SetupWindow::~SetupWindow() {
-  installer::SetupNotifier::GetInstance()->RemoveObserver(this);
-}
-
 void SetupWindow::InitWindow() {
   install_ = FindControl<Button>("btn_install");
   browse_ = FindControl<Button>("btn_browser");
-  close_ = FindControl<Button>("closebtn");
   agree_ = FindControl<CheckBox>("ckb_agree");
   auto_run_ = FindControl<CheckBox>("ckb_auto_run");
   quick_run_ = FindControl<CheckBox>("ckb_quick_run");
@@ -180,7 +170,7 @@ void SetupWindow::StartInstall() {
   address_->SetText(NormalizeFolder(address_->GetText()));
   if (!CheckInstallPath()) return;
   ShowSettings(false);
-  SetProgressText(0);
+  ShowProgress(0);  // its page has room for the text
   ShowPage("box_progress");
   DoInstall();
 }
@@ -197,7 +187,8 @@ bool SetupWindow::CheckInstallPath() {
   } else if (existing.empty() || (platform::PathExists(folder) && !platform::IsFolder(folder))) {
     LOG(ERROR) << "安装目录创建失败";
     error = "STRID_ERROR_SETUP_PATH_ILLEGAL";
-  } else if (const int64_t free = std::max<int64_t>(platform::FreeBytes(existing), 0) / kBytesPerMb; free < kNeededMb) {
+  } else if (const int64_t free = std::max<int64_t>(platform::FreeBytes(existing), 0) / kBytesPerMb;
+             free < InstallService::kNeededMb) {
     LOG(ERROR) << "空间不足：" << free;
     const bool is_new = InstallService::GetInstance()->install_type() == InstallService::kNew;
     error = is_new ? "STRID_ERROR_SPACE_NOT_ENOUGH1" : "STRID_ERROR_SPACE_NOT_ENOUGH2";
@@ -225,13 +216,10 @@ void SetupWindow::DoInstall() {
   preferences.SetBool("do_not_create_taskbar_shortcut", !quick_run_->IsSelected());
   preferences.SetBool("auto_run", auto_run_->IsSelected());
   preferences.SetBool("make_quorvane_default", default_client_->IsSelected());
-  installing_ = true;
-  close_->SetVisible(false);
-  progress_.Start([this](int percent) { SetProgressText(percent); });
-  SetupThreadManager::GetInstance()->PostTask(installer::kSetupThread, [] { installer::RunSetup(false); });
+  StartJob(false);
 }
 
-void SetupWindow::SetProgressText(int percent) {
+void SetupWindow::ShowProgress(int percent) {
   const std::string format = GetStringById(migration_mode_ ? "STRID_SETUP_UPDATING_TO_QX" : "STRID_SETUP_SETUPING");
   std::string text = format;
   if (const size_t place = text.find("%d%%"); place != text.npos) text.replace(place, 4, std::to_string(percent) + "%");
@@ -239,37 +227,14 @@ void SetupWindow::SetProgressText(int percent) {
   FindControl<Progress>("progress_bar")->SetValue(percent);
 }
 
-void SetupWindow::OnProgress(int percent) {
-  constexpr int kMost = 99;  // all of it only shows after success
-  progress_.SetTarget(std::min(percent, kMost));
-}
-
-void SetupWindow::OnSetupFinish(int status) {
-  LOG(INFO) << "ui::SetupWindow::OnSetupFinish: " << status;
-  DidInstall(status);
-}
-
-void SetupWindow::DidInstall(int status) {
-  installing_ = false;
-  close_->SetVisible(true);
-  progress_.Stop();
-  if (installer::ResultToExitCode(status) == 0) {
-    constexpr int64_t kLastLookMs = 1000;
-    SetProgressText(100);
-    SetupThreadManager::GetInstance()->PostDelayedTask(installer::kUiThread,
-                                                       ToWeakCallback([this] { FinishInstall(); }), kLastLookMs);
-    return;
+void SetupWindow::DidEnd(int status) {
+  if (installer::ResultToExitCode(status) != 0) {
+    return AskWhetherToRetry("STRID_ERROR_SETUP_FAILED", [this] { DoInstall(); });
   }
-  auto* const box = new MsgBox;
-  box->SetIconType(MsgBox::kIconWrong);
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubjectById("STRID_ERROR_SETUP_FAILED");
-  box->SetButtonTexts("STRID_RETRY", "STRID_CANCEL", "");
-  box->ShowModal(GetHandle(), ToWeakCallback([this](int result) {
-                   if (result != MsgBox::kYes) return Close(1);
-                   SetProgressText(0);
-                   DoInstall();
-                 }));
+  constexpr int64_t kLastLookMs = 1000;
+  ShowProgress(100);
+  SetupThreadManager::GetInstance()->PostDelayedTask(installer::kUiThread, ToWeakCallback([this] { FinishInstall(); }),
+                                                     kLastLookMs);
 }
 
 void SetupWindow::FinishInstall() {
@@ -292,21 +257,10 @@ void SetupWindow::OnInstallSucceeded() {
   Close(1);
 }
 
-// Pages and end.
-
 void SetupWindow::ShowPage(const std::string& name) {
   for (const char* page : {"setup", "box_progress", "box_done"}) FindControl(page)->SetVisible(name == page);
   FitToContent();
   if (name == "box_done") SetFocus(FindControl("btn_use"));
-}
-
-void SetupWindow::OnClose() {
-  if (!installing_) InstallerWindowEx::OnClose();
-}
-
-void SetupWindow::OnFinalMessage() {
-  platform::RunLoop::QuitAll(0);
-  InstallerWindowEx::OnFinalMessage();
 }
 
 }  // namespace ui

@@ -2,9 +2,7 @@
 
 #include <string>
 
-#include "install/setup_notifier.h"
-#include "setup/installer_window_ex.h"
-#include "setup/progress_strategy.h"
+#include "setup/job_window.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 
@@ -12,20 +10,13 @@ namespace ui {
 
 // Installs or updates the client: asks where and how, runs the job, shows how far it is and starts the client. With the
 // switch "migration-path", of the earlier product's updater, nobody is asked.
-class SetupWindow final : public InstallerWindowEx, private installer::SetupObserver {
+class SetupWindow final : public JobWindow {
  public:
-  SetupWindow();
-  ~SetupWindow() override;
-
   std::string GetWindowClassName() const override { return "SetupWindow"; }
   std::string GetSkinFolder() const override { return "setup"; }
   std::string GetSkinFile() const override { return "setup.xml"; }
   void InitWindow() override;
   bool OnKey(const platform::KeyEvent& event) override;
-  void OnClose() override;
-
- protected:
-  void OnFinalMessage() override;
 
  private:
   bool OnInstallClick(const EventArgs& args);
@@ -40,23 +31,19 @@ class SetupWindow final : public InstallerWindowEx, private installer::SetupObse
   bool CheckInstallPath();
   void ShowPathError(const std::string& id);  // "": none
   void DoInstall();
-  void OnProgress(int percent) override;
-  void OnSetupFinish(int status) override;
-  void DidInstall(int status);
+  void DidEnd(int status) override;
   void FinishInstall();
   void OnInstallSucceeded();
 
-  void SetProgressText(int percent);
+  void ShowProgress(int percent) override;
   void ShowPage(const std::string& name);
 
-  Button *install_ = nullptr, *browse_ = nullptr, *close_ = nullptr;
+  Button *install_ = nullptr, *browse_ = nullptr;
   CheckBox *agree_ = nullptr, *auto_run_ = nullptr, *quick_run_ = nullptr, *default_client_ = nullptr;
   RichEdit* address_ = nullptr;
   Label* error_ = nullptr;
   Box* settings_ = nullptr;
-  bool installing_ = false;
   bool migration_mode_ = false;
-  ProgressStrategy progress_;
 };
 
 }  // namespace ui

@@ -1,34 +1,17 @@
 #include "ui/msgbox/msg_box.h"
 
-#include <algorithm>
-
 #include "model/cache/accounts.h"
 #include "platform/base/task_runner.h"
 #include "ui/base/window_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
-#include "ui/framework/rich_edit.h"
 
 namespace ui {
 namespace {
 
 constexpr int kSubjectWidth = 324, kSubjectWidthBesideIcon = 280;
-constexpr const char* kButtons[] = {"btn_close", "btn_yes", "btn_no", "btn_cancel"};             // by result
-constexpr const char* kIcons[] = {"", "normal.svg", "correct.svg", "wrong.svg", "warning.svg"};  // by type
 
 }  // namespace
-
-void MsgBox::SetTitleById(std::string_view id) {
-  title_ = GetStringById(id);
-}
-
-void MsgBox::SetSubjectById(std::string_view id) {
-  subject_ = GetStringById(id);
-}
-
-void MsgBox::SetButtonTexts(std::string yes_id, std::string no_id, std::string cancel_id) {
-  button_ids_ = {std::move(yes_id), std::move(no_id), std::move(cancel_id)};
-}
 
 void MsgBox::SetTextLink(std::string_view id, std::string text, std::function<void()> clicked) {
   link_text_ = id.empty() ? std::move(text) : GetStringById(id);
@@ -68,26 +51,9 @@ void MsgBox::ShowAbove(WindowId owner, platform::Show how, ResultCallback callba
 void MsgBox::InitWindow() {
   static_cast<Box*>(GetRoot())->AttachBubbledEvent(kEventClick,
                                                    [this](const EventArgs& args) { return OnClick(args); });
-  platform::SetTitle(GetHandle(), title_);
-  FindControl<Label>("title")->SetText(title_);
-  ShowSubject();
-  for (int result = kYes; result <= kCancel; ++result) {
-    Button* const button = FindControl<Button>(kButtons[result]);
-    button->SetTextId(button_ids_[result - kYes]);
-    button->SetVisible(!button_ids_[result - kYes].empty());
-  }
+  ShowContent(this, kSubjectWidth, kSubjectWidthBesideIcon);
   ShowOptions();
   FitToContent();
-}
-
-void MsgBox::ShowSubject() {
-  if (Control* icon = FindControl("icon_before_content"); icon && icon_type_ != kIconNone) {
-    icon->SetVisible(true);
-    icon->SetBkImage(icon_type_ > kIconNone && icon_type_ <= kIconWarning ? kIcons[icon_type_] : "");
-  }
-  auto* const subject = FindControl<RichEdit>("subject");
-  subject->SetFixedWidth(icon_type_ == kIconNone ? kSubjectWidth : kSubjectWidthBesideIcon);
-  subject->SetText(subject_);
 }
 
 // Check box and link stand left of the buttons, or above them where they need more room.
@@ -119,8 +85,8 @@ void MsgBox::FitToContent() {
 
 bool MsgBox::OnClick(const EventArgs& args) {
   const std::string& name = args.sender->GetName();
-  if (const auto button = std::ranges::find(kButtons, name); button != std::end(kButtons)) {
-    ActClick(button - std::begin(kButtons));
+  if (const std::optional<int> answer = GetAnswer(name)) {
+    ActClick(*answer);
   } else if (name == "btn_textlink" && link_callback_) {
     const std::function<void()> clicked = link_callback_;  // it may destroy the box
     clicked();
@@ -128,17 +94,12 @@ bool MsgBox::OnClick(const EventArgs& args) {
   return true;
 }
 
-// Return is for the button to which the keys have led, and else for the main one. A key that is still held from
-// before the box came answers nothing.
+// A key that is still held from before the box came answers nothing.
 bool MsgBox::OnKey(const platform::KeyEvent& event) {
-  if (!event.down) return WindowEx::OnKey(event);
-  const Control* const focus = GetFocusControl();
-  const bool on_button = dynamic_cast<const Button*>(focus) && !dynamic_cast<const CheckBox*>(focus);
-  if (event.key == platform::kKeyEscape || (event.key == platform::kKeyReturn && !on_button)) {
-    if (!event.repeated) ActClick(event.key == platform::kKeyEscape ? kClosed : kYes);
-    return true;
-  }
-  return WindowEx::OnKey(event);
+  const std::optional<int> answer = GetAnswer(event, GetFocusControl());
+  if (!answer) return WindowEx::OnKey(event);
+  if (!event.repeated) ActClick(*answer);
+  return true;
 }
 
 void MsgBox::ActClick(int result) {
