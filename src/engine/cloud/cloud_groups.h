@@ -1,8 +1,5 @@
 #pragma once
 
-// cache::AppCloudCache and AccountCloudCache know which groups of settings must travel to or from the cloud account;
-// each is written and applied here.
-
 #include <cstdint>
 #include <string>
 
@@ -11,8 +8,8 @@
 
 namespace qx {
 
-// Send what has changed of the settings to the cloud account, and take over what comes from there. How each group
-// stands is kept by cache::AppCloudCache and cache::AccountCloudCache. UI thread.
+// Both send what has changed of the settings to the cloud account, group by group, and take over what comes from there.
+// How each group stands is kept by cache::AppCloudCache and cache::AccountCloudCache. UI thread.
 
 class AppCloudGroups {
  public:

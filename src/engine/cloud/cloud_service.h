@@ -28,7 +28,7 @@ class CloudService {
                          Callback<xqp::cloud::BindUserInfo> callback);
   static void Bind(const std::string& account, BindType bind_type, bool force, const std::string& old_mobile,
                    DoneCallback done);
-  static void UnBind(int kind, DoneCallback done);  // of cache::AppCloudCache
+  static void UnBind(int kind, DoneCallback done);  // a cache::CloudBinding::Kind
   static void RebuildCloud(const std::string& account, const std::string& dev_info,
                            Callback<std::string> bound_account);
   static void SendAuthMail(const std::string& email, const std::string& mobile, const std::string& muid,
@@ -44,7 +44,7 @@ class CloudService {
   static void ReportNewUser(const std::string& email);  // to the maker's service for new users
 };
 
-std::string GetBindTypeName(int kind);  // as the cloud account spells it: 1 "mobile" …
+std::string GetBindTypeName(int kind);  // as the cloud account spells it: "mobile" …
 std::string GetDeviceInfoJson();
 
 }  // namespace qx

@@ -98,10 +98,9 @@ void TellDataChanged() {
 
 // Answers whether a window has to show something else. A list that the answer lacks stays as it is.
 bool ApplyCloudInfo(const Json& group) {
-  constexpr int kKinds = 4;
   AppCloudCache* const cloud = cache::GetAppCloudCache();
   xqp::cloud::CloudSettings settings = {.relate_emails = cloud->GetRelateEmails()};
-  for (int kind = 1; kind <= kKinds; ++kind) {
+  for (int kind = cache::CloudBinding::kMobile; kind <= cache::CloudBinding::kWeibo; ++kind) {
     const cache::CloudBinding login = cloud->GetBinding(kind);
     settings.logins[kind] = {login.openid, login.nickname};
   }

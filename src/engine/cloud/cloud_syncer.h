@@ -1,7 +1,5 @@
 #pragma once
 
-#include "model/lookup/flow_types.h"
-
 namespace qx {
 
 // Brings the settings of the client and of its accounts into step with the cloud account. First all that is new there

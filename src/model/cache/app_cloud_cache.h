@@ -15,13 +15,14 @@ namespace cache {
 
 // An account of another service that leads into the cloud account.
 struct CloudBinding {
+  enum Kind { kMobile = 1, kWeixin, kQQ, kWeibo };
   std::string openid, nickname, avatar_url;
 };
 
 // The cloud account as its server describes it.
 struct CloudInfo {
   std::string cloud_id, cloud_token, sync_tag;
-  std::map<int, CloudBinding> bindings;  // 1 mobile, 2 weixin, 3 qq, 4 weibo
+  std::map<int, CloudBinding> bindings;  // by CloudBinding::Kind
   std::vector<std::string> relate_emails;
 };
 

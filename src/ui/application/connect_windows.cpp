@@ -7,6 +7,7 @@
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/import/migration.h"
 #include "engine/update/installation.h"
+#include "model/cache/app_cloud_cache.h"
 #include "protocol/rorav/core.h"
 #include "protocol/services/veskel_translate.h"
 #include "ui/application/migrate_msg_box.h"
@@ -32,7 +33,7 @@ namespace ui {
 namespace {
 
 void ConnectCloudAccount(WindowHooks* hooks) {
-  constexpr int kMobile = 1;
+  using enum cache::CloudBinding::Kind;
   hooks->show_cloud_login_window = [](WindowId owner, auto found) {
     ShowTavikLoginWindow(owner, kMobile, "", [found = std::move(found)](const TavikLogin& login) {
       if (found) found(login.addresses);

@@ -16,7 +16,8 @@
 namespace ui {
 namespace {
 
-constexpr int kMobile = 1, kKinds = 4;
+using enum cache::CloudBinding::Kind;
+
 constexpr uint32_t kTooOld = 409;
 
 std::string GetKindName(int kind) {
@@ -39,7 +40,7 @@ void BindCloudWindow::InitWindow() {
 
 void BindCloudWindow::Refresh() {
   const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
-  for (int kind = kMobile; kind <= kKinds; ++kind) {
+  for (int kind = kMobile; kind <= kWeibo; ++kind) {
     const std::string name = qx::GetBindTypeName(kind);
     const bool bound = cloud->IsBound(kind);
     FindControl("icon_" + name)->SetEnabled(bound);
@@ -59,7 +60,7 @@ void BindCloudWindow::Refresh() {
 
 void BindCloudWindow::OnClick(const std::string& name) {
   if (name == "btn_ok") Close(1);
-  for (int kind = kMobile; kind <= kKinds; ++kind) {
+  for (int kind = kMobile; kind <= kWeibo; ++kind) {
     if (name == "btn_op_" + qx::GetBindTypeName(kind)) Act(kind);
   }
 }

@@ -16,7 +16,7 @@ class BindCloudWindow final : public DialogWindow {
   void InitWindow() override;
   void OnClick(const std::string& name) override;
   void Refresh();
-  void Act(int kind);  // of cache::AppCloudCache
+  void Act(int kind);  // a cache::CloudBinding::Kind
   void AskForMobile(int kind);
   void AskForUnbinding(int kind);
   void UnBind(int kind);

@@ -16,7 +16,7 @@
 namespace ui {
 namespace {
 
-constexpr int kMobile = 1, kPortraitSize = 3;
+constexpr int kPortraitSize = 3;
 constexpr char kSign[] = "tab/sign.svg";
 
 bool IsLoggedIn() {
@@ -69,7 +69,7 @@ void LogoBox::OnClick() {
   if (GetSysSettingConfig().ShowLogoRedTip) SetSysSetting(&config::SysSettingConfigValue::ShowLogoRedTip, false);
   dot_->SetVisible(false);
   if (!IsLoggedIn()) {
-    return ShowTavikLoginWindow(main->GetHandle(), kMobile, "", [](const TavikLogin& login) {
+    return ShowTavikLoginWindow(main->GetHandle(), cache::CloudBinding::kMobile, "", [](const TavikLogin& login) {
       MainWindowBase* const main = GetMainWindow();
       if (main && !login.addresses.empty()) main->ShowCloudPage(login.addresses);
     });

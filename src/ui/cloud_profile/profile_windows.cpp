@@ -21,8 +21,6 @@
 namespace ui {
 namespace {
 
-constexpr int kKinds = 4;
-
 void ShowAt(ArrowWindow* window, WindowId owner, const Rect& target) {
   if (window->Create({.owner = owner})) window->ShowAt(target);
 }
@@ -86,7 +84,7 @@ void SimpleProfileWindow::ShowJob() {
 
 void SimpleProfileWindow::ShowLogins() {
   const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
-  for (int kind = 1; kind <= kKinds; ++kind) {
+  for (int kind = cache::CloudBinding::kMobile; kind <= cache::CloudBinding::kWeibo; ++kind) {
     const std::string name = qx::GetBindTypeName(kind);
     const bool bound = cloud->IsBound(kind);
     FindControl("icon_" + name)->SetEnabled(bound);

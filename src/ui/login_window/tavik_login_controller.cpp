@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-constexpr int kMobile = 1;
+using enum cache::CloudBinding::Kind;
 
 std::vector<std::string> GetAccountAddresses() {
   std::vector<std::string> addresses;

@@ -23,7 +23,7 @@ class TavikLoginController {
   explicit TavikLoginController(std::function<void(const xqp::cloud::BindStep& step)> prove);
 
   const std::string& mobile() const { return mobile_; }
-  int kind() const { return kind_; }                                      // of cache::AppCloudCache
+  int kind() const { return kind_; }                                      // a cache::CloudBinding::Kind
   void SetOldMobile(const std::string& mobile) { old_mobile_ = mobile; }  // which the new one replaces
 
   void SendSMS(const std::string& mobile, qx::DoneCallback done);
@@ -38,7 +38,7 @@ class TavikLoginController {
   void DidBind(const cache::CloudBinding& login, const shared::ErrorPtr& error);
 
   const std::function<void(const xqp::cloud::BindStep& step)> prove_;
-  int kind_ = 1;
+  int kind_ = cache::CloudBinding::kMobile;
   std::string old_mobile_;
   std::string mobile_;
   cache::CloudBinding login_;  // that was refused

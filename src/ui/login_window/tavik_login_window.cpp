@@ -27,8 +27,9 @@
 namespace ui {
 namespace {
 
-constexpr int kMobile = 1, kWeixin = 2, kQQ = 3, kWeibo = 4;  // of cache::AppCloudCache
-constexpr int kWaitSeconds = 59;                              // before another code can be sent
+using enum cache::CloudBinding::Kind;
+
+constexpr int kWaitSeconds = 59;  // before another code can be sent
 constexpr uint32_t kBoundElsewhere = 420, kTooOld = 409;
 
 // Texts that say what the cloud account has refused.

@@ -32,7 +32,7 @@ class TavikLoginWindow final : public DialogWindow {
  public:
   static constexpr char kName[] = "TavikLoginWindow";
 
-  // kind: of cache::AppCloudCache; another one than the phone begins with the page of that service.
+  // kind: a cache::CloudBinding::Kind; another one than the phone begins with the page of that service.
   TavikLoginWindow(int kind, std::string old_mobile, TavikLogin::Callback done);
   void Begin();  // when it shows
 

@@ -18,7 +18,7 @@ class TavikThirdLoginWindow final : public WebLoginWindow {
   // access_info: what the page has given, as it stands in its address; "" and no reply: the user has left.
   using Callback = std::function<void(const std::string& access_info, const Reply& reply)>;
 
-  TavikThirdLoginWindow(int kind, Callback done);  // kind: of cache::AppCloudCache
+  TavikThirdLoginWindow(int kind, Callback done);  // kind: a cache::CloudBinding::Kind
 
  private:
   void InitWindow() override;

@@ -5,7 +5,6 @@
 #include "model/cache/mail_qun_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/window/offered_data.h"
-#include "platform/window/screen.h"
 #include "shared/thread_manager.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"

@@ -82,7 +82,6 @@ auto OpenLock(AppLockerWindow::Mode mode) {
 // The first of these that the page names.
 void ModifyCloudProfile(const Json& value) {
   const WindowId owner = GetMainWindowHWND();
-  constexpr int kMobile = 1;
   if (value.Find("modifyAvatar")) {
     ChooseCloudPhoto();
   } else if (value.Find("modifyBind")) {
@@ -92,7 +91,7 @@ void ModifyCloudProfile(const Json& value) {
   } else if (value.Find("logout")) {
     CloudMsgbox::QueryLogout(owner);
   } else if (value.Find("login")) {
-    ShowTavikLoginWindow(owner, kMobile, "", {});
+    ShowTavikLoginWindow(owner, cache::CloudBinding::kMobile, "", {});
   }
 }
 
