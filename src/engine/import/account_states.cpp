@@ -1,3 +1,4 @@
+#include "engine/import/account_key.h"
 #include "engine/import/account_mails.h"
 #include "engine/import/contacts_migrate_helper.h"
 #include "engine/import/filter_migrate_helper.h"
@@ -17,10 +18,6 @@ using AccountStateBase = StateOf<MigrationState::kAccount>;
 
 bool HasSwitch(const char* name) {
   return platform::CommandLine::ForProcess().Has(name);
-}
-
-std::string LogAccount(const AccountRecord& account) {
-  return entity::LogAccountKey({account.qxId, static_cast<entity::AccountKind>(account.accountType)});
 }
 
 // A number that nobody writes: going on would leave the account half imported, and the user without a word.
@@ -49,7 +46,7 @@ class PrepareAccountState final : public AccountStateBase {
 class AccountContactsState final : public AccountStateBase {
   void Run() override {
     AccountRecord& account = *context_->GetAccount();
-    LOG(INFO) << "Migration account contacts. " << LogAccount(account);
+    LOG(INFO) << "Migration account contacts. " << LogAccountKey(KeyOf(account));
     account.currentMigrationType = kTakingContacts;
     if (HasSwitch("no-migration-contacts")) return Finish();
     helper_.Migrate(account.qxId, account.accountPath, context_, binder_.Bind([this](bool stored) {
@@ -68,7 +65,7 @@ class AccountContactsState final : public AccountStateBase {
 class AccountFiltersState final : public AccountStateBase {
   void Run() override {
     AccountRecord& account = *context_->GetAccount();
-    LOG(INFO) << "Migration account filters. " << LogAccount(account);
+    LOG(INFO) << "Migration account filters. " << LogAccountKey(KeyOf(account));
     account.currentMigrationType = kTakingFilters;
     if (HasSwitch("no-migration-filters")) return Finish();
     MigrateFilters(context_, binder_.Bind([this](bool stored) {
@@ -85,7 +82,7 @@ class AccountFiltersState final : public AccountStateBase {
 class AccountFinishState final : public AccountStateBase {
   void Run() override {
     AccountRecord& account = *context_->GetAccount();
-    LOG(INFO) << "Migration account finish. " << LogAccount(account);
+    LOG(INFO) << "Migration account finish. " << LogAccountKey(KeyOf(account));
     account.currentMigrationType = kAccountDone;
     shared::PostTaskForResult(
         shared::QX_DB,

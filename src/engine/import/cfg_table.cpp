@@ -2,14 +2,10 @@
 
 #include "platform/base/log.h"
 #include "platform/sql/connection.h"
-#include "shared/text.h"
 
 namespace migration {
-namespace {
 
 using platform::sql::Connection;
-
-}  // namespace
 
 bool OpenOldDatabase(const std::string& file, Connection* connection) {
   // A file that was being written when its client died can only be read once that was undone, which changes it.

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
+#include "engine/import/account_mails_state.h"
 #include "engine/import/earlier_rules.h"
-#include "engine/import/folder_import.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/rule_folders.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
-#include "storage/mail/mailbox_provider.h"
 
 namespace migration {
 namespace {
@@ -82,12 +81,7 @@ void ConvertRules(const ContextPtr& context, const entity::Mailboxes& mailboxes,
 }  // namespace
 
 void MigrateFilters(const ContextPtr& context, std::function<void(bool stored)> done) {
-  const auto read = [id = context->GetAccount()->qxId] {
-    entity::Mailboxes mailboxes;
-    storage::MailboxProvider* const provider = storage::GetMailboxProvider(id);
-    if (provider) provider->ReadMailboxes(&mailboxes);
-    return mailboxes;
-  };
+  const auto read = [id = context->GetAccount()->qxId] { return ReadMailboxes(id); };
   const auto convert = [context, done](const entity::Mailboxes& mailboxes) { ConvertRules(context, mailboxes, done); };
   if (!shared::PostTaskForResult(shared::QX_DB, read, convert)) done(false);
 }

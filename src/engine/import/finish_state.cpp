@@ -4,7 +4,6 @@
 #include "engine/usage/update_statistics.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
-#include "platform/files/path.h"
 #include "platform/system/autostart.h"
 #include "shared/json.h"
 #include "shared/thread_manager.h"

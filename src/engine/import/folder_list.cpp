@@ -7,7 +7,6 @@
 #include "engine/import/cfg_table.h"
 #include "engine/import/old_paths.h"
 #include "entity/account_traits.h"
-#include "model/lookup/listable_mailbox.h"
 #include "platform/base/ascii.h"
 #include "platform/files/files.h"
 #include "protocol/imap/folder_name.h"

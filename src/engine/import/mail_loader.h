@@ -64,7 +64,7 @@ class MailLoader {
   void Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const;
   Loss MakeLoss(Loss::Kind kind, std::string name, const IndexEntry& entry) const;
 
-  const AccountRecord& account_;
+  const AccountRecord account_;
   const entity::Mailbox target_;
   const std::string name_;  // of its files
   const Purpose purpose_;

@@ -169,10 +169,10 @@ class MigrationContext {
   MigrationEvents events;
 
  private:
-  std::atomic<bool> stopping_ = false;
-  platform::WeakBinder to_windows_;
   std::string Write(int32_t type) const;
 
+  std::atomic<bool> stopping_ = false;
+  platform::WeakBinder to_windows_;
   std::set<Loss> losses_;
   size_t loss_count_ = 0;
   std::set<std::string> waiting_folders_;

@@ -196,6 +196,18 @@ int64_t ReadBlock(platform::File* index, int64_t number, std::string* block) {
   return size;
 }
 
+// A group counts the entries, of which these are the UIDs; "" for one that is damaged.
+std::vector<std::string> FindMembers(std::string_view numbers, const std::vector<std::string>& entries) {
+  std::vector<std::string> members;
+  for (const std::string_view piece : shared::SplitAndTrim(numbers, ' ')) {
+    int64_t entry = -1;
+    const char* const end = piece.data() + piece.size();
+    if (std::from_chars(piece.data(), end, entry).ptr != end || entry < 0 || entry >= std::ssize(entries)) continue;
+    if (!entries[entry].empty()) members.push_back(entries[entry]);
+  }
+  return members;
+}
+
 }  // namespace
 
 void ReadOldAddressBook(const std::string& index, const std::string& texts, const std::string& identity,
@@ -204,8 +216,7 @@ void ReadOldAddressBook(const std::string& index, const std::string& texts, cons
   const bool has_index = !index.empty() && index_file.Open(index, platform::File::kRead);
   const bool has_texts = !texts.empty() && text_file.Open(texts, platform::File::kRead);
   if (!has_texts) LOG(ERROR) << "Open file \"" << texts << "\" failed.";
-  std::vector<std::string> entries;  // UIDs, in the order in which groups count them; "" for one that is damaged
-  std::vector<std::string> members_by_group;
+  std::vector<std::string> entries, members_by_group;  // see FindMembers
   std::string block(kBlock, '\0');
   int64_t number = 0, size = 0, text_end = 0;
   for (; has_index && !stop() && (size = ReadBlock(&index_file, number, &block)) > 0; ++number) {
@@ -244,12 +255,7 @@ void ReadOldAddressBook(const std::string& index, const std::string& texts, cons
   const bool is_empty = book->contacts.empty() && book->damaged.empty();
   if (number == 0 && text_file.size() > 0 && is_empty) book->damaged.push_back(platform::NameOf(texts));
   for (size_t i = 0; i < members_by_group.size(); ++i) {
-    for (const std::string_view piece : shared::SplitAndTrim(members_by_group[i], ' ')) {
-      int64_t entry = -1;
-      const char* const end = piece.data() + piece.size();
-      if (std::from_chars(piece.data(), end, entry).ptr != end || entry < 0 || entry >= std::ssize(entries)) continue;
-      if (!entries[entry].empty()) book->groups[i].members.push_back(entries[entry]);
-    }
+    book->groups[i].members = FindMembers(members_by_group[i], entries);
   }
 }
 
