@@ -269,11 +269,8 @@ function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
   const frame = el("iframe", { className: "mail", sandbox: "allow-same-origin" });
   const begun = performance.now();
   let known: Document | null = null,
-    timer = 0,
-    placed = false;
+    timer = 0;
   const attach = () => {
-    if (placed && !frame.isConnected) clearTimeout(timer); // taken away before it had anything
-    placed = frame.isConnected;
     const inside = frame.contentDocument;
     if (!inside?.documentElement || inside === known || inside.URL === "about:blank") return;
     known = inside;
@@ -288,13 +285,18 @@ function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
     if (inside.readyState === "loading") inside.addEventListener("DOMContentLoaded", stands);
     else stands();
   };
-  // Nothing tells when the document begins. Most do within moments, and their reader waits.
+  // Nothing tells when the document begins, and its reader waits. Most do within moments.
   const look = () => {
-    timer = setTimeout(look, performance.now() - begun < 100 ? 1 : 10);
+    const age = performance.now() - begun;
+    if (age > 100 && !frame.isConnected) return; // taken away before it had anything
+    timer = setTimeout(look, age / 20);
     attach();
   };
   look();
-  frame.addEventListener("load", attach);
+  frame.addEventListener("load", () => {
+    clearTimeout(timer); // also when the engine shows its own page about an error
+    attach();
+  });
   return frame;
 }
 
