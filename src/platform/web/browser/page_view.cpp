@@ -7,6 +7,7 @@
 #include <QWebEngineContextMenuRequest>
 #include <QWebEnginePage>
 #include <QWebEngineView>
+#include <algorithm>
 
 #include "platform/window/keys.h"
 
@@ -155,13 +156,15 @@ class PageView::Widget : public QWebEngineView {
     if (input_) input_->installEventFilter(this);
   }
 
-  // Each frame of the page waits 5 ms for further changes. When the loop has nothing else to do, none will come.
+  // Each frame of the page waits a little for further changes. When the loop has nothing else to do, none will come.
   void DrawAtOnce() {
+    constexpr int kWaitMs = 5;
     if (!input_) return;
-    for (const auto& timer : QAbstractEventDispatcher::instance()->registeredTimers(input_)) {
-      QTimerEvent event(timer.timerId);
-      QCoreApplication::sendEvent(input_, &event);
-    }
+    const auto timers = QAbstractEventDispatcher::instance()->registeredTimers(input_);
+    const auto waiting = std::ranges::find(timers, kWaitMs, &QAbstractEventDispatcher::TimerInfo::interval);
+    if (waiting == timers.end()) return;
+    QTimerEvent event(waiting->timerId);
+    QCoreApplication::sendEvent(input_, &event);
   }
 
   const Listener listener_;
