@@ -28,14 +28,19 @@ struct Question {
   std::string text, picture;
 };
 
-void Ask(const Question& question, int64_t seed, int attempts, PortraitService::PortraitsCallback callback) {
+using RequestReference = std::weak_ptr<xqp::Request>;
+
+// `running`: the request of the present attempt; null: nobody wants to know.
+void Ask(const Question& question, int64_t seed, int attempts, PortraitService::PortraitsCallback callback,
+         const std::shared_ptr<RequestReference>& running = nullptr) {
   const auto request = std::make_shared<xqp::HeadPortraitRequest>(question.mode, question.text, seed, question.picture);
   request->SetResponse(std::make_shared<xqp::HeadPortraitResponse>());
+  if (running) *running = request;
   request->Start([=](xqp::RequestStatus, const std::shared_ptr<xqp::JsonResult>& result) {
     const auto& answer = static_cast<const xqp::HeadPortraitResult&>(*result);
     if (answer.code == kOtherClock) {
       LOG(WARNING) << "Head Portrait Request SeedBase Invalid";
-      if (attempts > 1) return Ask(question, answer.utc, attempts - 1, callback);
+      if (attempts > 1) return Ask(question, answer.utc, attempts - 1, callback, running);
     }
     std::vector<PhotoUpdate> portraits;
     for (const xqp::HeadPortraitItem& item : answer.items) {
@@ -78,20 +83,25 @@ void ConnectPortraitService() {
       }};
 }
 
-void UploadPortrait(const std::string& address, const std::string& login, std::string picture,
-                    PortraitService::PortraitsCallback callback) {
+std::function<void()> UploadPortrait(const std::string& address, const std::string& login, std::string picture,
+                                     PortraitService::PortraitsCallback callback) {
   const cache::AccountInfoPtr behind = FindAccountBehind(address, login);
   if (!behind || picture.empty() || !xqp::HasChannelServices()) {
     LOG(ERROR) << "UploadPortrait: there is nothing to upload, or nobody to upload it for";
     shared::PostTaskToMain([callback = std::move(callback)] { callback(false, {}); });
-    return;
+    return [] {};
   }
   const shared::Json::Array list = {shared::Json::Object{{"email", address},
                                                          {"sender_email", behind->meta.email},
                                                          {"protocol_type", std::to_string(behind->meta.type)},
                                                          {"host_address", GetIncomingHost(behind->config)},
                                                          {"host_email", behind->config.GetUserName()}}};
-  Ask({2, shared::JsonWrite(list), std::move(picture)}, platform::NowSeconds(), kAttempts, std::move(callback));
+  const auto running = std::make_shared<RequestReference>();
+  Ask({2, shared::JsonWrite(list), std::move(picture)}, platform::NowSeconds(), kAttempts, std::move(callback),
+      running);
+  return [running] {
+    if (const auto request = running->lock()) request->Cancel();
+  };
 }
 
 bool IsPortraitQueryDue(int64_t request_time) {

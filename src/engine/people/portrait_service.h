@@ -32,9 +32,9 @@ void ConnectPortraitService();  // to the maker's, where there are some
 
 // Gives an address a portrait: that of an account of the user, or of one of his mail groups. `login`: the name of
 // the login that stands for it; "": the address says so. `picture`: a JPEG. The answer is for
-// cache::PhotoCache::UpdateContactPhotos.
-void UploadPortrait(const std::string& address, const std::string& login, std::string picture,
-                    PortraitService::PortraitsCallback callback);
+// cache::PhotoCache::UpdateContactPhotos. The function that it gives back gives the upload up.
+std::function<void()> UploadPortrait(const std::string& address, const std::string& login, std::string picture,
+                                     PortraitService::PortraitsCallback callback);
 
 // Whether an answer of that time, in seconds, is too old: after 15 minutes, or the switch "query_email_duration". Never
 // while the user wants no portraits: nobody learns then whose mails he has.

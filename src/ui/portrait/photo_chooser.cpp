@@ -58,18 +58,23 @@ void UploadPicture(WindowId owner, const std::string& path, const Uploaded& done
 
 void UploadPortrait(WindowId owner, const std::string& path, const std::string& address, const std::string& login,
                     const Uploaded& done) {
-  const auto wait = UploadWait::Start(owner, UploadWaitWindow::kPortrait, path, [done] { done(""); });
-  std::string picture = platform::ReadFile(path, kMostBytes).value_or("");
-  qx::UploadPortrait(address, login, std::move(picture), [=](bool ok, const std::vector<qx::PhotoUpdate>& portraits) {
-    if (!wait->Finish()) return;
-    const std::string url = ok && !portraits.empty() ? portraits.front().url : "";
-    if (url.empty()) {
-      ShowPhotoErrorBox(owner, "STRID_PHOTO_UPLOAD_FAIL");
-    } else {
-      cache::GetPhotoCache()->UpdateContactPhotos(portraits);
-    }
-    done(url);
+  const auto give_up = std::make_shared<std::function<void()>>();
+  const auto wait = UploadWait::Start(owner, UploadWaitWindow::kPortrait, path, [=] {
+    (*give_up)();
+    done("");
   });
+  std::string picture = platform::ReadFile(path, kMostBytes).value_or("");
+  *give_up = qx::UploadPortrait(address, login, std::move(picture),
+                                [=](bool ok, const std::vector<qx::PhotoUpdate>& portraits) {
+                                  if (!wait->Finish()) return;
+                                  const std::string url = ok && !portraits.empty() ? portraits.front().url : "";
+                                  if (url.empty()) {
+                                    ShowPhotoErrorBox(owner, "STRID_PHOTO_UPLOAD_FAIL");
+                                  } else {
+                                    cache::GetPhotoCache()->UpdateContactPhotos(portraits);
+                                  }
+                                  done(url);
+                                });
 }
 
 void UseCloudPhoto(const std::string& url) {

@@ -143,15 +143,17 @@ TEST_F(PortraitUploadTest, AnAddressGetsItsPortraitAtTheSecondTry) {
 
 TEST_F(PortraitUploadTest, WhatWasGivenUpChangesNothing) {
   PortraitWindow* const window = Choose();
-  services_.Order(R"({"do":"next","service":134,"delay":1})");
+  services_.Order(R"({"do":"next","service":0,"times":2,"delay":1})");  // the line is slow to open
   Click(window, "btn_ok");
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::UploadWaitWindow>(); }));
   SaveScreen("portrait_upload");
   Click(FindOpen<ui::UploadWaitWindow>(), "btn_cancel");
   ASSERT_TRUE(RunUntil([&] { return window->FindControl("btn_ok")->IsEnabled(); }));
-  ASSERT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"answer","service":134)") == 1; }));
   EXPECT_EQ(FindOpen<PortraitWindow>(), window);
   EXPECT_EQ(GetPortraitUrl(), "");
+  Click(window, "btn_ok");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<PortraitWindow>(); }));
+  EXPECT_EQ(services_.Count(R"("kind":"request","service":134)"), 1);  // not that of the first try
 }
 
 TEST_F(PortraitUploadTest, TheCloudAccountAndCardsGetAPictureThatEverybodyCanLoad) {
