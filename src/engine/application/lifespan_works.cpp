@@ -14,6 +14,7 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/http/fetcher.h"
+#include "platform/system/system_info.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/proxy/proxy_manager.h"
 #include "shared/file_util.h"
@@ -74,14 +75,24 @@ std::string FindReadOnlyDatabase(const std::string& folder) {
   return "";
 }
 
-// Servers know this installation by its id.
+// Servers know this installation by its id. A copy of its data is another one: with the same id each would take the
+// news that are for both.
 bool LoadClientId() {
+  constexpr char kPlaceKey[] = "FakeDevicePlace";  // where the id was used last
   storage::AppConfigProvider* settings = storage::GetAppConfigProvider();
   if (!settings) return false;
   shared::ClientId* client = shared::ClientId::GetInstance();
   const std::string id = settings->GetFakeDeviceId();
-  if (id.empty()) return settings->SetFakeDeviceId(client->Get());
-  client->Set(id);
+  const std::string place = platform::GetUserIdentity() + ":" + shared::GetPath(shared::paths::DIR_DATA);
+  std::string last_place;
+  settings->Get(kPlaceKey, &last_place);
+  const bool is_copy = !last_place.empty() && last_place != place;
+  if (!id.empty() && !is_copy) {
+    client->Set(id);
+  } else if (!settings->SetFakeDeviceId(client->Get())) {
+    return false;
+  }
+  if (last_place != place) settings->Set(kPlaceKey, place);
   return true;
 }
 

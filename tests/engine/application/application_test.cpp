@@ -85,6 +85,22 @@ TEST_F(ApplicationTest, ThePushChannelKnowsTheStoredIdAndOutlivesTheMigration) {
   EXPECT_EQ(story, "STORED window quit stop");
 }
 
+TEST_F(ApplicationTest, ACopyOfTheDataHasAnIdOfItsOwn) {
+  storage::MainStorage* main = storage::MainStorage::GetInstance();
+  ASSERT_TRUE(main->Initialize() && storage::GetAppConfigProvider()->SetFakeDeviceId("STORED") &&
+              storage::GetAppConfigProvider()->Set("FakeDevicePlace", "another computer"));
+  main->Close();
+  std::string used;
+  services_ = test::MakeFakeServices();
+  test::FakeServices(services_.get()).push->start = [&](const std::string& id) { used = id; };
+  Frontend frontend;
+  frontend.start_ui = [] { Application::GetCurrent()->Quit(); };
+  EXPECT_EQ(Run(frontend), 0);
+  ASSERT_TRUE(main->Initialize());
+  EXPECT_EQ(used, storage::GetAppConfigProvider()->GetFakeDeviceId());
+  EXPECT_NE(used, "STORED");
+}
+
 TEST_F(ApplicationTest, ADatabaseThatCannotBeOpenedEndsTheStart) {
   platform::CreateFolder(folder_ / "data/contacts.db");
   std::string reason;
