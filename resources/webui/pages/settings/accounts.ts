@@ -201,7 +201,7 @@ function cloud({ login, profile, bind = {} }: CloudProfile): HTMLElement {
       null,
       el(
         "button",
-        { className: "link", title: "更换头像", "aria-label": "更换云帐号头像", onclick: act("modifyAvatar") },
+        { className: "portrait", title: "更换头像", "aria-label": "更换云帐号头像", onclick: act("modifyAvatar") },
         disc,
       ),
       el(
