@@ -65,11 +65,18 @@ void LeaveFormerAccount() {
   context->cookies = login.cookies;
 }
 
-void DidBind(const std::string& muid) {
+bool IsBound(const std::string& account) {
+  constexpr int kKinds[] = {1, 2, 3, 4};
+  return std::ranges::any_of(kKinds,
+                             [&](int kind) { return cache::GetAppCloudCache()->GetBinding(kind).openid == account; });
+}
+
+void DidBind(const std::string& account, const std::string& muid) {
   cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
   if (muid.empty() || muid == cloud->GetCloudId()) return;
-  const bool was_unnamed = cloud->GetCloudId().empty() && cloud->HasAnyBinding();
-  if (!was_unnamed) LeaveFormerAccount();
+  // One that was rebuilt has got no name: it is known by its logins.
+  const bool is_unnamed = cloud->GetCloudId().empty() && IsBound(account);
+  if (!is_unnamed) LeaveFormerAccount();
   cloud->SetCloudId(muid);
 }
 
@@ -93,8 +100,8 @@ void CloudService::ThirdLogin(const std::string& access_token, const std::string
 
 void CloudService::Bind(const std::string& account, BindType bind_type, bool force, const std::string& old_mobile,
                         DoneCallback done) {
-  const auto bound = [done = std::move(done)](const shared::ErrorPtr& error, const std::string& muid) {
-    if (!error) DidBind(muid);
+  const auto bound = [account, done = std::move(done)](const shared::ErrorPtr& error, const std::string& muid) {
+    if (!error) DidBind(account, muid);
     if (done) done(error);
   };
   Ask<std::string>(cloud::kBind, BuildBindAccountBody(account, bind_type, force, GetDeviceInfoJson(), old_mobile),

@@ -251,11 +251,21 @@ TEST_F(CloudAccountTest, ARebuiltAccountBeginsWithoutWhatTheFormerOneHad) {
   computer.ProveMobile(kMobile);
   CloudService::RebuildCloud(kMobile, GetDeviceInfoJson(), rebuilt);
   EXPECT_EQ(std::get<0>(rebuilt.Wait()), nullptr);
-  const AppCloudCache* const cloud = cache::GetAppCloudCache();
+  AppCloudCache* const cloud = cache::GetAppCloudCache();
   EXPECT_FALSE(cloud->HasAnyBinding());
   EXPECT_NE(cloud->GetCloudToken(), "");
   EXPECT_EQ(cloud->GetCloudId() + cloud->GetProfile().nickname, "");
   EXPECT_EQ(Describe(account), "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,");
+
+  // It has got no name. Still it is known again, and nobody else's account takes anything of it.
+  cloud->SetBinding(1, {kMobile, kMobile, ""});
+  cloud->SetProfileField(AppCloudCache::kNickname, "Ben");
+  for (const auto& [mobile, nickname] : {std::pair(kMobile, "Ben"), {kOtherMobile, ""}}) {
+    cloud->SetCloudId("");
+    SetCloudToken("");  // it has expired
+    computer.LogIn(mobile);
+    EXPECT_EQ(cloud->GetProfile().nickname, nickname);
+  }
 }
 
 // Each changes something of its own, and both change one thing. They hear of one another by the push channel.
