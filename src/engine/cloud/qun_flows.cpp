@@ -13,8 +13,11 @@
 #include "model/cache/mail_qun_cache.h"
 #include "model/cache/photo_cache.h"
 #include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "platform/base/timer.h"
+#include "protocol/cloud/token_registry.h"
 #include "shared/pinyin.h"
 #include "shared/thread_manager.h"
 #include "storage/contacts/contacts_storage.h"
@@ -192,6 +195,26 @@ void DidListQun(const std::vector<xqp::cloud::QunInfo>& groups, const ListQunFlo
         });
 }
 
+struct Refresh {
+  platform::Timer soon;
+};
+
+void ListAllQuns(bool force) {
+  if (!HasCloudLogin() || !protocol::TokenRegistry::GetInstance()->GetQunService()->GetContext()) return;
+  std::set<std::string> addresses;
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    // In a group the user stands with the name of his login, which may be another address.
+    for (const std::string& address : {account->meta.email, account->config.GetUserName()}) {
+      const size_t at = address.find('@');
+      if (at != address.npos && address.find('.', at) != address.npos) addresses.insert(address);
+    }
+  }
+  ListQunFlow::Start({addresses.begin(), addresses.end()}, force,
+                     [](const ErrorPtr& error, const Profiles&, const Members&) {
+                       if (error) LOG(WARNING) << "Mail groups were not listed: " << shared::ToText(error);
+                     });
+}
+
 }  // namespace
 
 void CreateQunFlow::Start(const QunService::NewQun& qun, QunService::TextCallback invite_url) {
@@ -286,20 +309,16 @@ void ListQunFlow::Start(const std::vector<std::string>& emails, bool force, Call
                        });
 }
 
+// A login alone makes several want to know.
 void RefreshMailQuns(bool force) {
-  if (!HasCloudLogin()) return;
-  std::set<std::string> addresses;
-  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
-    // In a group the user stands with the name of his login, which may be another address.
-    for (const std::string& address : {account->meta.email, account->config.GetUserName()}) {
-      const size_t at = address.find('@');
-      if (at != address.npos && address.find('.', at) != address.npos) addresses.insert(address);
-    }
+  constexpr int64_t kSoonMs = 300;
+  platform::Timer* const soon = &platform::Lazy<Refresh>::Get()->soon;
+  if (force) {
+    soon->Stop();
+    ListAllQuns(true);
+  } else if (!soon->IsRunning()) {
+    soon->Start(kSoonMs, [] { ListAllQuns(false); });
   }
-  ListQunFlow::Start({addresses.begin(), addresses.end()}, force,
-                     [](const ErrorPtr& error, const Profiles&, const Members&) {
-                       if (error) LOG(WARNING) << "Mail groups were not listed: " << shared::ToText(error);
-                     });
 }
 
 // At once, so that the next login names none of them as known; and later what a listing is about to store.
