@@ -9,6 +9,7 @@ namespace qx {
 namespace {
 
 constexpr int64_t kHourMs = 3600 * 1000;
+constexpr char kOnly[] = "default", kWork[] = "work", kLife[] = "life";
 
 ical::CalendarMeta MakeCalendar(const char* collection, const char* name, uint32_t color) {
   ical::CalendarMeta calendar;
@@ -37,9 +38,9 @@ void InitDefaultCalendars(bool single, std::vector<ical::CalendarMeta>* added) {
   LOG(INFO) << "Default account has no account. Add default calendars.";
   std::vector<ical::CalendarMeta> calendars;
   if (single) {
-    calendars = {MakeCalendar("default", "默认", 0xFFF17A73)};
+    calendars = {MakeCalendar(kOnly, "默认", 0xFFF17A73)};
   } else {
-    calendars = {MakeCalendar("work", "工作", 0xFFF17A73), MakeCalendar("life", "生活", 0xFFFBC673)};
+    calendars = {MakeCalendar(kWork, "工作", 0xFFF17A73), MakeCalendar(kLife, "生活", 0xFFFBC673)};
   }
   const bool stored = storage::CalendarStorage::GetInstance()->ExecuteInTransaction([&] {
     return std::ranges::all_of(calendars,
@@ -50,6 +51,11 @@ void InitDefaultCalendars(bool single, std::vector<ical::CalendarMeta>* added) {
     calendars.clear();
   }
   if (added) *added = std::move(calendars);
+}
+
+bool IsDefaultCalendar(const ical::CalendarMeta& calendar) {
+  return calendar.AccountId == storage::kNoAccount && calendar.Privileges == storage::kLocalCalendar &&
+         std::ranges::count(std::initializer_list<std::string_view>{kOnly, kWork, kLife}, calendar.CollectionName) > 0;
 }
 
 void ScheduleSyncFestivals(std::function<void(int64_t account_id)> sync) {

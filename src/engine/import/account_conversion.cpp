@@ -149,14 +149,16 @@ entity::AccountKind GetKind(int64_t old_type, const std::string& domain) {
 
 }  // namespace
 
-bool ConvertAccount(const LocalConfig::Table& known_servers, AccountRecord* record, entity::AccountInfo* account) {
+AccountFault ConvertAccount(const LocalConfig::Table& known_servers, AccountRecord* record,
+                            entity::AccountInfo* account) {
   constexpr int64_t kNoImport = 0x4000;
   constexpr int kSmtpPort = 465;
   const OldSettings old{ReadCfgTable(platform::FindIgnoringCase(record->accountPath, "Account.cfg"))};
   const int64_t type = old.GetNumber("account_type");
   record->email = old.GetText("account_mailaddr");
   const std::string domain = platform::ToLowerAscii(shared::GetMailDomain(record->email));
-  if (type < kMakersMail || type > kOldImap || record->email.empty()) return false;
+  if (record->email.empty() || !old.values.contains("account_type")) return AccountFault::kNoSettings;
+  if (type < kMakersMail || type > kOldImap) return AccountFault::kUnknownKind;
   record->noImport = old.GetNumber("contactset") & kNoImport;
   if (record->noImport) LOG(INFO) << "Migration account no import. " << record->email;
 
@@ -181,7 +183,7 @@ bool ConvertAccount(const LocalConfig::Table& known_servers, AccountRecord* reco
   }
   config.WebMailSettings = std::move(settings);
   config.Authentication = HasServer(config);
-  return true;
+  return AccountFault::kNone;
 }
 
 }  // namespace migration

@@ -22,7 +22,6 @@ namespace migration {
 
 struct AccountsConfigState::Plan {
   std::vector<entity::AccountInfo> accounts;  // of the context's records, in their order
-  std::vector<AccountOutcome> outcomes;
   std::vector<qx::AccountContext> added;
   std::string root;  // where their folders go
   int64_t bytes = 0;
@@ -106,9 +105,8 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
     bool has_failed = false, has_moved = false;
     for (size_t i = 0; i < plan->accounts.size(); ++i) {
       entity::AccountInfo& account = plan->accounts[i];
-      AccountOutcome& outcome = plan->outcomes.emplace_back(account.meta.email);
       if (!known.insert(platform::ToLowerAscii(account.meta.email)).second) {
-        outcome.kind = AccountOutcome::kExists;
+        context->outcomes.push_back({account.meta.email, AccountOutcome::kExists});
         const AccountRecord& found = context->accounts[i];
         has_moved = FollowOldFolder(found) || has_moved;
         if (!found.noImport && !IsTaken(found)) {
@@ -118,7 +116,7 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
       }
       if (qx::AccountContext added; AddAccount(&account, &context->accounts[i], &added)) {
         plan->added.push_back(std::move(added));
-        outcome.kind = AccountOutcome::kImported;
+        context->outcomes.push_back({account.meta.email, AccountOutcome::kImported});
         if (!account.config.Authentication) context->AddLoss({.kind = Loss::kServer, .email = account.meta.email});
         continue;
       }
@@ -126,7 +124,7 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
       has_failed = true;
       Forget(account);
       account.meta.id = 0;
-      context->AddLoss({.kind = Loss::kAccount, .email = account.meta.email});
+      context->AddFailedAccount(account.meta.email, AccountFault::kNotStored);
     }
     plan->is_disk_full = has_failed && !HasRoomForAccount(plan->root);
     // With none at all it is no account's fault either.
@@ -141,11 +139,14 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
 }
 
 // Nothing is stored yet: the user begins again.
+void Refuse(const ContextPtr& context, MigrationContext::ErrorCode code, const std::string& description) {
+  context->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, code, "Migration", description,
+                                                QxInfoErrorText(context->appPath, MakeQxInfo(kImportRefused))));
+}
+
 void FailForSpace(const ContextPtr& context, int64_t bytes) {
   LOG(ERROR) << "Migration insufficient disk space.";
-  context->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kNoSpace, "Migration",
-                                                std::to_string(bytes),
-                                                QxInfoErrorText(context->appPath, MakeQxInfo(kImportRefused))));
+  Refuse(context, MigrationContext::kNoSpace, std::to_string(bytes));
 }
 
 void ShowAccounts(const std::vector<qx::AccountContext>& accounts) {
@@ -164,13 +165,12 @@ void AccountsConfigState::Run() {
   plan_ = std::make_shared<Plan>();
   std::erase_if(context_->accounts, [&](AccountRecord& record) {
     entity::AccountInfo account;
-    if (ConvertAccount(servers, &record, &account)) {
+    const AccountFault fault = ConvertAccount(servers, &record, &account);
+    if (fault == AccountFault::kNone) {
       plan_->accounts.push_back(std::move(account));
       return false;
     }
-    const std::string name = record.email.empty() ? platform::NameOf(record.accountPath) : record.email;
-    context_->AddLoss({.kind = Loss::kAccount, .email = name});
-    plan_->outcomes.push_back({name});
+    context_->AddFailedAccount(record.email.empty() ? platform::NameOf(record.accountPath) : record.email, fault);
     return true;
   });
   if (!CheckDataFolder(context_)) return;
@@ -213,8 +213,8 @@ void AccountsConfigState::DidAddAccounts(bool stored) {
   if (plan_->is_disk_full) {
     return FailForSpace(context_, plan_->bytes + kAccountBytes * std::ssize(plan_->accounts));
   }
-  if (!stored) return context_->FailToStore("The accounts cannot be added");
-  context_->AccountConfigMigrateFinished(plan_->outcomes);
+  if (!stored) return Refuse(context_, MigrationContext::kNotStarted, "The accounts cannot be added");
+  context_->AccountConfigMigrateFinished();
   context_->ReportProgress(MigrationContext::kAccountsStage, 1);
   context_->ContinueWith(std::make_unique<RecoverState>());
 }

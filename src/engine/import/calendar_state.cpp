@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <map>
 
+#include "engine/calendar/default_calendars.h"
 #include "engine/import/migration_states.h"
 #include "engine/import/old_calendar.h"
 #include "model/notify/notification_center.h"
@@ -24,6 +25,17 @@ bool ReadEvents(storage::CalendarProvider* provider, CalendarsByUid* calendars) 
   return true;
 }
 
+bool IsEmpty(const ical::CalendarMeta& calendar, const CalendarsByUid& events) {
+  return std::ranges::count(events, calendar.Id, &CalendarsByUid::value_type::second) == 0;
+}
+
+bool HasEventOf(const OldCalendar::Catalog& catalog, int64_t calendar, const CalendarsByUid& events) {
+  return std::ranges::any_of(catalog.events, [&](const ical::EventPtr& event) {
+    const auto found = events.find(event->Uid);
+    return found != events.end() && found->second == calendar;
+  });
+}
+
 // Each folder of the earlier product counts its calendars from one, so the number alone does not tell whose it is: that
 // of an earlier import has events of this one, or at least its name.
 const ical::CalendarMeta* FindCalendar(const OldCalendar::Catalog& catalog,
@@ -33,19 +45,21 @@ const ical::CalendarMeta* FindCalendar(const OldCalendar::Catalog& catalog,
   const ical::CalendarMeta *of_same_name = nullptr, *empty = nullptr;
   for (const ical::CalendarMetaPtr& calendar : present) {
     if (calendar->CollectionName != collection && !calendar->CollectionName.starts_with(collection + "-")) continue;
-    const bool has_events = std::ranges::any_of(catalog.events, [&](const ical::EventPtr& event) {
-      const auto found = events.find(event->Uid);
-      return found != events.end() && found->second == calendar->Id;
-    });
-    if (has_events) return calendar.get();
+    if (HasEventOf(catalog, calendar->Id, events)) return calendar.get();
     if (calendar->DisplayName == catalog.calendar.DisplayName) of_same_name = calendar.get();
-    if (std::ranges::count(events, calendar->Id, &CalendarsByUid::value_type::second) == 0) empty = calendar.get();
+    if (IsEmpty(*calendar, events)) empty = calendar.get();
   }
   return of_same_name ? of_same_name : empty;
 }
 
+// In place of the client's own of that name which nobody has used.
 bool AddCalendar(storage::CalendarProvider* provider, const std::vector<ical::CalendarMetaPtr>& present,
-                 ical::CalendarMeta* calendar) {
+                 const CalendarsByUid& events, ical::CalendarMeta* calendar) {
+  for (const ical::CalendarMetaPtr& other : present) {
+    const bool is_replaced =
+        other->DisplayName == calendar->DisplayName && qx::IsDefaultCalendar(*other) && IsEmpty(*other, events);
+    if (is_replaced && !provider->DeleteCalendar(other->Id)) return false;
+  }
   const std::string collection = calendar->CollectionName;
   for (int number = 2; std::ranges::count(present, calendar->CollectionName, &ical::CalendarMeta::CollectionName) > 0;
        ++number) {
@@ -55,7 +69,7 @@ bool AddCalendar(storage::CalendarProvider* provider, const std::vector<ical::Ca
 }
 
 // All that is not there yet, or nothing.
-bool SaveCalendars(OldCalendar* old_calendar) {
+bool SaveCalendars(const MigrationContext& context, OldCalendar* old_calendar) {
   storage::CalendarProvider* const provider = storage::GetCalendarProvider();
   std::vector<ical::CalendarMetaPtr> present;
   CalendarsByUid events;
@@ -66,8 +80,11 @@ bool SaveCalendars(OldCalendar* old_calendar) {
   return storage::CalendarStorage::GetInstance()->ExecuteInTransaction([&] {
     for (OldCalendar::Catalog& catalog : old_calendar->catalogs) {
       const ical::CalendarMeta* const found = FindCalendar(catalog, present, events);
-      if (!found && !AddCalendar(provider, present, &catalog.calendar)) return false;
+      if (!found && !AddCalendar(provider, present, events, &catalog.calendar)) return false;
+      // A calendar without any may have been emptied to import it anew.
+      const bool is_kept = found && HasEventOf(catalog, found->Id, events);
       for (const ical::EventPtr& event : catalog.events) {
+        if (is_kept && context.HadEvent(event->Uid)) continue;
         event->CalendarId = found ? found->Id : catalog.calendar.Id;
         if (events.emplace(event->Uid, event->CalendarId).second && !provider->SaveEvent(event.get(), false)) {
           return false;
@@ -100,7 +117,11 @@ void CalendarState::Run() {
   for (const std::string& title : old_calendar->lost) context_->AddLoss({.kind = Loss::kEvent, .name = title});
   // The note that they are there lies in another database; without it the next run finds them.
   const auto save = [old_calendar, context = context_] {
-    return SaveCalendars(old_calendar.get()) && StoreContext(context->Save());
+    if (!SaveCalendars(*context, old_calendar.get())) return false;
+    for (const OldCalendar::Catalog& catalog : old_calendar->catalogs) {
+      for (const ical::EventPtr& event : catalog.events) context->AddEvent(event->Uid);
+    }
+    return StoreContext(context->Save());
   };
   shared::PostTaskForResult(shared::QX_DB, save, binder_.Bind([this](bool stored) {
     if (!stored) return context_->FailToStore("Migration calendar failure");

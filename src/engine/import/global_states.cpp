@@ -117,7 +117,7 @@ void GlobalConfigState::Run() {
     if (account.id == 0) continue;
     if (account.folder.empty()) {
       LOG(WARNING) << "Migration zp account path is not exist, " << account.stored;
-      context_->AddLoss({.kind = Loss::kAccount, .name = account.stored});
+      context_->AddFailedAccount(account.stored, AccountFault::kNoFolder);
       continue;
     }
     LOG(INFO) << "Migration zp account path, " << account.folder;

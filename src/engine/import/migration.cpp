@@ -134,16 +134,28 @@ void MigrationManager::Start(const std::string& path, MigrationEvents events) {
 }
 
 void MigrationManager::Quit() {
-  giving_up_.Invalidate();
+  to_start_.Invalidate();
   migration_.reset();
   running_ = false;
+}
+
+void MigrationManager::GoOn() {
+  const auto is_unfinished = [] {
+    storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
+    MigrationContext context("");
+    return settings && context.Load(settings->GetMigrationContext()) && !context.appPath.empty() &&
+           context.currentMigrationType != MigrationState::kFinish;
+  };
+  shared::PostTaskForResult(shared::QX_DB, is_unfinished, to_start_.Bind([this](bool unfinished) {
+    if (unfinished && !running_) Start("", MigrationEvents(events_));
+  }));
 }
 
 void MigrationManager::GiveUp(const std::string& folder) {
   Quit();
   shared::PostTaskForResult(
       shared::QX_DB, [folder] { return ReleaseAccounts(folder); },
-      giving_up_.Bind([this](const std::vector<ReleasedAccount>& accounts) {
+      to_start_.Bind([this](const std::vector<ReleasedAccount>& accounts) {
         std::ranges::for_each(accounts, ShowReleasedAccount);
         if (!running_) Start("", MigrationEvents(events_));
       }));

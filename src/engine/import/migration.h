@@ -38,6 +38,7 @@ class MigrationManager {
   void Start(const std::string& path, MigrationEvents events);
   bool IsRunning() const { return running_; }
   void Quit();
+  void GoOn();  // with an unfinished one, if there is any, when another has come to nothing in its place
   // The user does without what lies in this folder: its accounts are like any others from now on. The rest goes on.
   void GiveUp(const std::string& folder);
 
@@ -45,7 +46,7 @@ class MigrationManager {
   bool running_ = false;
   MigrationEvents events_;  // of the last start
   std::unique_ptr<Migration> migration_;
-  platform::WeakBinder giving_up_;
+  platform::WeakBinder to_start_;
 };
 
 // The user has seen what could not be taken over; until then each start tells him.

@@ -18,7 +18,8 @@ shared::Json ToJson(const Loss& loss) {
                               {"email", loss.email},
                               {"folder", loss.folder},
                               {"name", loss.name},
-                              {"time", shared::Json::Number(loss.time)}};
+                              {"time", shared::Json::Number(loss.time)},
+                              {"fault", static_cast<int32_t>(loss.fault)}};
 }
 
 template <class F, class... Args>
@@ -58,6 +59,11 @@ void MigrationContext::ForgetLosses() {
   loss_count_ = 0;
 }
 
+void MigrationContext::AddFailedAccount(const std::string& name, AccountFault fault) {
+  AddLoss({.kind = Loss::kAccount, .name = name, .fault = fault});
+  outcomes.push_back({.email = name, .fault = fault});
+}
+
 bool MigrationContext::StoreNewLosses() {
   if (!has_new_losses_) return true;
   const int32_t type = is_late ? MigrationState::kFinish : MigrationState::kPrepareCheck;
@@ -65,8 +71,8 @@ bool MigrationContext::StoreNewLosses() {
   return !has_new_losses_;
 }
 
-void MigrationContext::AccountConfigMigrateFinished(std::vector<AccountOutcome> accounts) {
-  PostEvent(&to_windows_, events.accounts_imported, std::move(accounts));
+void MigrationContext::AccountConfigMigrateFinished() {
+  PostEvent(&to_windows_, events.accounts_imported, outcomes);
 }
 
 void MigrationContext::MailboxMigrateFinished(int64_t account, entity::Mailboxes mailboxes) {
@@ -90,6 +96,7 @@ void MigrationContext::TakeOver(const std::string& text, bool is_same_data) {
   if (!other.Load(text)) return;
   for (const Loss& loss : other.losses_) AddLoss(loss);
   waiting_folders_.merge(other.waiting_folders_);
+  events_.merge(other.events_);
   if (other.currentMigrationType != MigrationState::kFinish && !is_same_data) waiting_folders_.insert(other.appPath);
   waiting_folders_.erase(appPath);
   waiting_folders_.erase("");
@@ -112,6 +119,7 @@ std::string MigrationContext::Write(int32_t type) const {
   if (!waiting_folders_.empty()) {
     result.Set("waiting", std::vector(waiting_folders_.begin(), waiting_folders_.end()));
   }
+  if (!events_.empty()) result.Set("events", std::vector(events_.begin(), events_.end()));
   if (loss_count_ > 0) {
     shared::Json losses = shared::Json::MakeArray();
     for (const Loss& loss : losses_) losses.Add(ToJson(loss));
@@ -127,14 +135,17 @@ bool MigrationContext::Load(const std::string& text) {
   stored.Get("appPath", &appPath);
   stored.Get("currentMigrationType", &currentMigrationType);
   const shared::Json* const losses = stored.Find("losses");
-  std::vector<std::string> folders;
+  std::vector<std::string> folders, events;
   stored.Get("waiting", &folders);
+  stored.Get("events", &events);
+  events_ = {events.begin(), events.end()};
   waiting_folders_ = {folders.begin(), folders.end()};
   losses_.clear();
   has_new_losses_ = false;
   for (const shared::Json& item : losses ? losses->items() : shared::Json::Array()) {
     losses_.insert({static_cast<Loss::Kind>(item.Get("kind", int32_t{Loss::kMail})), item.Get("email", std::string()),
-                    item.Get("folder", std::string()), item.Get("name", std::string()), item.Get("time", int64_t{0})});
+                    item.Get("folder", std::string()), item.Get("name", std::string()), item.Get("time", int64_t{0}),
+                    static_cast<AccountFault>(item.Get("fault", int32_t{0}))});
   }
   loss_count_ = std::max<size_t>(losses_.size(), stored.Get("lossCount", uint32_t{0}));
   return true;

@@ -65,6 +65,9 @@ class MigrationState {
 };
 using StatePtr = std::unique_ptr<MigrationState>;
 
+// Why an account cannot be taken over.
+enum class AccountFault : int32_t { kNone, kNoFolder, kNoSettings, kUnknownKind, kNotStored };
+
 // Something that could not be taken over. The user is told at the end, by name.
 struct Loss {
   enum Kind : int32_t {
@@ -84,6 +87,7 @@ struct Loss {
   std::string folder;  // where it lay, as the user called it
   std::string name;    // a subject, a person, a rule
   int64_t time = 0;    // when a mail came, in seconds, or minus its number there: many have one subject
+  AccountFault fault = AccountFault::kNone;
   auto operator<=>(const Loss&) const = default;
 };
 
@@ -92,6 +96,7 @@ struct AccountOutcome {
   enum Kind { kFailed, kExists, kImported };
   std::string email;
   Kind kind = kFailed;
+  AccountFault fault = AccountFault::kNone;
 };
 
 // What the windows hear of, besides notify::MigrateNotification. Called on the UI thread.
@@ -116,7 +121,15 @@ class MigrationContext {
     kCommonContactsStage,
     kEnd
   };
-  enum ErrorCode : int32_t { kNoSpace, kCannotConnect, kNoNetwork, kCannotLogIn, kCannotStore, kDataGone };
+  enum ErrorCode : int32_t {
+    kNoSpace,
+    kCannotConnect,
+    kNoNetwork,
+    kCannotLogIn,
+    kCannotStore,
+    kDataGone,
+    kNotStarted  // nothing is stored of it, as with kNoSpace
+  };
 
   explicit MigrationContext(std::string app_path) : appPath(std::move(app_path)) {}
 
@@ -134,12 +147,13 @@ class MigrationContext {
   double GetShareOfAccount() const { return accounts.empty() ? 1 : 1.0 / static_cast<double>(accounts.size()); }
   // Counts once, however often an interrupted import meets it again. Stored with the next Save.
   void AddLoss(Loss loss);
+  void AddFailedAccount(const std::string& name, AccountFault fault);  // also to `outcomes`
   void ForgetLosses();
   // While accounts are at work, before what says that they are past them. QX_DB.
   bool StoreNewLosses();
 
   // Post to the UI thread.
-  void AccountConfigMigrateFinished(std::vector<AccountOutcome> accounts);
+  void AccountConfigMigrateFinished();  // with `outcomes`
   void MailboxMigrateFinished(int64_t account, entity::Mailboxes mailboxes);
   void MailMigrateFinished(int64_t account, const std::string& mailbox, std::vector<int64_t> mails);
   void AccountMigrateFinished(int64_t account);
@@ -159,6 +173,11 @@ class MigrationContext {
   std::string appPath;               // the old data folder
   std::vector<AccountRecord> accounts;
   size_t current = 0;  // in `accounts`; its size: none
+  std::vector<AccountOutcome> outcomes;
+  // Of the calendars that were imported, by their uids. What is missing of them by now, the user has deleted.
+  bool HadEvent(const std::string& uid) const { return events_.contains(GetEventKey(uid)); }
+  void AddEvent(const std::string& uid) { events_.insert(GetEventKey(uid)); }
+
   // All is done but accounts that could not be reached, on either side, when it was their turn.
   bool is_late = false;
   std::string missing_folder;  // of such an account, in this run
@@ -170,12 +189,13 @@ class MigrationContext {
 
  private:
   std::string Write(int32_t type) const;
+  static std::string GetEventKey(const std::string& uid) { return uid.substr(0, 13); }  // there may be thousands
 
   std::atomic<bool> stopping_ = false;
   platform::WeakBinder to_windows_;
   std::set<Loss> losses_;
   size_t loss_count_ = 0;
-  std::set<std::string> waiting_folders_;
+  std::set<std::string> waiting_folders_, events_;
   bool has_new_losses_ = false;
 };
 using ContextPtr = std::shared_ptr<MigrationContext>;

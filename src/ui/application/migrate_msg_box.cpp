@@ -16,6 +16,8 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
+#include "ui/login_window/load_mail_data_window.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/mail_commands/mail_display_text.h"
 #include "ui/main_window/main_window.h"
 #include "ui/utils/byte_count.h"
@@ -60,10 +62,11 @@ std::string DescribeLoss(const Loss& loss) {
   for (const std::string* part : {&loss.folder, &loss.name, &time}) {
     if (!part->empty()) where += (where.empty() ? "" : " · ") + *part;
   }
+  if (loss.fault != migration::AccountFault::kNone) where += "（" + GetStringById(GetFaultTextId(loss.fault)) + "）";
   return FormatString(GetStringById(kTexts[std::clamp<int>(loss.kind, 0, std::ssize(kTexts) - 1)]), where);
 }
 
-enum class Page { kGeneral, kSpace, kAuthentication, kConnection, kNetwork, kDataGone };
+enum class Page { kGeneral, kNotStarted, kAuthentication, kConnection, kNetwork, kDataGone };
 
 struct Problem {
   Page page = Page::kGeneral;
@@ -85,15 +88,22 @@ void DescribeAccount(const shared::Error& error, const char* text_id, Problem* p
   }
 }
 
+// Nothing has been imported.
+Problem DescribeRefusal(const shared::Error& error, const char* text_id, const std::string& detail) {
+  Problem problem{.page = Page::kNotStarted, .text_id = text_id, .detail = detail, .yes = "STRID_OK"};
+  if (IsAskedForAtStart()) problem.yes = "STRID_MIGRATE_REMIGRATE", problem.cancel = "STRID_MIGRATE_CANCEL";
+  problem.info_file = error.user_info;
+  return problem;
+}
+
 Problem Describe(const shared::Error& error) {
   Problem problem;
   const bool of_import = error.category == shared::Error::kMigration;
   switch (of_import ? static_cast<int>(error.code) : MigrationContext::kCannotStore) {
     case MigrationContext::kNoSpace:
-      problem = {Page::kSpace, "STRID_MIGRATE_SPACE_NOT_ENOUGH", DescribeNeededSpace(error.description), "STRID_OK"};
-      if (IsAskedForAtStart()) problem.yes = "STRID_MIGRATE_REMIGRATE", problem.cancel = "STRID_MIGRATE_CANCEL";
-      problem.info_file = error.user_info;
-      return problem;
+      return DescribeRefusal(error, "STRID_MIGRATE_SPACE_NOT_ENOUGH", DescribeNeededSpace(error.description));
+    case MigrationContext::kNotStarted:
+      return DescribeRefusal(error, "STRID_MIGRATE_NOT_STARTED", GetStringById("STRID_MIGRATE_NOT_STARTED_DETAIL"));
     case MigrationContext::kCannotLogIn:
       problem = {Page::kAuthentication,  "STRID_MIGRATE_AUTH_ERROR",          "",
                  "STRID_MIGRATE_REAUTH", "STRID_MIGRATE_IGNORE_ERROR_ACOUNT", "STRID_MIGRATE_LATER"};
@@ -124,8 +134,8 @@ Problem Describe(const shared::Error& error) {
 }
 
 // Without a main window the client has no other way on.
-void OnSpaceAnswer(const Problem& problem, int result) {
-  if (HasUsableMainWindow()) return;
+void OnRefusalAnswer(const Problem& problem, int result) {
+  if (HasUsableMainWindow()) return migration::MigrationManager::GetInstance()->GoOn();
   if (result == MsgBox::kClosed) return QuitApplication();
   const bool again = IsAskedForAtStart() && result == MsgBox::kYes;
   if (!again) migration::WriteQxInfoLater(problem.info_file);
@@ -142,9 +152,10 @@ void OnAnswer(const Problem& problem, int result) {
     Notification::GetList()->Notify(event, problem.account);
   };
   const bool yes = result == MsgBox::kYes;
+  if (problem.page == Page::kAuthentication) SetLoginAsked(problem.account, LoginQuestion::kAnswered);
   switch (problem.page) {
-    case Page::kSpace:
-      return OnSpaceAnswer(problem, result);
+    case Page::kNotStarted:
+      return OnRefusalAnswer(problem, result);
     case Page::kAuthentication:
       if (yes) tell(&Notification::Observer::OnReverifyAccount);
       if (result == MsgBox::kNo) tell(&Notification::Observer::OnIgnoreInvalidAccount);
@@ -179,6 +190,7 @@ void ShowMigrateError(WindowId owner, const shared::ErrorPtr& error) {
     open->Destroy();
   }
   const Problem problem = Describe(*error);
+  if (problem.page == Page::kAuthentication) SetLoginAsked(problem.account, LoginQuestion::kOpen);
   auto* const box = new MigrateMsgBox(problem.detail);
   box->SetTitleById("STRID_TIPS");
   box->SetSubjectById(problem.text_id);

@@ -57,12 +57,20 @@ void AddRow(const migration::AccountOutcome& account, ListBox* list) {
   auto* const state = static_cast<Label*>(row->FindSubControl("lab_state"));
   state->SetTextId(kRows[account.kind].text_id);
   if (account.kind == migration::AccountOutcome::kFailed) {
+    state->SetTextId(GetFaultTextId(account.fault));
     for (Label* label : {email, state}) label->SetStateTextColor(kStateNormal, "error");
   }
   list->Add(row);
 }
 
 }  // namespace
+
+const char* GetFaultTextId(migration::AccountFault fault) {
+  static constexpr const char* kTexts[] = {"STRID_LMD_ACCOUNT_FAILED", "STRID_MIGRATE_NO_FOLDER",
+                                           "STRID_MIGRATE_NO_SETTINGS", "STRID_MIGRATE_UNKNOWN_KIND",
+                                           "STRID_MIGRATE_ACCOUNT_NOT_STORED"};
+  return kTexts[std::clamp<int>(static_cast<int>(fault), 0, std::ssize(kTexts) - 1)];
+}
 
 LoadMailDataWindow::LoadMailDataWindow(Mode mode, std::function<void()> closed)
     : DialogWindow(kName, "load_mail_data", "load_window.xml"), mode_(mode), closed_(std::move(closed)) {}

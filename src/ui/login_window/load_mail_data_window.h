@@ -73,6 +73,8 @@ class LoadMailDataWindow final : public DialogWindow {
   std::vector<std::function<void()>> after_;
 };
 
+const char* GetFaultTextId(migration::AccountFault fault);
+
 // There is one at most. `closed` runs when it ends without having taken the client over.
 void ShowLoadMailDataWindow(WindowId owner, LoadMailDataWindow::Mode mode, std::function<void()> closed);
 

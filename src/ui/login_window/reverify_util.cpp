@@ -113,6 +113,15 @@ void ShowVerifyFailedMsgBox(int64_t id, platform::Show how) {
   });
 }
 
+void SetLoginAsked(int64_t id, LoginQuestion question) {
+  constexpr int64_t kLongestMs = 600'000;
+  GetAnswerTimes()[id] = platform::TicksMs() + (question == LoginQuestion::kOpen ? kLongestMs : 0);
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(id);
+  if (auto* const open = account ? WindowsManager::GetInstance()->FindWindow<MsgBox>(account->email) : nullptr) {
+    open->Destroy();
+  }
+}
+
 void ReverifyAccount(int64_t id) {
   const cache::AccountInfoPtr account = cache::GetAccount(id);
   if (account) OnVerifyFailedChoice(*account, MsgBox::kYes);

@@ -23,6 +23,9 @@ bool PromptIfVerifyFailed(const entity::AccountKey& account, const shared::Error
 void OnLoginRefused(const entity::AccountMeta& account);  // unasked: the same, without taking the focus
 
 void ShowVerifyFailedMsgBox(int64_t account, platform::Show how = platform::Show::kNormal);  // one for each account
+// Another window asks for the same login, or has just been answered: the message box goes, and does not come meanwhile.
+enum class LoginQuestion { kOpen, kAnswered };
+void SetLoginAsked(int64_t account, LoginQuestion question);
 void ReverifyAccount(int64_t account);  // opens the window that takes a new password
 // Tries the stored login of an account that was activated or imported, once and unseen.
 void LoginOrVerify(const entity::AccountMeta& account);

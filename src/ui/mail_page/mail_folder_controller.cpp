@@ -47,6 +47,11 @@ bool HasInbox(const entity::Mailboxes& mailboxes) {
   return std::ranges::count(mailboxes, entity::kInbox, &entity::Mailbox::Type) > 0;
 }
 
+bool IsImported(int64_t account) {
+  const cache::AccountInfoPtr info = cache::GetAccount(account);
+  return info && info->config.MigrationContext;
+}
+
 }  // namespace
 
 MailFolderController::MailFolderController(MailFolderTreeView* tree, std::shared_ptr<MailFolderModel> model)
@@ -138,7 +143,8 @@ void MailFolderController::AddAccountNode(const entity::AccountMeta& account) {
 
 void MailFolderController::AddAccount(const entity::AccountMeta& account) {
   AddAccountNode(account);
-  new_account_ = account.id;
+  // Of those that an import brings at once the first is shown.
+  if (!IsImported(new_account_) || !IsImported(account.id)) new_account_ = account.id;
   ShowFolders(account.id);
   ReloginAccount(account.id);
 }

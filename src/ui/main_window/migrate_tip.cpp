@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "engine/import/migration_context.h"
 #include "platform/base/log.h"
@@ -37,7 +38,7 @@ constexpr struct Stage {
 };
 static_assert(std::size(kStages) == Notification::kFinishedState);
 
-enum ErrorCode { kNoError, kCannotConnect, kNoNetwork, kCannotLogIn };
+using migration::MigrationContext;
 
 void SetVisibleIn(const Box* box, std::string_view name, bool visible) {
   if (Control* control = box->FindSubControl(name)) control->SetVisible(visible);
@@ -99,11 +100,13 @@ void MigrateTip::OnMigrateProgress(int stage, const std::string& email, double f
 
 void MigrateTip::OnMigrateFinished(const shared::ErrorPtr& error) {
   const bool of_import = error && error->category == shared::Error::kMigration;
-  if (!error || (of_import && error->code == kNoError)) return;
+  const std::set<int64_t> before_it_begins = {MigrationContext::kNoSpace, MigrationContext::kNotStarted};
+  if (!error || (of_import && before_it_begins.contains(error->code))) return;
   ShowPart(kError);
   if (!of_import) return;
-  if (error->code == kNoNetwork) return ShowError(GetStringById("STRID_MIGRATE_NET_ERROR_DETAIL"), {.relaunch = true});
-  if (error->code != kCannotLogIn && error->code != kCannotConnect) return;
+  if (error->code == MigrationContext::kNoNetwork)
+    return ShowError(GetStringById("STRID_MIGRATE_NET_ERROR_DETAIL"), {.relaunch = true});
+  if (error->code != MigrationContext::kCannotLogIn && error->code != MigrationContext::kCannotConnect) return;
 
   const shared::Json details = shared::JsonRead(error->description);
   int64_t account = 0;
@@ -113,7 +116,7 @@ void MigrateTip::OnMigrateFinished(const shared::ErrorPtr& error) {
     return;
   }
   failed_account_ = account;
-  if (error->code == kCannotLogIn) {
+  if (error->code == MigrationContext::kCannotLogIn) {
     ShowError(FormatString(GetStringById("STRID_MIGRATE_AUTH_ERROR_DETAIL"), email),
               {.reverify = true, .ignore = true});
   } else {

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "engine/calendar/default_calendars.h"
 #include "engine/import/migration.h"
 #include "engine/import/old_data.h"
 #include "engine/import/qx_info.h"
@@ -144,6 +145,10 @@ TEST_F(ImportTest, AccountsContactsAndCalendarsComeOverEachOnce) {
   for (const Loss& loss : losses_) lost.push_back(loss.email + loss.name);
   EXPECT_THAT(lost, UnorderedElementsAre("who@firma.example", "D:\\lost", "zhao@firma.example", "没有日历", "怪事"));
   EXPECT_THAT(test::ReadText(old_ / "qxinfo"), HasSubstr(R"("importStatus":2)"));
+  std::map<std::string, AccountFault> faults;
+  for (const AccountOutcome& outcome : outcomes_) faults[outcome.email] = outcome.fault;
+  EXPECT_EQ(faults["who@firma.example"], AccountFault::kUnknownKind);
+  EXPECT_EQ(faults["D:\\lost"], AccountFault::kNoFolder);
 
   // The user tries it once more: all of it is there.
   ASSERT_TRUE(Import(old_.path()));
@@ -271,6 +276,40 @@ TEST_F(ImportTest, ASecondFolderKeepsItsEvents) {
     return result;
   });
   EXPECT_THAT(names, UnorderedElementsAre("工作", "Home"));
+}
+
+TEST_F(ImportTest, WhatTheUserDeletesFromAnImportedCalendarStaysAway) {
+  platform::sql::Connection calendar;
+  ASSERT_TRUE(calendar.Open(old_ / "schd.sdb") && calendar.Execute(kCalendar));
+  test::WriteCfg(old_ / "global.cfg", {});
+  test::Client client(profile_.path());
+  client.OnDb([] { return qx::InitDefaultCalendars(false, nullptr), true; });
+  const auto read_names = [&] {
+    return client.OnDb([] {
+      std::map<std::string, int64_t> ids;
+      std::vector<ical::CalendarMetaPtr> calendars;
+      storage::GetCalendarProvider()->GetCalendars(storage::kNoAccount, storage::RowScope::kLive, &calendars);
+      EXPECT_EQ(calendars.size(), 2u);  // the client's own of that name has given way
+      for (const auto& each : calendars) ids[each->DisplayName] = each->Id;
+      return ids;
+    });
+  };
+  ASSERT_TRUE(Import(old_.path()));
+  ASSERT_EQ(read_names().count("工作"), 1u);
+  client.OnDb([] {
+    std::vector<ical::EventPtr> events;
+    storage::GetCalendarProvider()->GetEventsInRange(0, INT32_MAX, &events);
+    const auto found = std::ranges::find(events, "牙医", &ical::Event::Summary);
+    return found != events.end() && storage::GetCalendarProvider()->RemoveEvent((*found)->Id);
+  });
+  ASSERT_TRUE(
+      calendar.Execute("INSERT INTO tb_nocycle_schedule VALUES(9,'新的',0,1699963200,1699966800,5,'',0,0,0,'',0,0)"));
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_THAT(ReadEvents(&client), UnorderedElementsAre("新的 ", "例会 FREQ=WEEKLY;BYDAY=TU"));
+  // Who has thrown the calendar away wants it anew.
+  client.OnDb([id = read_names()["工作"]] { return storage::GetCalendarProvider()->RemoveCalendar(id); });
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_EQ(ReadEvents(&client).size(), 3u);
 }
 
 TEST_F(ImportTest, WhatWasLostIsToldAlsoWhenTheClientEndsBeforeTheAccountIsDone) {

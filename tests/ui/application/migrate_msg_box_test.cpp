@@ -4,9 +4,11 @@
 
 #include "model/notify/delegates.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/list_box.h"
 #include "ui/login_window/load_mail_data_window.h"
+#include "ui/login_window/reverify_util.h"
 
 namespace test {
 namespace {
@@ -42,6 +44,7 @@ TEST_F(MigrateMsgBoxTest, SaysWhyAndOffersTheWaysOn) {
       {MigrationContext::kCannotLogIn, account, "li%s@example.org", "btn_yes btn_no btn_cancel "},
       {MigrationContext::kNoNetwork, "", "网络", "btn_yes btn_cancel "},
       {MigrationContext::kCannotStore, "", "重启", "btn_yes "},
+      {MigrationContext::kNotStarted, "", "添加帐号", "btn_yes "},
       {MigrationContext::kDataGone, "/media/usb/old", "/media/usb/old", "btn_yes btn_cancel "},
   };
   for (const auto& [code, description, detail, buttons] : cases) {
@@ -78,17 +81,36 @@ TEST_F(MigrateMsgBoxTest, AnAccountIsSkippedByItsButtonAlone) {
   }
 }
 
+// By the import, also when other work has heard of it first, or hears of it while the user thinks.
+TEST_F(MigrateMsgBoxTest, ARefusedLoginIsToldOnce) {
+  const int64_t account = AddAccount("li@example.org");
+  const auto fail = [account] {
+    ui::PromptIfVerifyFailed({account, entity::kImap}, shared::MakeNetError(5, "IMAP", "refused"));
+    return std::ranges::count_if(ui::WindowsManager::GetInstance()->GetWindows(),
+                                 [](ui::WindowEx* window) { return dynamic_cast<ui::MsgBox*>(window); });
+  };
+  EXPECT_EQ(fail(), 1);
+  ui::MigrateMsgBox* const box = Show(MigrationContext::kCannotLogIn,
+                                      R"({"account_id":)" + std::to_string(account) + R"(,"email":"li@example.org"})");
+  EXPECT_TRUE(RunUntil([&] { return fail() == 1; }));
+  Click(box, "btn_cancel");
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MigrateMsgBox>(); }));
+  EXPECT_EQ(fail(), 0);
+}
+
 TEST_F(MigrateMsgBoxTest, TheOutcomeNamesTheAccountsThatHaveNotComeOver) {
   ui::ShowLoadMailDataWindow(0, ui::LoadMailDataWindow::kEarlierProduct, {});
   auto* const window = FindOpen<ui::LoadMailDataWindow>();
   ASSERT_TRUE(RunUntil([&] { return IsShown(window, "lmd_select"); }));
   window->ShowImported({{"anna@example.org", AccountOutcome::kImported},
                         {"bert@example.org", AccountOutcome::kExists},
-                        {"carl@example.org", AccountOutcome::kFailed}});
+                        {"carl@example.org", AccountOutcome::kFailed, migration::AccountFault::kNoFolder}});
   auto* const list = window->FindControl<ui::ListBox>("list_accounts");
   ASSERT_EQ(list->GetCount(), 3);
   const auto* const first = static_cast<ui::Box*>(list->GetItemAt(0))->FindSubControl("lab_email");
   EXPECT_EQ(static_cast<const ui::Label*>(first)->GetText(), "carl@example.org");
+  const auto* const reason = static_cast<ui::Box*>(list->GetItemAt(0))->FindSubControl("lab_state");
+  EXPECT_EQ(static_cast<const ui::Label*>(reason)->GetText(), "找不到文件夹");
   SavePicture(window->GetHandle(), "import_outcome");
   window->ShowImported({{"anna@example.org", AccountOutcome::kImported}});
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::LoadMailDataWindow>(); }));
