@@ -52,10 +52,11 @@ bool NeedsSession(const std::string& link) {
   return url && !host.empty() && (url->host() == host || url->host() + ":" + std::to_string(url->port()) == host);
 }
 
-// "bytes 0-99/1000"; 0: there is no such header.
-int64_t ReadTotal(const std::string& range) {
+// Of "bytes 0-99/1000". 0: it does not say, or the piece begins elsewhere than it should.
+int64_t ReadTotal(const std::string& range, int64_t begin) {
   const size_t slash = range.find('/');
-  return slash == range.npos ? 0 : std::strtoll(range.c_str() + slash + 1, nullptr, 10);
+  const bool begins_there = range.starts_with("bytes " + std::to_string(begin) + "-");
+  return begins_there && slash != range.npos ? std::strtoll(range.c_str() + slash + 1, nullptr, 10) : 0;
 }
 
 }  // namespace
@@ -170,7 +171,8 @@ void DownloadHugeAttachmentFlow::DidFetchPiece(http::Fetcher* fetcher) {
   std::string data = fetcher->TakeBody();
   const auto length = static_cast<int64_t>(data.size());
   if (code == 200) offset_ = 0;
-  total_ = code == 200 ? length : ReadTotal(fetcher->GetHeader("Content-Range"));
+  total_ = code == 200 ? length : ReadTotal(fetcher->GetHeader("Content-Range"), offset_);
+  if (code == 206 && total_ <= 0) return FetchWhole();
   if (length == 0 && offset_ < total_) return Fail(4, "Download attachment failed");
   shared::PostTaskForResult(
       shared::QX_FILE,
@@ -202,7 +204,9 @@ void DownloadHugeAttachmentFlow::FetchWhole() {
   request_->SetDownloadProgressCallback(
       [this](http::Fetcher*, int64_t current, int64_t total) { Report(current, total); });
   request_->SetCompletionCallback([this](http::Fetcher* fetcher) {
-    fetcher->code() == 200 ? Finish(nullptr) : Fail(4, "Download attachment failed");
+    if (fetcher->code() != 200) return Fail(4, "Download attachment failed");
+    DeletePart();
+    Finish(nullptr);
   });
   request_->Start();
 }

@@ -17,6 +17,7 @@
 #include "tests/engine_harness/client.h"
 #include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
+#include "tests/peers/http_server.h"
 
 namespace qx {
 namespace {
@@ -144,6 +145,25 @@ TEST_F(HugeAttachmentsWithMailsTest, ADownloadGoesOnWhereItWas) {
   EXPECT_EQ(download(), "");
   EXPECT_EQ(test::ReadText(path), whole);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_ / "new"), {}), 1);
+
+  // Servers that do not say how long the whole is, or begin elsewhere than they were asked to.
+  for (const char* range : {"0-999/*", "0-999/1280000"}) {
+    const test::HttpServer* self = nullptr;
+    const test::HttpServer server([&](const test::HttpRequest& request) -> test::HttpAnswer {
+      if (request.method == "POST") return {.body = R"({"code":200,"url":")" + self->Url("/film") + "\"}"};
+      if (request.Header("range").empty()) return {.body = whole};
+      return {.code = 206, .body = whole.substr(0, 1000), .headers = {std::string("Content-Range: bytes ") + range}};
+    });
+    self = &server;
+    shared::Json settings = shared::JsonRead(services_.settings());
+    settings.SetPath("web_services.huge_attachment_links", server.Url(""));
+    shared::SetServiceSettings(settings);
+    std::filesystem::remove(path);
+    EXPECT_EQ(download(), "");
+    EXPECT_TRUE(test::ReadText(path) == whole) << range;
+    EXPECT_TRUE(test::RunUntil(
+        [&] { return std::distance(std::filesystem::directory_iterator(folder_ / "new"), {}) == 1; }));
+  }
 
   std::ofstream(path) << "mine";
   services_.Stop();
