@@ -40,7 +40,7 @@ struct CoreData {
   std::map<int64_t, entity::Mailboxes> mailboxes;  // by account. No mail is looked for in a folder that the cache lacks
   std::vector<entity::AccountMeta> removed_accounts;
   std::vector<UnavailableAccount> unavailable_accounts;
-  std::map<int64_t, int> interrupted_mails;
+  std::vector<entity::MailKey> interrupted_mails;
   cache::MailQunCache::Quns mail_quns;
   std::vector<ical::CalendarMetaPtr> calendars;
   AppLockRecord lock;

@@ -1,10 +1,9 @@
 #pragma once
 
-#include <cstdint>
-#include <map>
 #include <string>
 #include <vector>
 
+#include "entity/mail_address.h"
 #include "platform/base/exit_manager.h"
 #include "storage/base/damaged_databases.h"
 
@@ -27,7 +26,7 @@ struct StartupState {
   bool migration_found_no_account = false;  // an import ended without any
   bool goes_without_import = false;         // that the program was started for
   std::vector<UnavailableAccount> unavailable_accounts;
-  std::map<int64_t, int> interrupted_mails;                 // by account: the last run ended while it sent them
+  std::vector<entity::MailKey> interrupted_mails;           // the last run ended while it sent them
   std::vector<storage::DamagedDatabase> damaged_databases;  // put aside at this start: the user must be told
 };
 

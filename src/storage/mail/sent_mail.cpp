@@ -32,9 +32,9 @@ entity::MailMetaPtr FindInOutbox(AccountStorage* storage, int64_t mail_id) {
   return found ? mail : nullptr;
 }
 
-std::map<int64_t, int>& GetInterruptedMails() {
-  static std::map<int64_t, int> counts;
-  return counts;
+std::vector<entity::MailKey>& GetInterruptedMails() {
+  static std::vector<entity::MailKey> mails;
+  return mails;
 }
 
 bool MarkReplied(AccountStorage* storage, const entity::MailMeta& mail, MailChanges* changes) {
@@ -399,11 +399,11 @@ void FailInterruptedMails(AccountStorage* storage, MailChanges* changes) {
     if (!RecordSendFailure(storage, id, reason, changes)) {
       LOG(ERROR) << "An interrupted mail cannot be marked";
     }
-    ++GetInterruptedMails()[storage->account().id];
+    GetInterruptedMails().push_back({storage->account().id, id});
   }
 }
 
-std::map<int64_t, int> TakeInterruptedMails() {
+std::vector<entity::MailKey> TakeInterruptedMails() {
   return std::exchange(GetInterruptedMails(), {});
 }
 

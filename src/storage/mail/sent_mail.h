@@ -10,7 +10,6 @@
 // that the draft lacks.
 
 #include <cstdint>
-#include <map>
 #include <string>
 
 #include "storage/mail/outgoing_mail.h"
@@ -58,7 +57,7 @@ void SettleWithdrawnMails(AccountStorage* storage, MailChanges* changes);
 // At the start, before anything is sent: what the last run was sending when it ended may have been sent or not, and the
 // user decides. Where the server's copy is here already, there is nothing to decide.
 void FailInterruptedMails(AccountStorage* storage, MailChanges* changes);
-std::map<int64_t, int> TakeInterruptedMails();  // how many of each account, since the last call
+std::vector<entity::MailKey> TakeInterruptedMails();  // since the last call
 // When an account is loaded, before its queue of changes is read: ends all that was left half done when it was closed.
 void SettleOutgoingMails(AccountStorage* storage);
 

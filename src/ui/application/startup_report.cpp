@@ -1,9 +1,14 @@
 #include "ui/application/startup_report.h"
 
+#include <algorithm>
+
 #include "engine/application/startup_state.h"
 #include "model/cache/accounts.h"
+#include "model/notify/delegates.h"
+#include "platform/base/exit_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/search/search_storage.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/main_window/main_window.h"
@@ -23,7 +28,9 @@ std::string DescribeStart(const qx::StartupState& state, const FailedIndexes& in
                                                     : "STRID_MAIN_ACCOUNT_UNREADABLE";
     add(text, account.email, account.folder);
   }
-  for (const auto& [id, count] : state.interrupted_mails) {
+  std::map<int64_t, int> interrupted;
+  for (const entity::MailKey& mail : state.interrupted_mails) ++interrupted[mail.account_id];
+  for (const auto& [id, count] : interrupted) {
     const cache::AccountMetaPtr account = cache::GetAccountMeta(id);
     if (account) add("STRID_MAIN_MAILS_INTERRUPTED", account->email, std::to_string(count));
   }
@@ -37,12 +44,39 @@ std::string DescribeStart(const qx::StartupState& state, const FailedIndexes& in
   return text;
 }
 
+constexpr char kBoxId[] = "StartupReport";
+
+// An interrupted mail goes from the outbox when it is found among the sent ones.
+class InterruptedMails {
+ public:
+  static InterruptedMails* GetInstance() { return platform::Lazy<InterruptedMails>::Get(); }
+  void Watch(const FailedIndexes& indexes) { indexes_ = indexes; }
+
+ private:
+  friend class platform::Lazy<InterruptedMails>;
+  InterruptedMails() {
+    mails_.OnMailsDeleted = [this](const std::vector<entity::MailKey>& mails) {
+      const auto has_gone = [&](const entity::MailKey& mail) { return std::ranges::count(mails, mail) > 0; };
+      if (std::erase_if(qx::StartupState::GetInstance()->interrupted_mails, has_gone) == 0) return;
+      MsgBox* const box = WindowsManager::GetInstance()->FindWindow<MsgBox>(kBoxId);
+      if (!box) return;
+      box->Destroy();
+      ShowStartupReport(indexes_);
+    };
+  }
+
+  FailedIndexes indexes_;
+  notify::MailNotificationDelegate mails_;
+};
+
 }  // namespace
 
 void ShowStartupReport(const FailedIndexes& indexes) {
   const std::string text = DescribeStart(*qx::StartupState::GetInstance(), indexes);
   if (text.empty()) return;
+  InterruptedMails::GetInstance()->Watch(indexes);
   auto* const box = new MsgBox;
+  box->SetWindowId(kBoxId);
   box->SetTitleById("STRID_TIPS");
   box->SetSubject(text);
   box->SetIconType(MsgBox::kIconWarning);
@@ -54,6 +88,7 @@ void ShowStartupReport(const FailedIndexes& indexes) {
 
 // The indexes open after all else. By the time that their thread answers, each has been tried.
 void ReportStart() {
+  InterruptedMails::GetInstance();
   shared::PostTaskForResult(
       shared::QX_SEARCH, [] { return storage::SearchStorageManager::GetInstance()->failed(); }, ShowStartupReport);
 }

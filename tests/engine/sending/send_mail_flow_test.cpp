@@ -528,7 +528,7 @@ TEST_F(SendMailFlowTest, AfterAKillASeparateMailGoesToTheRestOnly) {
   test::Client client(profile_.path());
   const entity::MailMetas outbox = client.ReadStoredMails(account, OutboxOf(account));
   ASSERT_EQ(outbox.size(), 1u);
-  EXPECT_EQ(StartupState::GetInstance()->interrupted_mails, (std::map<int64_t, int>{{account, 1}}));
+  EXPECT_EQ(StartupState::GetInstance()->interrupted_mails, std::vector{outbox[0]->key()});
   EXPECT_EQ(Send(&client, client.OnDb([&] { return storage::LoadFullMail(account, outbox[0]->LocalId); })), "sent");
   ExpectEachOnce(reached);
 }

@@ -357,7 +357,7 @@ TEST_F(OutgoingMailTest, WhatTheServerHasFiledIsInNoDoubtAfterAKill) {
   TakeInterruptedMails();
   SettleOutgoingMails(storage);
   EXPECT_EQ(Describe(storage), "Sent: mail, Sent: to each, outbox: to each") << "one copy says nothing of the others";
-  EXPECT_EQ(TakeInterruptedMails(), (std::map<int64_t, int>{{storage->account().id, 1}}));
+  EXPECT_EQ(TakeInterruptedMails().size(), 1);
 }
 
 // It gives a mail with files another message id.

@@ -116,7 +116,7 @@ TEST_F(StartTest, WhatCouldNotBeLoadedIsTold) {
                                   {"wang@example.org", "/home/li/old/data/wang", false, true}};
   state_->damaged_databases = {{"contacts.db", "/home/li/.local/share/Brellin/Quorvane/data/contacts.db.damaged-1"}};
   const int64_t account = AddAccount("anna@example.org");
-  state_->interrupted_mails = {{account, 2}};
+  state_->interrupted_mails = {{account, 7}, {account, 8}};
   ui::ShowStartupReport({{account, "/home/li/full/search.db"}});
   const std::string text = TextOf(FindOpen<ui::MsgBox>(), "subject");
   EXPECT_THAT(text, HasSubstr("li%s@example.org 无法打开：找不到文件夹 /media/usb/mail/li"));
@@ -125,6 +125,30 @@ TEST_F(StartTest, WhatCouldNotBeLoadedIsTold) {
   EXPECT_THAT(text, HasSubstr("anna@example.org 暂时无法搜索"));
   EXPECT_THAT(text, HasSubstr("anna@example.org 有 2 封邮件上次没有发完"));
   SaveScreen("main_startup_report");
+
+  // They are found among the sent ones.
+  const auto settle = [&](int64_t mail) {
+    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsDeleted,
+                                                {entity::MailKey{account, mail}});
+  };
+  settle(7);
+  EXPECT_TRUE(RunUntil([] {
+    const auto* const box = FindOpen<ui::MsgBox>();
+    return box && TextOf(box, "subject").contains("有 1 封邮件上次没有发完");
+  }));
+  state_->unavailable_accounts.clear();
+  state_->damaged_databases.clear();
+  settle(8);
+  EXPECT_TRUE(RunUntil([] {
+    const auto* const box = FindOpen<ui::MsgBox>();
+    return box && !TextOf(box, "subject").contains("没有发完");
+  }));
+  state_->interrupted_mails = {{account, 9}};
+  FindOpen<ui::MsgBox>()->Destroy();
+  ui::ShowStartupReport({});
+  EXPECT_TRUE(FindOpen<ui::MsgBox>());
+  settle(9);
+  EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>(); }));
 }
 
 TEST_F(StartTest, LinksAndFilesOfAFurtherStartReachTheirWindows) {
