@@ -1,5 +1,7 @@
 #include "shared/text_to_html.h"
 
+#include <utility>
+
 #include "platform/base/ascii.h"
 #include "shared/html_entities.h"
 
@@ -34,9 +36,20 @@ bool IsWordCharacter(char c) {
   return (c >= '0' && c <= '9') || (platform::ToLowerAscii(c) >= 'a' && platform::ToLowerAscii(c) <= 'z');
 }
 
+// Whether the line that ends here is empty.
+bool EndsEmptyLine(std::string_view text, size_t end) {
+  if (end > 0 && text[end - 1] == '\r') --end;
+  return end == 0 || text[end - 1] == '\n';
+}
+
 }  // namespace
 
+// Browsers look through all the rest of a block after each word that they find, so a long text has many. A block cannot
+// end in an empty line: that would not be seen.
 std::string ConvertTextToHtml(std::string_view text) {
+  constexpr int kBlockLines = 100;
+  int lines = 0;
+  bool in_block = false;
   std::string html;
   html.reserve(text.size() + text.size() / 8);
   size_t plain = 0;  // what stands from here on has yet to be written
@@ -48,7 +61,12 @@ std::string ConvertTextToHtml(std::string_view text) {
     const bool line_begins = i == 0 || text[i - 1] == '\n';
     if (text[i] == '\n' || text[i] == '\r' || text[i] == '\t') {
       write_plain(i);
-      html += text[i] == '\n' ? "<br>\n" : text[i] == '\t' ? "&nbsp;&nbsp;&nbsp; " : "";
+      if (text[i] == '\n' && ++lines > kBlockLines && !EndsEmptyLine(text, i)) {
+        html += std::exchange(in_block, true) ? "</div>\n<div>" : "\n<div>";
+        lines = 0;
+      } else {
+        html += text[i] == '\n' ? "<br>\n" : text[i] == '\t' ? "&nbsp;&nbsp;&nbsp; " : "";
+      }
       plain = ++i;
     } else if (text[i] == ' ' && (line_begins || text[i - 1] == ' ')) {
       write_plain(i);
@@ -65,6 +83,7 @@ std::string ConvertTextToHtml(std::string_view text) {
     }
   }
   write_plain(text.size());
+  if (in_block) html += "</div>";
   return html;
 }
 

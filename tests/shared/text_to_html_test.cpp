@@ -18,5 +18,12 @@ TEST(TextToHtmlTest, LooksTheSameAndLinks) {
   for (const auto& [text, html] : kCases) EXPECT_EQ(ConvertTextToHtml(text), html);
 }
 
+TEST(TextToHtmlTest, ALongTextHasBlocksThatShowEachOfItsLines) {
+  std::string text;
+  for (int i = 0; i < 99; ++i) text += "x\n";
+  const std::string html = ConvertTextToHtml(text + "x\r\n\r\n\r\nend\nlast\n");
+  EXPECT_TRUE(html.ends_with("x<br>\n<br>\n<br>\nend\n<div>last<br>\n</div>")) << html;
+}
+
 }  // namespace
 }  // namespace shared

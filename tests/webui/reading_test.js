@@ -43,6 +43,18 @@ page("a hostile mail reaches neither the page nor the bridge", viewer, { answers
   ok(calls("ui.webviewLinkClicked").length <= 2, "more links than clicks");
 });
 
+page("a mail that its own styles hide is read without them", viewer, { answers: quiet }, async () => {
+  const find = async (name, id) => {
+    webui("showMail", set([mail("7", { content: body(name) })]));
+    return until(() => document.querySelector("iframe:not(.coming)")?.contentDocument?.getElementById(id));
+  };
+  const text = await find("hidden", "text");
+  await until(() => text.offsetHeight > 0);
+  same(getComputedStyle(text).visibility, "visible");
+  same(getComputedStyle(text.ownerDocument.body).opacity, "1");
+  same((await find("next", "preview")).offsetHeight, 0, "what only lists of mails show is");
+});
+
 page("what day it is, and when a mail came, native code knows", viewer, { answers: quiet }, async () => {
   const now = "2026-05-14 23:50:00";
   const dates = ["2026-05-14 00:20:00", "2026-05-13 23:40:00", "2025-04-05 02:30:00"];

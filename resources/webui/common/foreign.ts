@@ -195,6 +195,46 @@ function fixHeights(inside: Document): void {
   }
 }
 
+// Pictures that count visitors are no content.
+const isDot = (one: Element) => ["width", "height"].some(side => /^[01](px)?$/.test(one.getAttribute(side) ?? ""));
+
+// Nothing of the mail can be seen, though it has a text: what a sender's styles show elsewhere, they hide here. Nearly
+// always the first text answers.
+function hidesAll(inside: Document): boolean {
+  const enough = 2000;
+  const isSeen = (one: Element): boolean => {
+    const { width, height } = one.getBoundingClientRect();
+    const { visibility, fontSize } = getComputedStyle(one);
+    if (visibility !== "visible" || !one.getClientRects().length || !parseFloat(fontSize)) return false;
+    if (!one.matches("img") && !(width && height)) return false;
+    for (let outer: Element | null = one; outer; outer = outer.parentElement) {
+      if (getComputedStyle(outer).opacity === "0") return false;
+    }
+    return true;
+  };
+  const pictures = [...inside.querySelectorAll("img, svg, video, object, [background], [style*='url(']")];
+  if (pictures.slice(0, enough).some(one => !isDot(one) && isSeen(one))) return false;
+  const texts = inside.createTreeWalker(inside.body, NodeFilter.SHOW_TEXT);
+  let hidden = 0;
+  while (texts.nextNode()) {
+    const around = texts.currentNode.parentElement!;
+    if (!texts.currentNode.nodeValue!.trim() || around.closest("style, title, .QXHugeAttached")) continue;
+    if (++hidden > enough || isSeen(around)) return false;
+  }
+  return hidden > 0;
+}
+
+// Then its text is shown without them.
+function showHidden(frame: HTMLIFrameElement, inside: Document): void {
+  if (!inside.body || !frame.clientWidth || !hidesAll(inside)) return;
+  for (const style of inside.querySelectorAll("style:not([data-own])")) style.remove();
+  if (!hidesAll(inside)) return;
+  for (const one of inside.querySelectorAll("[style], [hidden]")) {
+    one.removeAttribute("style");
+    one.removeAttribute("hidden");
+  }
+}
+
 // What is as wide as the frame and has edges besides would be too wide at any width: it gets less room inside. Else the
 // text keeps to its place, and what is wider sticks out.
 function fitWidth(frame: HTMLIFrameElement, inside: Document): void {
@@ -279,6 +319,7 @@ function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
     fitFrame(frame, inside);
     const stands = () => {
       fixHeights(inside);
+      showHidden(frame, inside);
       keepShapes(inside);
       frame.dispatchEvent(new Event("ready", { bubbles: true }));
     };

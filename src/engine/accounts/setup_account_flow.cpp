@@ -11,6 +11,7 @@
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
+#include "platform/files/files.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
@@ -46,7 +47,10 @@ const storage::AccountStorage* StoreAccount(entity::AccountInfo* account) {
     });
   });
   if (stored) return storage;
-  if (storage) main->CloseAccountStorage(account->meta.id);
+  if (storage) {
+    main->CloseAccountStorage(account->meta.id);
+    platform::DeletePath(account->meta.data_path, true);  // it was made for this account
+  }
   return nullptr;
 }
 

@@ -232,9 +232,11 @@ AccountStorage* MainStorage::AddAccount(entity::AccountInfo* account) {
   std::vector<entity::AccountMeta> rows;
   if (account->meta.data_path.empty() || !connection_ || !account_meta_provider_->ReadAll(&rows)) return nullptr;
   account->meta.data_path = MakeFreeFolder(account->meta.data_path, rows);
-  return InsertAccount(&account->meta, [&](AccountStorage* storage) {
+  AccountStorage* const added = InsertAccount(&account->meta, [&](AccountStorage* storage) {
     return storage->config_provider()->SaveAccountConfig(account->config);
   });
+  if (!added) platform::DeletePath(account->meta.data_path, true);  // it was free
+  return added;
 }
 
 int MainStorage::ImportAccount(const std::string& folder, entity::AccountInfo* account, AccountStorage** storage) {

@@ -60,13 +60,14 @@ void QuitApplication() {
   platform::RunLoop::QuitAll(0);
 }
 
-// Always in a task of its own: the window that answers last is still at work.
+// Always in a task of its own: the window that answers last is still at work. What the user has just done in a page,
+// such as moving an event, is still on its way here.
 void QuitWithSession() {
-  constexpr int64_t kPatienceMs = 3000;
+  constexpr int64_t kPatienceMs = 3000, kOnItsWayMs = 200;
   shared::PostDelayedTask(shared::QX_MAIN, QuitInOrder, kPatienceMs);
   SaveAllDrafts([](bool all_saved) {
     if (!all_saved) LOG(ERROR) << "The session ends, and a draft is not saved";
-    shared::PostTaskToMain(QuitInOrder);
+    shared::PostDelayedTask(shared::QX_MAIN, QuitInOrder, kOnItsWayMs);
   });
 }
 
