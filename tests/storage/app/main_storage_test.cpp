@@ -103,6 +103,19 @@ TEST_F(MainStorageTest, AccountsComeBackAndGo) {
   EXPECT_EQ(main_->GetInitializedAccountStorages(), std::vector{GetAccountStorage(second.meta.id)});
 }
 
+TEST_F(MainStorageTest, AnAccountThatTheDiskCannotHoldLeavesNothingThere) {
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+  signal(SIGXFSZ, SIG_IGN);
+  const rlimit full = {20'000, usual.rlim_max};
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &full), 0);
+  EXPECT_FALSE(main_->AddAccount(&account));
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &usual), 0);
+  EXPECT_FALSE(platform::PathExists(folder_ / "li@example.com"));
+  EXPECT_TRUE(main_->AddAccount(&account));
+}
+
 TEST_F(MainStorageTest, AMissingFolderIsNoDeletedAccount) {
   entity::AccountInfo account = MakeAccount("li@example.com");
   ASSERT_TRUE(main_->AddAccount(&account));
