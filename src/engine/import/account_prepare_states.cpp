@@ -6,7 +6,7 @@
 #include "engine/import/account_mails_state.h"
 #include "engine/import/folder_list.h"
 #include "engine/import/index_file.h"
-#include "engine/import/mbox_file.h"
+#include "engine/import/mail_loader.h"
 #include "engine/import/old_paths.h"
 #include "engine/import/uidl_file.h"
 #include "platform/base/log.h"
@@ -40,26 +40,29 @@ struct IndexedUids {
   bool has_nameless = false;  // one more is damaged, and nothing tells its id
 };
 
-IndexedUids ReadIndexedUids(const AccountRecord& account) {
+IndexedUids ReadIndexedUids(const AccountRecord& account, const std::function<bool()>& stop) {
   IndexedUids uids;
   for (const EarlierFolder& folder : ReadFolders(account.accountPath)) {
     const std::string name = MailboxTypeName(folder.number);
     const std::string path = platform::FindIgnoringCase(account.accountPath, name + ".indx");
     IndexFile index;
-    if (path.empty() || !index.Init(path)) {
-      uids.has_nameless = uids.has_nameless || HasMessages(account.accountPath, name + ".mbox");
-      continue;
+    bool is_damaged = path.empty() || !index.Init(path);
+    if (!is_damaged) {
+      IndexEntry entry;
+      index.ScanBegin();
+      while (index.Next(&entry)) {
+        is_damaged = is_damaged || entry.damaged;
+        if (!entry.uid.empty())
+          (entry.damaged ? uids.damaged : entry.deleted ? uids.deleted : uids.here).insert(entry.uid);
+      }
+      index.ScanEnd();
     }
-    IndexEntry entry;
-    bool was_damaged = false;
-    index.ScanBegin();
-    while (index.Next(&entry)) {
-      uids.has_nameless = uids.has_nameless || (entry.damaged && !was_damaged && entry.uid.empty());
-      was_damaged = entry.damaged;
-      if (!entry.uid.empty())
-        (entry.damaged ? uids.damaged : entry.deleted ? uids.deleted : uids.here).insert(entry.uid);
-    }
-    index.ScanEnd();
+    if (!is_damaged) continue;
+    // Most of what such an index no longer names is there all the same.
+    MailLoader loader(account, {}, folder.number, MailLoader::kLocal);
+    if (!loader.Open({}, stop)) continue;
+    uids.here.merge(loader.GetUids());
+    uids.has_nameless = uids.has_nameless || loader.has_nameless_loss();
   }
   return uids;
 }
@@ -67,11 +70,11 @@ IndexedUids ReadIndexedUids(const AccountRecord& account) {
 // UIDLs with their second ids. The list may be missing or old: the mails themselves know theirs, too. And it has mails
 // that are damaged here: their server is to send them again. Where one of these does not tell its id, it is among those
 // that no other mail has; then what the user had deleted for good may come back, too.
-std::map<std::string, std::string> ReadKnownUids(const AccountRecord& account) {
+std::map<std::string, std::string> ReadKnownUids(const AccountRecord& account, const std::function<bool()>& stop) {
   std::map<std::string, std::string> uids;
   UidlFile file(KeyOf(account).kind, account.accountPath);
   if (file.Open()) file.ReadMap(&uids);
-  const IndexedUids indexed = ReadIndexedUids(account);
+  const IndexedUids indexed = ReadIndexedUids(account, stop);
   const bool tells_uids = !indexed.here.empty();
   std::erase_if(uids, [&](const auto& ids) {
     const auto is_in = [&](const std::set<std::string>& set) {
@@ -133,7 +136,10 @@ void AccountUIDLState::Run() {
   LOG(INFO) << "Migration account uidl. " << LogAccountKey(KeyOf(record));
   record.currentMigrationType = kUidsTaken;
   std::map<std::string, std::string> uids;
-  if (TraitsOf(record).keeps_ids && TakesMails(record)) uids = ReadKnownUids(record);
+  if (TraitsOf(record).keeps_ids && TakesMails(record)) {
+    uids = ReadKnownUids(record, [this] { return context_->IsStopping(); });
+  }
+  if (context_->IsStopping()) return;
   StoreStep(
       context_, record, [uids](storage::AccountStorage* storage) { return StoreKnownUids(storage, uids); },
       binder_.Bind([this] { context_->ContinueWith(MakePrepareAccountState()); }));

@@ -170,7 +170,8 @@ void FolderImport::OpenNextFolder() {
   const AccountRecord& account = *context_->GetAccount();
   const Source& source = sources_[next_++];
   loader_ = std::make_unique<MailLoader>(account, source.target, source.folder, purpose_);
-  const bool opened = loader_->Open(ResumePoint(source.resume_point).Read(account));
+  const bool opened =
+      loader_->Open(ResumePoint(source.resume_point).Read(account), [this] { return context_->IsStopping(); });
   if (!opened && !CheckOldFolder(context_)) return;
   shared::PostTaskToCurrentThread(binder_.Bind([this, opened] { opened ? TakeBatch() : OpenNextFolder(); }));
 }

@@ -42,29 +42,30 @@ MailLoader::MailLoader(const AccountRecord& account, const entity::Mailbox& targ
       folder_(account.accountPath),
       messages_(KeyOf(account), folder_, storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.qxId)) {}
 
-bool MailLoader::Open(const ReadMark& mark) {
+bool MailLoader::Open(const ReadMark& mark, const std::function<bool()>& stop) {
   LOG(INFO) << "Load indx " << name_ << " of " << LogAccountKey(KeyOf(account_));
   const std::string index_path = name_.empty() ? "" : platform::FindIgnoringCase(folder_, name_ + ".indx");
   IndexFile index;
   if (index_path.empty() || !index.Init(index_path)) {
     LOG(ERROR) << "Load indx file failure.";
     if (name_.empty() || !HasMessages(folder_, name_ + ".mbox")) return false;
-    if (messages_.Open(name_ + ".mbox")) AddUnlisted(0, 0);
+    if (messages_.Open(name_ + ".mbox")) AddUnlisted(0, 0, stop);
     if (entries_.empty()) {
+      has_nameless_loss_ = true;
       damaged_.push_back({.kind = Loss::kFolder, .email = account_.email, .name = target_.DisplayName});
     }
     position_ = FindPlace(mark);
     return true;
   }
   if (!messages_.Open(name_ + ".mbox")) LOG(ERROR) << "Load mbox file failure.";  // each mail is missed by name
-  ReadIndex(&index);
+  ReadIndex(&index, stop);
   position_ = FindPlace(mark);
   LOG(INFO) << "Load mail count " << entries_.size();
   LOG(INFO) << "Load mail from index " << position_;
   return true;
 }
 
-void MailLoader::ReadIndex(IndexFile* index) {
+void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) {
   std::set<std::pair<uint64_t, bool>> places;
   std::set<uint64_t> known;  // places of messages
   struct Broken {
@@ -105,7 +106,6 @@ void MailLoader::ReadIndex(IndexFile* index) {
     if (is_found) {
       known.insert(each.mboxOffset);
       end = std::max(end, each.mboxOffset + each.mboxSize);
-      if (each.damaged) each.uid.clear();  // its server was asked for it, and knows it by its Message-ID
       entries_.push_back(std::move(each));
       entries_.back().deleted = entries_.back().damaged = false;
     } else if (!each.damaged) {
@@ -113,19 +113,28 @@ void MailLoader::ReadIndex(IndexFile* index) {
     } else if (broken[i].is_named) {
       damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(each), each));
       last_losses += i >= broken_before;
+      has_nameless_loss_ = has_nameless_loss_ || each.uid.empty();
     }
   }
-  const size_t found = AddUnlisted(end, last_id + 1);
+  const size_t found = AddUnlisted(end, last_id + 1, stop);
   damaged_.resize(damaged_.size() - std::min(found, last_losses));
+  has_nameless_loss_ = has_nameless_loss_ && !damaged_.empty();
 }
 
 // The first one gets that id. How many there are.
-size_t MailLoader::AddUnlisted(uint64_t begin, int32_t id) {
-  std::vector<IndexEntry> unlisted = messages_.FindUnlisted(begin);
+size_t MailLoader::AddUnlisted(uint64_t begin, int32_t id, const std::function<bool()>& stop) {
+  std::vector<IndexEntry> unlisted = messages_.FindUnlisted(begin, stop);
   for (IndexEntry& entry : unlisted) entry.id = id++;
   std::ranges::move(unlisted, std::back_inserter(entries_));
   std::ranges::sort(entries_, {}, [](const IndexEntry& each) { return std::pair(each.sentTime, each.id); });
   return unlisted.size();
+}
+
+std::set<std::string> MailLoader::GetUids() const {
+  std::set<std::string> uids;
+  for (const IndexEntry& entry : entries_) uids.insert(entry.uid);
+  uids.erase("");
+  return uids;
 }
 
 size_t MailLoader::FindPlace(const ReadMark& mark) const {

@@ -49,16 +49,19 @@ class MailLoader {
   enum Purpose { kLocal, kBesideServer, kBeforeServer };
   MailLoader(const AccountRecord& account, const entity::Mailbox& target, int32_t folder, Purpose purpose);
 
-  bool Open(const ReadMark& mark);  // false: there are no such files
+  // False: there are no such files. stop: where the index is damaged, it may take long to find what it does not name.
+  bool Open(const ReadMark& mark, const std::function<bool()>& stop);
   // An empty one at the end. `stop` is asked before each mail.
   static constexpr size_t kMostMails = 100;
   MailBatch ReadBatch(const std::function<bool()>& stop, size_t most = kMostMails);
   void StepBack(size_t count) { position_ -= count; }  // these are to be read again
-  size_t size() const { return entries_.size(); }
+  // Known once it is open. Ids of the server; and whether a mail is lost that does not tell its own.
+  std::set<std::string> GetUids() const;
+  bool has_nameless_loss() const { return has_nameless_loss_; }
 
  private:
-  void ReadIndex(IndexFile* index);
-  size_t AddUnlisted(uint64_t begin, int32_t id);
+  void ReadIndex(IndexFile* index, const std::function<bool()>& stop);
+  size_t AddUnlisted(uint64_t begin, int32_t id, const std::function<bool()>& stop);
   size_t FindPlace(const ReadMark& mark) const;
   ReadMark MakeMark() const;
   void Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const;
@@ -73,6 +76,7 @@ class MailLoader {
   std::vector<IndexEntry> entries_;
   std::vector<Loss> damaged_;
   size_t position_ = 0;
+  bool has_nameless_loss_ = false;
 };
 
 }  // namespace migration

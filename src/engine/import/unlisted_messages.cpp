@@ -59,6 +59,7 @@ size_t FindEnd(std::string_view text, size_t begin, bool has_more) {
 }  // namespace
 
 bool MessageFinder::Read(size_t size) {
+  if (stop_ && stop_()) return false;
   offset_ += static_cast<int64_t>(at_);
   at_ = 0;
   text_.resize(std::clamp<int64_t>(end_ - offset_, 0, static_cast<int64_t>(size)));

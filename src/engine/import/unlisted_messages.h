@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "platform/files/file.h"
 
@@ -12,7 +14,9 @@ namespace migration {
 // What lies between and is none is passed over. The file may be larger than the memory.
 class MessageFinder {
  public:
-  MessageFinder(platform::File* file, int64_t begin, int64_t end) : file_(file), offset_(begin), end_(end) {}
+  // stop: asked every few megabytes; then there is no next one.
+  MessageFinder(platform::File* file, int64_t begin, int64_t end, std::function<bool()> stop = {})
+      : file_(file), offset_(begin), end_(end), stop_(std::move(stop)) {}
 
   struct Found {
     int64_t offset = 0;
@@ -26,6 +30,7 @@ class MessageFinder {
   platform::File* const file_;
   int64_t offset_;  // of `text_`
   const int64_t end_;
+  const std::function<bool()> stop_;
   std::string text_;
   size_t at_ = 0;  // in `text_`
 };

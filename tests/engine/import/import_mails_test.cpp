@@ -331,6 +331,24 @@ TEST_F(ImportMailsTest, MailsBehindTheEndOfACutIndexComeToo) {
   EXPECT_THAT(losses_, ElementsAre("Mine:#1"));
 }
 
+TEST_F(ImportMailsTest, ADamagedEntryStillLeadsToItsMail) {
+  WriteFolders("1\t-1\t0\tIn");
+  {
+    test::OldFolder in(old_ / "acc/in");
+    in.Add(Message("a", "From: a@x\r\n"), {.uid = "ua"});
+    in.Add(Message("b", "From: a@x\r\n"), {.starred = 1, .flags = 1, .uid = "ub", .id = 77});
+    in.Add(Message("c", "From: a@x\r\n"), {.id = 78});
+  }
+  test::WriteText(old_ / "acc/uidl", "deleted&&1&&D1\r\nub&&1&&D1\r\n");
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kPop);
+  Prepare(&client, account, entity::kPop, 2);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(&client, account), UnorderedElementsAre("In/a u", "In/b s", "In/c u"));
+  EXPECT_THAT(losses_, IsEmpty());
+  EXPECT_THAT(ReadKnownUids(&client, account), UnorderedElementsAre("deleted", "ua", "ub"));
+}
+
 TEST_F(ImportMailsTest, AnAccountWithoutItsFolderIsNamed) {
   test::Client client(profile_.path());
   const int64_t account = AddAccount(&client, entity::kPop);
