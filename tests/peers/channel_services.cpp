@@ -1,6 +1,7 @@
 #include "tests/peers/channel_services.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "tests/peers/server.h"
 
@@ -59,9 +60,12 @@ void ChannelServices::SetWebService(const std::string& name, const std::string& 
 }
 
 std::string ChannelServices::Ask(const std::string& order) {
-  Peer line(ConnectToLoopback(control_port_));
+  const int socket = ConnectToLoopback(control_port_);
+  Peer line(socket);
   line.Write(order + "\n");
-  return line.ReadLine();
+  std::string answer = line.ReadLine();
+  close(socket);  // the demo asks all day long
+  return answer;
 }
 
 std::string ChannelServices::Order(const std::string& order) {
