@@ -1,7 +1,8 @@
 #include "tests/engine_harness/import.h"
 
+#include <gtest/gtest.h>
+
 #include "engine/application/startup_state.h"
-#include "engine/import/migration.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
 #include "tests/engine_harness/client.h"
@@ -24,6 +25,20 @@ std::string RunImport(Client* client, const std::string& folder, int reports) {
   migration::MigrationManager::GetInstance()->Start(interrupted ? "" : folder,
                                                     {.mailboxes_imported = cache::UpdateMailboxes});
   return RunUntil([&] { return ended; }, 600'000) ? failure : "it did not end";
+}
+
+shared::ErrorPtr RunImport(const std::string& folder, migration::MigrationEvents events) {
+  bool finished = false;
+  shared::ErrorPtr error;
+  notify::MigrateNotificationDelegate observer;
+  observer.OnMigrateFinished = [&](const shared::ErrorPtr& reported) { error = reported; };
+  observer.OnMigrateProgress = [&](int stage, const std::string&, double) {
+    finished = finished || stage == notify::MigrateNotification::kFinishedState;
+  };
+  auto* const imports = migration::MigrationManager::GetInstance();
+  imports->Start(folder, std::move(events));
+  EXPECT_TRUE(RunUntil([&] { return (finished || error) && !imports->IsRunning(); }, 60000));
+  return error;
 }
 
 }  // namespace test

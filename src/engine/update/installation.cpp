@@ -95,18 +95,18 @@ std::vector<std::string> GetAccountDomains() {
   return domains;
 }
 
-InstallerState CheckInstaller(const std::string& file, const Package& package) {
-  if (!platform::PathExists(file)) return InstallerState::kMissing;
-  InstallerState state = InstallerState::kUsable;
+PackageState CheckInstaller(const std::string& file, const Package& package) {
+  if (!platform::PathExists(file)) return PackageState::kMissing;
+  PackageState state = PackageState::kUsable;
   if (!IsWhole(file, package)) {
     LOG(ERROR) << "CanUseDownloadedInstaller: Installer digest not match.";
-    state = InstallerState::kDamaged;
+    state = PackageState::kDamaged;
   } else if (const auto version = installer::GetProgramVersion(file);
              !version || version != DottedVersion::Parse(package.version)) {
     LOG(ERROR) << "CanUseDownloadedInstaller: Installer version not match.";
-    state = InstallerState::kOtherVersion;
+    state = PackageState::kOtherVersion;
   }
-  if (state != InstallerState::kUsable) platform::DeletePath(file, false);
+  if (state != PackageState::kUsable) platform::DeletePath(file, false);
   return state;
 }
 
@@ -119,7 +119,7 @@ bool RunInstaller(const std::string& file, const Package& package, bool is_incre
   }
   // From here on nobody else can change it.
   const bool ready = platform::MakeOwnFolder(platform::FolderOf(file)) &&
-                     CheckInstaller(file, package) == InstallerState::kUsable && platform::AllowToRun(file);
+                     CheckInstaller(file, package) == PackageState::kUsable && platform::AllowToRun(file);
   if (!ready) return false;
   std::vector<std::string> command = platform::CommandLine::Parse("setup " + package.command_line).words();
   command.insert(command.begin(), file);

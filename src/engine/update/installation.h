@@ -24,9 +24,9 @@ bool ClearIncrementalFailed();
 
 std::vector<std::string> GetAccountDomains();  // of the active accounts. UI thread
 
-enum class InstallerState { kMissing, kDamaged, kOtherVersion, kUsable };
+enum class PackageState { kMissing, kDamaged, kOtherVersion, kUsable };
 // Takes a while. What is not usable is deleted.
-InstallerState CheckInstaller(const std::string& file, const Package& package);
+PackageState CheckInstaller(const std::string& file, const Package& package);
 
 // Checks the file once more, lets it run and waits for its end. True: its version is installed, or a newer one. On
 // failure the file stays for the next time.

@@ -139,12 +139,12 @@ void QuorvaneUpdater::Reset() {
 void QuorvaneUpdater::Prepare() {
   state_ = kLookingForInstaller;
   const auto look = [file = GetInstallerPath(), package = *package_] { return CheckInstaller(file, package); };
-  const auto did_look = [this](InstallerState found) { DidLookForInstaller(found); };
+  const auto did_look = [this](PackageState found) { DidLookForInstaller(found); };
   shared::PostTaskForResult(shared::QX_FILE, look, weak_.Bind(did_look));
 }
 
-void QuorvaneUpdater::DidLookForInstaller(InstallerState found) {
-  found == InstallerState::kUsable ? UseInstaller() : Download();
+void QuorvaneUpdater::DidLookForInstaller(PackageState found) {
+  found == PackageState::kUsable ? UseInstaller() : Download();
 }
 
 void QuorvaneUpdater::Download() {
@@ -166,15 +166,13 @@ void QuorvaneUpdater::OnProgress(int64_t received, int64_t total) {
 void QuorvaneUpdater::DidDownload(const std::string& file) {
   if (file.empty()) return Fail(kNotDownloaded);
   const auto check = [file, package = *package_] { return CheckInstaller(file, package); };
-  const auto did_check = [this](InstallerState state) { DidCheckInstaller(state); };
+  const auto did_check = [this](PackageState state) { DidCheckInstaller(state); };
   shared::PostTaskForResult(shared::QX_FILE, check, weak_.Bind(did_check));
 }
 
-void QuorvaneUpdater::DidCheckInstaller(InstallerState state) {
-  if (state == InstallerState::kUsable) return UseInstaller();
-  Fail(state == InstallerState::kMissing   ? kNotDownloaded
-       : state == InstallerState::kDamaged ? kWrongDigest
-                                           : kNotUsable);
+void QuorvaneUpdater::DidCheckInstaller(PackageState state) {
+  if (state == PackageState::kUsable) return UseInstaller();
+  Fail(state == PackageState::kMissing ? kNotDownloaded : state == PackageState::kDamaged ? kWrongDigest : kNotUsable);
 }
 
 void QuorvaneUpdater::UseInstaller() {

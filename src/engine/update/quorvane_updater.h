@@ -87,11 +87,11 @@ class QuorvaneUpdater {
   void DidQueryIpCity(const std::string& text);
   void Offer();
   void Prepare();
-  void DidLookForInstaller(InstallerState found);
+  void DidLookForInstaller(PackageState found);
   void Download();
   void OnProgress(int64_t received, int64_t total);
   void DidDownload(const std::string& file);
-  void DidCheckInstaller(InstallerState state);
+  void DidCheckInstaller(PackageState state);
   void UseInstaller();
   void Install();
   void DidInstall(bool installed);

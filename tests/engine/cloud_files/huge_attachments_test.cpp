@@ -161,8 +161,8 @@ TEST_F(HugeAttachmentsWithMailsTest, ADownloadGoesOnWhereItWas) {
     std::filesystem::remove(path);
     EXPECT_EQ(download(), "");
     EXPECT_TRUE(test::ReadText(path) == whole) << range;
-    EXPECT_TRUE(test::RunUntil(
-        [&] { return std::distance(std::filesystem::directory_iterator(folder_ / "new"), {}) == 1; }));
+    EXPECT_TRUE(
+        test::RunUntil([&] { return std::distance(std::filesystem::directory_iterator(folder_ / "new"), {}) == 1; }));
   }
 
   std::ofstream(path) << "mine";

@@ -24,6 +24,7 @@
 #include "storage/mail/uid_providers.h"
 #include "tests/engine/import/old_folder.h"
 #include "tests/engine/offline_account.h"
+#include "tests/engine_harness/import.h"
 
 namespace migration {
 namespace {
@@ -90,13 +91,6 @@ class ImportMailsTest : public testing::Test {
   }
 
   shared::ErrorPtr Import() {  // goes on with it
-    bool finished = false;
-    shared::ErrorPtr error;
-    notify::MigrateNotificationDelegate delegate;
-    delegate.OnMigrateFinished = [&](const shared::ErrorPtr& reported) { error = reported; };
-    delegate.OnMigrateProgress = [&](int stage, const std::string&, double) {
-      finished = finished || stage == notify::MigrateNotification::kFinishedState;
-    };
     MigrationEvents events;
     events.mailboxes_imported = cache::UpdateMailboxes;
     events.mails_imported = [this](int64_t, const std::string&, const std::vector<int64_t>&) {
@@ -105,10 +99,7 @@ class ImportMailsTest : public testing::Test {
     events.finished = [this](const std::set<Loss>& losses, size_t) {
       for (const Loss& loss : losses) losses_.push_back(loss.folder + ":" + loss.name);
     };
-    MigrationManager::GetInstance()->Start("", std::move(events));
-    EXPECT_TRUE(
-        test::RunUntil([&] { return (finished || error) && !MigrationManager::GetInstance()->IsRunning(); }, 60000));
-    return error;
+    return test::RunImport("", std::move(events));
   }
 
   // "Inbox/a ur": the folder, the subject, and what is known of each: unread, answered, forwarded, starred.

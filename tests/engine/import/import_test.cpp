@@ -19,6 +19,7 @@
 #include "tests/engine/import/old_client.h"
 #include "tests/engine/offline_account.h"
 #include "tests/engine_harness/client.h"
+#include "tests/engine_harness/import.h"
 
 namespace migration {
 namespace {
@@ -72,19 +73,8 @@ class ImportTest : public testing::Test {
 
   // Until it has ended. False: by an error.
   bool Import(const std::string& path) {
-    bool finished = false;
-    shared::ErrorPtr error;
-    notify::MigrateNotificationDelegate delegate;
-    delegate.OnMigrateFinished = [&](const shared::ErrorPtr& reported) { error = reported; };
-    delegate.OnMigrateProgress = [&](int stage, const std::string&, double) {
-      finished = finished || stage == notify::MigrateNotification::kFinishedState;
-    };
-    MigrationManager::GetInstance()->Start(
-        path, {.accounts_imported = [this](const auto& accounts) { outcomes_ = accounts; },
-               .finished = [this](const std::set<Loss>& losses, size_t) { losses_ = losses; }});
-    EXPECT_TRUE(
-        test::RunUntil([&] { return (finished || error) && !MigrationManager::GetInstance()->IsRunning(); }, 60000));
-    return finished;
+    return !test::RunImport(path, {.accounts_imported = [this](const auto& accounts) { outcomes_ = accounts; },
+                                   .finished = [this](const std::set<Loss>& losses, size_t) { losses_ = losses; }});
   }
 
   static std::vector<std::string> ReadContacts(test::Client* client) {
