@@ -12,6 +12,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "shared/paths.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/account_meta_provider.h"
@@ -126,7 +127,7 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
       account.meta.id = 0;
       context->AddFailedAccount(account.meta.email, AccountFault::kNotStored);
     }
-    plan->is_disk_full = has_failed && !HasRoomForAccount(plan->root);
+    plan->is_disk_full = has_failed && platform::CanCreateIn(plan->root) && !HasRoomForAccount(plan->root);
     // With none at all it is no account's fault either.
     if (plan->is_disk_full || (has_failed && plan->added.empty())) return false;
     std::erase_if(context->accounts, [](const AccountRecord& record) { return record.qxId == 0; });
@@ -193,9 +194,11 @@ void AccountsConfigState::DidReadAccounts(const std::set<std::string>& known) {
   bytes += reserved;
   const std::string root = storage::AccountPathProvider::GetInstance()->ChooseDataPathForMigration(bytes);
   const auto has_folder = [&](entity::AccountInfo& account) { return account.meta.SetDataPathUnder(root); };
-  // Without a disk that has room it is the system's.
-  const bool has_room = !root.empty() && platform::FreeBytes(root) >= bytes;
-  if (!has_room || !std::ranges::all_of(plan_->accounts, has_folder)) return FailForSpace(context_, bytes);
+  const std::string disk = root.empty() ? shared::GetPath(shared::paths::DIR_DATA) : root;
+  if (platform::FreeBytes(disk) < bytes) return FailForSpace(context_, bytes);
+  if (root.empty() || !std::ranges::all_of(plan_->accounts, has_folder)) {
+    return Refuse(context_, MigrationContext::kNotStarted, "There is no folder for an account");
+  }
   LOG(INFO) << "Migration to path " << root;
   plan_->root = root;
   plan_->bytes = bytes;

@@ -19,6 +19,7 @@
 #include "ui/login_window/server_form.h"
 #include "ui/utils/byte_count.h"
 #include "ui/utils/file_dialogs.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -291,6 +292,19 @@ void LoadMailDataWindow::ShowResult() {
   FindControl<RichEdit>("rch_exist")->SetText(addresses);
 }
 
+// The main window may have opened since: whatever comes to its front would hide this one, unless that belongs to it.
+bool LoadMailDataWindow::ShowImportedAbove(WindowId owner, const std::vector<migration::AccountOutcome>& accounts) {
+  if (!platform::IsVisible(owner) || platform::GetOwner(GetHandle()) == owner) return false;
+  auto* const successor = new LoadMailDataWindow(mode_, nullptr);
+  if (!successor->CreateOver(owner)) return false;
+  successor->after_ = std::exchange(after_, {});
+  Destroy();
+  successor->ShowImported(accounts);
+  successor->CenterWindow();
+  successor->ShowWindow();
+  return true;
+}
+
 void LoadMailDataWindow::ShowImported(std::vector<migration::AccountOutcome> accounts) {
   using migration::AccountOutcome;
   if (accounts.empty()) return EnterState(kSuccess, GetStringById("STRID_LMD_LOAD_NO_ACCOUNT"));
@@ -299,6 +313,7 @@ void LoadMailDataWindow::ShowImported(std::vector<migration::AccountOutcome> acc
   };
   const int imported = count(AccountOutcome::kImported);
   if (imported == std::ssize(accounts)) return Destroy();
+  if (ShowImportedAbove(GetMainWindowHWND(), accounts)) return;
   EnterState(kExist, FormatString(GetStringById("STRID_LMD_LOAD_RESULT"), imported, count(AccountOutcome::kFailed),
                                   count(AccountOutcome::kExists)));
   const bool has_failed = imported == 0 && count(AccountOutcome::kFailed) > 0;
@@ -312,7 +327,6 @@ void LoadMailDataWindow::ShowImported(std::vector<migration::AccountOutcome> acc
     if (account.kind == AccountOutcome::kFailed) named_.insert(account.email);
   }
   FitToContent();
-  ActivateWindow();  // the main window may have opened above it
 }
 
 // Closing.

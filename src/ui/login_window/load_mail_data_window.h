@@ -52,6 +52,7 @@ class LoadMailDataWindow final : public DialogWindow {
   void LoadNextAccount();
   void DidLoadAccount(qx::LoadedAccount result, const std::string& email);
   void ShowResult();
+  bool ShowImportedAbove(WindowId owner, const std::vector<migration::AccountOutcome>& accounts);
 
   void EnterState(State state, const std::string& text = {});
   std::string GetTypedFolder() const;

@@ -4,9 +4,11 @@
 
 #include "engine/accounts/log_in.h"
 #include "engine/accounts/oauth_switch_status.h"
+#include "engine/import/migration_context.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/notify/notification_center.h"
+#include "model/settings/services.h"
 #include "platform/base/time.h"
 #include "protocol/base/error_meaning.h"
 #include "shared/address_text.h"
@@ -58,9 +60,18 @@ bool IsBeingMended(int64_t account) {
           (windows->FindWindow<LoginWindow>(meta->email) || windows->FindWindow<RoravReverifyWindow>(meta->email)));
 }
 
+// The import stops there, and says so.
+bool WillImportAsk(int64_t account) {
+  const cache::AccountInfoPtr info = cache::GetAccount(account);
+  const auto record = info ? info->config.MigrationContext : nullptr;
+  return record && record->IsImapFromOriginType1() && !record->allMailsDone &&
+         record->currentMigrationType != migration::kTakingMails && qx::GetServices().import->IsRunning();
+}
+
 void MarkRefused(int64_t account, platform::Show how) {
   cache::UpdateAccountAuthentication(account, false);
-  if (!IsBeingMended(account) && !WasJustAsked(account)) ShowVerifyFailedMsgBox(account, how);
+  if (IsBeingMended(account) || WasJustAsked(account) || WillImportAsk(account)) return;
+  ShowVerifyFailedMsgBox(account, how);
 }
 
 }  // namespace

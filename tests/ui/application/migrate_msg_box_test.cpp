@@ -44,7 +44,7 @@ TEST_F(MigrateMsgBoxTest, SaysWhyAndOffersTheWaysOn) {
       {MigrationContext::kCannotLogIn, account, "li%s@example.org", "btn_yes btn_no btn_cancel "},
       {MigrationContext::kNoNetwork, "", "网络", "btn_yes btn_cancel "},
       {MigrationContext::kCannotStore, "", "重启", "btn_yes "},
-      {MigrationContext::kNotStarted, "", "添加帐号", "btn_yes "},
+      {MigrationContext::kNotStarted, "", "数据文件夹", "btn_yes "},
       {MigrationContext::kDataGone, "/media/usb/old", "/media/usb/old", "btn_yes btn_cancel "},
   };
   for (const auto& [code, description, detail, buttons] : cases) {
