@@ -2,6 +2,7 @@
 
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/quit.h"
 #include "ui/base/web_page_setting.h"
 #include "ui/framework/box.h"
@@ -122,8 +123,9 @@ void SkinWindow::Apply(bool restart) {
 
 void ShowSkinWindow() {
   if (DialogWindow::ActivateOpen(SkinWindow::kName)) return;
+  const MainWindowBase* const main = GetMainWindow();
   auto* const window = new SkinWindow;
-  if (!window->CreateOver(0)) return;
+  if (!window->CreateOver(main && platform::IsVisible(main->GetHandle()) ? main->GetHandle() : 0)) return;
   window->CenterWindow();
   window->ShowWindow();
 }

@@ -266,6 +266,7 @@ function drawHead(): void {
       content,
     );
   head.replaceChildren(
+    button("显示日历列表", () => showSide(true), icon("layout-sidebar", "i14"), "t square fold"),
     el("h1", null, title),
     button("往前", () => grid.prev(), icon("chevron-left", "i14"), "t square"),
     button(
@@ -304,6 +305,15 @@ function drawHead(): void {
   );
   if (focused) head.querySelector<HTMLElement>(`[aria-label="${focused}"]`)?.focus();
 }
+
+// In a narrow window it lies over the days.
+const showSide = (shown: boolean) => side.classList.toggle("over", shown);
+addEventListener("pointerdown", ({ target }) => {
+  if (!(target as Element).closest("#side, .editor")) showSide(false);
+});
+addEventListener("keydown", press => {
+  if (press.key === "Escape" && !document.querySelector(".editor")) showSide(false);
+});
 
 function drawSide(): void {
   const top = side.scrollTop;
