@@ -1,5 +1,6 @@
 #include "engine/application/startup_works.h"
 
+#include "engine/accounts/enterprise_accounts.h"
 #include "engine/accounts/force_change_server_config_flow.h"
 #include "engine/accounts/oauth_switch_status.h"
 #include "engine/application/store_config.h"
@@ -129,6 +130,7 @@ void DispatchStartupWorks() {
   OAuthSwitchStatus::GetInstance()->Refresh();
   StartSchedules(services);
   std::make_shared<ForceChangeServerConfigFlow>()->Run();
+  std::make_shared<FindEnterpriseAccountsFlow>()->Run();
   RefreshLists();
   PollNotification::GetInstance();  // hears of the accounts
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {

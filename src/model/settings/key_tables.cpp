@@ -80,10 +80,11 @@ const ConfigValueMap& GetAppKeyTable() {
 
 const ConfigValueMap& GetAccountKeyTable() {
   static const ConfigValueMap keys = {
-      {"CloudRules", ""},      {"CloudSenderName", ""}, {"CloudSyncData", ""},        {"EnableCalendar", true},
-      {"ForwardTemplate", ""}, {"MailBackupType", 0},   {"MailManageRules", ""},      {"ReplyTemplate", ""},
-      {"SentAutoSaveType", 0}, {"SignatureInfo", ""},   {"UseCloudSignature", false}, {"UserPromotionList", ""},
-      {"LargestMailKB", 0},  // that the server takes which sends; 0: it names no limit
+      {"CloudRules", ""},         {"CloudSenderName", ""}, {"CloudSyncData", ""},        {"EnableCalendar", true},
+      {"ForwardTemplate", ""},    {"MailBackupType", 0},   {"MailManageRules", ""},      {"ReplyTemplate", ""},
+      {"SentAutoSaveType", 0},    {"SignatureInfo", ""},   {"UseCloudSignature", false}, {"UserPromotionList", ""},
+      {"EnterpriseAsked", false},  // the maker, whether the account belongs to the enterprise mail
+      {"LargestMailKB", 0},        // that the server takes which sends; 0: it names no limit
       {"WriteTemplate", ""},
   };
   return keys;

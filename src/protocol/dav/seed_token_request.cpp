@@ -11,6 +11,7 @@
 namespace webdav {
 
 void SeedTokenRequest::Start(const std::string& domain, Callback callback) {
+  answered_ = false;
   time_ = platform::NowSeconds();
   const std::string path = "/dfq.do?p=client&t=" + std::to_string(static_cast<int32_t>(time_)) +
                            "&d=" + shared::PercentEncode(domain) + "&v=1&caldav=1&appid=" + shared::GetPlatformCode() +
@@ -20,9 +21,10 @@ void SeedTokenRequest::Start(const std::string& domain, Callback callback) {
       [this, callback = std::move(callback)](const protocol::ServiceAnswer& answer) { OnComplete(answer, callback); });
 }
 
-void SeedTokenRequest::OnComplete(const protocol::ServiceAnswer& answer, const Callback& callback) const {
+void SeedTokenRequest::OnComplete(const protocol::ServiceAnswer& answer, const Callback& callback) {
   constexpr size_t kKeySize = 16;
-  if (!answer.came()) return callback(nullptr);
+  answered_ = answer.came();
+  if (!answered_) return callback(nullptr);
   const auto sealed =
       answer.authentic && answer.code == 200 ? platform::crypto::Base64Decode(answer.body) : std::nullopt;
   const std::string key = protocol::MakeSeedToken1(time_).substr(0, kKeySize);

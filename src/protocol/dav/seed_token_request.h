@@ -15,10 +15,12 @@ class SeedTokenRequest {
  public:
   using Callback = std::function<void(const ServerConfig* servers)>;  // null: unknown. It may drop the request
   void Start(const std::string& domain, Callback callback);           // answers later, once
+  bool was_answered() const { return answered_; }                     // else the maker could not be reached
 
  private:
-  void OnComplete(const protocol::ServiceAnswer& answer, const Callback& callback) const;
+  void OnComplete(const protocol::ServiceAnswer& answer, const Callback& callback);
 
+  bool answered_ = false;
   int64_t time_ = 0;  // the answer is sealed with its token
   protocol::ServiceRequest request_;
 };

@@ -1,12 +1,12 @@
 #include "ui/login_window/login_controller.h"
 
 #include "engine/accounts/account_servers.h"
+#include "engine/accounts/enterprise_accounts.h"
 #include "engine/webmail/mail_recall_switch.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
-#include "platform/http/url.h"
 #include "platform/sockets/dns.h"
 #include "protocol/base/error_code.h"
 #include "protocol/channel/session_manager.h"
@@ -31,19 +31,6 @@ bool IsOffline() {
 bool IsAbsent(const shared::ErrorPtr& error) {
   const mail::ErrorCode code = mail::CodeOf(error);
   return code == mail::ErrorCode::Connection || code == mail::ErrorCode::NoValidServerFound;
-}
-
-// "host", "host/path" or a whole address.
-template <class Config>
-std::shared_ptr<const Config> MakeDavConfig(const std::string& server, bool https, bool Config::*encrypted) {
-  if (server.empty()) return nullptr;
-  auto config = std::make_shared<Config>();
-  (*config).*encrypted = https;
-  const bool whole = server.find("://") != server.npos;
-  const auto url = platform::http::Url::Parse(whole ? server : "https://" + server);
-  config->host = url ? url->host() : server;
-  if (url && url->path() != "/") config->path = url->path();
-  return config;
 }
 
 // An address of the maker's own mail, which this client reaches.
@@ -171,20 +158,7 @@ void LoginController::SetupAccount(entity::AccountInfo account) {
   account.meta.email = account.config.Email = request_.address;
   account.meta.name = request_.address.substr(0, domain) + shared::IdnToUnicode(request_.address.substr(domain));
   account.config.Type = account.meta.type;
-  if (servers_) {
-    account.config.ContactConfig =
-        MakeDavConfig(servers_->carddav_server, servers_->carddav_https, &entity::ContactConfig::ssl);
-    account.config.EPContactConfig =
-        MakeDavConfig(servers_->carddav_c_server, servers_->carddav_c_https, &entity::ContactConfig::ssl);
-    account.config.CalendarConfig =
-        MakeDavConfig(servers_->caldav_server, servers_->caldav_https, &entity::CalendarConfig::https);
-    account.config.Enterprise = servers_->corp;
-    if (servers_->corp && !servers_->setting_server.empty()) {
-      auto settings = std::make_shared<entity::WebMailSettings>();
-      settings->enterpriseSettings = servers_->setting_server;
-      account.config.WebMailSettings = std::move(settings);
-    }
-  }
+  if (servers_) qx::TakePublishedServices(*servers_, &account.config);
   // It goes on without this controller.
   std::make_shared<qx::SetupAccountFlow>()->Start(
       account,

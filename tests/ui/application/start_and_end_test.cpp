@@ -128,19 +128,19 @@ TEST_F(StartTest, WhatCouldNotBeLoadedIsTold) {
 
   // They are found among the sent ones.
   const auto settle = [&](int64_t mail) {
-    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsDeleted,
-                                                {entity::MailKey{account, mail}});
+    const std::vector<entity::MailKey> mails{{account, mail}};
+    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsDeleted, mails);
   };
   settle(7);
   EXPECT_TRUE(RunUntil([] {
-    const auto* const box = FindOpen<ui::MsgBox>();
+    auto* const box = FindOpen<ui::MsgBox>();
     return box && TextOf(box, "subject").contains("有 1 封邮件上次没有发完");
   }));
   state_->unavailable_accounts.clear();
   state_->damaged_databases.clear();
   settle(8);
   EXPECT_TRUE(RunUntil([] {
-    const auto* const box = FindOpen<ui::MsgBox>();
+    auto* const box = FindOpen<ui::MsgBox>();
     return box && !TextOf(box, "subject").contains("没有发完");
   }));
   state_->interrupted_mails = {{account, 9}};
