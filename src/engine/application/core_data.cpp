@@ -16,6 +16,7 @@
 #include "platform/base/log.h"
 #include "platform/files/file_lock.h"
 #include "platform/files/files.h"
+#include "protocol/channel/session_manager.h"
 #include "shared/json.h"
 #include "shared/thread_manager.h"
 #include "storage/app/account_meta_provider.h"
@@ -116,7 +117,7 @@ void DidPrepareCoreData(const CoreData& data) {
   NewMailNotifier::GetInstance();  // notes from now on when accounts are added
   config::ConfigServiceManager::GetInstance()->Initialize(data.app_settings, account_settings);
   ApplyNetworkSettings();
-  cache::GetAppCloudCache()->Load();
+  if (xqp::HasChannelServices()) cache::GetAppCloudCache()->Load();  // else a login of earlier days leads nowhere
   PromotionFilter::GetInstance()->LoadRule(config::GetAppString("PromotionRule"));
   PromotionFilter::GetInstance()->LoadSysLists(config::GetAppString("PromotionSysList"));
   ShortcutManager::GetInstance()->LoadFromSettings();
