@@ -138,10 +138,12 @@ void CloudLifespan::RelateAddresses() {
   std::erase_if(addresses, [](const std::string& email) { return !cache::FindAccountByEmail(email); });
   if (addresses.empty()) return;
   CloudService::HandleRelateEmails(addresses, {}, [addresses](const shared::ErrorPtr& error) {
-    if (!error) return CloudSyncOccasion::SyncCloudContacts(false);
-    std::vector<std::string>& unrelated = GetInstance()->unrelated_;
-    unrelated.insert(unrelated.end(), addresses.begin(), addresses.end());
+    error ? GetInstance()->RelateLater(addresses) : CloudSyncOccasion::SyncCloudContacts(false);
   });
+}
+
+void CloudLifespan::RelateLater(const std::vector<std::string>& addresses) {
+  unrelated_.insert(unrelated_.end(), addresses.begin(), addresses.end());
 }
 
 void CloudLifespan::DontRemoveFromCloud(const std::string& email) {

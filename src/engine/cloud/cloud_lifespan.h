@@ -19,9 +19,10 @@ class CloudLifespan {
   // Ends at once what belongs to the cloud account. What is the user's own stays: mails, contacts, signatures and
   // templates.
   void LeaveAccount();
-  void AfterAddAccount(const entity::AccountMeta& account);  // relates its address; nothing without a login
-  void RelateAddresses();                                    // those that the cloud account could not be told of
-  void DontRemoveFromCloud(const std::string& email);        // relates an address that another client has removed
+  void AfterAddAccount(const entity::AccountMeta& account);     // relates its address; nothing without a login
+  void RelateAddresses();                                       // those that the cloud account could not be told of
+  void RelateLater(const std::vector<std::string>& addresses);  // with the next synchronisation
+  void DontRemoveFromCloud(const std::string& email);           // relates an address that another client has removed
 
  private:
   CloudPushHandlers handlers_;

@@ -164,10 +164,23 @@ void TavikLoginWindow::OnLoginClicked() {
 }
 
 void TavikLoginWindow::SendCode(const std::string& mobile) {
-  controller_.SendSMS(mobile, weak_.Bind([this](const shared::ErrorPtr& error) {
-    if (error) ShowError(error);
+  const bool again = waits_for_code_;
+  controller_.SendSMS(mobile, weak_.Bind([=, this](const shared::ErrorPtr& error) {
+    if (error && waits_for_code_ && controller_.mobile() == mobile) DidNotSendCode(error, again);
   }));
   ShowCodeStep();
+}
+
+// None is on its way, so there is nothing to wait for. That of the last time may still be good.
+void TavikLoginWindow::DidNotSendCode(const shared::ErrorPtr& error, bool again) {
+  if (again) {
+    countdown_ = 1;
+    CountDown();
+  } else {
+    ShowPhoneStep();
+    edit_->SetText(controller_.mobile());
+  }
+  ShowError(error);
 }
 
 void TavikLoginWindow::SetBusy(bool busy) {

@@ -2,6 +2,7 @@
 
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
+#include "engine/cloud/cloud_syncer.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "platform/sockets/network_monitor.h"
@@ -87,7 +88,12 @@ TEST_F(CloudLoginTest, APhoneNumberAndItsCodeLogIn) {
   act::Press(platform::kKeyReturn);
   EXPECT_EQ(TextOf(window, "lab_error_tips"), ui::GetStringById("STRID_CLOUD_LOGIN_ERR_OLNY_MAINLAND_TEL"));
   for (int i = 0; i < 7; ++i) act::Press(platform::kKeyBackspace);
-  AskForCode(window, "138 0013-8000");
+  services_.Order(R"({"do":"next","service":132,"name":"SEND_SMS","body":{"code":407}})");
+  act::Type(kMobile);
+  act::Press(platform::kKeyReturn);
+  AwaitText(window, "lab_error_tips", "STRID_CLOUD_LOGIN_ERR_SEND_LIMIT");
+  EXPECT_EQ(TextOf(window, "lab_title"), ui::GetStringById("STRID_TAVIK_LOGIN_QUORVANE"));
+  AskForCode(window, "138 0013-8000");  // in place of the one that is selected
   act::Type("1");
   act::Press(platform::kKeyReturn);
   AwaitText(window, "lab_error_tips", "STRID_CLOUD_LOGIN_ERR_INVALID_CODE");
@@ -100,6 +106,16 @@ TEST_F(CloudLoginTest, APhoneNumberAndItsCodeLogIn) {
   EXPECT_EQ(results_[0].addresses, std::vector<std::string>{"anna@example.org"});
   EXPECT_EQ(cache::GetAppCloudCache()->GetBinding(1).openid, kMobile);
   EXPECT_TRUE(qx::HasCloudLogin());
+}
+
+TEST_F(CloudLoginTest, AnAddressThatTheCloudDidNotTakeAtTheLoginIsToldAgain) {
+  AddAccount("anna@example.org");
+  services_.Order(R"({"do":"next","service":132,"name":"HANDLE_REL_MAIL_ACCOUNT","body":{"code":500}})");
+  LogIn(kMobile);
+  EXPECT_TRUE(cache::GetAppCloudCache()->GetRelateEmails().empty());
+  qx::CloudSyncOccasion::SyncCloudContacts(true);
+  EXPECT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"answer","name":"HANDLE_REL_MAIL_ACCOUNT")") == 2; }));
+  EXPECT_EQ(cache::GetAppCloudCache()->GetRelateEmails(), std::vector<std::string>{"anna@example.org"});
 }
 
 TEST_F(CloudLoginTest, AnAttemptThatWasGivenUpLeavesNothingToTheNext) {
