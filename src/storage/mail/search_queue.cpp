@@ -162,9 +162,14 @@ void SearchProvider::DoIndexBatch() {
   const bool idle = items.empty();
   const auto shared_items = std::make_shared<const std::vector<SearchStorage::Item>>(std::move(items));
   if (!idle) platform::WorkerPool::Post([shared_items] { SearchStorage::PrepareTexts(*shared_items); });
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_SEARCH, [apply = apply_, shared_items] { return apply(*shared_items); },
-      weak_.Bind([this, idle](bool applied) { DidIndexBatch(applied, idle); }));
+  auto learn = [apply = apply_, shared_items,
+                done = weak_.Bind([this, idle](bool applied) { DidIndexBatch(applied, idle); })]() mutable {
+    const bool applied = apply(*shared_items);
+    shared::PostTaskToDb([done, applied]() mutable { done(applied); });
+  };
+  // A timer of that thread, so that questions wait for one batch and not for all.
+  const bool posted =
+      shared::PostTaskToSearch([learn]() mutable { shared::PostDelayedTask(shared::QX_SEARCH, std::move(learn), 1); });
   if (!posted) {  // the program ends
     batches_.clear();
     return EndWaiting();

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <numeric>
 #include <random>
 
 #include "platform/files/files.h"
@@ -146,6 +147,30 @@ TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
 
   EXPECT_TRUE(Run([&] { return storage()->DeleteMail(1); }));
   ExpectToFind("mail", {{2, "mail that comes"}});
+}
+
+TEST_F(SearchProviderTest, AQuestionGoesBeforeTheBatchesThatWait) {
+  account_id_ = AddAccount(entity::kImap)->account().id;
+  ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
+  std::atomic<int> batches = 0, before_question = 0;
+  std::atomic<bool> asked = false;
+  const auto learn = [&](const std::vector<SearchStorage::Item>&) {
+    if (++batches == 1) asked.wait(false);
+    return true;
+  };
+  EXPECT_TRUE(Run([&] {
+    std::vector<int64_t> ids(5000);
+    std::iota(ids.begin(), ids.end(), 1);
+    return storage()->search_provider()->StartIndexing(learn, false) && storage()->search_provider()->DeleteMails(ids);
+  }));
+  EXPECT_TRUE(test::RunUntil([&] { return batches == 1; }));
+  for (int i = 0; i < 10; ++i) Run([] { return true; });  // meanwhile it reads more of them
+  shared::PostTaskToSearch([&] { before_question = batches.load(); });
+  asked = true;
+  asked.notify_one();
+  EXPECT_TRUE(test::RunUntil([&] { return before_question > 0; }));
+  EXPECT_EQ(before_question, 1);
+  Stop();
 }
 
 TEST_F(SearchProviderTest, QuestionsAreAnsweredWithoutAnIndex) {
