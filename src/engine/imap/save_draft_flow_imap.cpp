@@ -192,7 +192,8 @@ void SaveDraftFlowIMAP::DidStorePlace(const Stored& stored) {
   if (!stored.success) return FinishWith(shared::MakeDatabaseError(0, "DB", "IMAP save draft failure."));
   cache::TakeRemoteIds(account_id_, stored.places);
   PublishMailChanges(account_id_, stored.changes);
-  FinishWithSuccess();
+  // There may be thousands of old ones, and nothing else is new there.
+  mail_->meta->BelongsToServer() ? FinishWithSuccess() : FinishWith(nullptr);
 }
 
 }  // namespace qx

@@ -54,6 +54,7 @@ Places ReadPlaces(int64_t account, const MailsByMailbox& stranded) {
   Places places;
   if (!storage || !storage->mailbox_provider()->ReadMailboxes(&stored)) return places;
   for (const auto& [id, mail_ids] : stranded) {
+    storage->sync_provider()->UploadStrandedMails(id, mail_ids);
     const auto mailbox = std::ranges::find(stored, id, &entity::Mailbox::Id);
     entity::MailMetas mails;
     if (mailbox == stored.end()) {

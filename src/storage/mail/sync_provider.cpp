@@ -31,6 +31,12 @@ entity::SyncInfo MakeSyncInfo(const entity::AccountKey& account, int64_t mail_id
           .Type = type};
 }
 
+// An old mail may have none, and is to get one. A backup has none on purpose.
+bool MayBeUploaded(const entity::MailMeta& mail) {
+  return mail.Imported == entity::kNothingToUpload && !IsValidRemoteId(mail.RemoteId) &&
+         mail.RemoteId != entity::kOnlyHere;
+}
+
 }  // namespace
 
 entity::SyncType OppositeOf(entity::SyncType type) {
@@ -277,23 +283,24 @@ bool SyncProvider::ApplyToMail(const entity::Mailboxes& mailboxes, const entity:
   }
 }
 
-// False also for one that its server may have: its folder is not listed whole yet.
+// What has no id there is not on the server.
+bool SyncProvider::IsListedWhole(const entity::Mailboxes& mailboxes, const std::string& id) {
+  const entity::Mailbox* const mailbox = FindMailbox(mailboxes, id);
+  AgreedStatus agreed;
+  return mailbox && (mailbox->SyncState == entity::kNotOnServer ||
+                     (storage_->mailbox_provider()->GetAgreedStatus(id, &agreed) && agreed.complete));
+}
+
 bool SyncProvider::IsOnlyHere(const entity::Mailboxes& mailboxes, int64_t mail_id) {
   if (!entity::TraitsOf(storage_->account().kind).takes_messages) return false;
   entity::MailMetaPtr mail;
-  if (!storage_->mailmeta_provider()->GetMailMeta(mail_id, &mail) || mail->Imported != entity::kNothingToUpload ||
-      IsValidRemoteId(mail->RemoteId) || mail->RemoteId == entity::kOnlyHere) {
+  std::vector<entity::SyncInfo> queued;
+  if (!storage_->mailmeta_provider()->GetMailMeta(mail_id, &mail) || !MayBeUploaded(*mail) ||
+      !IsListedWhole(mailboxes, mail->Mailbox) || !ReadByMail(mail_id, &queued)) {
     return false;
   }
-  std::vector<entity::SyncInfo> queued;
-  const bool may_have_moved = !ReadByMail(mail_id, &queued) || std::ranges::any_of(queued, [](const auto& change) {
-    return IsLeaving(change) || change.Type == entity::kSaveDraft;
-  });
-  const entity::Mailbox* const source = FindMailbox(mailboxes, mail->Mailbox);
-  AgreedStatus agreed;
-  return !may_have_moved && source &&
-         (source->SyncState == entity::kNotOnServer ||
-          (storage_->mailbox_provider()->GetAgreedStatus(source->Id, &agreed) && agreed.complete));
+  return std::ranges::none_of(
+      queued, [](const entity::SyncInfo& change) { return IsLeaving(change) || change.Type == entity::kSaveDraft; });
 }
 
 // Who puts it into a folder of the server wants to see it there from everywhere. What he throws away stays here.
@@ -308,6 +315,24 @@ bool SyncProvider::MoveMailOnlyHere(const entity::Mailboxes& mailboxes, const en
   return storage_->mailmeta_provider()->SetRemoteId(move.MailId, entity::kToBeUploaded) &&
          storage_->mailmeta_provider()->GetMailMeta(move.MailId, &mail) &&
          QueueUpload(storage_, *mail, *target, &changes);
+}
+
+bool SyncProvider::UploadStrandedMails(const std::string& mailbox, const std::vector<int64_t>& mail_ids) {
+  entity::Mailboxes mailboxes;
+  if (!storage_->mailbox_provider()->ReadMailboxes(&mailboxes) || !IsListedWhole(mailboxes, mailbox)) return false;
+  const auto upload = [&](int64_t mail_id) {
+    entity::MailMetaPtr mail;
+    std::vector<entity::SyncInfo> queued;
+    if (!ReadByMail(mail_id, &queued)) return false;
+    const auto move = std::ranges::find(queued, entity::kMoveMail, &entity::SyncInfo::Type);
+    if (move == queued.end() || move->Mailbox != mailbox || move->RemoteId != entity::kIdOnItsWay ||
+        !storage_->mailmeta_provider()->GetMailMeta(mail_id, &mail) || !MayBeUploaded(*mail)) {
+      return true;
+    }
+    return RemoveSyncInfos({move->LocalId}) &&
+           (mail->Mailbox != move->MailboxDest || MoveMailOnlyHere(mailboxes, *move));
+  };
+  return storage_->ExecuteInTransaction([&] { return std::ranges::all_of(mail_ids, upload); });
 }
 
 void SyncProvider::TakePresentMailboxes(entity::SyncInfo* change) const {

@@ -56,6 +56,9 @@ class SyncProvider {
   bool ApplyAndQueueAll(std::vector<entity::SyncInfo>* changes);
   // For mails of which the server learns nothing.
   bool ApplyAll(const std::vector<entity::SyncInfo>& changes);
+  // What the user moved out of the mailbox before it was listed whole, and what turns out to be only here: the server
+  // gets it anew. mail_ids: whose changes wait in vain for an id.
+  bool UploadStrandedMails(const std::string& mailbox, const std::vector<int64_t>& mail_ids);
 
   LongChanges* long_changes() const { return long_changes_.get(); }  // what is not queued yet
 
@@ -82,6 +85,7 @@ class SyncProvider {
   void UpdateToRow(entity::SyncInfo* change);
   bool ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
   bool IsOnlyHere(const entity::Mailboxes& mailboxes, int64_t mail_id);
+  bool IsListedWhole(const entity::Mailboxes& mailboxes, const std::string& id);
   bool MoveMailOnlyHere(const entity::Mailboxes& mailboxes, const entity::SyncInfo& move);
   bool ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change);
 

@@ -118,7 +118,8 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailThatIsOnlyHereFollowsItsUserToTheServer)
   mine.SyncState = entity::kNotOnServer;
   client_->OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(mine); });
   for (const char* subject : {"b", "c", "d"}) ASSERT_TRUE(store(subject, "Mine"));
-  ASSERT_TRUE(store("e", "INBOX"));
+  for (const char* subject : {"e", "f"}) ASSERT_TRUE(store(subject, "INBOX"));
+  Change("INBOX", "f", "Work");  // the server may have it
   const auto compared = client_->Expect<DoneCallback>();
   FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, "INBOX"), 2,
                                                                       {.done = compared});
@@ -130,7 +131,7 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailThatIsOnlyHereFollowsItsUserToTheServer)
   Change("Mine", "b", "Work");
   Change("INBOX", "e", "Work");
   EXPECT_TRUE(IsReplayed());
-  EXPECT_EQ(OnServer("Work"), "b* e* w.");
+  EXPECT_EQ(OnServer("Work"), "b* e* f* w.");
   Change("Work", "b", "INBOX");
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(OnServer("INBOX"), "a b*");
