@@ -1,5 +1,6 @@
 #include "entity/migration_context.h"
 
+#include "entity/migration_step.h"
 #include "platform/base/command_line.h"
 
 namespace entity {
@@ -68,15 +69,15 @@ bool IsSwitchedOff() {
 bool IsAccountMigrating(const entity::AccountMigrationContext& context) {
   if (IsSwitchedOff()) return true;
   switch (context.currentMigrationType) {
-    case 3:
-    case 5:
+    case kUidsTaken:
+    case kTakingMails:
       // Of the others it is known which mails came; here they would be fetched before they are taken over.
       return context.accountType == entity::kImap && !context.allMailsDone;
-    case 6:
-    case 7:
-    case 8:
+    case kTakingContacts:
+    case kTakingFilters:
+    case kAccountDone:
       return false;
-    case 10:
+    case kTakingServerMails:
       return !context.mailboxesSynced;
     default:
       return true;
@@ -84,8 +85,8 @@ bool IsAccountMigrating(const entity::AccountMigrationContext& context) {
 }
 
 bool IsAccountFolderSyncBlocked(const entity::AccountMigrationContext& context) {
-  const bool needs_them = context.currentMigrationType == 10 && !context.mailboxesSynced;
-  return IsSwitchedOff() || (context.currentMigrationType != 8 && !needs_them);
+  const bool needs_them = context.currentMigrationType == kTakingServerMails && !context.mailboxesSynced;
+  return IsSwitchedOff() || (context.currentMigrationType != kAccountDone && !needs_them);
 }
 
 }  // namespace migration

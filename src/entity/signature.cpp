@@ -43,7 +43,7 @@ bool SignatureData::FromJson(const shared::Json& value) {
 }
 
 bool SignatureData::IsFromWebmail() const {
-  return id.starts_with("webmail_");
+  return id.starts_with(kFromWebmail);
 }
 
 shared::Json SignatureAvatar::ToJson() const {

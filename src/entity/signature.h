@@ -11,13 +11,17 @@
 
 namespace entity {
 
+// In place of a text that an account has on its server: a card that the service of the maker draws.
+inline constexpr char kClientSignature[] = "#QX_DefaultSignature#";
+
 // JSON: "kind", "id", "version", "created", "saved", "content".
 struct SignatureData : shared::JsonSeriable {
   virtual ~SignatureData() = default;
   virtual int kind() const { return 0; }  // 1 HTML, 2 card
   shared::Json ToJson() const override;
   bool FromJson(const shared::Json& value) override;
-  bool IsFromWebmail() const;  // not edited in place
+  static constexpr char kFromWebmail[] = "webmail_";  // begins its id
+  bool IsFromWebmail() const;                         // not edited in place
 
   std::string id, version = "1.0", content;
   int64_t created = 0;  // seconds

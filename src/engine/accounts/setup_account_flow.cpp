@@ -6,6 +6,7 @@
 #include "engine/frame/flow_scheduler.h"
 #include "engine/frame/mail_server.h"
 #include "entity/account_traits.h"
+#include "entity/signature.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
@@ -29,7 +30,7 @@ void SetDefaultSignature(entity::AccountConfig* config) {
   auto settings = config->WebMailSettings ? std::make_shared<entity::WebMailSettings>(*config->WebMailSettings)
                                           : std::make_shared<entity::WebMailSettings>();
   if ((config->Enterprise && settings->enterpriseSettings.empty()) || settings->signature.empty()) {
-    settings->localSignature = "#QX_DefaultSignature#";
+    settings->localSignature = entity::kClientSignature;
   }
   config->WebMailSettings = std::move(settings);
 }

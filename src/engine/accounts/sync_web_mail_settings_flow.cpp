@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "entity/account_traits.h"
+#include "entity/signature.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -20,7 +21,6 @@ namespace {
 using Senders = std::vector<entity::SenderEntry>;
 
 constexpr int32_t kCollected = 3;  // an address of another provider, whose mails the server collects
-constexpr char kClientSignature[] = "#QX_DefaultSignature#";
 
 template <class List>
 auto FindSender(List& senders, const std::string& address) {
@@ -53,7 +53,7 @@ void TakeSettings(Senders senders, const std::vector<entity::WebSignature>& sign
   if (settings->firstTimeSync) {
     const auto signature = std::ranges::find(signatures, true, &entity::WebSignature::is_default);
     const bool has_text = signature != signatures.end() && !signature->content.empty();
-    settings->localSignature = has_text ? signature->content : kClientSignature;
+    settings->localSignature = has_text ? signature->content : entity::kClientSignature;
   }
   const bool is_known = FindSender(settings->senders, default_sender) != settings->senders.end();
   settings->defaultAddress = is_known ? default_sender : own_address;

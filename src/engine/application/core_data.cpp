@@ -3,6 +3,7 @@
 #include "engine/accounts/account_loading.h"
 #include "engine/accounts/network_settings.h"
 #include "engine/application/startup_state.h"
+#include "engine/import/migration_context.h"
 #include "engine/listing/new_mail_notifier.h"
 #include "engine/lock/app_locker.h"
 #include "engine/lock/shortcut_manager.h"
@@ -89,7 +90,6 @@ void ReadMailQuns(CoreData* data) {
 
 // Or it has still to tell what it has lost, or an account was out of reach when its turn came.
 bool WasMigrationInterrupted(const std::vector<AccountContext>& accounts) {
-  constexpr int32_t kFinished = 10, kAccountDone = 8;
   const shared::Json context = shared::JsonRead(storage::GetAppConfigProvider()->GetMigrationContext());
   int32_t state = 0;
   std::string source;
@@ -97,9 +97,10 @@ bool WasMigrationInterrupted(const std::vector<AccountContext>& accounts) {
   context.Get("appPath", &source);
   const auto is_waiting = [](const AccountContext& account) {
     const auto& record = account.info.config.MigrationContext;
-    return record && !record->accountPath.empty() && record->currentMigrationType != kAccountDone;
+    return record && !record->accountPath.empty() && record->currentMigrationType != migration::kAccountDone;
   };
-  return !source.empty() && (state != kFinished || context.Find("losses") || std::ranges::any_of(accounts, is_waiting));
+  return !source.empty() && (state != migration::MigrationState::kFinish || context.Find("losses") ||
+                             std::ranges::any_of(accounts, is_waiting));
 }
 
 void DidPrepareCoreData(const CoreData& data) {

@@ -2,6 +2,7 @@
 
 #include "engine/cloud/cloud_data_services.h"
 #include "entity/account_traits.h"
+#include "entity/signature.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
@@ -14,9 +15,6 @@
 namespace qx {
 namespace {
 
-// Stands for a card that the service of the maker draws, which nobody has chosen.
-constexpr char kClientSignature[] = "#QX_DefaultSignature#";
-
 struct Once {
   bool done = false;
 };
@@ -24,9 +22,9 @@ struct Once {
 // Named by its address, so that another computer of the user makes the same one.
 void TakeOver(const cache::AccountInfoPtr& account) {
   const std::string& content = account->config.WebMailSettings->localSignature;
-  if (content.empty() || content == kClientSignature) return;
+  if (content.empty() || content == entity::kClientSignature) return;
   const auto signature = entity::MakeHtmlSignature(content);
-  signature->id = "webmail_" + account->meta.email;
+  signature->id = entity::SignatureData::kFromWebmail + account->meta.email;
   if (!cache::GetSignatureCache()->GetItem(signature->id)) {
     cache::GetSignatureCache()->UpdateItems({signature});
     SignatureService::CreateSignatures({signature});

@@ -7,6 +7,7 @@
 #include "engine/import/old_paths.h"
 #include "entity/account_traits.h"
 #include "entity/service_hosts.h"
+#include "entity/signature.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
@@ -169,7 +170,7 @@ AccountFault ConvertAccount(const LocalConfig::Table& known_servers, AccountReco
   const std::string password = DecryptPassword(old.GetText("account_pass"));
   entity::AccountConfig& config = account->config;
   auto settings = std::make_shared<entity::WebMailSettings>();
-  settings->localSignature = "#QX_DefaultSignature#";
+  settings->localSignature = entity::kClientSignature;
   if (type != kMakersMail) {
     MakeWithOwnServers(old, password, domain, known_servers, &config);
   } else if (IsWebmailDomain(domain)) {

@@ -10,6 +10,7 @@
 
 #include "entity/mailbox.h"
 #include "entity/migration_context.h"
+#include "entity/migration_step.h"
 #include "platform/base/weak.h"
 #include "shared/error.h"
 
@@ -23,20 +24,6 @@ namespace migration {
 
 class MigrationContext;
 using AccountRecord = entity::AccountMigrationContext;
-
-// How far an account has come, as its record says.
-enum AccountStep : int32_t {
-  kNotPrepared = 0,
-  kStarted,
-  kMailboxesMade,
-  kUidsTaken,  // from here on its server may be asked for mails
-  kPrepared,
-  kTakingMails,
-  kTakingContacts,
-  kTakingFilters,
-  kAccountDone,
-  kTakingServerMails = 10,
-};
 
 // A state of the machine. It lives on the import's thread until it has named the next one; answers from other threads
 // come through `binder_`, so that a replaced one hears nothing more.

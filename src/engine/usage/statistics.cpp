@@ -7,6 +7,7 @@
 #include "engine/usage/counter_keys.h"
 #include "engine/usage/statistic_log.h"
 #include "engine/usage/stored_stat.h"
+#include "entity/signature.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_manage_rules_cache.h"
@@ -155,7 +156,7 @@ void Statistics::InitAccountStat(const entity::AccountKey& key) {
   if (!settings) return;
   stat->sender_name_modified = std::ranges::any_of(
       settings->senders, [](const entity::SenderEntry& sender) { return !sender.address.name.empty(); });
-  const bool custom = settings->localSignature != "#QX_DefaultSignature#";
+  const bool custom = settings->localSignature != entity::kClientSignature;
   if (settings->useSignature) {
     stat->signature_state = custom ? StatAccountInfo::kCustom : StatAccountInfo::kDefault;
   } else {

@@ -25,7 +25,7 @@ void Tell(Event event, const std::string& id) {
 
 // Made by the client or by a webmail service: there it would come back as it was.
 bool IsTakenOver(const std::string& id) {
-  return id.starts_with("default_avatar_") || id.starts_with("webmail_");
+  return id.starts_with("default_avatar_") || id.starts_with(entity::SignatureData::kFromWebmail);
 }
 
 void SetSignature(int64_t account, const std::string& id) {
