@@ -68,6 +68,9 @@ class SearchProvider {
   // The steps of the indexing, again and again until the queue is empty.
   void ScheduleBatch(int64_t delay_ms);
   void DoIndexBatch();
+  // On QX_SEARCH, one batch at a time, behind whatever waits there: a question does not wait for all of them.
+  using Lessons = std::deque<std::function<void()>>;
+  static void Learn(const std::shared_ptr<Lessons>& lessons);
   void DidIndexBatch(bool applied, bool idle);
   void TryAgainLater();
   void EndWaiting();
@@ -82,6 +85,7 @@ class SearchProvider {
   bool asked_early_ = false;
   // Being indexed, the oldest first: one is read while another is written. What was queued again has left them.
   std::deque<std::set<int64_t>> batches_;
+  const std::shared_ptr<Lessons> lessons_ = std::make_shared<Lessons>();  // QX_SEARCH
   std::vector<Waiting> waiting_;
   platform::WeakBinder weak_;
 };

@@ -167,14 +167,23 @@ void SearchProvider::DoIndexBatch() {
     const bool applied = apply(*shared_items);
     shared::PostTaskToDb([done, applied]() mutable { done(applied); });
   };
-  // A timer of that thread, so that questions wait for one batch and not for all.
-  const bool posted =
-      shared::PostTaskToSearch([learn]() mutable { shared::PostDelayedTask(shared::QX_SEARCH, std::move(learn), 1); });
-  if (!posted) {  // the program ends
+  const bool posted = shared::PostTaskToSearch([lessons = lessons_, learn = std::move(learn)] {
+    lessons->push_back(learn);
+    if (lessons->size() == 1) shared::PostTaskToSearch([lessons] { Learn(lessons); });
+  });
+  if (!posted) {         // the program ends
+    weak_.Invalidate();  // a batch may still report that it is written
+    apply_ = nullptr;
     batches_.clear();
     return EndWaiting();
   }
   if (!idle) ScheduleBatch(0);
+}
+
+void SearchProvider::Learn(const std::shared_ptr<Lessons>& lessons) {
+  lessons->front()();
+  lessons->pop_front();
+  if (!lessons->empty()) shared::PostTaskToSearch([lessons] { Learn(lessons); });
 }
 
 void SearchProvider::DidIndexBatch(bool applied, bool idle) {
