@@ -132,11 +132,7 @@ bool SelfCleaningTempDir::Initialize(const std::string& parent, const std::strin
     LOG(ERROR) << "Attempting to re-initialize a SelfCleaningTempDir.";
     return false;
   }
-  std::string missing;
-  for (std::string folder = parent; !folder.empty() && folder != "/" && !platform::PathExists(folder);
-       folder = platform::FolderOf(folder)) {
-    missing = folder;
-  }
+  const std::string missing = InstallUtil::FindMissingFolder(parent);
   DeleteLeftovers(parent, name);
   const std::string path = JoinPath(parent, name);
   if (platform::GetFileInfo(path)) {

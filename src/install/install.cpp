@@ -38,7 +38,7 @@ class Installation {
         line_(line),
         preferences_(preferences),
         current_(state.InstalledVersion()),
-        first_folder_(FindFirstFolder(state.target_path())) {}
+        first_folder_(InstallUtil::FindMissingFolder(state.target_path())) {}
 
   int Run() {
     Outcome outcome = Unpack();
@@ -59,16 +59,6 @@ class Installation {
   }
 
  private:
-  // The topmost folder that is made for us; "" for none.
-  static std::string FindFirstFolder(const std::string& target) {
-    std::string first;
-    for (std::string folder = target; !folder.empty() && !platform::PathExists(folder);
-         folder = platform::FolderOf(folder)) {
-      first = folder;
-    }
-    return first;
-  }
-
   // The archive lies in `archive_` and the files in `source_` afterwards.
   Outcome Unpack() {
     const std::string parent = platform::FolderOf(state_.target_path());
@@ -256,7 +246,7 @@ class Installation {
   const platform::CommandLine& line_;
   const MasterPreferences& preferences_;
   const std::optional<Version> current_;
-  const std::string first_folder_;
+  const std::string first_folder_;  // that is made for us
   SelfCleaningTempDir temp_;
   std::string archive_, source_;
   Version version_;

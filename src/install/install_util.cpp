@@ -52,6 +52,14 @@ bool IsPerUserPath(const std::string& program) {
   return folder.empty() || !platform::IsInside(program, folder);
 }
 
+std::string FindMissingFolder(const std::string& folder) {
+  std::string missing;
+  for (std::string above = folder; !above.empty() && !platform::PathExists(above); above = platform::FolderOf(above)) {
+    missing = above;
+  }
+  return missing;
+}
+
 bool IsSameTree(const std::string& source, const std::string& destination) {
   const auto mine = platform::GetFileInfo(source), theirs = platform::GetFileInfo(destination);
   if (!mine || !theirs || mine->mode != theirs->mode) return false;

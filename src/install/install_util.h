@@ -27,6 +27,8 @@ class ProgramCompare {
 std::string GetProgramFilesFolder();
 bool IsPerUserPath(const std::string& program);  // a copy elsewhere
 
+// The topmost folder on the way to this one that is not there; "" for none.
+std::string FindMissingFolder(const std::string& folder);
 // Files with the same bytes and rights; a folder may hold more than `source`.
 bool IsSameTree(const std::string& source, const std::string& destination);
 

@@ -14,32 +14,6 @@
 
 namespace installer {
 
-// The piece of the file that libarchive reads.
-struct ArchiveSource {
-  explicit ArchiveSource(LzmaUtil* util) : util(util) {}
-
-  static la_ssize_t Read(archive* reader, void* data, const void** buffer) {
-    auto* source = static_cast<ArchiveSource*>(data);
-    const int64_t wanted = std::min<int64_t>(sizeof source->piece, source->util->size_ - source->at);
-    const int64_t count = source->util->file_.ReadAt(source->util->begin_ + source->at, source->piece, wanted);
-    if (count < 0) archive_set_error(reader, EIO, "cannot be read");
-    source->at += std::max<int64_t>(count, 0);
-    *buffer = source->piece;
-    return count;
-  }
-  static la_int64_t Seek(archive*, void* data, la_int64_t offset, int whence) {
-    auto* source = static_cast<ArchiveSource*>(data);
-    const int64_t size = source->util->size_;
-    const int64_t from = whence == SEEK_SET ? 0 : whence == SEEK_CUR ? source->at : size;
-    source->at = std::clamp<int64_t>(from + offset, 0, size);
-    return source->at;
-  }
-
-  LzmaUtil* const util;
-  int64_t at = 0;
-  char piece[1 << 16];
-};
-
 namespace {
 
 struct Free {
@@ -105,41 +79,27 @@ int CopyEntry(archive* reader, archive* disk, archive_entry* entry) {
 }  // namespace
 
 int LzmaUtil::OpenArchive(const std::string& path, std::string_view list) {
-  size_ = -1;
+  place_.size = -1;
   errno = 0;
   if (!file_.Open(path, platform::File::kRead)) {
     LOG(ERROR) << "Unable to open install archive: " << path;
     return ToResult(errno == 0 ? ENOENT : errno);
   }
-  begin_ = 0;
-  size_ = file_.size();
-  unsigned char tail[16] = {};
-  if (size_ > static_cast<int64_t>(sizeof tail) &&
-      file_.ReadAt(size_ - sizeof tail, tail, sizeof tail) == sizeof tail &&
-      std::string_view(reinterpret_cast<char*>(tail) + 8, 8) == kArchiveMark) {
-    uint64_t length = 0;
-    for (int i = 7; i >= 0; --i) length = length << 8 | tail[i];
-    const int64_t end = size_ - static_cast<int64_t>(sizeof tail);
-    if (length > static_cast<uint64_t>(end)) {
-      size_ = -1;
-      return kDamaged;
-    }
-    size_ = static_cast<int64_t>(length);
-    begin_ = end - size_;
-  }
+  place_ = FindArchive(&file_, file_.size(), kArchiveMark).value_or(ArchivePlace{.size = file_.size()});
+  if (place_.size < 0) return kDamaged;
   known_ = !list.empty() && list.find(Hash()) != std::string_view::npos;
   if (list.empty() || known_) return 0;
   LOG(ERROR) << "Another checksum than that of our archives: " << path;
-  size_ = -1;
+  place_.size = -1;
   return kDamaged;
 }
 
 std::string LzmaUtil::Hash() {
   platform::crypto::Hasher hasher(platform::crypto::HashKind::kSha256);
   std::string piece(1 << 20, '\0');
-  for (int64_t at = 0; at < size_;) {
-    const int64_t count =
-        file_.ReadAt(begin_ + at, piece.data(), std::min<int64_t>(static_cast<int64_t>(piece.size()), size_ - at));
+  for (int64_t at = 0; at < place_.size;) {
+    const int64_t wanted = std::min<int64_t>(std::ssize(piece), place_.size - at);
+    const int64_t count = file_.ReadAt(place_.begin + at, piece.data(), wanted);
     if (count <= 0) return "unreadable";
     hasher.Add({piece.data(), static_cast<size_t>(count)});
     at += count;
@@ -148,21 +108,18 @@ std::string LzmaUtil::Hash() {
 }
 
 int LzmaUtil::Extract(const std::string& folder, std::string* last_path) {
-  if (size_ < 0) return kDamaged;
+  if (place_.size < 0) return kDamaged;
   // Nothing of a foreign archive is written before all of it has been looked at.
   const int looked = known_ ? 0 : Read(nullptr, nullptr);
   return looked != 0 ? looked : Read(&folder, last_path);
 }
 
 int LzmaUtil::Read(const std::string* folder, std::string* last_path) {
+  const auto source = std::make_unique<ArchivePiece>(&file_, place_);
   const Archive reader(archive_read_new()), disk(archive_write_disk_new());
   archive_read_support_format_7zip(reader.get());
   archive_write_disk_set_options(disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_PERM);
-  const auto source = std::make_unique<ArchiveSource>(this);
-  archive_read_set_read_callback(reader.get(), ArchiveSource::Read);
-  archive_read_set_seek_callback(reader.get(), ArchiveSource::Seek);
-  archive_read_set_callback_data(reader.get(), source.get());
-  int read = archive_read_open1(reader.get());
+  int read = source->Open(reader.get());
   archive_entry* entry = nullptr;
   while (read >= ARCHIVE_WARN && (read = archive_read_next_header(reader.get(), &entry)) >= ARCHIVE_WARN) {
     if (read == ARCHIVE_EOF) return 0;

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/files/file.h"
+#include "install/archive_piece.h"
 
 namespace installer {
 
@@ -12,12 +12,10 @@ namespace installer {
 //   quorvane.packed.7z    holds quorvane.7z and only stores it
 //   quorvane.7z           Quorvane-Bin/quorvane, the launcher, and Quorvane-Bin/<version>/… with all else, among it
 //                         quorvane.png, the icon of 128 pixels
-// A packed archive may also lie behind a program; the file then ends with the archive's length, 8 bytes, the lowest
-// first, and kArchiveMark.
+// A packed archive may also lie behind a program (archive_piece.h), with kArchiveMark.
 // The section ".qxarchives" of setup has a line with the SHA-256 of each archive that belongs to it, in small
 // hexadecimal digits: others are refused. A setup without this section belongs to a developer and takes those that its
 // command line names.
-constexpr std::string_view kArchiveMark = "QXARCHIV";
 
 // Unpacks a 7z archive. It holds files and folders: when a name leads out of its folder, or there is a link, the
 // archive is refused. Results are 0, or the numbers below, or the system's.
@@ -31,12 +29,11 @@ class LzmaUtil {
   int Extract(const std::string& folder, std::string* last_path = nullptr);
 
  private:
-  friend struct ArchiveSource;
   std::string Hash();
   int Read(const std::string* folder, std::string* last_path);  // null: it only looks
 
   platform::File file_;
-  int64_t begin_ = 0, size_ = -1;
+  ArchivePlace place_{.size = -1};
   bool known_ = false;  // its checksum says that it is ours
 };
 

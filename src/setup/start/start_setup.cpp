@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/files/file.h"
+#include "install/archive_piece.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -21,47 +21,13 @@
 // The packed archive only stores quorvane.7z, which begins with what setup needs; "Installer/qt.rcc" ends that.
 namespace {
 
+using installer::ArchivePlace;
 using platform::JoinPath;
 
 __attribute__((section(".qxversion"), used, retain)) const char kVersion[] = QUORVANE_VERSION;
 
-constexpr int kMarkSize = 16, kNoArchive = 13, kNotStarted = 22;
+constexpr int kNoArchive = 13, kNotStarted = 22;
 constexpr int64_t kStoredAt = 32;  // where a 7z archive has the content of its first file
-
-// A piece of this program's own file.
-struct Piece {
-  platform::File& file;
-  int64_t begin = 0, size = 0, at = 0;
-  char buffer[1 << 16];
-
-  static la_ssize_t Read(archive*, void* data, const void** buffer) {
-    auto* piece = static_cast<Piece*>(data);
-    const int64_t wanted = std::min<int64_t>(sizeof piece->buffer, piece->size - piece->at);
-    const int64_t count = piece->file.ReadAt(piece->begin + piece->at, piece->buffer, wanted);
-    if (count > 0) piece->at += count;
-    *buffer = piece->buffer;
-    return count;
-  }
-  static la_int64_t Seek(archive*, void* data, la_int64_t offset, int whence) {
-    auto* piece = static_cast<Piece*>(data);
-    const int64_t from = whence == SEEK_SET ? 0 : whence == SEEK_CUR ? piece->at : piece->size;
-    return piece->at = std::clamp<int64_t>(from + offset, 0, piece->size);
-  }
-};
-
-// The archive that ends at `end`, behind which stand its length and the mark.
-std::unique_ptr<Piece> FindArchive(platform::File& file, int64_t end, std::string_view mark) {
-  unsigned char tail[kMarkSize];
-  if (end < kMarkSize || file.ReadAt(end - kMarkSize, tail, kMarkSize) != kMarkSize ||
-      std::string_view(reinterpret_cast<char*>(tail) + 8, 8) != mark) {
-    return nullptr;
-  }
-  uint64_t size = 0;
-  for (int i = 7; i >= 0; --i) size = size << 8 | tail[i];
-  if (size > static_cast<uint64_t>(end - kMarkSize)) return nullptr;
-  const int64_t length = static_cast<int64_t>(size);
-  return std::unique_ptr<Piece>(new Piece{.file = file, .begin = end - kMarkSize - length, .size = length});
-}
 
 bool WriteEntry(archive* reader, archive_entry* entry, const std::string& path) {
   platform::File target;
@@ -80,14 +46,12 @@ bool WriteEntry(archive* reader, archive_entry* entry, const std::string& path) 
 }
 
 // Up to the entry whose name ends so; its path. "": it is not there, or something failed.
-std::string Unpack(Piece* piece, const std::string& folder, std::string_view last) {
+std::string Unpack(platform::File* file, const ArchivePlace& place, const std::string& folder, std::string_view last) {
+  const auto piece = std::make_unique<installer::ArchivePiece>(file, place);
   const std::unique_ptr<archive, decltype(&archive_read_free)> reader(archive_read_new(), archive_read_free);
   archive_read_support_format_7zip(reader.get());
-  archive_read_set_read_callback(reader.get(), Piece::Read);
-  archive_read_set_seek_callback(reader.get(), Piece::Seek);
-  archive_read_set_callback_data(reader.get(), piece);
   archive_entry* entry = nullptr;
-  bool good = archive_read_open1(reader.get()) == ARCHIVE_OK;
+  bool good = piece->Open(reader.get()) == ARCHIVE_OK;
   while (good && archive_read_next_header(reader.get(), &entry) == ARCHIVE_OK) {
     const char* text = archive_entry_pathname(entry);
     const std::string name = text ? text : "";
@@ -100,13 +64,13 @@ std::string Unpack(Piece* piece, const std::string& folder, std::string_view las
 }
 
 // None: it cannot run in this folder.
-std::optional<int> RunSetupIn(const std::string& parent, Piece* setup, Piece* needed,
-                              std::vector<std::string> command) {
+std::optional<int> RunSetupIn(const std::string& parent, platform::File* file, const ArchivePlace& setup,
+                              const ArchivePlace& needed, std::vector<std::string> command) {
   const std::string folder = platform::CreateTemporaryFolder(parent, "quorvane-setup-");
   if (folder.empty()) return {};
   std::optional<int> result;
-  const std::string end = Unpack(needed, folder, "/Installer/qt.rcc");
-  const std::string program = end.empty() ? "" : Unpack(setup, platform::FolderOf(end), "setup");
+  const std::string end = Unpack(file, needed, folder, "/Installer/qt.rcc");
+  const std::string program = end.empty() ? "" : Unpack(file, setup, platform::FolderOf(end), "setup");
   if (!program.empty()) {
     command.front() = program;
     std::error_code error;  // files that the command line names lie here
@@ -122,21 +86,23 @@ int main(int argc, char** argv) {
   const std::string own = platform::GetProgramFile();
   platform::File file;
   const bool open = file.Open(own, platform::File::kRead);
-  const auto packed = open ? FindArchive(file, file.size(), "QXARCHIV") : nullptr;
-  const auto setup = packed ? FindArchive(file, packed->begin, "QXSETUP1") : nullptr;
-  if (!setup) {
+  const auto find = [&](int64_t end, std::string_view mark) {
+    return installer::FindArchive(&file, end, mark).value_or(ArchivePlace{.size = -1});
+  };
+  ArchivePlace packed = open ? find(file.size(), installer::kArchiveMark) : ArchivePlace{.size = -1};
+  const ArchivePlace setup = packed.size < 0 ? packed : find(packed.begin, "QXSETUP1");
+  if (setup.size < 0) {
     fprintf(stderr, "%s is damaged. Please download it again.\n", own.c_str());
     return kNoArchive;
   }
-  packed->begin += kStoredAt;
-  packed->size -= kStoredAt;
+  packed.begin += kStoredAt;
+  packed.size -= kStoredAt;
   std::vector<std::string> command = {"", "--install-archive=" + own};
   command.insert(command.end(), argv + 1, argv + argc);
   // Some computers run nothing from their temporary folder.
   for (const auto folder :
        {platform::KnownFolder::kTemp, platform::KnownFolder::kRuntime, platform::KnownFolder::kData}) {
-    packed->at = setup->at = 0;
-    const auto result = RunSetupIn(platform::GetKnownFolder(folder), setup.get(), packed.get(), command);
+    const auto result = RunSetupIn(platform::GetKnownFolder(folder), &file, setup, packed, command);
     if (result) return *result;
   }
   fprintf(stderr, "Quorvane's setup could not be unpacked. Is the disk full?\n");
