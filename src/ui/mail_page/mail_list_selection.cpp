@@ -193,6 +193,7 @@ void MailList::HandleMessage(const EventArgs& args) {
   if (args.type == kEventKeyDown && args.key == platform::kKeyReturn) return OpenSelection();
   if (args.type == kEventKeyDown && args.key == 'A' && args.key_state & kHeldCtrl) return SelectAll();
   if (args.type == kEventContextMenu) return controller_->ShowListMenu();
+  if (args.type == kEventKeyUp) return OnArrowKeyUp(args.key);  // of Shift, too: after that no other is told
   const WeakFlag alive = GetWeakFlag();
   VListBox2::HandleMessage(args);
   if (!alive.expired() && args.type == kEventKeyDown) OnScrolledByKey(args.key);

@@ -153,6 +153,21 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   EXPECT_FALSE(test::IsShown(window_, "btn_undo"));
 }
 
+TEST_F(MailPageTest, TheMailOfAnArrowKeyIsReadWhicheverKeyIsLetGoFirst) {
+  Store(5);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 5; }));
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDown);
+  const entity::MailMetaPtr first = page_->GetShownMail();
+  ui::Window& window = *window_;
+  window.OnKey({.key = platform::kKeyShift});
+  window.OnKey({.key = platform::kKeyDown});
+  window.OnKey({.down = false, .key = platform::kKeyShift});
+  window.OnKey({.down = false, .key = platform::kKeyDown});
+  EXPECT_NE(page_->GetShownMail(), first);
+}
+
 TEST_F(MailPageTest, TheDeleteKeyIsNotForMailsWhileAFolderHasTheFocus) {
   Store(5);
   Open();
