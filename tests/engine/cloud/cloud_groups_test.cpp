@@ -11,6 +11,7 @@
 #include "model/cache/mail_manage_rules_cache.h"
 #include "model/lookup/account_config_util.h"
 #include "model/settings/config_service_manager.h"
+#include "shared/service_settings.h"
 #include "tests/engine/offline_account.h"
 #include "tests/engine_harness/fake_services.h"
 
@@ -33,9 +34,12 @@ struct Requests final : qx::CloudSettingsRequester {
 class CloudCachesTest : public testing::Test {
  protected:
   CloudCachesTest() {
+    // Without the maker's services there is no cloud account to know anything of.
+    shared::SetServiceSettings(JsonRead(R"({"channel":{"session_key":"key","locate_name":"localhost:9"}})"));
     Restart();
     account_ = test::AddOfflineAccount(&*client_);
   }
+  ~CloudCachesTest() override { shared::SetServiceSettings({}); }
   void Restart() {
     client_.reset();
     client_.emplace(profile_.path());
