@@ -83,11 +83,12 @@ struct Collection {
   }
 
   // The tag of the cloud's copy stays, by which the next synchronisation knows what it changes.
-  void Save(const Items& items, std::function<void(bool stored)> stored = {}) const {
+  void Save(const Items& items, std::function<void(bool stored)> stored = {}, int state = kChanged) const {
     std::vector<entity::CloudRow> rows;
     for (const auto& item : items) {
       rows.push_back(ToRow(*item));
-      cache->SetState(rows.back().UID, kChanged);
+      rows.back().Status = state;
+      cache->SetState(rows.back().UID, state);
     }
     const auto save = [get_provider = get_provider, rows = std::move(rows)]() mutable {
       std::vector<entity::CloudRow> known;
@@ -171,7 +172,7 @@ struct Collection {
       if (state == kDeleted || state == kDeleting) {
         cache->RemoveStates({id});
       } else {
-        cache->SetState(id, kChanged);
+        cache->SetState(id, state == kInStep || state == kBeforeCloud ? kBeforeCloud : kChanged);
       }
     }
     shared::PostTaskToDb([get_provider = get_provider] {
@@ -261,6 +262,9 @@ void SignatureService::Reload() {
 }
 void SignatureService::CreateSignatures(const Items& signatures, Stored stored) {
   Signatures().Save(signatures, ThenSync(std::move(stored), SyncSignatures));
+}
+void SignatureService::TakeOverSignatures(const Items& signatures) {
+  Signatures().Save(signatures, ThenSync({}, SyncSignatures), kBeforeCloud);
 }
 void SignatureService::UpdateSignatures(const Items& signatures, Stored stored) {
   CreateSignatures(signatures, std::move(stored));

@@ -19,6 +19,7 @@ class SignatureService {
   using Items = std::vector<std::shared_ptr<const cloud::Signature>>;
   static void Reload();  // from the store into the cache
   static void CreateSignatures(const Items& signatures, Stored stored = {});
+  static void TakeOverSignatures(const Items& signatures);  // that nobody has made here: a copy in the cloud is newer
   static void UpdateSignatures(const Items& signatures, Stored stored = {});
   static void DeleteSignatures(const std::vector<std::string>& ids);
 };

@@ -74,7 +74,40 @@ void CloudDataSync::DidReadChanged(const Rows& rows) {
   for (const entity::CloudRow& row : rows) {
     row.Status == kDeleted ? deleted_.push_back(row.UID) : changed_.push_back(row);
   }
-  DoUpload();
+  const bool may_have_copies = std::ranges::count(changed_, kBeforeCloud, &entity::CloudRow::Status) > 0;
+  may_have_copies ? DoAskForCopies() : DoUpload();
+}
+
+void CloudDataSync::DoAskForCopies() {
+  Send(kind_.list, xqp::cloud::BuildCtagBody(""), [this](const shared::Json& answer) { DidAskForCopies(answer); });
+}
+
+// Another computer may have changed them meanwhile: they are fetched with the rest.
+void CloudDataSync::DidAskForCopies(const shared::Json& answer) {
+  xqp::cloud::DataList list;
+  if (!kind_.parse_list(answer, &list) || !list.etags) return Finish(false);
+  Ids copies;
+  std::erase_if(changed_, [&](const entity::CloudRow& row) {
+    const bool has_copy = row.Status == kBeforeCloud && list.etags->contains(row.UID);
+    if (has_copy) copies.push_back(row.UID);
+    return has_copy;
+  });
+  if (copies.empty()) return DoUpload();
+  config::StoreAppText(kind_.tag_key, "");
+  const auto store = [copies](CloudDataKind::Provider* provider) {
+    Rows rows;
+    Ids untouched;
+    if (!provider->GetByStatus({kBeforeCloud}, &rows)) return std::optional<Ids>();
+    std::ranges::copy_if(copies, std::back_inserter(untouched), [&](const std::string& id) { return Find(rows, id); });
+    return provider->SetStatus(untouched, kInStep) ? std::optional(untouched) : std::nullopt;
+  };
+  Store<std::optional<Ids>>(store, [this](const std::optional<Ids>& untouched) {
+    if (!untouched) return Finish(false);
+    for (const std::string& id : *untouched) {
+      if (kind_.get_state(id) == kBeforeCloud) kind_.set_state(id, kInStep);
+    }
+    DoUpload();
+  });
 }
 
 void CloudDataSync::DoUpload() {
@@ -222,7 +255,7 @@ bool ForgetCloudCopies(storage::CloudRowProvider* provider) {
   if (!provider->GetByStatus(kAll, &rows)) return false;
   for (entity::CloudRow& row : rows) {
     if (row.Status == kDeleted) deleted.push_back(row.UID);
-    row.Status = kChanged;
+    row.Status = row.Status == kInStep || row.Status == kBeforeCloud ? kBeforeCloud : kChanged;
     row.Etag.clear();
   }
   std::erase_if(rows, [&](const entity::CloudRow& row) { return std::ranges::count(deleted, row.UID) > 0; });

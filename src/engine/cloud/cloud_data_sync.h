@@ -18,7 +18,8 @@ class MainStorage;
 
 namespace qx {
 
-// How an item stands to its copy in the cloud account, in the store and in cache::CloudDataCache.
+// How an item stands to its copy in the cloud account, in the store and in cache::CloudDataCache. What was there before
+// the cloud account, and what was in step before a logout, gives way to a copy that it has.
 enum CloudDataState { kBeforeCloud, kInStep, kUploading, kDeleting, kChanged, kDeleted };
 
 // Signatures, or templates of one kind: where they are kept here, and how the cloud is asked for them.
@@ -57,6 +58,8 @@ class CloudDataSync {
 
   // The steps, in the order in which they run.
   void DidReadChanged(const Rows& rows);
+  void DoAskForCopies();
+  void DidAskForCopies(const shared::Json& answer);
   void DoUpload();
   void DidUpload(const entity::CloudRow& sent, const shared::Json& answer);
   void DoDelete();
@@ -83,7 +86,7 @@ class CloudDataSync {
   platform::WeakBinder weak_;
 };
 
-// All rows are to be uploaded as new ones: the next login may be to another cloud account. QX_DB.
+// As if the cloud account had never seen them: the next login may be to another one. QX_DB.
 bool ForgetCloudCopies(storage::CloudRowProvider* provider);
 
 }  // namespace qx

@@ -27,13 +27,13 @@ void TakeOver(const cache::AccountInfoPtr& account) {
   signature->id = entity::SignatureData::kFromWebmail + account->meta.email;
   if (!cache::GetSignatureCache()->GetItem(signature->id)) {
     cache::GetSignatureCache()->UpdateItems({signature});
-    SignatureService::CreateSignatures({signature});
+    SignatureService::TakeOverSignatures({signature});
     notify::NotificationCenter::GetInstance()->signatures()->Notify(&notify::CloudDataNotificationObserver::OnCreated,
                                                                     std::vector<std::string>{signature->id}, 1);
   }
   if (!account->config.SignatureInfo.empty()) return;
-  storage::AccountConfigUtil::UpdateSignatureInfo(account->meta.id, signature->id,
-                                                  {.mark_cloud = true, .notify = true});
+  // Nor has he chosen it: what he has chosen on another computer comes from the cloud account.
+  storage::AccountConfigUtil::UpdateSignatureInfo(account->meta.id, signature->id, {.notify = true});
 }
 
 }  // namespace

@@ -190,6 +190,45 @@ TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnot
   EXPECT_EQ(Describe(account), "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,");
 }
 
+TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
+  const auto has_saved = [&](int signatures) {
+    return test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")") == signatures; });
+  };
+  {
+    test::Client client(homes_[0].path());
+    Computer computer(&services_, &client);
+    MakeThings(&client, test::AddOfflineAccount(&client, kEmail));
+    computer.LogIn(kMobile);
+    EXPECT_TRUE(has_saved(1));
+    test::AwaitDatabase(&client);
+    CloudLifespan::GetInstance()->AfterLogout();
+    test::AwaitDatabase(&client);
+  }
+  const auto is_text = [](const std::string& text) {
+    return test::RunUntil([&] {
+      const auto signature = cache::GetSignatureCache()->GetItem("s");
+      return signature && signature->content == text;
+    });
+  };
+  {
+    test::Client client(homes_[1].path());
+    Computer computer(&services_, &client);
+    computer.LogIn(kMobile);
+    EXPECT_TRUE(is_text("<b>Anna</b>"));
+    const auto signature = std::make_shared<entity::SignatureHtml>();
+    signature->id = "s";
+    signature->content = "<i>Anna</i>";
+    SignatureService::UpdateSignatures({signature});
+    EXPECT_TRUE(has_saved(2));
+  }
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  EXPECT_TRUE(is_text("<b>Anna</b>"));
+  computer.LogIn(kMobile);
+  EXPECT_TRUE(is_text("<i>Anna</i>"));
+  EXPECT_TRUE(has_saved(2));
+}
+
 TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
