@@ -134,7 +134,7 @@ void MigrationContactsState::Run() {
   helper_ = std::make_shared<ContactsMigrateHelper>();
   helper_->Migrate(0, context_->appPath, context_, binder_.Bind([this, go_on](bool stored) {
     if (!stored) return context_->FailToStore("The common contacts cannot be stored");
-    context_->ReportProgress(MigrationContext::kCommonContactsStage, 1);
+    if (!context_->HasOpenAccount()) context_->ReportProgress(MigrationContext::kCommonContactsStage, 1);
     go_on();
   }));
 }

@@ -50,7 +50,9 @@ void FinishState::Run() {
       shared::QX_DB, [text = next.empty() ? context_->Save() : next] { return StoreContext(text); },
       binder_.Bind([this, is_last = next.empty()](bool stored) {
         if (!stored) return context_->FailToStore("The end of the import cannot be stored");
-        is_last ? End() : context_->ContinueWith(std::make_unique<RecoverState>());
+        if (!is_last) return context_->ContinueWith(std::make_unique<RecoverState>());
+        context_->is_late = true;
+        context_->HasOpenAccount() ? context_->ContinueWith(std::make_unique<CheckAccountsState>()) : End();
       }));
 }
 

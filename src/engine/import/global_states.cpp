@@ -162,7 +162,9 @@ void PrepareCheckState::Run() {
 
 void CheckAccountsState::Run() {
   LOG(INFO) << "Migration check accounts.";
-  if (SelectAccount(context_.get(), [](int32_t step) { return step != kAccountDone; })) {
+  const bool found = SelectAccount(context_.get(), [](int32_t step) { return step != kAccountDone; });
+  // Those that need their server come last. It may refuse them for days, and what all accounts share does not wait.
+  if (found && (context_->is_late || !context_->GetAccount()->IsImapFromOriginType1())) {
     return context_->ContinueWith(MakeAccountState());
   }
   if (context_->is_late) return context_->ContinueWith(std::make_unique<FinishState>(false));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -130,6 +131,10 @@ class MigrationContext {
   void Stop() { stopping_ = true; }
 
   AccountRecord* GetAccount() { return current < accounts.size() ? &accounts[current] : nullptr; }
+  bool HasOpenAccount() const {
+    return std::ranges::any_of(accounts,
+                               [](const AccountRecord& each) { return each.currentMigrationType != kAccountDone; });
+  }
   void ReportProgress(Stage stage, double fraction);  // of that stage for all accounts; for the current account
   double GetShareOfAccount() const { return accounts.empty() ? 1 : 1.0 / static_cast<double>(accounts.size()); }
   // Counts once, however often an interrupted import meets it again. Stored with the next Save.
@@ -165,7 +170,7 @@ class MigrationContext {
   bool HadEvent(const std::string& uid) const { return events_.contains(GetEventKey(uid)); }
   void AddEvent(const std::string& uid) { events_.insert(GetEventKey(uid)); }
 
-  // All is done but accounts that could not be reached, on either side, when it was their turn.
+  // All is done but accounts that need their server, or could not be reached when it was their turn.
   bool is_late = false;
   std::string missing_folder;  // of such an account, in this run
 

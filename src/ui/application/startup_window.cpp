@@ -25,6 +25,7 @@
 #include "ui/login_window/entrance_window.h"
 #include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
@@ -72,6 +73,10 @@ void OnAccountImported(int64_t account) {
   if (inbox != mailboxes.end()) SyncImportedMailbox(account, inbox->Id);
   const cache::AccountInfoPtr info = cache::GetAccount(account);
   if (!info) return;
+  // The import has asked for the password, and the user skips this server.
+  const auto& record = info->config.MigrationContext;
+  const bool was_asked = record && record->IsImapFromOriginType1() && !info->config.Authentication;
+  if (was_asked) SetLoginAsked(account, LoginQuestion::kAnswered);
   using Events = notify::AccountNotification;
   Events::GetList()->Invoke(Events::kImported, info->meta);
   if (!info->config.Authentication) Events::GetList()->Invoke(Events::kLoginFailed, info->meta);  // without a server

@@ -10,12 +10,14 @@
 #include "model/cache/accounts.h"
 #include "model/notify/delegates.h"
 #include "platform/base/time.h"
+#include "shared/service_settings.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/contacts/contact_ex_provider.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/mail/account_storage.h"
 #include "tests/engine/import/old_client.h"
 #include "tests/engine/offline_account.h"
 #include "tests/engine_harness/client.h"
@@ -266,6 +268,36 @@ TEST_F(ImportTest, ASecondFolderKeepsItsEvents) {
     return result;
   });
   EXPECT_THAT(names, UnorderedElementsAre("工作", "Home"));
+}
+
+TEST_F(ImportTest, WhatAllAccountsShareDoesNotWaitForAServer) {
+  shared::SetServiceSettings(shared::JsonRead(R"({"enterprise_mail":{"imap_host":"127.0.0.1"}})"));
+  AddOldAccount(11, "li@firma.example", {{"account_type", "1"}});
+  AddOldAccount(12, "wang@ostrel.example", {{"account_type", "1"}});
+  WriteGlobal();
+  WriteContactsAndCalendar("wang@ostrel.example");
+  {
+    test::Client client(profile_.path());
+    EXPECT_FALSE(Import(old_.path()));  // nobody listens there
+    EXPECT_THAT(ReadContacts(&client), UnorderedElementsAre("Anna", "Bert"));
+    EXPECT_EQ(ReadEvents(&client).size(), 2u);
+    EXPECT_FALSE(Import(""));
+    ASSERT_TRUE(client.OnDb([] {  // the user skips the server
+      const auto accounts = storage::MainStorage::GetInstance()->GetInitializedAccountStorages();
+      return std::ranges::all_of(accounts, [](const storage::AccountStorage* account) {
+        std::shared_ptr<const AccountRecord> record;
+        return account->config_provider()->GetMigrationContext(&record) &&
+               (record->currentMigrationType == kAccountDone ||
+                account->config_provider()->SetMigrationType(kTakingMails));
+      });
+    }));
+  }
+  test::Client client(profile_.path());
+  EXPECT_TRUE(Import(""));
+  EXPECT_EQ(cache::FindAccountByEmail("li@firma.example")->config.MigrationContext->currentMigrationType, kAccountDone);
+  EXPECT_THAT(ReadContacts(&client), UnorderedElementsAre("Anna", "Bert"));
+  EXPECT_EQ(ReadEvents(&client).size(), 2u);
+  shared::SetServiceSettings({});
 }
 
 TEST_F(ImportTest, WhatTheUserDeletesFromAnImportedCalendarStaysAway) {
