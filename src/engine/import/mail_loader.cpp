@@ -98,7 +98,7 @@ void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) 
   }
   index->ScanEnd();
   size_t last_losses = 0;
-  for (size_t i = 0; i < broken.size(); ++i) {
+  for (size_t i = 0; i < broken.size() && !stop(); ++i) {
     IndexEntry& each = broken[i].entry;
     const auto next = known.upper_bound(each.mboxOffset);
     const bool is_found = !known.contains(each.mboxOffset) &&

@@ -104,7 +104,8 @@ std::vector<IndexEntry> MboxFile::FindUnlisted(uint64_t begin, const std::functi
   std::vector<IndexEntry> found;
   for (uint64_t number = begin >> kOffsetBits; number < files_.size(); begin = ++number << kOffsetBits) {
     platform::File* const file = files_[number].get();
-    MessageFinder finder(file, static_cast<int64_t>(begin & kOffsetMask), file->size(), stop);
+    constexpr size_t kPiece = 8 << 20;
+    MessageFinder finder(file, static_cast<int64_t>(begin & kOffsetMask), file->size(), kPiece, stop);
     for (MessageFinder::Found message; finder.Next(&message);) {
       mime::MessageHeader header;
       entity::MailMeta meta;
@@ -123,15 +124,15 @@ std::vector<IndexEntry> MboxFile::FindUnlisted(uint64_t begin, const std::functi
 }
 
 bool MboxFile::FindSize(IndexEntry* entry, uint64_t next) const {
-  constexpr int64_t kLongestHeader = 64 << 10;
+  constexpr int64_t kPiece = 64 << 10;
   const uint64_t number = entry->mboxOffset >> kOffsetBits;
   const auto offset = static_cast<int64_t>(entry->mboxOffset & kOffsetMask);
   if (number >= files_.size() || offset >= files_[number]->size()) return false;
   platform::File* const file = files_[number].get();
   const int64_t end = next >> kOffsetBits == number ? static_cast<int64_t>(next & kOffsetMask) : file->size();
   MessageFinder::Found message;
-  for (const int64_t most : {kLongestHeader, end - offset}) {
-    if (!MessageFinder(file, offset, std::min(end, offset + most)).Next(&message) || message.offset != offset)
+  for (const int64_t most : {kPiece, end - offset}) {  // there may be none for gigabytes
+    if (!MessageFinder(file, offset, std::min(end, offset + most), kPiece).Next(&message) || message.offset != offset)
       return false;
   }
   const auto size = static_cast<int32_t>(message.text.size());

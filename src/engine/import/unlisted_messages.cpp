@@ -67,8 +67,8 @@ bool MessageFinder::Read(size_t size) {
 }
 
 bool MessageFinder::Next(Found* found) {
-  constexpr size_t kUsual = 8 << 20, kLargest = size_t{512} << 20;
-  if (text_.empty() && !Read(kUsual)) return false;
+  constexpr size_t kLargest = size_t{512} << 20;
+  if (text_.empty() && !Read(piece_)) return false;
   for (;;) {
     const bool has_more = offset_ + std::ssize(text_) < end_;
     // A header may be cut off there.
@@ -78,13 +78,13 @@ bool MessageFinder::Next(Found* found) {
       if (!has_more) return false;
       const size_t line = std::string_view(text_).substr(0, certain).rfind('\n') + 1;  // npos: 0
       at_ = begin != text_.npos ? begin : line > at_ ? line : certain;
-      if (!Read(kUsual)) return false;
+      if (!Read(piece_)) return false;
       continue;
     }
     at_ = begin;
     size_t end = FindEnd(text_, begin, has_more && text_.size() < kLargest);
     if (has_more && end >= certain && text_.size() - begin < kLargest) {
-      if (!Read(begin == 0 ? 2 * text_.size() : std::max(kUsual, text_.size()))) return false;
+      if (!Read(begin == 0 ? 2 * text_.size() : std::max(piece_, text_.size()))) return false;
       continue;
     }
     end = std::min(end, text_.size());

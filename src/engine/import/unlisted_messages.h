@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -14,9 +15,10 @@ namespace migration {
 // What lies between and is none is passed over. The file may be larger than the memory.
 class MessageFinder {
  public:
-  // stop: asked every few megabytes; then there is no next one.
-  MessageFinder(platform::File* file, int64_t begin, int64_t end, std::function<bool()> stop = {})
-      : file_(file), offset_(begin), end_(end), stop_(std::move(stop)) {}
+  // It reads so much at once, or what a message takes. stop: asked each time; then there is no next one.
+  MessageFinder(platform::File* file, int64_t begin, int64_t end, size_t piece = 8 << 20,
+                std::function<bool()> stop = {})
+      : file_(file), offset_(begin), end_(end), piece_(piece), stop_(std::move(stop)) {}
 
   struct Found {
     int64_t offset = 0;
@@ -30,6 +32,7 @@ class MessageFinder {
   platform::File* const file_;
   int64_t offset_;  // of `text_`
   const int64_t end_;
+  const size_t piece_;
   const std::function<bool()> stop_;
   std::string text_;
   size_t at_ = 0;  // in `text_`
