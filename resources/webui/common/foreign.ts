@@ -198,38 +198,39 @@ function fixHeights(inside: Document): void {
 // Pictures that count visitors are no content.
 const isDot = (one: Element) => ["width", "height"].some(side => /^[01](px)?$/.test(one.getAttribute(side) ?? ""));
 
-// Nothing of the mail can be seen, though it has a text: what a sender's styles show elsewhere, they hide here. Nearly
+function isSeen(one: Element, root: Element): boolean {
+  const { width, height } = one.getBoundingClientRect();
+  const { visibility, fontSize } = getComputedStyle(one);
+  if (visibility !== "visible" || !one.getClientRects().length || !parseFloat(fontSize)) return false;
+  if (!one.matches("img") && !(width && height)) return false;
+  for (let outer: Element | null = one; outer && outer !== root.parentElement; outer = outer.parentElement) {
+    if (getComputedStyle(outer).opacity === "0") return false;
+  }
+  return true;
+}
+
+// Nothing of a mail can be seen, though it has a text: what a sender's styles show elsewhere, they hide here. Nearly
 // always the first text answers.
-function hidesAll(inside: Document): boolean {
+function hidesAll(root: Element): boolean {
   const enough = 2000;
-  const isSeen = (one: Element): boolean => {
-    const { width, height } = one.getBoundingClientRect();
-    const { visibility, fontSize } = getComputedStyle(one);
-    if (visibility !== "visible" || !one.getClientRects().length || !parseFloat(fontSize)) return false;
-    if (!one.matches("img") && !(width && height)) return false;
-    for (let outer: Element | null = one; outer; outer = outer.parentElement) {
-      if (getComputedStyle(outer).opacity === "0") return false;
-    }
-    return true;
-  };
-  const pictures = [...inside.querySelectorAll("img, svg, video, object, [background], [style*='url(']")];
-  if (pictures.slice(0, enough).some(one => !isDot(one) && isSeen(one))) return false;
-  const texts = inside.createTreeWalker(inside.body, NodeFilter.SHOW_TEXT);
+  const pictures = [...root.querySelectorAll("img, svg, video, object, [background], [style*='url(']")];
+  if (pictures.slice(0, enough).some(one => !isDot(one) && isSeen(one, root))) return false;
+  const texts = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   let hidden = 0;
   while (texts.nextNode()) {
     const around = texts.currentNode.parentElement!;
-    if (!texts.currentNode.nodeValue!.trim() || around.closest("style, title, .QXHugeAttached")) continue;
-    if (++hidden > enough || isSeen(around)) return false;
+    if (!texts.currentNode.nodeValue!.trim() || around.closest("head, style, .QXHugeAttached")) continue;
+    if (++hidden > enough || isSeen(around, root)) return false;
   }
   return hidden > 0;
 }
 
-// Then its text is shown without them.
-function showHidden(frame: HTMLIFrameElement, inside: Document): void {
-  if (!inside.body || !frame.clientWidth || !hidesAll(inside)) return;
-  for (const style of inside.querySelectorAll("style:not([data-own])")) style.remove();
-  if (!hidesAll(inside)) return;
-  for (const one of inside.querySelectorAll("[style], [hidden]")) {
+// Then its text is shown without them. `root` has a place in a page that is laid out.
+export function showHidden(root: Element): void {
+  if (!hidesAll(root)) return;
+  for (const style of root.querySelectorAll("style:not([data-own])")) style.remove();
+  if (!hidesAll(root)) return;
+  for (const one of root.querySelectorAll("[style], [hidden]")) {
     one.removeAttribute("style");
     one.removeAttribute("hidden");
   }
@@ -319,7 +320,7 @@ function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
     fitFrame(frame, inside);
     const stands = () => {
       fixHeights(inside);
-      showHidden(frame, inside);
+      if (frame.clientWidth) showHidden(inside.documentElement);
       keepShapes(inside);
       frame.dispatchEvent(new Event("ready", { bubbles: true }));
     };

@@ -14,7 +14,7 @@ import {
   type TemplateValues,
 } from "../../common/editor/marks";
 import { writeAtOnce } from "../../common/editor/tabs";
-import { keepShapes, purify } from "../../common/foreign";
+import { keepShapes, purify, showHidden } from "../../common/foreign";
 import type { Attachment, Mail } from "../../common/mail/types";
 import { FileArea } from "./files";
 import { Layout, makeOriginal, unwrapDraft } from "./original";
@@ -87,6 +87,8 @@ function build(): void {
     editor.lock();
     moveLongOriginal();
   });
+  const answered = answers && document.querySelector(".qx-original > :last-child");
+  if (answered) (below ?? editor).quietly(() => showHidden(answered));
   for (const one of below ? [editor, below] : [editor]) keepShapes(one.root, change => one.quietly(change));
   editor.squire.moveCursorToStart();
   if (meta.caret) placeCaret(editor, meta.caret);
