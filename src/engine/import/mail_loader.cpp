@@ -1,6 +1,8 @@
 #include "engine/import/mail_loader.h"
 
 #include <algorithm>
+#include <iterator>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -49,7 +51,10 @@ bool MailLoader::Open(const ReadMark& mark, const std::function<bool()>& stop) {
   if (index_path.empty() || !index.Init(index_path)) {
     LOG(ERROR) << "Load indx file failure.";
     if (name_.empty() || !HasMessages(folder_, name_ + ".mbox")) return false;
-    if (messages_.Open(name_ + ".mbox")) AddUnlisted(0, 0, stop);
+    if (messages_.Open(name_ + ".mbox")) {
+      int32_t id = 0;
+      AddUnlisted(messages_.FindUnlisted(0, IndexEntry::kNowhere, stop), &id);
+    }
     if (entries_.empty()) {
       has_nameless_loss_ = true;
       damaged_.push_back({.kind = Loss::kFolder, .email = account_.email, .name = target_.DisplayName});
@@ -67,14 +72,13 @@ bool MailLoader::Open(const ReadMark& mark, const std::function<bool()>& stop) {
 
 void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) {
   std::set<std::pair<uint64_t, bool>> places;
-  std::set<uint64_t> known;  // places of messages
+  std::map<uint64_t, uint64_t> known;  // where messages begin and end
   struct Broken {
     IndexEntry entry;
     bool is_named;  // else it belongs to the damage before
   };
   std::vector<Broken> broken;  // what they say may still lead to their messages
   size_t broken_before = 0;    // the last sound one
-  uint64_t end = 0;            // of all messages that it knows
   bool was_damaged = false;
   int32_t last_id = 0;
   IndexEntry entry;
@@ -85,8 +89,7 @@ void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) 
     was_damaged = entry.damaged;
     if (!entry.damaged && entry.blockCount > 0) broken_before = broken.size();
     if (!entry.damaged && messages_.Holds(entry)) {
-      known.insert(entry.mboxOffset);
-      end = std::max(end, entry.mboxOffset + entry.mboxSize);
+      known.emplace(entry.mboxOffset, entry.mboxOffset + entry.mboxSize);
     } else if (entry.damaged || (!entry.deleted && IsHere(account_, entry))) {
       broken.push_back({std::move(entry), is_named});
       continue;
@@ -97,37 +100,51 @@ void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) 
     }
   }
   index->ScanEnd();
-  size_t last_losses = 0;
+  size_t last_losses = 0, lost_blocks = 0;  // but for the last ones
   for (size_t i = 0; i < broken.size() && !stop(); ++i) {
     IndexEntry& each = broken[i].entry;
     const auto next = known.upper_bound(each.mboxOffset);
     const bool is_found = !known.contains(each.mboxOffset) &&
-                          messages_.FindSize(&each, next == known.end() ? IndexEntry::kNowhere : *next);
+                          messages_.FindSize(&each, next == known.end() ? IndexEntry::kNowhere : next->first);
     if (is_found) {
-      known.insert(each.mboxOffset);
-      end = std::max(end, each.mboxOffset + each.mboxSize);
+      known.emplace(each.mboxOffset, each.mboxOffset + each.mboxSize);
       entries_.push_back(std::move(each));
       entries_.back().deleted = entries_.back().damaged = false;
     } else if (!each.damaged) {
       entries_.push_back(std::move(each));  // named in its turn
-    } else if (broken[i].is_named) {
+    } else {
+      lost_blocks += i < broken_before;
+      if (!broken[i].is_named) continue;
       damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(each), each));
       last_losses += i >= broken_before;
       has_nameless_loss_ = has_nameless_loss_ || each.uid.empty();
     }
   }
-  const size_t found = AddUnlisted(end, last_id + 1, stop);
-  damaged_.resize(damaged_.size() - std::min(found, last_losses));
+  const size_t losses = damaged_.size() - last_losses;
+  std::vector<IndexEntry> between;
+  uint64_t end = 0;
+  for (const auto& [message, behind] : known) {
+    if (losses > 0 && end < message) {
+      std::ranges::move(messages_.FindUnlisted(end, message, stop), std::back_inserter(between));
+    }
+    end = std::max(end, behind);
+  }
+  std::vector<IndexEntry> at_end = messages_.FindUnlisted(end, IndexEntry::kNowhere, stop);
+  damaged_.resize(damaged_.size() - std::min(at_end.size(), last_losses));
+  // Each entry has a block at least. Where more is found, the user has deleted some of it long ago.
+  if (between.size() > lost_blocks) between.clear();
+  if (between.size() == lost_blocks)
+    damaged_.erase(damaged_.begin(), damaged_.begin() + static_cast<ptrdiff_t>(losses));
   has_nameless_loss_ = has_nameless_loss_ && !damaged_.empty();
+  AddUnlisted(std::move(between), &++last_id);
+  AddUnlisted(std::move(at_end), &last_id);
 }
 
-// The first one gets that id. How many there are.
-size_t MailLoader::AddUnlisted(uint64_t begin, int32_t id, const std::function<bool()>& stop) {
-  std::vector<IndexEntry> unlisted = messages_.FindUnlisted(begin, stop);
-  for (IndexEntry& entry : unlisted) entry.id = id++;
+// The first one gets that id.
+void MailLoader::AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id) {
+  for (IndexEntry& entry : unlisted) entry.id = (*id)++;
   std::ranges::move(unlisted, std::back_inserter(entries_));
   std::ranges::sort(entries_, {}, [](const IndexEntry& each) { return std::pair(each.sentTime, each.id); });
-  return unlisted.size();
 }
 
 std::set<std::string> MailLoader::GetUids() const {

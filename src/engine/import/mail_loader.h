@@ -61,7 +61,7 @@ class MailLoader {
 
  private:
   void ReadIndex(IndexFile* index, const std::function<bool()>& stop);
-  size_t AddUnlisted(uint64_t begin, int32_t id, const std::function<bool()>& stop);
+  void AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id);
   size_t FindPlace(const ReadMark& mark) const;
   ReadMark MakeMark() const;
   void Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const;

@@ -99,13 +99,14 @@ bool MboxFile::Holds(const IndexEntry& entry) const {
   return number < files_.size() && entry.mboxSize > 0 && offset + entry.mboxSize <= files_[number]->size();
 }
 
-std::vector<IndexEntry> MboxFile::FindUnlisted(uint64_t begin, const std::function<bool()>& stop) const {
+std::vector<IndexEntry> MboxFile::FindUnlisted(uint64_t begin, uint64_t end, const std::function<bool()>& stop) const {
   constexpr int64_t kSecond = 1000;
   std::vector<IndexEntry> found;
-  for (uint64_t number = begin >> kOffsetBits; number < files_.size(); begin = ++number << kOffsetBits) {
+  for (uint64_t number = begin >> kOffsetBits; number < files_.size() && begin < end; begin = ++number << kOffsetBits) {
     platform::File* const file = files_[number].get();
     constexpr size_t kPiece = 8 << 20;
-    MessageFinder finder(file, static_cast<int64_t>(begin & kOffsetMask), file->size(), kPiece, stop);
+    const int64_t last = end >> kOffsetBits == number ? static_cast<int64_t>(end & kOffsetMask) : file->size();
+    MessageFinder finder(file, static_cast<int64_t>(begin & kOffsetMask), last, kPiece, stop);
     for (MessageFinder::Found message; finder.Next(&message);) {
       mime::MessageHeader header;
       entity::MailMeta meta;

@@ -102,7 +102,7 @@ def fill_enterprise(data, key):
 
 def fill_damaged(data, key):
     account = Account(data, "mail/fritz", "fritz@example.org", 2, key, [(number, -1, 0, f"坏{number}")
-                                                                      for number in range(10, 15)])
+                                                                      for number in range(10, 16)])
     lies = [{"id": 12345}, {"blocks": 0}, {"blocks": -3}, {"trailer": 2}, {"data_length": -5}, {"size": 600 << 20},
             {"data_length": 1 << 30}, {"position": 1 << 45}, {"position": 9 << 56}, {"size": -1}, {"stored": 0},
             {"to": "x" * 100, "blocks": 1, "abstract": b"y" * 600}]
@@ -122,7 +122,12 @@ def fill_damaged(data, key):
     for gap in (0, 700, FOUR_GIGABYTES, 0):
         account.add(14, subject="Its entry was cut off", **plain)
         account.box(14).leave_gap(gap)
+    for _ in range(5):
+        account.add(15, subject="Lies beside a hole in the index", **plain)
     account.close({10: {"index_cut": 300}, 11: {"data_cut": 50}, 14: {"index_cut": 3 * formats.BLOCK}})
+    with open(account.folder / "custom_6.indx", "r+b") as index:
+        index.seek(128 + formats.BLOCK)
+        index.write(bytes(2 * formats.BLOCK))
     (account.folder / "custom_3.indx").write_bytes(b"short")
     (account.folder / "custom_4.mbox").unlink()
     for mail in account.mails:
