@@ -33,19 +33,22 @@ void TellLoginChanged(bool logged_in) {
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudLoginChanged, logged_in);
 }
 
-// Else the first synchronisation with another cloud account would find them missing there, and delete them here. QX_DB.
+// Else the first synchronisation with another cloud account would find them missing there, and delete them here. That
+// with the same one joins what other computers have changed meanwhile, for which each keeps its text. QX_DB.
 bool DetachCloudContacts() {
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   storage::VCardSyncProvider* const provider = storage->vcard_provider();
   std::vector<entity::VCard> cards;
-  if (!provider || !provider->GetVCardsOfAccount(kLocalBook, false, std::nullopt, false, &cards)) return false;
+  if (!provider || !provider->GetVCardsOfAccount(kLocalBook, false, std::nullopt, true, &cards)) return false;
   std::vector<int64_t> kept, deleted;
+  std::map<int64_t, std::string> texts;
   for (const entity::VCard& card : cards) {
     (card.Status == entity::kCardToBeDeleted ? deleted : kept).push_back(card.CID);
+    texts[card.CID] = card.Status == entity::kCardInStep ? card.Raw : provider->GetBase(card.CID);
   }
   return storage->DeleteContacts(deleted, true) && storage->ExecuteInTransaction([&] {
-    return storage->ClearEtags(kept) && std::ranges::all_of(kept, [provider](int64_t cid) {
-             return provider->SetStatus(cid, entity::kCardToBeUploaded);
+    return storage->ClearEtags(kept) && std::ranges::all_of(kept, [&](int64_t cid) {
+             return provider->SetStatus(cid, entity::kCardToBeUploaded) && provider->SetBase(cid, texts[cid]);
            });
   });
 }

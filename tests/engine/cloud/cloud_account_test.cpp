@@ -11,6 +11,7 @@
 #include "engine/cloud/cloud_syncer.h"
 #include "engine/contacts/address_books.h"
 #include "engine/contacts/sync_contact.h"
+#include "engine/contacts/sync_contact_flow.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/rule_folders.h"
 #include "engine/webmail/push_channel.h"
@@ -200,7 +201,7 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     MakeThings(&client, test::AddOfflineAccount(&client, kEmail));
     computer.LogIn(kMobile);
     EXPECT_TRUE(has_saved(1));
-    test::AwaitDatabase(&client);
+    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000));
     CloudLifespan::GetInstance()->AfterLogout();
     test::AwaitDatabase(&client);
   }
@@ -220,6 +221,23 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     signature->content = "<i>Anna</i>";
     SignatureService::UpdateSignatures({signature});
     EXPECT_TRUE(has_saved(2));
+    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000));
+    const auto read = [&] {
+      std::vector<entity::VCard> cards;
+      client.OnDb([&] {
+        return storage::ContactsStorage::GetInstance()->vcard_provider()->GetVCardsOfAccount(
+            kLocalBook, false, std::nullopt, true, &cards);
+      });
+      return cards.at(0);
+    };
+    entity::VCard card = read();
+    card.Raw.replace(card.Raw.find("FN:Ben"), 6, "FN:Benno");
+    card.Status = entity::kCardToBeUploaded;
+    const auto stored = client.Expect<std::function<void(int64_t)>>();
+    SyncContact::Modify(std::make_shared<entity::VCard>(card), stored);
+    EXPECT_GT(std::get<0>(stored.Wait()), 0);
+    SyncContactService::SyncAccount(kLocalBook);
+    EXPECT_TRUE(test::RunUntil([&] { return read().Status == entity::kCardInStep; }, 20000));
   }
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
@@ -227,6 +245,7 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
   computer.LogIn(kMobile);
   EXPECT_TRUE(is_text("<i>Anna</i>"));
   EXPECT_TRUE(has_saved(2));
+  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Benno "; }, 20000)) << ReadContacts(&client);
 }
 
 TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
