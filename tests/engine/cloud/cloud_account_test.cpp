@@ -236,8 +236,12 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     const auto stored = client.Expect<std::function<void(int64_t)>>();
     SyncContact::Modify(std::make_shared<entity::VCard>(card), stored);
     EXPECT_GT(std::get<0>(stored.Wait()), 0);
-    SyncContactService::SyncAccount(kLocalBook);
-    EXPECT_TRUE(test::RunUntil([&] { return read().Status == entity::kCardInStep; }, 20000));
+    EXPECT_TRUE(test::RunUntil(
+        [&] {
+          SyncContactService::SyncAccount(kLocalBook);  // the login's own may be under way
+          return read().Status == entity::kCardInStep;
+        },
+        20000));
   }
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
