@@ -84,7 +84,7 @@ bool SaveCalendars(const MigrationContext& context, OldCalendar* old_calendar) {
       // A calendar without any may have been emptied to import it anew.
       const bool is_kept = found && HasEventOf(catalog, found->Id, events);
       for (const ical::EventPtr& event : catalog.events) {
-        if (is_kept && context.HadEvent(event->Uid)) continue;
+        if (is_kept && context.HasBrought(event->Uid)) continue;
         event->CalendarId = found ? found->Id : catalog.calendar.Id;
         if (events.emplace(event->Uid, event->CalendarId).second && !provider->SaveEvent(event.get(), false)) {
           return false;
@@ -119,7 +119,7 @@ void CalendarState::Run() {
   const auto save = [old_calendar, context = context_] {
     if (!SaveCalendars(*context, old_calendar.get())) return false;
     for (const OldCalendar::Catalog& catalog : old_calendar->catalogs) {
-      for (const ical::EventPtr& event : catalog.events) context->AddEvent(event->Uid);
+      for (const ical::EventPtr& event : catalog.events) context->SetBrought(event->Uid);
     }
     return StoreContext(context->Save());
   };

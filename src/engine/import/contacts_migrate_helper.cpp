@@ -44,7 +44,8 @@ entity::ContactDetail MakeGroupCard(const OldAddressBook::Group& group, std::set
 }
 
 // All of them or, after a failure, none. Those of an interrupted import are there already and stay one.
-bool SaveBook(const OldAddressBook& old_book, int64_t book, qx::StoredContacts* stored) {
+bool SaveBook(const MigrationContext& context, const OldAddressBook& old_book, int64_t book,
+              qx::StoredContacts* stored) {
   storage::ContactExProvider* const contacts = ContactsStorage::GetInstance()->contact_ex_provider();
   std::vector<std::pair<int64_t, std::string>> pairs;
   std::vector<entity::ContactEx> groups;
@@ -53,14 +54,19 @@ bool SaveBook(const OldAddressBook& old_book, int64_t book, qx::StoredContacts* 
   }
   std::set<std::string> known, names;
   for (auto& [cid, uid] : pairs) known.insert(std::move(uid));
+  // Who has none of them left wants them anew.
+  const auto is_known = [&](const entity::ContactDetail& contact) { return known.contains(contact.uid.value); };
+  const bool is_kept = std::ranges::any_of(old_book.contacts, is_known);
+  const auto is_wanted = [&](const std::string& uid) {
+    return !known.contains(uid) && !(is_kept && context.HasBrought(uid));
+  };
   for (entity::ContactEx& group : groups) names.insert(std::move(group.Name));
   return ContactsStorage::GetInstance()->ExecuteInTransaction([&] {
     for (const entity::ContactDetail& contact : old_book.contacts) {
-      if (!known.contains(contact.uid.value) && !SaveCard(contact, entity::kPersonalContact, book, stored))
-        return false;
+      if (is_wanted(contact.uid.value) && !SaveCard(contact, entity::kPersonalContact, book, stored)) return false;
     }
     for (const OldAddressBook::Group& group : old_book.groups) {
-      if (known.contains(group.uid)) continue;
+      if (!is_wanted(group.uid)) continue;
       if (!SaveCard(MakeGroupCard(group, &names), entity::kContactGroup, qx::kLocalBook, stored)) return false;
     }
     return true;
@@ -119,10 +125,12 @@ void ContactsMigrateHelper::DidChooseBook(int64_t account, int64_t book) {
   const auto save = [context = context_, old_book = old_book_, common = common_, account, book] {
     if (!storage::GetAccountStorage(account)) return true;  // removed by the user meanwhile
     qx::StoredContacts stored;
-    if (!SaveBook(*old_book, book, &stored)) return false;
+    if (!SaveBook(*context, *old_book, book, &stored)) return false;
     shared::PostTaskToMain([stored] { ShowStoredContacts(stored); });
-    return common ? StoreContext(context->Save())
-                  : context->StoreNewLosses() && StoreAccountRecord(*context->GetAccount());
+    if (!common) return context->StoreNewLosses() && StoreAccountRecord(*context->GetAccount());
+    for (const entity::ContactDetail& contact : old_book->contacts) context->SetBrought(contact.uid.value);
+    for (const OldAddressBook::Group& group : old_book->groups) context->SetBrought(group.uid);
+    return StoreContext(context->Save());
   };
   shared::PostTaskForResult(shared::QX_DB, save, binder_.Bind([this](bool stored) { done_(stored); }));
 }

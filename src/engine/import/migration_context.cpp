@@ -96,7 +96,7 @@ void MigrationContext::TakeOver(const std::string& text, bool is_same_data) {
   if (!other.Load(text)) return;
   for (const Loss& loss : other.losses_) AddLoss(loss);
   waiting_folders_.merge(other.waiting_folders_);
-  events_.merge(other.events_);
+  brought_.merge(other.brought_);
   if (other.currentMigrationType != MigrationState::kFinish && !is_same_data) waiting_folders_.insert(other.appPath);
   waiting_folders_.erase(appPath);
   waiting_folders_.erase("");
@@ -119,7 +119,7 @@ std::string MigrationContext::Write(int32_t type) const {
   if (!waiting_folders_.empty()) {
     result.Set("waiting", std::vector(waiting_folders_.begin(), waiting_folders_.end()));
   }
-  if (!events_.empty()) result.Set("events", std::vector(events_.begin(), events_.end()));
+  if (!brought_.empty()) result.Set("brought", std::vector(brought_.begin(), brought_.end()));
   if (loss_count_ > 0) {
     shared::Json losses = shared::Json::MakeArray();
     for (const Loss& loss : losses_) losses.Add(ToJson(loss));
@@ -135,10 +135,10 @@ bool MigrationContext::Load(const std::string& text) {
   stored.Get("appPath", &appPath);
   stored.Get("currentMigrationType", &currentMigrationType);
   const shared::Json* const losses = stored.Find("losses");
-  std::vector<std::string> folders, events;
+  std::vector<std::string> folders, brought;
   stored.Get("waiting", &folders);
-  stored.Get("events", &events);
-  events_ = {events.begin(), events.end()};
+  stored.Get("brought", &brought);
+  brought_ = {brought.begin(), brought.end()};
   waiting_folders_ = {folders.begin(), folders.end()};
   losses_.clear();
   has_new_losses_ = false;

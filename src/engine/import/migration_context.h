@@ -166,9 +166,9 @@ class MigrationContext {
   std::vector<AccountRecord> accounts;
   size_t current = 0;  // in `accounts`; its size: none
   std::vector<AccountOutcome> outcomes;
-  // Of the calendars that were imported, by their uids. What is missing of them by now, the user has deleted.
-  bool HadEvent(const std::string& uid) const { return events_.contains(GetEventKey(uid)); }
-  void AddEvent(const std::string& uid) { events_.insert(GetEventKey(uid)); }
+  // Events and common contacts that have come, by their uids. Which of them is missing by now, the user has deleted.
+  bool HasBrought(const std::string& uid) const { return brought_.contains(GetKey(uid)); }
+  void SetBrought(const std::string& uid) { brought_.insert(GetKey(uid)); }
 
   // All is done but accounts that need their server, or could not be reached when it was their turn.
   bool is_late = false;
@@ -181,13 +181,13 @@ class MigrationContext {
 
  private:
   std::string Write(int32_t type) const;
-  static std::string GetEventKey(const std::string& uid) { return uid.substr(0, 13); }  // there may be thousands
+  static std::string GetKey(const std::string& uid) { return uid.substr(0, 13); }  // there may be thousands
 
   std::atomic<bool> stopping_ = false;
   platform::WeakBinder to_windows_;
   std::set<Loss> losses_;
   size_t loss_count_ = 0;
-  std::set<std::string> waiting_folders_, events_;
+  std::set<std::string> waiting_folders_, brought_;
   bool has_new_losses_ = false;
 };
 using ContextPtr = std::shared_ptr<MigrationContext>;

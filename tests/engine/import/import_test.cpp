@@ -300,11 +300,18 @@ TEST_F(ImportTest, WhatAllAccountsShareDoesNotWaitForAServer) {
   shared::SetServiceSettings({});
 }
 
-TEST_F(ImportTest, WhatTheUserDeletesFromAnImportedCalendarStaysAway) {
+TEST_F(ImportTest, WhatTheUserDeletesFromAnImportStaysAway) {
+  test::OldAddressBookWriter common;
+  for (const char* name : {"Bert", "Carl"}) {
+    common.Add(name, std::string(name) + "1@example.org", "Name:" + std::string(name) + "\n");
+  }
+  ASSERT_TRUE(platform::CreateFolder(old_ / "address"));
+  common.Write(old_ / "address/common");
   platform::sql::Connection calendar;
   ASSERT_TRUE(calendar.Open(old_ / "schd.sdb") && calendar.Execute(kCalendar));
   test::WriteCfg(old_ / "global.cfg", {});
   test::Client client(profile_.path());
+  test::AddOfflineAccount(&client, "anna");
   client.OnDb([] { return qx::InitDefaultCalendars(false, nullptr), true; });
   const auto read_names = [&] {
     return client.OnDb([] {
@@ -322,12 +329,17 @@ TEST_F(ImportTest, WhatTheUserDeletesFromAnImportedCalendarStaysAway) {
     std::vector<ical::EventPtr> events;
     storage::GetCalendarProvider()->GetEventsInRange(0, INT32_MAX, &events);
     const auto found = std::ranges::find(events, "牙医", &ical::Event::Summary);
-    return found != events.end() && storage::GetCalendarProvider()->RemoveEvent((*found)->Id);
+    std::vector<entity::ContactEx> contacts;
+    storage::ContactsStorage::GetInstance()->contact_ex_provider()->GetAllContacts(&contacts);
+    const auto bert = std::ranges::find(contacts, "Bert", &entity::ContactEx::Name);
+    return found != events.end() && storage::GetCalendarProvider()->RemoveEvent((*found)->Id) &&
+           bert != contacts.end() && storage::ContactsStorage::GetInstance()->DeleteContacts({bert->CID}, true);
   });
   ASSERT_TRUE(
       calendar.Execute("INSERT INTO tb_nocycle_schedule VALUES(9,'新的',0,1699963200,1699966800,5,'',0,0,0,'',0,0)"));
   ASSERT_TRUE(Import(old_.path()));
   EXPECT_THAT(ReadEvents(&client), UnorderedElementsAre("新的 ", "例会 FREQ=WEEKLY;BYDAY=TU"));
+  EXPECT_THAT(ReadContacts(&client), ElementsAre("Carl"));
   // Who has thrown the calendar away wants it anew.
   client.OnDb([id = read_names()["工作"]] { return storage::GetCalendarProvider()->RemoveCalendar(id); });
   ASSERT_TRUE(Import(old_.path()));
