@@ -66,7 +66,8 @@ void LeaveFormerAccount() {
 }
 
 bool IsBound(const std::string& account) {
-  constexpr int kKinds[] = {1, 2, 3, 4};
+  constexpr int kKinds[] = {cache::CloudBinding::kMobile, cache::CloudBinding::kWeixin, cache::CloudBinding::kQQ,
+                            cache::CloudBinding::kWeibo};
   return std::ranges::any_of(kKinds,
                              [&](int kind) { return cache::GetAppCloudCache()->GetBinding(kind).openid == account; });
 }

@@ -12,7 +12,10 @@
 namespace cache {
 namespace {
 
-constexpr std::pair<int, const char*> kBindingKinds[] = {{1, "mobile"}, {2, "weixin"}, {3, "qq"}, {4, "weibo"}};
+constexpr std::pair<int, const char*> kBindingKinds[] = {{CloudBinding::kMobile, "mobile"},
+                                                         {CloudBinding::kWeixin, "weixin"},
+                                                         {CloudBinding::kQQ, "qq"},
+                                                         {CloudBinding::kWeibo, "weibo"}};
 
 constexpr struct {
   int field;
