@@ -70,28 +70,41 @@ bool MailLoader::Open(const ReadMark& mark, const std::function<bool()>& stop) {
   return true;
 }
 
-void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) {
-  std::set<std::pair<uint64_t, bool>> places;
-  std::map<uint64_t, uint64_t> known;  // where messages begin and end
+// What an index tells of the messages.
+struct MailLoader::Listing {
   struct Broken {
     IndexEntry entry;
     bool is_named;  // else it belongs to the damage before
   };
-  std::vector<Broken> broken;  // what they say may still lead to their messages
-  size_t broken_before = 0;    // the last sound one
-  bool was_damaged = false;
+  std::map<uint64_t, uint64_t> known;  // where messages begin and end
+  std::vector<Broken> broken;          // what they say may still lead to their messages
+  size_t broken_before = 0;            // so many of them stand before the last sound entry
   int32_t last_id = 0;
+  // Of the broken ones: losses behind the last sound entry, and blocks before it that led nowhere.
+  size_t last_losses = 0, lost_blocks = 0;
+};
+
+void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) {
+  Listing listing = ReadEntries(index);
+  FollowBroken(&listing, stop);
+  FindUnlisted(listing, stop);
+}
+
+MailLoader::Listing MailLoader::ReadEntries(IndexFile* index) {
+  Listing listing;
+  std::set<std::pair<uint64_t, bool>> places;
+  bool was_damaged = false;
   IndexEntry entry;
   index->ScanBegin();
   while (index->Next(&entry)) {
-    last_id = entry.id;
+    listing.last_id = entry.id;
     const bool is_named = !was_damaged || !entry.title.empty();
     was_damaged = entry.damaged;
-    if (!entry.damaged && entry.blockCount > 0) broken_before = broken.size();
+    if (!entry.damaged && entry.blockCount > 0) listing.broken_before = listing.broken.size();
     if (!entry.damaged && messages_.Holds(entry)) {
-      known.emplace(entry.mboxOffset, entry.mboxOffset + entry.mboxSize);
+      listing.known.emplace(entry.mboxOffset, entry.mboxOffset + entry.mboxSize);
     } else if (entry.damaged || (!entry.deleted && IsHere(account_, entry))) {
-      broken.push_back({std::move(entry), is_named});
+      listing.broken.push_back({std::move(entry), is_named});
       continue;
     }
     // A broken index may name a message twice. That a mail without its message names one, too, means nothing.
@@ -100,9 +113,13 @@ void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) 
     }
   }
   index->ScanEnd();
-  size_t last_losses = 0, lost_blocks = 0;  // but for the last ones
-  for (size_t i = 0; i < broken.size() && !stop(); ++i) {
-    IndexEntry& each = broken[i].entry;
+  return listing;
+}
+
+void MailLoader::FollowBroken(Listing* listing, const std::function<bool()>& stop) {
+  std::map<uint64_t, uint64_t>& known = listing->known;
+  for (size_t i = 0; i < listing->broken.size() && !stop(); ++i) {
+    IndexEntry& each = listing->broken[i].entry;
     const auto next = known.upper_bound(each.mboxOffset);
     const bool is_found = !known.contains(each.mboxOffset) &&
                           messages_.FindSize(&each, next == known.end() ? IndexEntry::kNowhere : next->first);
@@ -113,31 +130,36 @@ void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) 
     } else if (!each.damaged) {
       entries_.push_back(std::move(each));  // named in its turn
     } else {
-      lost_blocks += i < broken_before;
-      if (!broken[i].is_named) continue;
+      listing->lost_blocks += i < listing->broken_before;
+      if (!listing->broken[i].is_named) continue;
       damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(each), each));
-      last_losses += i >= broken_before;
+      listing->last_losses += i >= listing->broken_before;
       has_nameless_loss_ = has_nameless_loss_ || each.uid.empty();
     }
   }
-  const size_t losses = damaged_.size() - last_losses;
+}
+
+// What was lost from the index only is no loss.
+void MailLoader::FindUnlisted(const Listing& listing, const std::function<bool()>& stop) {
+  const size_t losses = damaged_.size() - listing.last_losses;
   std::vector<IndexEntry> between;
   uint64_t end = 0;
-  for (const auto& [message, behind] : known) {
+  for (const auto& [message, behind] : listing.known) {
     if (losses > 0 && end < message) {
       std::ranges::move(messages_.FindUnlisted(end, message, stop), std::back_inserter(between));
     }
     end = std::max(end, behind);
   }
   std::vector<IndexEntry> at_end = messages_.FindUnlisted(end, IndexEntry::kNowhere, stop);
-  damaged_.resize(damaged_.size() - std::min(at_end.size(), last_losses));
+  damaged_.resize(damaged_.size() - std::min(at_end.size(), listing.last_losses));
   // Each entry has a block at least. Where more is found, the user has deleted some of it long ago.
-  if (between.size() > lost_blocks) between.clear();
-  if (between.size() == lost_blocks)
+  if (between.size() > listing.lost_blocks) between.clear();
+  if (between.size() == listing.lost_blocks)
     damaged_.erase(damaged_.begin(), damaged_.begin() + static_cast<ptrdiff_t>(losses));
   has_nameless_loss_ = has_nameless_loss_ && !damaged_.empty();
-  AddUnlisted(std::move(between), &++last_id);
-  AddUnlisted(std::move(at_end), &last_id);
+  int32_t next_id = listing.last_id + 1;
+  AddUnlisted(std::move(between), &next_id);
+  AddUnlisted(std::move(at_end), &next_id);
 }
 
 // The first one gets that id.

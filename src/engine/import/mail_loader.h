@@ -60,7 +60,11 @@ class MailLoader {
   bool has_nameless_loss() const { return has_nameless_loss_; }
 
  private:
+  struct Listing;
   void ReadIndex(IndexFile* index, const std::function<bool()>& stop);
+  Listing ReadEntries(IndexFile* index);
+  void FollowBroken(Listing* listing, const std::function<bool()>& stop);
+  void FindUnlisted(const Listing& listing, const std::function<bool()>& stop);
   void AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id);
   size_t FindPlace(const ReadMark& mark) const;
   ReadMark MakeMark() const;
