@@ -1,0 +1,245 @@
+#include <gmock/gmock.h>
+
+#include "engine/downlink/sync_downlink_flow.h"
+#include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/listing/mail_list_service.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "storage/account/account_config_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "tests/engine/import/import_mails.h"
+#include "tests/engine/import/old_folder.h"
+
+namespace migration {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+// What a server may tell as the character between the levels of its folders.
+class ImportBesideServerTest : public ImportMailsTest, public testing::WithParamInterface<char> {
+ protected:
+  ImportBesideServerTest()
+      : server_(std::string("imap_logout_format = bodies=%{fetch_body_count}\nnamespace inbox {\n  separator = ") +
+                GetParam() + "\n}\n") {
+    server_.AddUser(kUser, "secret");
+  }
+  void Start() {
+    client_ = std::make_unique<test::Client>(profile_.path());
+    account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  }
+  std::vector<std::string> Sync() {  // all folders
+    const auto synced = client_->Expect<qx::SyncFoldersCallback>();
+    qx::SyncFolders(account_, 2, synced);
+    for (const entity::Mailbox& mailbox : std::get<1>(synced.Wait())) {
+      const auto listed = client_->Expect<qx::ListMailCallback>();
+      qx::ListNewMails(mailbox, {}, qx::kAllMails, 2, listed);
+      EXPECT_FALSE(std::get<0>(listed.Wait()));
+    }
+    return ReadMails(client_.get(), account_);
+  }
+  int CountBodies() {  // that the server was asked for
+    client_.reset();
+    server_.Stop();
+    const std::string log = server_.ReadLog();
+    int count = 0;
+    constexpr std::string_view kCount = "bodies=";
+    for (size_t at = 0; (at = log.find(kCount, at)) != log.npos; ++at)
+      count += std::stoi(log.substr(at + kCount.size()));
+    return count;
+  }
+
+  static constexpr const char* kUser = "anna@example.org";
+  test::Dovecot server_;
+  std::unique_ptr<test::Client> client_;
+  int64_t account_ = 0;
+};
+
+TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
+  const std::string received = "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\n";
+  for (const char* name : {"a", "b", "newer"}) server_.Deliver(kUser, "INBOX", Message(name, received));
+  server_.Deliver(kUser, "Work/Done", Message("c", received));
+  server_.Deliver(kUser, "Sent", Message("sent", received));
+  const std::string nameless = "Subject: nameless\r\nDate: Sat, 1 Jan 2000 00:00:00 +0000\r\n\r\nT\r\n";
+  server_.DeliverAs(kUser, "INBOX", nameless, "", 946'700'000);
+  WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\t已发送\r\n10\t-1\t1\tWork\r\n11\t10\t1\tDone\r\n12\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), done(old_ / "acc/custom_2"), mine(old_ / "acc/custom_3");
+    test::OldFolder(old_ / "acc/sent").Add(Message("sent", received), {.uid = "4"});
+    // The ids are those of a server that was rebuilt since.
+    in.Add("", {.high_flags = 2, .uid = "8"});  // its message is on the server alone
+    in.Add(Message("a", received), {.uid = "3"});
+    in.Add(Message("b", received), {.uid = "1"});
+    in.Add(Message("gone there", received), {.uid = "2"});
+    in.Add(nameless, {.received = 946'700'007});
+    done.Add(Message("c", received), {.uid = "9"});
+    mine.Add(Message("d"));
+  }
+  Start();
+  // An imported account has not seen its server's folders.
+  ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailboxProvider(account_)->DeleteMailbox("Sent"); }));
+  Prepare(client_.get(), account_, entity::kImap, 3);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(Sync(), UnorderedElementsAre("In/a u", "In/b u", "In/newer u", "In/gone there u", "In/nameless u",
+                                           "Done/c u", "Mine/d u", "Sent/sent u"));
+  EXPECT_EQ(Sync().size(), 8u);
+  EXPECT_EQ(CountBodies(), 1);  // the new one
+}
+
+// The user sorted mails there that his server has in its inbox.
+TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
+  for (const char* name : {"a", "b", "c"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "INBOX", "Subject: without id\r\n\r\nT");
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    in.Add(Message("a"), {.starred = 1});
+    in.Add("Subject: c\r\nMessage-ID: <c@x>\r\n\r\n", {.high_flags = 2});  // its text is on the server alone
+    in.Add(Message("only here"));
+    in.Add("Subject: another without id\r\n\r\nT");
+    mine.Add(Message("b"));
+    mine.Add(Message("b", "X: 1\r\n"));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  EXPECT_FALSE(Import());
+  const auto expected = UnorderedElementsAre("In/a us", "In/c u", "In/without id u", "In/only here u",
+                                             "In/another without id u", "Mine/b u", "Mine/b u");
+  EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, "INBOX")) {
+    EXPECT_EQ(!mail->Summary, mail->Subject == "c" || mail->Subject == "without id") << mail->Subject;
+  }
+  EXPECT_THAT(Sync(), expected);
+  EXPECT_EQ(CountBodies(), 0);
+}
+
+TEST_P(ImportBesideServerTest, WhoWroteToHimselfHasWhatHeSentAndWhatHeGot) {
+  for (const char* name : {"both", "new"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "Sent", Message("both"));
+  WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\tSent");
+  {
+    test::OldFolder in(old_ / "acc/in"), sent(old_ / "acc/sent");
+    in.Add(Message("both"));
+    for (const char* name : {"both", "new"}) sent.Add(Message(name));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  EXPECT_FALSE(Import());
+  const auto read = [&](std::vector<std::string> mails) {
+    for (std::string& mail : mails) {
+      if (!mail.starts_with("In/")) mail.replace(0, mail.find('/'), "Sent");
+    }
+    return mails;
+  };
+  const auto expected = UnorderedElementsAre("In/both u", "In/new u", "Sent/both u", "Sent/new u");
+  EXPECT_THAT(read(ReadMails(client_.get(), account_)), expected);
+  EXPECT_THAT(read(Sync()), expected);
+}
+
+TEST_P(ImportBesideServerTest, AClientThatEndsMeanwhileGoesOnAtItsNextStart) {
+  constexpr int kMails = 120;
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    for (int i = 0; i < kMails; ++i) {
+      if (i % 3) server_.Deliver(kUser, "INBOX", Message(std::to_string(i)));
+      (i % 2 ? in : mine).Add(Message(std::to_string(i)));
+    }
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  for (const int ms : {1, 30, 60, 120, 240}) {
+    MigrationManager::GetInstance()->Start("", {.mailboxes_imported = cache::UpdateMailboxes});
+    test::RunUntil([] { return false; }, ms);
+    MigrationManager::GetInstance()->Quit();
+    client_.reset();
+    client_ = std::make_unique<test::Client>(profile_.path());
+  }
+  EXPECT_FALSE(Import());
+  const std::vector<std::string> mails = Sync();
+  const std::set<std::string> each(mails.begin(), mails.end());
+  EXPECT_EQ(mails.size(), kMails);
+  EXPECT_EQ(each.size(), kMails);
+  for (int i = 0; i < kMails; ++i) {
+    EXPECT_TRUE(each.contains((i % 2 ? "In/" : "Mine/") + std::to_string(i) + " u")) << i;
+  }
+  EXPECT_EQ(CountBodies(), 0);
+}
+
+// As a client finds it that ended between them.
+TEST_P(ImportBesideServerTest, TheSecondMailWithOneIdComesAlsoInAnotherRun) {
+  server_.Deliver(kUser, "INBOX", Message("a"));
+  WriteFolders("1\t-1\t1\tI");
+  test::OldFolder(old_ / "acc/in").Add(Message("a"));
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(client_.get(), account_), ElementsAre("In/a u"));
+  {
+    test::OldFolder in(old_ / "acc/in");
+    in.Add(Message("a"));
+    in.Add(Message("a", "X: 1\r\n"), {.sent = 2000});
+  }
+  ASSERT_TRUE(client_->OnDb([&] {
+    std::shared_ptr<const AccountRecord> stored;
+    if (!storage::GetAccountConfigProvider(account_)->GetMigrationContext(&stored)) return false;
+    AccountRecord record = *stored;
+    record.currentMigrationType = kTakingServerMails;
+    record.allMailsDone = false;
+    return StoreAccountRecord(record);
+  }));
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(client_.get(), account_), ElementsAre("In/a u", "In/a u"));
+}
+
+TEST_P(ImportBesideServerTest, WhatLiesHereComesAlsoWithoutTheServer) {
+  for (const char* name : {"a", "b", "new"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "Sent", Message("sent"));
+  WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\tSent\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), sent(old_ / "acc/sent"), mine(old_ / "acc/custom_1");
+    in.Add(Message("a"));
+    sent.Add(Message("sent"));
+    mine.Add(Message("b"));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  server_.Stop();
+  EXPECT_TRUE(Import());
+  ASSERT_TRUE(
+      client_->OnDb([&] { return storage::GetAccountConfigProvider(account_)->SetMigrationType(kTakingMails); }));
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(client_.get(), account_), UnorderedElementsAre("In/a u", "Sent/sent u", "Mine/b u"));
+  server_.Start();
+  EXPECT_THAT(Sync(), Contains("In/b u"));
+  const auto synced = client_->Expect<qx::DoneCallback>();
+  qx::FlowManager::GetInstance()->Get<qx::SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, "INBOX"),
+                                                                              2, {.done = synced});
+  EXPECT_FALSE(std::get<0>(synced.Wait()));
+  const std::vector<std::string> expected = {"In/a u", "In/new u", "Mine/b u", "Sent/sent u"};
+  EXPECT_TRUE(test::RunUntil([&] {
+    std::vector<std::string> mails = ReadMails(client_.get(), account_);
+    std::ranges::sort(mails);
+    return mails == expected;
+  }));
+}
+
+TEST_P(ImportBesideServerTest, ARefusedLoginIsCalledSoAlsoWhenAnotherHasHeardIt) {
+  WriteFolders("1\t-1\t1\tI");
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  server_.AddUser(kUser, "changed");
+  server_.Stop();  // with the connection that is logged in
+  server_.Start();
+  for (int run = 0; run < 2; ++run) {
+    const shared::ErrorPtr error = Import();
+    ASSERT_TRUE(error);
+    EXPECT_EQ(error->code, MigrationContext::kCannotLogIn);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Separators, ImportBesideServerTest, testing::Values('/', '.'));
+
+}  // namespace
+}  // namespace migration
