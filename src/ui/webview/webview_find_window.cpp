@@ -8,7 +8,7 @@ namespace ui {
 namespace {
 
 enum Action { kNext = 0, kPrevious = 1, kStop = 2 };
-constexpr int64_t kMailsCheckMs = 500;
+constexpr int64_t kMailsCheckMs = 500, kLateMs = 300;
 
 }  // namespace
 
@@ -53,8 +53,11 @@ void WebviewFindWindow::InitWindow() {
   });
 }
 
+// The engine ends a search that is still under way with "none found".
 void WebviewFindWindow::Request(int action) {
-  if (request_) request_(action, edit_->GetText());
+  const std::string text = edit_->GetText();
+  if (request_) request_(action, text);
+  if (!text.empty()) late_.Start(kLateMs, [this] { count_->SetText("…"); });
 }
 
 void WebviewFindWindow::FocusText() {
@@ -63,6 +66,7 @@ void WebviewFindWindow::FocusText() {
 }
 
 void WebviewFindWindow::SetResult(int active, int count) {
+  late_.Stop();
   count_->SetText(std::to_string(active) + "/" + std::to_string(count));
 }
 

@@ -46,7 +46,7 @@ class WebviewFindWindow final : public WindowEx {
   const DiffersCallback differs_;
   RichEdit* edit_ = nullptr;
   Label* count_ = nullptr;
-  platform::Timer mails_check_;
+  platform::Timer mails_check_, late_;
 };
 
 }  // namespace ui
