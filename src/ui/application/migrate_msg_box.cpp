@@ -185,6 +185,14 @@ void MigrateMsgBox::InitWindow() {
   MsgBox::InitWindow();
 }
 
+bool MigrateMsgBox::OnKey(const platform::KeyEvent& event) {
+  auto* const detail = FindControl<RichEdit>("re_error");
+  const bool is_long = detail->IsVisible() && detail->GetScrollRange().height > 0;
+  if (event.down && is_long && event.key == platform::kKeyPageDown) return detail->PageDown(), true;
+  if (event.down && is_long && event.key == platform::kKeyPageUp) return detail->PageUp(), true;
+  return MsgBox::OnKey(event);
+}
+
 void ShowMigrateError(WindowId owner, const shared::ErrorPtr& error) {
   if (auto* const open = WindowsManager::GetInstance()->FindWindow<MigrateMsgBox>(MigrateMsgBox::kName)) {
     open->Destroy();

@@ -17,6 +17,7 @@ class MigrateMsgBox final : public MsgBox {
  private:
   std::string GetSkinFile() const override { return "migrate_msgbox_content.xml"; }
   void InitWindow() override;
+  bool OnKey(const platform::KeyEvent& event) override;  // scrolls a long text
   const std::string detail_;
 };
 
