@@ -55,6 +55,17 @@ page("a mail that its own styles hide is read without them", viewer, { answers: 
   same((await find("next", "preview")).offsetHeight, 0, "what only lists of mails show is");
 });
 
+page("a mail that will show something keeps its styles", viewer, { answers: quiet }, async () => {
+  for (const name of ["fading", "picture"]) {
+    webui("showMail", set([mail(name, { content: body(name) })]));
+    const text = await until(() =>
+      document.querySelector("iframe:not(.coming)")?.contentDocument?.querySelector(`#${name}`),
+    );
+    await wait(100);
+    same(getComputedStyle(text).color, "rgb(1, 2, 3)", name);
+  }
+});
+
 page("what day it is, and when a mail came, native code knows", viewer, { answers: quiet }, async () => {
   const now = "2026-05-14 23:50:00";
   const dates = ["2026-05-14 00:20:00", "2026-05-13 23:40:00", "2025-04-05 02:30:00"];

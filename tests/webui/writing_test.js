@@ -366,14 +366,17 @@ page(
   },
 );
 
-page(
-  "what is answered can be read, though its sender's styles hide it",
-  path,
-  {
-    data: compose({ type: "reply", reference, layout: 1 }, "<style>p { display: none }</style><body><p id=quoted>原文</p></body>"),
-  },
-  async () => ok((await until(() => document.getElementById("quoted"))).offsetHeight > 0, "it is hidden"),
-);
+for (const [type, html] of [
+  ["reply", "<style>p { display: none }</style><body><p id=quoted>原文</p></body>"],
+  ["forward", '<body style="display: none"><p id=quoted>原文</p></body>'],
+]) {
+  page(
+    `what goes along with a ${type} can be read, though its sender's styles hide it`,
+    path,
+    { data: compose({ type, reference, layout: type === "reply" ? 1 : 0 }, html) },
+    async () => ok((await until(() => document.getElementById("quoted"))).offsetHeight > 0, "it is hidden"),
+  );
+}
 
 page("copied text keeps every blank and takes no marks along", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();

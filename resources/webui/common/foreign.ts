@@ -201,7 +201,8 @@ const isDot = (one: Element) => ["width", "height"].some(side => /^[01](px)?$/.t
 function isSeen(one: Element, root: Element): boolean {
   const { width, height } = one.getBoundingClientRect();
   const { visibility, fontSize } = getComputedStyle(one);
-  if (visibility !== "visible" || !one.getClientRects().length || !parseFloat(fontSize)) return false;
+  const isComing = one.matches("img[src^='cid:' i]"); // mail.css hides it until then
+  if ((visibility !== "visible" && !isComing) || !one.getClientRects().length || !parseFloat(fontSize)) return false;
   if (!one.matches("img") && !(width && height)) return false;
   for (let outer: Element | null = one; outer && outer !== root.parentElement; outer = outer.parentElement) {
     if (getComputedStyle(outer).opacity === "0") return false;
@@ -222,15 +223,16 @@ function hidesAll(root: Element): boolean {
     if (!texts.currentNode.nodeValue!.trim() || around.closest("head, style, .QXHugeAttached")) continue;
     if (++hidden > enough || isSeen(around, root)) return false;
   }
-  return hidden > 0;
+  return hidden > 0 && !root.getAnimations({ subtree: true }).length; // what moves may come into sight
 }
 
-// Then its text is shown without them. `root` has a place in a page that is laid out.
+// Then its text is shown without them.
 export function showHidden(root: Element): void {
-  if (!hidesAll(root)) return;
+  if (!root.ownerDocument.defaultView?.innerWidth || !hidesAll(root)) return; // without a place nothing can be seen
   for (const style of root.querySelectorAll("style:not([data-own])")) style.remove();
   if (!hidesAll(root)) return;
-  for (const one of root.querySelectorAll("[style], [hidden]")) {
+  const whole = root === root.ownerDocument.documentElement;
+  for (const one of [...(whole ? [] : [root]), ...root.querySelectorAll("[style], [hidden]")]) {
     one.removeAttribute("style");
     one.removeAttribute("hidden");
   }
@@ -320,7 +322,7 @@ function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
     fitFrame(frame, inside);
     const stands = () => {
       fixHeights(inside);
-      if (frame.clientWidth) showHidden(inside.documentElement);
+      showHidden(inside.documentElement);
       keepShapes(inside);
       frame.dispatchEvent(new Event("ready", { bubbles: true }));
     };
