@@ -41,9 +41,11 @@ class ServerCopies {
     std::vector<entity::SyncInfo> changes;
     entity::MailMetas adopted;
     for (auto& mail : batch->mails) {
-      if (!copies.contains(mail->meta->MessageId)) continue;
       entity::MailMetaPtr copy;
-      if (!FindCopy(storage, target, mail->meta->MessageId, &copy)) return false;
+      const bool is_searched = mail->meta->MessageId.empty()            ? FindNameless(storage, *mail->meta, &copy)
+                               : copies.contains(mail->meta->MessageId) ? FindCopy(storage, target, *mail->meta, &copy)
+                                                                        : true;
+      if (!is_searched) return false;
       if (!copy) continue;
       const entity::MailMeta& known = *copy;
       if (mail->meta->Starred && !known.Starred) {
@@ -73,19 +75,46 @@ class ServerCopies {
  private:
   // One that no other mail has taken, rather that of the same folder: whoever wrote to himself has two. What he sent
   // takes none from elsewhere. Null: there is none.
-  bool FindCopy(storage::AccountStorage* storage, const entity::Mailbox& target, const std::string& message_id,
+  bool FindCopy(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& earlier,
                 entity::MailMetaPtr* copy) const {
     std::vector<int64_t> ids;
     entity::MailMetas mails;
     storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-    if (!provider->GetMailIdsByMessageId(message_id, &ids) || !provider->GetMailMetasByIds(ids, &mails)) return false;
+    if (!provider->GetMailIdsByMessageId(earlier.MessageId, &ids) || !provider->GetMailMetasByIds(ids, &mails))
+      return false;
     for (const entity::MailMetaPtr& mail : mails) {
-      if (mail->Imported != entity::kNotImported || !storage::IsValidRemoteId(mail->RemoteId)) continue;
+      if (!IsFree(*mail)) continue;
       const bool is_there = mail->Mailbox == target.Id;
       if (is_there || (!*copy && target.Id != sent_folder_)) *copy = mail;
       if (is_there) break;
     }
     return true;
+  }
+
+  // By its size and the time of its arrival, of which the earlier client may have noted another second.
+  static bool FindNameless(storage::AccountStorage* storage, const entity::MailMeta& earlier,
+                           entity::MailMetaPtr* copy) {
+    constexpr int64_t kMostApart = 60'000;
+    const int64_t time = earlier.ReceivedDate;
+    std::vector<entity::MailSizeMetaPtr> near;
+    std::vector<int64_t> ids;
+    entity::MailMetas mails;
+    storage::MailMetaProvider* const provider = storage->mailmeta_provider();
+    if (time <= 0) return true;
+    if (!provider->GetMailboxMetasInRange(earlier.Mailbox, time - kMostApart, time + kMostApart, &near)) return false;
+    for (const entity::MailSizeMetaPtr& mail : near) {
+      if (mail->Size == earlier.Size) ids.push_back(mail->LocalId);
+    }
+    if (!provider->GetMailMetasByIds(ids, &mails)) return false;
+    std::erase_if(mails, [](const entity::MailMetaPtr& mail) { return !mail->MessageId.empty() || !IsFree(*mail); });
+    const auto nearest = std::ranges::min_element(
+        mails, {}, [time](const entity::MailMetaPtr& mail) { return std::abs(mail->ReceivedDate - time); });
+    if (nearest != mails.end()) *copy = *nearest;
+    return true;
+  }
+
+  static bool IsFree(const entity::MailMeta& mail) {  // no other has taken it
+    return mail.Imported == entity::kNotImported && storage::IsValidRemoteId(mail.RemoteId);
   }
 
   // So that nobody has to ask the server for it.

@@ -193,6 +193,7 @@ bool OutgoingMailSaver::Write(int64_t row, const std::string& mailbox) {
   meta_.Deleted = meta_.Unread = meta_.HugeAttachmentChecked = false;
   meta_.Summary = nullptr;  // of an earlier text
   meta_.SentId.clear();     // of an earlier sending, which may have arrived with that text
+  if (meta_.RemoteId == entity::kToBeUploaded) meta_.Imported = entity::kNotImported;
   for (const entity::MailContentPtr& content : mail_->contents) content->LocalId = 0;
   if (!KeepOwnAttachments() || !SaveMail(storage_, mail_)) return false;
   changes_->saved.push_back(std::make_shared<entity::MailMeta>(meta_));

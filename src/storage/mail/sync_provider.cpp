@@ -1,6 +1,7 @@
 #include "storage/mail/sync_provider.h"
 
 #include "entity/account_traits.h"
+#include "shared/address_text.h"
 #include "storage/base/for_each.h"
 #include "storage/base/savepoint.h"
 #include "storage/mail/account_storage.h"
@@ -35,6 +36,16 @@ entity::SyncInfo MakeSyncInfo(const entity::AccountKey& account, int64_t mail_id
 bool MayBeUploaded(const entity::MailMeta& mail) {
   return mail.Imported == entity::kNothingToUpload && !IsValidRemoteId(mail.RemoteId) &&
          mail.RemoteId != entity::kOnlyHere;
+}
+
+// Another device may have put it there since the earlier client last asked.
+bool HasServerCopy(MailMetaProvider* mails, const entity::MailMeta& mail) {
+  std::vector<int64_t> same;
+  entity::MailMetas copies;
+  return !mail.MessageId.empty() && mails->GetMailIdsByMessageId(mail.MessageId, &same) &&
+         mails->GetMailMetasByIds(same, &copies) && std::ranges::any_of(copies, [&](const entity::MailMetaPtr& copy) {
+           return copy->Mailbox == mail.Mailbox && copy->Size == mail.Size && IsValidRemoteId(copy->RemoteId);
+         });
 }
 
 }  // namespace
@@ -305,16 +316,21 @@ bool SyncProvider::IsOnlyHere(const entity::Mailboxes& mailboxes, int64_t mail_i
 
 // Who puts it into a folder of the server wants to see it there from everywhere. What he throws away stays here.
 bool SyncProvider::MoveMailOnlyHere(const entity::Mailboxes& mailboxes, const entity::SyncInfo& move) {
-  if (!ApplyToMail(mailboxes, move)) return false;
+  entity::MailMetaPtr stored;
+  if (!ApplyToMail(mailboxes, move) || !storage_->mailmeta_provider()->GetMailMeta(move.MailId, &stored)) return false;
   const entity::Mailbox* const target = FindMailbox(mailboxes, move.MailboxDest);
-  const bool is_kept = target && target->Type > entity::kUnclassified && target->Type != entity::kDeletedItems &&
-                       target->Type != entity::kSpam;
-  if (!is_kept || (target->SyncState != entity::kOnServer && target->SyncState != entity::kMadeHere)) return true;
-  entity::MailMetaPtr mail;
+  const bool is_wanted = target && target->Type > entity::kUnclassified && target->Type != entity::kDeletedItems &&
+                         target->Type != entity::kSpam &&
+                         (target->SyncState == entity::kOnServer || target->SyncState == entity::kMadeHere);
+  if (!is_wanted || HasServerCopy(storage_->mailmeta_provider(), *stored)) {
+    return storage_->mailmeta_provider()->SetRemoteId(move.MailId, entity::kIdLost);  // no id is on its way
+  }
+  entity::MailMeta mail = *stored;
+  mail.RemoteId = entity::kToBeUploaded;
+  // By this an upload that was broken off is found there.
+  if (mail.MessageId.empty()) mail.MessageId = shared::GenerateMessageId(mail.Froms.mail);
   MailChanges changes;
-  return storage_->mailmeta_provider()->SetRemoteId(move.MailId, entity::kToBeUploaded) &&
-         storage_->mailmeta_provider()->GetMailMeta(move.MailId, &mail) &&
-         QueueUpload(storage_, *mail, *target, &changes);
+  return storage_->mailmeta_provider()->UpdateMailMeta(mail) && QueueUpload(storage_, mail, *target, &changes);
 }
 
 bool SyncProvider::UploadStrandedMails(const std::string& mailbox, const std::vector<int64_t>& mail_ids) {
@@ -373,7 +389,8 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
 bool SyncProvider::ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {
   TakePresentMailboxes(change);
   UpdateToRow(change);
-  if (change->Type == entity::kMoveMail && IsOnlyHere(mailboxes, change->MailId)) {
+  if (change->Type == entity::kMoveMail && !IsValidRemoteId(change->RemoteId) &&
+      IsOnlyHere(mailboxes, change->MailId)) {
     change->RemoteId.clear();  // there is nothing to move there
     return MoveMailOnlyHere(mailboxes, *change);
   }

@@ -11,11 +11,37 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/folders/uplink_fixture.h"
+#include "tests/peers/imap_relay.h"
 
 namespace qx {
 namespace {
 
-using SyncUplinkLoopImapTest = UplinkFixture;
+class SyncUplinkLoopImapTest : public UplinkFixture {
+ protected:
+  // One of the earlier client.
+  static std::string MakeOldMessage(const std::string& subject, bool has_id = true) {
+    return "Received: by x; Mon, 5 Jan 2015 10:00:00 +0000\r\nDate: Mon, 5 Jan 2015 10:00:00 +0000\r\nSubject: " +
+           subject + (has_id ? "\r\nMessage-ID: <" + subject + "@old>" : "") +
+           "\r\nContent-Type: text/plain; charset=gbk\r\n\r\n\xb6\xd4\r\n";
+  }
+  void StoreOldMail(const std::string& subject, const std::string& mailbox, bool has_id = true) {
+    const entity::AccountKey account{account_, entity::kImap};
+    const auto mail = mime::MessageParser::Create(std::make_shared<std::string>(MakeOldMessage(subject, has_id)),
+                                                  account, profile_.path())
+                          ->ParseNow();
+    mail->meta->Mailbox = mailbox;
+    mail->meta->RemoteId = entity::kIdLost;
+    mail->meta->Imported = entity::kNothingToUpload;
+    mail->meta->Starred = true;
+    ASSERT_TRUE(client_->OnDb([&] { return storage::SaveMail(storage::GetAccountStorage(account_), mail); }));
+  }
+  void MakeLocalFolder() {
+    entity::Mailbox mine{
+        .account_id = account_, .account_kind = entity::kImap, .Id = "Mine", .Type = entity::kUserFolder};
+    mine.SyncState = entity::kNotOnServer;
+    ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(mine); }));
+  }
+};
 
 TEST_F(SyncUplinkLoopImapTest, WhatIsDoneHereIsDoneThere) {
   Start("abc");
@@ -94,31 +120,12 @@ TEST_F(SyncUplinkLoopImapTest, ARefusedMoveGivesTheMailBack) {
   EXPECT_EQ(OnServer("INBOX"), "a. b*");
 }
 
-// One of the earlier client. Its folder was there alone, or the server has lost it.
+// Its folder was there alone, or the server has lost it.
 TEST_F(SyncUplinkLoopImapTest, AnOldMailThatIsOnlyHereFollowsItsUserToTheServer) {
   Start("a");
-  const entity::AccountKey account{account_, entity::kImap};
-  const auto store = [&](const std::string& subject, const std::string& mailbox) {
-    const auto mail =
-        mime::MessageParser::Create(
-            std::make_shared<std::string>(
-                "Received: by x; Mon, 5 Jan 2015 10:00:00 +0000\r\nDate: Mon, 5 Jan 2015 10:00:00 +0000\r\nSubject: " +
-                subject + "\r\nMessage-ID: <" + subject +
-                "@old>\r\nContent-Type: text/plain; charset=gbk\r\n\r\n\xb6\xd4\r\n"),
-            account, profile_.path())
-            ->ParseNow();
-    mail->meta->Mailbox = mailbox;
-    mail->meta->RemoteId = entity::kIdLost;
-    mail->meta->Imported = entity::kNothingToUpload;
-    mail->meta->Starred = true;
-    return client_->OnDb([&] { return storage::SaveMail(storage::GetAccountStorage(account_), mail); });
-  };
-  entity::Mailbox mine{
-      .account_id = account_, .account_kind = entity::kImap, .Id = "Mine", .Type = entity::kUserFolder};
-  mine.SyncState = entity::kNotOnServer;
-  client_->OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(mine); });
-  for (const char* subject : {"b", "c", "d"}) ASSERT_TRUE(store(subject, "Mine"));
-  for (const char* subject : {"e", "f"}) ASSERT_TRUE(store(subject, "INBOX"));
+  MakeLocalFolder();
+  for (const char* subject : {"b", "c", "d"}) StoreOldMail(subject, "Mine");
+  for (const char* subject : {"e", "f"}) StoreOldMail(subject, "INBOX");
   Change("INBOX", "f", "Work");  // the server may have it
   const auto compared = client_->Expect<DoneCallback>();
   FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, "INBOX"), 2,
@@ -142,6 +149,26 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailThatIsOnlyHereFollowsItsUserToTheServer)
   EXPECT_EQ(Stored("Mine"), "c* d*");
   const std::vector<std::string> there = server_.ReadMails(kUser, "INBOX");
   EXPECT_TRUE(std::ranges::any_of(there, [](const std::string& mail) { return mail.contains("\r\nttQNCg=="); }));
+}
+
+TEST_F(SyncUplinkLoopImapTest, AnOldMailIsOnTheServerOnce) {
+  test::IMAPRelay relay(server_.imap_port(), {"UIDPLUS"});
+  server_.Deliver(kUser, "Work", MakeOldMessage("d"));  // by another device
+  Start("a", relay.port());
+  MakeLocalFolder();
+  StoreOldMail("b", "Mine", false);
+  for (const char* subject : {"c", "d"}) StoreOldMail(subject, "Mine");
+  relay.Arm({.command = "APPEND", .passes = true});
+  Change("Mine", "b", "Work");
+  EXPECT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+  Replay();
+  Change("Mine", "c", "Work");
+  Change("Mine", "d", "Work");
+  EXPECT_TRUE(IsReplayed());
+  List("Work");
+  EXPECT_EQ(OnServer("Work"), "b* c* d w.");
+  EXPECT_EQ(Stored("Work"), "b* c* d d* w.");
+  client_.reset();
 }
 
 TEST_F(SyncUplinkLoopImapTest, AllMailsOfAFolderAreRead) {

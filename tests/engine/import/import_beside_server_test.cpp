@@ -51,6 +51,7 @@ class ImportBesideServerTest : public ImportMailsTest, public testing::WithParam
   }
 
   static constexpr const char* kUser = "anna@example.org";
+  static constexpr const char* kNameless = "Subject: nameless\r\nDate: Sat, 1 Jan 2000 00:00:00 +0000\r\n\r\nT\r\n";
   test::Dovecot server_;
   std::unique_ptr<test::Client> client_;
   int64_t account_ = 0;
@@ -61,8 +62,7 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
   for (const char* name : {"a", "b", "newer"}) server_.Deliver(kUser, "INBOX", Message(name, received));
   server_.Deliver(kUser, "Work/Done", Message("c", received));
   server_.Deliver(kUser, "Sent", Message("sent", received));
-  const std::string nameless = "Subject: nameless\r\nDate: Sat, 1 Jan 2000 00:00:00 +0000\r\n\r\nT\r\n";
-  server_.DeliverAs(kUser, "INBOX", nameless, "", 946'700'000);
+  server_.DeliverAs(kUser, "INBOX", kNameless, "", 946'700'000);
   WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\t已发送\r\n10\t-1\t1\tWork\r\n11\t10\t1\tDone\r\n12\t-1\t0\tMine");
   {
     test::OldFolder in(old_ / "acc/in"), done(old_ / "acc/custom_2"), mine(old_ / "acc/custom_3");
@@ -72,7 +72,7 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
     in.Add(Message("a", received), {.uid = "3"});
     in.Add(Message("b", received), {.uid = "1"});
     in.Add(Message("gone there", received), {.uid = "2"});
-    in.Add(nameless, {.received = 946'700'007});
+    in.Add(kNameless, {.received = 946'700'007});
     done.Add(Message("c", received), {.uid = "9"});
     mine.Add(Message("d"));
   }
@@ -91,6 +91,7 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
 TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   for (const char* name : {"a", "b", "c"}) server_.Deliver(kUser, "INBOX", Message(name));
   server_.Deliver(kUser, "INBOX", "Subject: without id\r\n\r\nT");
+  server_.DeliverAs(kUser, "INBOX", kNameless, "", 946'700'000);
   WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");
   {
     test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
@@ -98,13 +99,14 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
     in.Add("Subject: c\r\nMessage-ID: <c@x>\r\n\r\n", {.high_flags = 2});  // its text is on the server alone
     in.Add(Message("only here"));
     in.Add("Subject: another without id\r\n\r\nT");
+    in.Add(kNameless, {.received = 946'700'007});
     mine.Add(Message("b"));
     mine.Add(Message("b", "X: 1\r\n"));
   }
   Start();
   Prepare(client_.get(), account_, entity::kImap, 1);
   EXPECT_FALSE(Import());
-  const auto expected = UnorderedElementsAre("In/a us", "In/c u", "In/without id u", "In/only here u",
+  const auto expected = UnorderedElementsAre("In/a us", "In/c u", "In/without id u", "In/only here u", "In/nameless u",
                                              "In/another without id u", "Mine/b u", "Mine/b u");
   EXPECT_THAT(ReadMails(client_.get(), account_), expected);
   for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, "INBOX")) {

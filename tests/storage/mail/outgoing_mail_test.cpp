@@ -87,6 +87,22 @@ class OutgoingMailTest : public AccountFixture {
   }
 };
 
+// Else it would count as a mail that the server never had, also once it is sent.
+TEST_F(OutgoingMailTest, WhatIsMadeOfAnImportedDraftIsAMailLikeOthers) {
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
+  MailChanges changes;
+  const auto draft = Write(storage, "old");
+  ASSERT_TRUE(SaveDraft(storage, false, draft, {}, &changes));
+  const int64_t id = draft->meta->LocalId;
+  ASSERT_TRUE(storage->mailmeta_provider()->SetImported({id}, entity::kNothingToUpload));
+  ASSERT_TRUE(storage->mailmeta_provider()->SetRemoteId(id, entity::kIdLost));
+  const auto mail = Write(storage, "new", id);
+  ASSERT_TRUE(SaveToOutbox(storage, mail, {.draft = id}, &changes));
+  entity::MailMetaPtr stored;
+  ASSERT_TRUE(storage->mailmeta_provider()->GetMailMeta(mail->meta->LocalId, &stored));
+  EXPECT_TRUE(stored->BelongsToServer());
+}
+
 TEST_F(OutgoingMailTest, EachSaveReplacesWhatItShould) {
   enum Origin { kNew, kAuto, kDraft, kOutbox };
   struct Case {
