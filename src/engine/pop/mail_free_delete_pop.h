@@ -14,9 +14,10 @@ class POP3MailFreeDelete final : public MailFreeDelete {
  private:
   void DeleteOnServer(const MailboxSpaceEntry& entry, const std::vector<std::string>& remote_ids,
                       DoneCallback done) override {
-    DeleteFrom(0, remote_ids, std::move(done));
+    DeleteFrom(0, std::make_shared<Uidls>(remote_ids), done);
   }
-  void DeleteFrom(size_t index, const std::vector<std::string>& uidls, DoneCallback done);
+  using Uidls = const std::vector<std::string>;
+  void DeleteFrom(size_t index, const std::shared_ptr<Uidls>& uidls, const DoneCallback& done);
 
   std::unique_ptr<POPDeleteMailJob> job_;
 };
