@@ -143,6 +143,9 @@ class MigrationContext {
   void ForgetLosses();
   // While accounts are at work, before what says that they are past them. QX_DB.
   bool StoreNewLosses();
+  // Events and common contacts that have come, by their uids. Which of them is missing by now, the user has deleted.
+  bool HasBrought(const std::string& uid) const { return brought_.contains(GetKey(uid)); }
+  void SetBrought(const std::string& uid) { brought_.insert(GetKey(uid)); }
 
   // Post to the UI thread.
   void AccountConfigMigrateFinished();  // with `outcomes`
@@ -166,10 +169,6 @@ class MigrationContext {
   std::vector<AccountRecord> accounts;
   size_t current = 0;  // in `accounts`; its size: none
   std::vector<AccountOutcome> outcomes;
-  // Events and common contacts that have come, by their uids. Which of them is missing by now, the user has deleted.
-  bool HasBrought(const std::string& uid) const { return brought_.contains(GetKey(uid)); }
-  void SetBrought(const std::string& uid) { brought_.insert(GetKey(uid)); }
-
   // All is done but accounts that need their server, or could not be reached when it was their turn.
   bool is_late = false;
   std::string missing_folder;  // of such an account, in this run
