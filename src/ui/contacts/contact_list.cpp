@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <map>
+#include <utility>
 
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
@@ -229,17 +230,19 @@ void ContactMetaList::OnArrowKeyDown(int key) {
   const int row = from < 0 ? FindContactRow(0, 1) : FindContactRow(from + way, way);
   if (row < 0) return;
   SetSelected({(*rows_)[row].contact->contact.CID});
+  moved_by_keys_ = true;
   if (way < 0 && row > 0) EnsureVisible(row - 1, false);  // with its letter
   EnsureVisible(row, false);
 }
 
 void ContactMetaList::OnArrowKeyUp(int) {
-  callbacks_.selected();
+  if (std::exchange(moved_by_keys_, false)) callbacks_.selected();
 }
 
 void ContactMetaList::HandleMessage(const EventArgs& args) {
   if (args.type == kEventKeyDown && args.key == 'A' && args.key_state & kHeldCtrl) return SelectAll();
   if (args.type == kEventContextMenu) return selected_.empty() ? void() : callbacks_.show_menu();
+  if (args.type == kEventKeyUp) return OnArrowKeyUp(args.key);  // of Shift, too: after that no other is told
   VListBox2::HandleMessage(args);
   if (args.type == kEventSetFocus || args.type == kEventKillFocus) ShowStates();
 }

@@ -56,6 +56,7 @@ class ContactMetaList final : public VListBox2 {
   std::unique_ptr<const ContactRows> rows_ = std::make_unique<ContactRows>();
   bool searching_ = false;
   bool selects_first_ = true;
+  bool moved_by_keys_ = false;
   std::vector<int64_t> selected_;  // ids of contacts
   std::set<int64_t> selected_set_;
 };

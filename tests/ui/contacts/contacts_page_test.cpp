@@ -132,6 +132,18 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
   ASSERT_TRUE(WaitForCard("沈青禾"));
 }
 
+TEST_F(ContactsPageTest, TheContactOfAnArrowKeyIsShownWhicheverKeyIsLetGoFirst) {
+  Save({{"Ann", "a@example.com"}, {"Bob", "b@example.com"}});
+  OpenTab();
+  ASSERT_TRUE(WaitFor({"A", "Ann", "B", "Bob"}));
+  ASSERT_TRUE(WaitForCard("Ann"));
+  list_->SetFocus();
+  ui::Window& window = *window_;
+  for (const int key : {platform::kKeyShift, platform::kKeyDown}) window.OnKey({.key = key});
+  for (const int key : {platform::kKeyShift, platform::kKeyDown}) window.OnKey({.down = false, .key = key});
+  EXPECT_TRUE(WaitForCard("Bob"));
+}
+
 TEST_F(ContactsPageTest, ACompanysPeopleShowByDepartmentAndBecomeOnesOwn) {
   const int64_t account = cache::GetAccountIds().at(0);
   cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.Enterprise = true; });
