@@ -39,7 +39,7 @@ bool MayBeUploaded(const entity::MailMeta& mail) {
 }
 
 // Another device may have put it there since the earlier client last asked.
-bool HasServerCopy(MailMetaProvider* mails, const entity::MailMeta& mail) {
+bool IsThereAlready(MailMetaProvider* mails, const entity::MailMeta& mail) {
   std::vector<int64_t> same;
   entity::MailMetas copies;
   return !mail.MessageId.empty() && mails->GetMailIdsByMessageId(mail.MessageId, &same) &&
@@ -322,7 +322,7 @@ bool SyncProvider::MoveMailOnlyHere(const entity::Mailboxes& mailboxes, const en
   const bool is_wanted = target && target->Type > entity::kUnclassified && target->Type != entity::kDeletedItems &&
                          target->Type != entity::kSpam &&
                          (target->SyncState == entity::kOnServer || target->SyncState == entity::kMadeHere);
-  if (!is_wanted || HasServerCopy(storage_->mailmeta_provider(), *stored)) {
+  if (!is_wanted || IsThereAlready(storage_->mailmeta_provider(), *stored)) {
     return storage_->mailmeta_provider()->SetRemoteId(move.MailId, entity::kIdLost);  // no id is on its way
   }
   entity::MailMeta mail = *stored;
@@ -336,19 +336,28 @@ bool SyncProvider::MoveMailOnlyHere(const entity::Mailboxes& mailboxes, const en
 bool SyncProvider::UploadStrandedMails(const std::string& mailbox, const std::vector<int64_t>& mail_ids) {
   entity::Mailboxes mailboxes;
   if (!storage_->mailbox_provider()->ReadMailboxes(&mailboxes) || !IsListedWhole(mailboxes, mailbox)) return false;
-  const auto upload = [&](int64_t mail_id) {
+  const auto settle = [&](int64_t mail_id) {
     entity::MailMetaPtr mail;
     std::vector<entity::SyncInfo> queued;
     if (!ReadByMail(mail_id, &queued)) return false;
-    const auto move = std::ranges::find(queued, entity::kMoveMail, &entity::SyncInfo::Type);
-    if (move == queued.end() || move->Mailbox != mailbox || move->RemoteId != entity::kIdOnItsWay ||
-        !storage_->mailmeta_provider()->GetMailMeta(mail_id, &mail) || !MayBeUploaded(*mail)) {
+    if (!storage_->mailmeta_provider()->GetMailMeta(mail_id, &mail, RowScope::kAll) || !MayBeUploaded(*mail))
       return true;
+    // An upload or an earlier move brings the id.
+    if (std::ranges::count(queued, entity::kSaveDraft, &entity::SyncInfo::Type) > 0) return true;
+    std::vector<int64_t> vain;
+    const entity::SyncInfo* move = nullptr;
+    for (const entity::SyncInfo& change : queued) {
+      if (vain.empty() && change.Type == entity::kMoveMail && change.MailboxDest == mailbox) return true;
+      if (change.Mailbox != mailbox || change.RemoteId != entity::kIdOnItsWay) continue;
+      vain.push_back(change.LocalId);
+      if (change.Type != entity::kMoveMail) continue;
+      move = &change;
+      break;  // what follows was done elsewhere
     }
-    return RemoveSyncInfos({move->LocalId}) &&
-           (mail->Mailbox != move->MailboxDest || MoveMailOnlyHere(mailboxes, *move));
+    return RemoveSyncInfos(vain) &&
+           (!move || mail->Deleted || mail->Mailbox != move->MailboxDest || MoveMailOnlyHere(mailboxes, *move));
   };
-  return storage_->ExecuteInTransaction([&] { return std::ranges::all_of(mail_ids, upload); });
+  return storage_->ExecuteInTransaction([&] { return std::ranges::all_of(mail_ids, settle); });
 }
 
 void SyncProvider::TakePresentMailboxes(entity::SyncInfo* change) const {
@@ -389,10 +398,10 @@ void SyncProvider::UpdateToRow(entity::SyncInfo* change) {
 bool SyncProvider::ApplyAndInsert(const entity::Mailboxes& mailboxes, entity::SyncInfo* change) {
   TakePresentMailboxes(change);
   UpdateToRow(change);
-  if (change->Type == entity::kMoveMail && !IsValidRemoteId(change->RemoteId) &&
-      IsOnlyHere(mailboxes, change->MailId)) {
-    change->RemoteId.clear();  // there is nothing to move there
-    return MoveMailOnlyHere(mailboxes, *change);
+  const bool has_id = IsValidRemoteId(change->RemoteId);
+  if (!has_id && change->Type != entity::kSaveDraft && IsOnlyHere(mailboxes, change->MailId)) {
+    change->RemoteId.clear();  // there is nothing to change there
+    return change->Type == entity::kMoveMail ? MoveMailOnlyHere(mailboxes, *change) : ApplyToMail(mailboxes, *change);
   }
   return (!storage_->rorav_uid_provider() || PrepareWebmail(mailboxes, *change)) && ApplyToMail(mailboxes, *change) &&
          (!IsReplayable(*change) || AddSyncInfo(change));

@@ -56,8 +56,8 @@ class SyncProvider {
   bool ApplyAndQueueAll(std::vector<entity::SyncInfo>* changes);
   // For mails of which the server learns nothing.
   bool ApplyAll(const std::vector<entity::SyncInfo>& changes);
-  // What the user moved out of the mailbox before it was listed whole, and what turns out to be only here: the server
-  // gets it anew. mail_ids: whose changes wait in vain for an id.
+  // What the user did in the mailbox, before it was listed whole, to mails that turn out to be only here: the server
+  // gets those that he moved. mail_ids: whose changes wait in vain for an id.
   bool UploadStrandedMails(const std::string& mailbox, const std::vector<int64_t>& mail_ids);
 
   LongChanges* long_changes() const { return long_changes_.get(); }  // what is not queued yet

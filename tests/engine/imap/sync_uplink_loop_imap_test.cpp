@@ -125,8 +125,11 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailThatIsOnlyHereFollowsItsUserToTheServer)
   Start("a");
   MakeLocalFolder();
   for (const char* subject : {"b", "c", "d"}) StoreOldMail(subject, "Mine");
-  for (const char* subject : {"e", "f"}) StoreOldMail(subject, "INBOX");
-  Change("INBOX", "f", "Work");  // the server may have it
+  for (const char* subject : {"e", "f", "g", "h"}) StoreOldMail(subject, "INBOX");
+  // The server may have them.
+  Change("INBOX", "f", "Work");
+  Change("INBOX", "g", "read");
+  Change("INBOX", "h", "delete");
   const auto compared = client_->Expect<DoneCallback>();
   FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, "INBOX"), 2,
                                                                       {.done = compared});
@@ -136,12 +139,17 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailThatIsOnlyHereFollowsItsUserToTheServer)
   const auto move = RevocableMove::Begin({*std::ranges::find(mails, "d", &entity::MailMeta::Subject)}, "Work");
   move->TakeBack();
   Change("Mine", "b", "Work");
+  Change("INBOX", "e", "read");
+  EXPECT_TRUE(IsReplayed());
   Change("INBOX", "e", "Work");
   EXPECT_TRUE(IsReplayed());
-  EXPECT_EQ(OnServer("Work"), "b* e* f* w.");
+  EXPECT_EQ(OnServer("Work"), "b* e*. f* w.");
   Change("Work", "b", "INBOX");
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(OnServer("INBOX"), "a b*");
+  EXPECT_EQ(Stored("INBOX"), "a b* g*.");
+  Change("INBOX", "g", "delete");
+  EXPECT_TRUE(IsReplayed());
   for (const char* mailbox : {"INBOX", "Work"}) {
     List(mailbox);
     EXPECT_EQ(Stored(mailbox), OnServer(mailbox));
