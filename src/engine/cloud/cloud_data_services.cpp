@@ -119,7 +119,7 @@ struct Collection {
           std::vector<std::string> gone = ids, kept;
           std::erase_if(gone, [&](const std::string& id) {
             const auto row = std::ranges::find(known, id, &entity::CloudRow::UID);
-            const bool keep = row != known.end() && !row->Etag.empty();
+            const bool keep = row != known.end() && (!row->Etag.empty() || row->Status == kInStep);
             if (keep) kept.push_back(id);
             return keep;
           });

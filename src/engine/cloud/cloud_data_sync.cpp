@@ -85,10 +85,11 @@ void CloudDataSync::DoAskForCopies() {
 // Another computer may have changed them meanwhile: they are fetched with the rest.
 void CloudDataSync::DidAskForCopies(const shared::Json& answer) {
   xqp::cloud::DataList list;
-  if (!kind_.parse_list(answer, &list) || !list.etags) return Finish(false);
+  if (!kind_.parse_list(answer, &list)) return Finish(false);
   Ids copies;
   std::erase_if(changed_, [&](const entity::CloudRow& row) {
-    const bool has_copy = row.Status == kBeforeCloud && list.etags->contains(row.UID);
+    // An account that has none may leave its list out: no tag was sent that would say the same.
+    const bool has_copy = row.Status == kBeforeCloud && list.etags && list.etags->contains(row.UID);
     if (has_copy) copies.push_back(row.UID);
     return has_copy;
   });
@@ -123,7 +124,7 @@ void CloudDataSync::DidUpload(const entity::CloudRow& sent, const shared::Json& 
   std::string etag;
   if (!xqp::cloud::ParseEtagResult(answer, &done, &etag) || !done) {
     LOG(WARNING) << "The cloud account does not take " << sent.UID;
-    if (kind_.get_state(sent.UID) == kUploading) kind_.set_state(sent.UID, kChanged);
+    if (kind_.get_state(sent.UID) == kUploading) kind_.set_state(sent.UID, sent.Status);
     return DoUpload();
   }
   const auto store = [sent, etag](CloudDataKind::Provider* provider) {
@@ -140,8 +141,8 @@ void CloudDataSync::DidUpload(const entity::CloudRow& sent, const shared::Json& 
     if (in_step) row.Status = kInStep;
     return provider->Save({row}) && in_step;
   };
-  Store<bool>(store, [this, id = sent.UID](bool in_step) {
-    if (kind_.get_state(id) == kUploading) kind_.set_state(id, in_step ? kInStep : kChanged);
+  Store<bool>(store, [this, sent](bool in_step) {
+    if (kind_.get_state(sent.UID) == kUploading) kind_.set_state(sent.UID, in_step ? kInStep : sent.Status);
     DoUpload();
   });
 }
@@ -238,7 +239,7 @@ void CloudDataSync::DoDropDeleted() {
 void CloudDataSync::Finish(bool complete) {
   if (!complete) {
     for (const entity::CloudRow& row : changed_) {
-      if (kind_.get_state(row.UID) == kUploading) kind_.set_state(row.UID, kChanged);
+      if (kind_.get_state(row.UID) == kUploading) kind_.set_state(row.UID, row.Status);
     }
     for (const std::string& id : deleted_) kind_.set_state(id, kDeleted);
   }

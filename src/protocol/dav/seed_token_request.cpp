@@ -23,7 +23,8 @@ void SeedTokenRequest::Start(const std::string& domain, Callback callback) {
 
 void SeedTokenRequest::OnComplete(const protocol::ServiceAnswer& answer, const Callback& callback) {
   constexpr size_t kKeySize = 16;
-  answered_ = answer.came();
+  constexpr int kServerError = 500;
+  answered_ = answer.came() && answer.code < kServerError;
   if (!answered_) return callback(nullptr);
   const auto sealed =
       answer.authentic && answer.code == 200 ? platform::crypto::Base64Decode(answer.body) : std::nullopt;

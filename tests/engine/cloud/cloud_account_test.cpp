@@ -5,6 +5,7 @@
 
 #include "engine/accounts/account_life_span.h"
 #include "engine/cloud/cloud_data_services.h"
+#include "engine/cloud/cloud_data_sync.h"
 #include "engine/cloud/cloud_lifespan.h"
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
@@ -23,6 +24,7 @@
 #include "model/lookup/account_config_util.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/channel/session_manager.h"
+#include "protocol/cloud/cloud_bodies.h"
 #include "shared/service_settings.h"
 #include "shared/version.h"
 #include "storage/contacts/contacts_storage.h"
@@ -250,6 +252,36 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
   EXPECT_TRUE(is_text("<i>Anna</i>"));
   EXPECT_TRUE(has_saved(2));
   EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Benno "; }, 20000)) << ReadContacts(&client);
+}
+
+// An account that is empty leaves its list out. It takes the signature, and its answer is lost.
+TEST_F(CloudAccountTest, ASignatureWhoseUploadBrokeOffFollowsTheOtherComputer) {
+  constexpr const char* kAsked = R"("kind":"request","name":"SAVE_SIGNATURE")";
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  const auto signature = std::make_shared<entity::SignatureHtml>();
+  signature->id = "s";
+  signature->content = "<b>Anna</b>";
+  cache::GetSignatureCache()->UpdateItems({signature});
+  SignatureService::TakeOverSignatures({signature});
+  const std::string next = R"({"do":"next","service":200,"name":)";
+  services_.Order(next + R"("LIST_SIGNATURE_IDS","body":{"code":200,"data":{"ctag":"0"}}})");
+  services_.Order(next + R"("SAVE_SIGNATURE","cut":8})");
+  computer.LogIn(kMobile);
+  const auto get_state = [] { return cache::GetSignatureCache()->GetState("s"); };
+  ASSERT_TRUE(test::RunUntil([&] { return services_.Count(kAsked) == 1 && get_state() != kUploading; }, 60000));
+
+  entity::SignatureHtml changed = *signature;
+  changed.content = "<i>Anna</i>";
+  const auto saved = client.Expect<std::function<void(const cloud::CloudCommandResult&)>>();
+  protocol::TokenRegistry::GetInstance()
+      ->GetProvider(protocol::TokenRegistry::kOwnData)
+      ->CreateCommand(cloud::kSaveSignature)
+      .Execute(xqp::cloud::BuildSignatureContentBody({.UID = "s", .Content = shared::JsonWrite(changed.ToJson())}),
+               saved);
+  EXPECT_EQ(std::get<0>(saved.Wait()).error, nullptr);
+  SyncCloudData();
+  EXPECT_TRUE(test::RunUntil([&] { return cache::GetSignatureCache()->GetItem("s")->content == "<i>Anna</i>"; }));
 }
 
 TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
