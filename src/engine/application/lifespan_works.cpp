@@ -76,17 +76,20 @@ std::string FindReadOnlyDatabase(const std::string& folder) {
 }
 
 // Servers know this installation by its id. A copy of its data is another one: with the same id each would take the
-// news that are for both.
+// news that are for both. Data that were moved are the same one.
 bool LoadClientId() {
   constexpr char kPlaceKey[] = "FakeDevicePlace";  // where the id was used last
   storage::AppConfigProvider* settings = storage::GetAppConfigProvider();
   if (!settings) return false;
   shared::ClientId* client = shared::ClientId::GetInstance();
   const std::string id = settings->GetFakeDeviceId();
-  const std::string place = platform::GetUserIdentity() + ":" + shared::GetPath(shared::paths::DIR_DATA);
+  const std::string user = platform::GetUserIdentity() + ":";
+  const std::string place = user + shared::GetPath(shared::paths::DIR_DATA);
   std::string last_place;
   settings->Get(kPlaceKey, &last_place);
-  const bool is_copy = !last_place.empty() && last_place != place;
+  const bool was_moved = last_place.starts_with(user) &&
+                         !platform::PathExists(platform::JoinPath(last_place.substr(user.size()), "app.db"));
+  const bool is_copy = !last_place.empty() && last_place != place && !was_moved;
   if (!id.empty() && !is_copy) {
     client->Set(id);
   } else if (!settings->SetFakeDeviceId(client->Get())) {

@@ -10,6 +10,7 @@
 #include "model/settings/config_service_manager.h"
 #include "model/settings/services.h"
 #include "platform/files/files.h"
+#include "platform/system/system_info.h"
 #include "shared/paths.h"
 #include "shared/security.h"
 #include "shared/thread_manager.h"
@@ -68,7 +69,9 @@ TEST_F(ApplicationTest, ASettingOutlivesTheEndOfTheSession) {
 
 TEST_F(ApplicationTest, ThePushChannelKnowsTheStoredIdAndOutlivesTheMigration) {
   storage::MainStorage* main = storage::MainStorage::GetInstance();
-  ASSERT_TRUE(main->Initialize() && storage::GetAppConfigProvider()->SetFakeDeviceId("STORED"));
+  const std::string old_place = platform::GetUserIdentity() + ":" + folder_ / "moved away";
+  ASSERT_TRUE(main->Initialize() && storage::GetAppConfigProvider()->SetFakeDeviceId("STORED") &&
+              storage::GetAppConfigProvider()->Set("FakeDevicePlace", old_place));
   main->Close();
   std::string story;
   services_ = test::MakeFakeServices();
