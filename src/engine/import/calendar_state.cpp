@@ -54,10 +54,11 @@ const ical::CalendarMeta* FindCalendar(const OldCalendar::Catalog& catalog,
 
 // In place of the client's own of that name which nobody has used.
 bool AddCalendar(storage::CalendarProvider* provider, const std::vector<ical::CalendarMetaPtr>& present,
-                 const CalendarsByUid& events, ical::CalendarMeta* calendar) {
+                 ical::CalendarMeta* calendar) {
   for (const ical::CalendarMetaPtr& other : present) {
-    const bool is_replaced =
-        other->DisplayName == calendar->DisplayName && qx::IsDefaultCalendar(*other) && IsEmpty(*other, events);
+    int64_t events = 0;
+    const bool is_replaced = other->DisplayName == calendar->DisplayName && qx::IsDefaultCalendar(*other) &&
+                             provider->HasEvents(other->Id, &events) && events == 0;
     if (is_replaced && !provider->DeleteCalendar(other->Id)) return false;
   }
   const std::string collection = calendar->CollectionName;
@@ -80,7 +81,7 @@ bool SaveCalendars(const MigrationContext& context, OldCalendar* old_calendar) {
   return storage::CalendarStorage::GetInstance()->ExecuteInTransaction([&] {
     for (OldCalendar::Catalog& catalog : old_calendar->catalogs) {
       const ical::CalendarMeta* const found = FindCalendar(catalog, present, events);
-      if (!found && !AddCalendar(provider, present, events, &catalog.calendar)) return false;
+      if (!found && !AddCalendar(provider, present, &catalog.calendar)) return false;
       // A calendar without any may have been emptied to import it anew.
       const bool is_kept = found && HasEventOf(catalog, found->Id, events);
       for (const ical::EventPtr& event : catalog.events) {

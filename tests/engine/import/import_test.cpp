@@ -300,6 +300,32 @@ TEST_F(ImportTest, WhatAllAccountsShareDoesNotWaitForAServer) {
   shared::SetServiceSettings({});
 }
 
+// The event of one calendar may have been copied from another, with its uid.
+TEST_F(ImportTest, ACalendarThatTheUserHasFilledStaysBesideTheImportedOne) {
+  platform::sql::Connection calendar;
+  ASSERT_TRUE(calendar.Open(old_ / "schd.sdb") && calendar.Execute(kCalendar));
+  test::WriteCfg(old_ / "global.cfg", {});
+  test::Client client(profile_.path());
+  ASSERT_TRUE(client.OnDb([] {
+    qx::InitDefaultCalendars(false, nullptr);
+    std::vector<ical::CalendarMetaPtr> calendars;
+    storage::GetCalendarProvider()->GetCalendars(storage::kNoAccount, storage::RowScope::kLive, &calendars);
+    std::ranges::sort(calendars, {}, [](const ical::CalendarMetaPtr& each) { return each->DisplayName == "工作"; });
+    int64_t start = 1'700'000'000;
+    return calendars.size() == 2 && std::ranges::all_of(calendars, [&](const ical::CalendarMetaPtr& each) {
+             ical::Event event;
+             event.CalendarId = each->Id;
+             event.Uid = "one";
+             event.Summary = each->DisplayName + " own";
+             event.DTStart = ++start;
+             event.DTEnd = start + 1;
+             return storage::GetCalendarProvider()->SaveEvent(&event, false);
+           });
+  }));
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_THAT(ReadEvents(&client), testing::IsSupersetOf({"工作 own ", "生活 own "}));
+}
+
 TEST_F(ImportTest, WhatTheUserDeletesFromAnImportStaysAway) {
   test::OldAddressBookWriter common;
   for (const char* name : {"Bert", "Carl"}) {
