@@ -214,8 +214,6 @@ function isSeen(one: Element, root: Element): boolean {
 // always the first text answers.
 function hidesAll(root: Element): boolean {
   const enough = 2000;
-  const pictures = [...root.querySelectorAll("img, svg, video, object, [background], [style*='url(']")];
-  if (pictures.slice(0, enough).some(one => !isDot(one) && isSeen(one, root))) return false;
   const texts = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   let hidden = 0;
   while (texts.nextNode()) {
@@ -223,7 +221,9 @@ function hidesAll(root: Element): boolean {
     if (!texts.currentNode.nodeValue!.trim() || around.closest("head, style, .QXHugeAttached")) continue;
     if (++hidden > enough || isSeen(around, root)) return false;
   }
-  return hidden > 0 && !root.getAnimations({ subtree: true }).length; // what moves may come into sight
+  if (!hidden || root.getAnimations({ subtree: true }).length) return false; // what moves may come into sight
+  const pictures = [...root.querySelectorAll("img, svg, video, object, [background], [style*='url(']")];
+  return !pictures.slice(0, enough).some(one => !isDot(one) && isSeen(one, root));
 }
 
 // Then its text is shown without them.
