@@ -23,8 +23,9 @@ using platform::RegistryRoot;
 constexpr RegistryRoot kRoot = RegistryRoot::kLocalMachine;
 constexpr char kKey[] = "SYSTEM\\CurrentControlSet\\Control\\Session Manager", kValue[] = "PendingFileRenameOperations";
 constexpr std::string_view kPrefix = "\\??\\";
-constexpr uint32_t kTexts = 7;  // each ends with a zero, and all of them with another one
-constexpr char kMark[] = ".quorvane-setup";
+constexpr uint32_t kTexts = 7;               // each ends with a zero, and all of them with another one
+constexpr char kMark[] = ".quorvane-setup";  // says which was the first folder that had to be made
+constexpr int64_t kLongestPath = 4096;
 
 bool Write(const Renames& renames) {
   if (renames.empty()) return InstallUtil::DeleteValue(kRoot, kKey, kValue);
@@ -132,8 +133,7 @@ bool SelfCleaningTempDir::Initialize(const std::string& parent, const std::strin
     LOG(ERROR) << "Attempting to re-initialize a SelfCleaningTempDir.";
     return false;
   }
-  const std::string missing = InstallUtil::FindMissingFolder(parent);
-  DeleteLeftovers(parent, name);
+  const std::string missing = InstallUtil::FindMissingFolder(parent), made = DeleteLeftovers(parent, name);
   const std::string path = JoinPath(parent, name);
   if (platform::GetFileInfo(path)) {
     temp_dir_ = platform::CreateTemporaryFolder(parent, name);
@@ -141,24 +141,29 @@ bool SelfCleaningTempDir::Initialize(const std::string& parent, const std::strin
     temp_dir_ = path;
   }
   if (temp_dir_.empty()) return false;
-  base_to_delete_ = missing;
-  if (platform::WriteFile(JoinPath(temp_dir_, kMark), "")) {
+  first_folder_ = missing.empty() ? made : missing;
+  if (platform::WriteFile(JoinPath(temp_dir_, kMark), first_folder_)) {
     lock_.TakeFolder(temp_dir_);
     return true;
   }
-  platform::DeleteEmptyFolders(temp_dir_, missing.empty() ? temp_dir_ : missing);
+  platform::DeleteEmptyFolders(temp_dir_, first_folder_.empty() ? temp_dir_ : first_folder_);
   temp_dir_.clear();
   return false;
 }
 
-void SelfCleaningTempDir::DeleteLeftovers(const std::string& parent, const std::string& name) {
-  if (!platform::IsFolder(parent)) return;
+std::string SelfCleaningTempDir::DeleteLeftovers(const std::string& parent, const std::string& name) {
+  if (!platform::IsFolder(parent)) return {};
+  std::string first;
   for (const platform::FileInfo& entry : platform::ListFolder(parent)) {
     const std::string path = JoinPath(parent, entry.name);
-    if (entry.name.starts_with(name) && IsMarked(path)) DeleteMarked(path);
+    if (!entry.name.starts_with(name) || !IsMarked(path)) continue;
+    const std::string made = platform::ReadFile(JoinPath(path, kMark), kLongestPath).value_or("");
+    if (!made.empty() && platform::IsInside(parent, made)) first = made;
+    DeleteMarked(path);
   }
   // Ended before it had a mark.
   platform::DeleteEmptyFolders(JoinPath(parent, name), JoinPath(parent, name));
+  return first;
 }
 
 bool SelfCleaningTempDir::Delete() {
@@ -168,8 +173,8 @@ bool SelfCleaningTempDir::Delete() {
   }
   lock_.Release();
   if (!DeleteMarked(temp_dir_) && !DeleteAfterRebootHelper::ScheduleForDeletion(temp_dir_)) return false;
-  platform::DeleteEmptyFolders(platform::FolderOf(temp_dir_), base_to_delete_);
-  base_to_delete_.clear();
+  platform::DeleteEmptyFolders(platform::FolderOf(temp_dir_), first_folder_);
+  first_folder_.clear();
   temp_dir_.clear();
   return true;
 }

@@ -31,12 +31,14 @@ class SelfCleaningTempDir {
   SelfCleaningTempDir(const SelfCleaningTempDir&) = delete;
 
   bool Initialize(const std::string& parent, const std::string& name);  // once; the name is longer when it is taken
-  static void DeleteLeftovers(const std::string& parent, const std::string& name);  // of runs that were ended
+  // Of runs that were ended. The first_folder() of theirs, which they have left.
+  static std::string DeleteLeftovers(const std::string& parent, const std::string& name);
   bool Delete();
   const std::string& path() const { return temp_dir_; }
+  const std::string& first_folder() const { return first_folder_; }  // the topmost that had to be made; "" for none
 
  private:
-  std::string base_to_delete_, temp_dir_;
+  std::string first_folder_, temp_dir_;
   platform::FileLock lock_;
 };
 

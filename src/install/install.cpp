@@ -33,12 +33,7 @@ class Installation {
  public:
   Installation(const InstallerState& state, const std::string& setup, const platform::CommandLine& line,
                const MasterPreferences& preferences)
-      : state_(state),
-        setup_(setup),
-        line_(line),
-        preferences_(preferences),
-        current_(state.InstalledVersion()),
-        first_folder_(InstallUtil::FindMissingFolder(state.target_path())) {}
+      : state_(state), setup_(setup), line_(line), preferences_(preferences), current_(state.InstalledVersion()) {}
 
   int Run() {
     Outcome outcome = Unpack();
@@ -63,6 +58,8 @@ class Installation {
   Outcome Unpack() {
     const std::string parent = platform::FolderOf(state_.target_path());
     if (!temp_.Initialize(parent, "Temp")) return {kNoTemporaryFolder, kMessageNoTemporaryFolder};
+    first_folder_ = temp_.first_folder();
+    if (first_folder_.empty()) first_folder_ = InstallUtil::FindMissingFolder(state_.target_path());
     const std::string unpacked = platform::CreateTemporaryFolder(temp_.path(), "source");
     if (unpacked.empty()) return {kNoTemporaryFolder, kMessageNoTemporaryFolder};
     SetupNotifier::GetInstance()->NotifyProgress(20);
@@ -246,8 +243,8 @@ class Installation {
   const platform::CommandLine& line_;
   const MasterPreferences& preferences_;
   const std::optional<Version> current_;
-  const std::string first_folder_;  // that is made for us
   SelfCleaningTempDir temp_;
+  std::string first_folder_;  // that is made for us
   std::string archive_, source_;
   Version version_;
 };

@@ -239,6 +239,19 @@ TEST_F(InstallTest, OnlyWhatTheClientWroteIsDeletedWithTheData) {
   EXPECT_EQ(platform::ListFolder(moved)[0].name, "letter.odt");
 }
 
+TEST_F(InstallTest, NothingStaysOfAFirstInstallationThatWasEnded) {
+  const std::string before = ListFiles(), package = home_.MakePackage("1.0.0.1");
+  int step = 1;
+  for (int result = kEnded; result == kEnded; step += 3) {
+    result = RunWithFault(Fault::kKilled, step, [&] { return Install(package); });
+    const int again = RunWithFault(Fault::kNone, 0, [&] { return Install(package); });
+    ASSERT_TRUE(again == kFirstInstall || again == kRepaired) << "change " << step << ", result " << again;
+    ASSERT_EQ(RunWithFault(Fault::kNone, 0, [] { return Uninstall(); }), kUninstalled) << "change " << step;
+    ASSERT_EQ(ListFiles(), before) << "change " << step;
+  }
+  std::cout << step << " changes\n";
+}
+
 class InstallFaultTest : public InstallTest, public testing::WithParamInterface<Fault> {};
 
 TEST_P(InstallFaultTest, OneVersionWorksAndTheNextRunMendsTheRest) {
