@@ -24,10 +24,9 @@ void SeedTokenRequest::Start(const std::string& domain, Callback callback) {
 void SeedTokenRequest::OnComplete(const protocol::ServiceAnswer& answer, const Callback& callback) {
   constexpr size_t kKeySize = 16;
   constexpr int kServerError = 500;
-  answered_ = answer.came() && answer.code < kServerError;
+  answered_ = answer.came() && answer.authentic && answer.code < kServerError;
   if (!answered_) return callback(nullptr);
-  const auto sealed =
-      answer.authentic && answer.code == 200 ? platform::crypto::Base64Decode(answer.body) : std::nullopt;
+  const auto sealed = answer.code == 200 ? platform::crypto::Base64Decode(answer.body) : std::nullopt;
   const std::string key = protocol::MakeSeedToken1(time_).substr(0, kKeySize);
   const auto text =
       sealed ? platform::crypto::Decrypt({.mode = platform::crypto::AesMode::kEcb, .key = key}, *sealed) : std::nullopt;

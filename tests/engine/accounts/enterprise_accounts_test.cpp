@@ -26,7 +26,8 @@ class EnterpriseAccountsTest : public NetworkFixture {
 
   HttpAnswer Answer(const HttpRequest& request) {
     ++asked_;
-    if (!reachable_) return {.talk = [](Peer&) {}};
+    if (code_ == 0) return {.talk = [](Peer&) {}};
+    if (code_ != 200) return {.code = code_};
     const int64_t time = std::stoll(request.target.substr(request.target.find("&t=") + 3));
     const std::string key = protocol::MakeSeedToken1(time).substr(0, 16);
     return {.body = platform::crypto::Base64Encode(*platform::crypto::Encrypt(
@@ -44,23 +45,34 @@ class EnterpriseAccountsTest : public NetworkFixture {
   }
 
   std::atomic<int> asked_ = 0;
-  std::atomic<bool> reachable_ = false;
+  std::atomic<int> code_ = 0;  // 0: no answer
   HttpServer service_{std::bind_front(&EnterpriseAccountsTest::Answer, this),
                       CertificateAuthority::Get().Issue("DNS:localhost")};
 };
 
 TEST_F(EnterpriseAccountsTest, AnAccountIsFoundOnceTheMakerCanTell) {
   Dovecot server;
-  for (const std::string user : {"anna@company.example", "anna@large.example"}) server.AddUser(user, "secret");
+  for (const std::string user : {"anna@company.example", "ben@company.example", "anna@large.example"})
+    server.AddUser(user, "secret");
   const int64_t account = client_->AddIMAPAccount(server, "anna@company.example", "secret");
+  const int64_t elsewhere = client_->AddIMAPAccount(server, "ben@company.example", "secret");
+  cache::ChangeAccount(elsewhere, [](entity::AccountInfo* info) {
+    auto own = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);
+    own->host = "localhost";
+    info->config.IMAPServerConfig = std::move(own);
+  });
   const int64_t other = client_->AddIMAPAccount(server, "anna@large.example", "secret");
-  RunFlow();
-  EXPECT_FALSE(cache::GetAccountConfig(account)->Enterprise);
+  for (const int code : {0, 503}) {
+    const int before = asked_;
+    code_ = code;
+    RunFlow();
+    EXPECT_FALSE(cache::GetAccountConfig(account)->Enterprise);
+    EXPECT_GT(asked_, before);
+  }
   const int asked = asked_;
-  EXPECT_GT(asked, 0);
-  reachable_ = true;
+  code_ = 200;
   RunFlow();
-  EXPECT_EQ(asked_, asked + 1) << "a large service is known";
+  EXPECT_EQ(asked_, asked + 2) << "a large service is known";
   Restart();
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   EXPECT_TRUE(config->Enterprise);
@@ -68,6 +80,7 @@ TEST_F(EnterpriseAccountsTest, AnAccountIsFoundOnceTheMakerCanTell) {
   EXPECT_EQ(config->WebMailSettings->enterpriseSettings, "settings.example");
   EXPECT_EQ(config->IMAPServerConfig->pass, "secret");
   EXPECT_FALSE(cache::GetAccountConfig(other)->Enterprise);
+  EXPECT_FALSE(cache::GetAccountConfig(elsewhere)->Enterprise) << "its mails are not there";
 }
 
 }  // namespace
