@@ -26,6 +26,8 @@ bool IsBelow(int process, int ancestor) {
   return process == ancestor;
 }
 
+// The program has the engine's library loaded, too. So of the engine's processes only what is their own counts: how much
+// of a file's pages falls to each depends on who else on this computer has it open.
 Memory Measure(const bench::WindowProgram& program, int rest) {
   sleep(rest);
   Memory memory{.program = 1024 * Read(program.process(), "smaps_rollup", "Rss")};
@@ -33,7 +35,7 @@ Memory Measure(const bench::WindowProgram& program, int rest) {
   for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
     const int process = atoi(entry.path().filename().c_str());
     if (process == program.process() || !IsBelow(process, program.process())) continue;
-    memory.engine += 1024 * Read(process, "smaps_rollup", "Pss");  // they share much
+    memory.engine += 1024 * (Read(process, "smaps_rollup", "Pss_Anon") + Read(process, "smaps_rollup", "Pss_Shmem"));
   }
   return memory;
 }
