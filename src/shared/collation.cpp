@@ -1,9 +1,15 @@
 #include "shared/collation.h"
 
+#include <unicode/bytestream.h>
 #include <unicode/coll.h>
-#include <unicode/unistr.h>
+#include <unicode/normalizer2.h>
 
 #include <memory>
+#include <string>
+
+#include "shared/pinyin.h"
+#include "shared/text.h"
+#include "shared/utf8.h"
 
 namespace shared {
 namespace {
@@ -18,6 +24,17 @@ icu::StringPiece ToPiece(std::string_view text) {
   return {text.data(), static_cast<int32_t>(text.size())};
 }
 
+std::string Fold(std::string_view text) {
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::Normalizer2* const folder = icu::Normalizer2::getNFKCCasefoldInstance(status);
+  std::string folded;
+  icu::StringByteSink<std::string> sink(&folded);
+  if (U_SUCCESS(status)) folder->normalizeUTF8(0, ToPiece(ToValidUtf8(text)), sink, nullptr, status);
+  folded = RemoveAccents(folded);
+  NormalizeWhitespace(&folded);
+  return folded;
+}
+
 }  // namespace
 
 int CompareChinese(std::string_view a, std::string_view b) {
@@ -27,10 +44,12 @@ int CompareChinese(std::string_view a, std::string_view b) {
   return collator->compareUTF8(ToPiece(a), ToPiece(b), status);
 }
 
-bool ContainsInAnyCase(std::string_view text, std::string_view words) {
-  return icu::UnicodeString::fromUTF8(ToPiece(text))
-             .foldCase()
-             .indexOf(icu::UnicodeString::fromUTF8(ToPiece(words)).foldCase()) >= 0;
+int CountWords(std::string_view text, std::string_view words) {
+  const std::string wanted = Fold(words), folded = wanted.empty() ? std::string() : Fold(text);
+  int count = 0;
+  for (size_t at = 0; !wanted.empty() && (at = folded.find(wanted, at)) != std::string::npos; at += wanted.size())
+    ++count;
+  return count;
 }
 
 }  // namespace shared

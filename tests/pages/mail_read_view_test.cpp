@@ -27,6 +27,7 @@
 #include "ui/mail_read_window/print_preview_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/webview/page_script.h"
+#include "ui/webview/webview_find_window.h"
 
 namespace ui {
 namespace {
@@ -316,6 +317,28 @@ TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {
   EXPECT_TRUE(Shows("Text 99"));
   EXPECT_EQ(Eval("document.querySelector('h1').textContent"), "Mail 99");
   EXPECT_EQ(Eval("'' + document.querySelectorAll('iframe').length"), "1");
+}
+
+TEST_F(MailReadViewTest, FindsInMailsThatAreFolded) {
+  entity::MailMetas mails;
+  for (int i = 0; i < 60; ++i) {
+    mails.push_back(Store("Boats", i % 30 == 3 ? "<p>In the Stra&szlig;e" : "<p>Text " + std::to_string(i), "boats"));
+  }
+  Show(mails);
+  EXPECT_TRUE(Shows("Text 59"));
+  view_->FindText();
+  auto* const bar = test::FindOpen<WebviewFindWindow>();
+  ASSERT_TRUE(bar);
+  const auto says = [&](const std::string& count) {
+    return test::RunUntil([&] { return test::TextOf(bar, "label_count") == count; }, 20000);
+  };
+  test::act::Settle();
+  test::act::Type("STRASSE");
+  EXPECT_TRUE(says("1/2")) << test::TextOf(bar, "label_count");
+  EXPECT_EQ(Eval("'' + document.querySelectorAll('iframe').length"), "2") << "only what is read opens";
+  test::act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(says("2/2")) << test::TextOf(bar, "label_count");
+  EXPECT_TRUE(view_->CloseFindBar());
 }
 
 TEST_F(MailReadViewTest, ALongMailWaitsUntilItIsRead) {

@@ -121,6 +121,15 @@ TEST(CollationTest, SortsChineseByPinyin) {
   EXPECT_EQ(CompareChinese("王", "王"), 0);
 }
 
+TEST(CollationTest, CountsWordsAsAReaderDoes) {
+  const std::string text =
+      "Die große Straße,\n\tdie GROSSE  STRASSE. José, aaaa, ｎｏ．7; sail\u00ADboat \u4E2D\u6587\uFF0C";
+  const std::pair<const char*, int> cases[] = {
+      {"grosse strasse", 2}, {" Straße ", 2}, {"jose", 1}, {"aa", 2}, {"No.7", 1},
+      {"SAILBOAT", 1},       {"中文,", 1},    {"ship", 0}, {"", 0},   {" ", 0}};
+  for (const auto& [words, count] : cases) EXPECT_EQ(CountWords(text, words), count) << words;
+}
+
 TEST(RegexTest, WholeTextsAndCounts) {
   EXPECT_FALSE(RegexMatches("abc", "a"));
   EXPECT_FALSE(RegexMatches("a", "(a"));

@@ -144,14 +144,13 @@ void MailReadView::FindText() {
   WebviewFindWindow* const window = WebviewFindWindow::Show(
       owner, GetBrowser()->ScreenRect(), get_mails(), ToWeakCallback([this](int action, const std::string& text) {
         DefaultCefFindHandler* const finder = GetHandlerHub()->GetFindHandler();
-        SearchFoldedMails(text);
         if (action == kStop || text.empty()) {
           finder->StopFinding(GetBrowser(), true);
           if (action != kStop && find_window_) find_window_->SetResult(0, 0);
-        } else if (action == kNext) {
+        } else if (finder->text() != text) {
           finder->Find(GetBrowser(), text);
         } else {
-          finder->FindNext(GetBrowser(), false);
+          finder->FindNext(GetBrowser(), action == kNext);
         }
       }),
       ToWeakCallback([get_mails](const WebviewFindWindow::Mails& remembered, WebviewFindWindow::Mails* current) {
@@ -165,22 +164,6 @@ void MailReadView::FindText() {
     if (window) window->SetResult(active, count);
   });
   window->FocusText();
-}
-
-// Once the user has stopped typing: every mail that holds the words opens.
-void MailReadView::SearchFoldedMails(const std::string& text) {
-  constexpr int64_t kTypedMs = 400;
-  if (std::exchange(searched_, text) == text) return;
-  search_timer_.Stop();
-  if (text.empty()) return;
-  search_timer_.Start(kTypedMs, [this, text] {
-    controller_->OpenMailsWith(text, ToWeakCallback([this, text] {
-                                 DefaultCefFindHandler* const finder = GetHandlerHub()->GetFindHandler();
-                                 if (searched_ != text || !GetBrowser()) return;
-                                 GetBrowser()->StopFind();  // else it would go on behind what it has found
-                                 finder->Find(GetBrowser(), text);
-                               }));
-  });
 }
 
 bool MailReadView::CloseFindBar() {

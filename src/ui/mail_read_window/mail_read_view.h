@@ -5,7 +5,6 @@
 #include <string>
 
 #include "entity/mail_address.h"
-#include "platform/base/timer.h"
 #include "ui/mail_read_window/mail_read_types.h"
 #include "ui/webview/cef_web_view.h"
 
@@ -52,12 +51,9 @@ class MailReadView final : public CefWebView {
 
  private:
   bool ZoomByWheel(const platform::WheelEvent& event);
-  void SearchFoldedMails(const std::string& text);
 
   std::shared_ptr<MailReadViewController> controller_;
   WeakReference<WebviewFindWindow> find_window_;
-  std::string searched_;  // for which the folded mails were looked through
-  platform::Timer search_timer_;
   int wheel_ = 0;  // what a touch pad has turned since the last step
 };
 

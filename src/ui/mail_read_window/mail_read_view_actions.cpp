@@ -81,7 +81,8 @@ void MailReadViewController::DispatchReadMailEvent(const std::string& text, cons
       {"meetingChange", &MailReadViewController::ChangeMeeting},
       {"showAsSent", &MailReadViewController::ShowAsSent},
       {"layOut", &MailReadViewController::LayOut},
-      {"mailsOpened", &MailReadViewController::DidOpenFound},
+      {"countWords", &MailReadViewController::CountWords},
+      {"found", &MailReadViewController::DidFind},
       {"recallMail", &MailReadViewController::RecallMail},
   };
   const Json request = shared::JsonRead(text);
@@ -143,9 +144,10 @@ void MailReadViewController::RunMenuAction(const Json& request, const Query& que
   query->Success();
 }
 
-void MailReadViewController::LoadMore(const Json&, const Query& query) {
+void MailReadViewController::LoadMore(const Json& request, const Query& query) {
   if (model_->cursor() == 0) return query->Failure(-1, "Invalided request.");
   UpdateBatchSize();
+  if (request.Get("all", false)) model_->set_batch_size(static_cast<int>(model_->mails().size()));
   const MailReadViewData data = MakeData(model_->GetNextBatchMails());
   if (data.mails.empty()) return query->Success();
   MailReadViewHelper::PrepareMailInfos(data, traits_, show_.Bind([this, query](const std::string& document) {

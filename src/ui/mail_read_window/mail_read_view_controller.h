@@ -93,8 +93,6 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   // What has come of all that is printed: for each of both "coming", "missing" or "there".
   void GetPaper(std::function<void(const std::string& text, const std::string& pictures)> done);
   void EndPaper();  // the page may forget it
-  // Of those that are shown; `opened` comes once their texts stand. Nothing when there is no such mail.
-  void OpenMailsWith(const std::string& words, std::function<void()> opened);
   void NotifyFullScreen(bool on);
   void OnWebReady(const std::string& params) override;
   void OnPageAgain() override;
@@ -169,8 +167,10 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void ChangeMeeting(const shared::Json& request, const Query& query);
   void ShowAsSent(const shared::Json& request, const Query& query);
   void LayOut(const shared::Json& request, const Query& query);
-  void DidOpenFound(const shared::Json& request, const Query& query);
-  void DoOpenFound(const std::vector<entity::MailKey>& found);
+  void CountWords(const shared::Json& request, const Query& query);
+  struct WordCount;
+  void GoOnCounting(const std::shared_ptr<WordCount>& count);
+  void DidFind(const shared::Json& request, const Query& query);
   void OnMoreMenuCommand(const entity::MailMetaPtr& mail, const MailMenuHandler::Command& command);
 
   // A read receipt, in the order of its steps.
@@ -192,7 +192,6 @@ class MailReadViewController final : public WebViewController<MailReadView>,
 
   platform::WeakBinder show_;  // what was asked for the set that is shown
   platform::WeakBinder find_;  // the last search
-  std::function<void()> found_opened_;
   struct Fetch {
     platform::WeakBinder answers;
     bool was_whole = false;                    // all texts were stored before

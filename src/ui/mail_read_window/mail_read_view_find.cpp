@@ -6,66 +6,79 @@
 #include "shared/thread_manager.h"
 #include "storage/mail/load_mail.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
-#include "ui/webview/page_script.h"
 
-// Finding in a whole conversation: the browser looks through what is open, so what holds the words is opened.
+// Finding in a whole conversation: the page looks through what is open, and asks how often the words stand in the texts
+// of the others.
 namespace ui {
 namespace {
 
-using Texts = std::vector<std::shared_ptr<entity::Mail>>;
+using Mails = std::vector<std::shared_ptr<entity::Mail>>;
 
-Texts LoadTexts(const std::vector<entity::MailKey>& mails) {
-  Texts texts;
-  for (const entity::MailKey& mail : mails) {
-    if (auto text = storage::LoadFullMail(mail.account_id, mail.mail_id)) texts.push_back(std::move(text));
+constexpr size_t kAtOnce = 20;  // the database has others to serve, and long texts take room
+
+Mails LoadMails(const std::vector<entity::MailKey>& keys) {
+  Mails mails;
+  for (const entity::MailKey& key : keys) {
+    if (auto mail = storage::LoadFullMail(key.account_id, key.mail_id)) mails.push_back(std::move(mail));
   }
-  return texts;
+  return mails;
 }
 
-std::vector<entity::MailKey> FindWords(const Texts& mails, const std::string& words) {
-  std::vector<entity::MailKey> found;
+std::vector<shared::Json> CountIn(const Mails& mails, const std::string& words) {
+  std::vector<shared::Json> found;
   for (const auto& mail : mails) {
-    const std::string text = entity::GetVisibleText(mail->contents, mail->meta->PreferredCharset);
-    if (shared::ContainsInAnyCase(text, words)) found.push_back(mail->meta->key());
+    std::string text = entity::GetVisibleText(mail->contents, mail->meta->PreferredCharset);
+    for (const auto& files : {mail->GetAttachmentsOfType2(), mail->huge_attachments}) {
+      for (const entity::MailAttachmentPtr& file : files) text.append("\n").append(file->Name);
+    }
+    found.push_back(shared::Json::MakeObject());
+    found.back().Set("accountId", mail->meta->account_id);
+    found.back().Set("mailId", mail->meta->LocalId);
+    found.back().Set("count", shared::CountWords(text, words));
   }
   return found;
 }
 
 }  // namespace
 
-void MailReadViewController::OpenMailsWith(const std::string& words, std::function<void()> opened) {
-  find_.Invalidate();
-  if (model_->session_type() == kSelectionSession || model_->mails().size() < 2) return;
-  std::vector<entity::MailKey> mails;
-  for (const entity::MailMetaPtr& mail : model_->mails()) mails.push_back(mail->key());
-  found_opened_ = std::move(opened);
+struct MailReadViewController::WordCount {
+  std::string words;
+  Query query;
+  std::vector<entity::MailKey> left;
+  shared::Json found = shared::Json::MakeArray();
+};
+
+void MailReadViewController::CountWords(const shared::Json& request, const Query& query) {
+  find_.Invalidate();  // those of the words before need no answer
+  const auto count = std::make_shared<WordCount>(request.Get("words", std::string()), query);
+  for (const entity::MailMetaPtr& mail : model_->mails()) count->left.push_back(mail->key());
+  GoOnCounting(count);
+}
+
+void MailReadViewController::GoOnCounting(const std::shared_ptr<WordCount>& count) {
+  std::vector<entity::MailKey>& left = count->left;
+  if (left.empty()) {
+    shared::Json answer = shared::Json::MakeObject();
+    answer.Set("found", std::move(count->found));
+    return count->query->Success(shared::JsonWrite(answer));
+  }
+  const auto begin = left.end() - static_cast<ptrdiff_t>(std::min(kAtOnce, left.size()));
+  const std::vector<entity::MailKey> next(begin, left.end());
+  left.erase(begin, left.end());
   shared::PostTaskForResult(
-      shared::QX_DB, [mails] { return LoadTexts(mails); }, find_.Bind([this, words](const Texts& texts) {
-        platform::WorkerPool::PostForResult(
-            [texts, words] { return FindWords(texts, words); },
-            find_.Bind([this](const std::vector<entity::MailKey>& found) { DoOpenFound(found); }));
+      shared::QX_DB, [next] { return LoadMails(next); }, find_.Bind([this, count](const Mails& mails) {
+        platform::WorkerPool::PostForResult([mails, words = count->words] { return CountIn(mails, words); },
+                                            find_.Bind([this, count](const std::vector<shared::Json>& found) {
+                                              for (const shared::Json& mail : found) count->found.Add(mail);
+                                              GoOnCounting(count);
+                                            }));
       }));
 }
 
-void MailReadViewController::DoOpenFound(const std::vector<entity::MailKey>& found) {
-  if (found.empty()) return;
-  // The page may not know the older ones yet.
-  const entity::MailMetas known = model_->GetHandedMails();
-  const auto is_known = [&](const entity::MailKey& mail) {
-    return std::ranges::any_of(known, [&](const auto& other) { return other->key() == mail; });
-  };
-  if (!std::ranges::all_of(found, is_known)) {
-    model_->set_batch_size(static_cast<int>(model_->mails().size()));
-    SendMails("addMails", model_->GetNextBatchMails());
-  }
-  shared::Json mails = shared::Json::MakeObject();
-  mails.Set("mailIds", MailReadViewHelper::BuildMailKeysJson(found));
-  CallSet(WebUICall("openMails", shared::JsonWrite(mails)));
-}
-
-void MailReadViewController::DidOpenFound(const shared::Json&, const Query& query) {
+void MailReadViewController::DidFind(const shared::Json& result, const Query& query) {
   query->Success();
-  if (const auto opened = std::exchange(found_opened_, {})) opened();
+  view()->GetHandlerHub()->GetFindHandler()->OnFindResult(result.Get("words", std::string()), result.Get("active", 0),
+                                                          result.Get("count", 0));
 }
 
 }  // namespace ui

@@ -1,6 +1,8 @@
 #include "ui/webview/cef_handlers.h"
 
 #include "platform/base/log.h"
+#include "shared/json.h"
+#include "ui/webview/page_script.h"
 
 namespace ui {
 
@@ -31,7 +33,7 @@ void DefaultCefFindHandler::Find(platform::web::WebView* browser, const std::str
   }
   if (text.empty()) return;
   text_ = text;
-  browser->Find(text_, true);
+  Ask(browser, 0);
 }
 
 void DefaultCefFindHandler::FindNext(platform::web::WebView* browser, bool forward) {
@@ -40,13 +42,13 @@ void DefaultCefFindHandler::FindNext(platform::web::WebView* browser, bool forwa
                  << ": browser is null.";
     return;
   }
-  if (!text_.empty()) browser->Find(text_, forward);
+  if (!text_.empty()) Ask(browser, forward ? 1 : -1);
 }
 
 void DefaultCefFindHandler::StopFinding(platform::web::WebView* browser, bool clear_selection) {
   text_.clear();
   if (!browser) return;
-  browser->StopFind();
+  Ask(browser, 0);
   if (clear_selection) browser->RunScript("getSelection().removeAllRanges()");
 }
 
@@ -54,8 +56,15 @@ void DefaultCefFindHandler::SetFindResultCallback(std::function<void(int active,
   found_ = std::move(callback);
 }
 
-void DefaultCefFindHandler::OnFindResult(int active, int count) {
-  if (text_.empty()) return;  // of a search that has ended
+void DefaultCefFindHandler::Ask(platform::web::WebView* browser, int step) const {
+  shared::Json request = shared::Json::MakeObject();
+  request.Set("words", text_);
+  request.Set("step", step);
+  browser->RunScript(WebUICall("find", shared::JsonWrite(request)));
+}
+
+void DefaultCefFindHandler::OnFindResult(const std::string& text, int active, int count) {
+  if (text_ != text || text_.empty()) return;  // of a search that has ended
   if (const auto found = found_) found(active, count);
 }
 

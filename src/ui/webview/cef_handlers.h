@@ -47,15 +47,19 @@ class ProxyRequestHandler : public QXCefRequestHandler {
   std::optional<WebProxyOverride> override_;
 };
 
+// One of our own pages finds by itself, with its call "find" (common/finder.ts).
 class DefaultCefFindHandler {
  public:
   void Find(platform::web::WebView* browser, const std::string& text);  // a new search, forward, any case
   void FindNext(platform::web::WebView* browser, bool forward);         // of the same text
   void StopFinding(platform::web::WebView* browser, bool clear_selection);
   void SetFindResultCallback(std::function<void(int active, int count)> callback);
-  void OnFindResult(int active, int count);  // from the view
+  void OnFindResult(const std::string& text, int active, int count);  // from the page
+  const std::string& text() const { return text_; }
 
  private:
+  void Ask(platform::web::WebView* browser, int step) const;
+
   std::string text_;
   std::function<void(int active, int count)> found_;
 };

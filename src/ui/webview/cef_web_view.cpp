@@ -324,10 +324,6 @@ bool CefWebView::OnFiles(const std::vector<std::string>& paths) {
   return params_.on_files && params_.on_files(paths);
 }
 
-void CefWebView::OnFindResult(int active, int count) {
-  params_.handler_hub->GetFindHandler()->OnFindResult(active, count);
-}
-
 void CefWebView::OnPrintFailed() {
   const auto& show = qx::GetJsHooks().show_message;
   if (show && GetWindow()) show(GetWindow()->GetHandle(), "STRID_PRINT_FAILED");

@@ -91,7 +91,6 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   bool OnWheel(const platform::WheelEvent& event) override;
   void OnTabOut(bool forward) override;
   bool OnFiles(const std::vector<std::string>& paths) override;
-  void OnFindResult(int active, int count) override;
   void OnPrintFailed() override;
   void OnRendererGone(bool hung) override;
 

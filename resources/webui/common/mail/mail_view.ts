@@ -9,7 +9,7 @@ import { AttachmentList } from "./attachments";
 import { meetingCard, type Meeting } from "./meeting";
 import { read, replacePicture } from "./read";
 import { recipients, shownName, viewContact } from "./people";
-import { isFake, nameOf, type Address, type Attachment, type Ids, type Mail } from "./types";
+import { isFake, nameOf, type Attachment, type Ids, type Mail } from "./types";
 
 interface Recall {
   name: string;
@@ -312,6 +312,12 @@ export class MailView {
     return this.frame && this.open ? [this.frame] : [];
   }
 
+  // What it says besides its text; of a folded one what its head will say.
+  getFacts(): Element[] {
+    if (!this.open) return [el("div", null, this.openHead())];
+    return [this.head, ...(this.calendar ? [this.calendar] : []), this.files.element];
+  }
+
   get name(): string {
     return shownName(this.mail.from ?? this.mail.sender, this.mail);
   }
@@ -349,17 +355,15 @@ export class MailView {
     this.drawn = this.describe();
     this.element.className = `mail ${open ? "open" : "folded"}${mail.unread ? " unread" : ""}${this.isNew ? " new" : ""}`;
     const from = mail.from ?? mail.sender;
-    const name = this.name;
-    const time = el("time", { className: "num", title: fullTime(mail.date), dateTime: mail.date }, whenText(mail.date));
-    const disc = portrait(name, this.photo, open ? 40 : 28);
     if (!from && !mail.date)
       this.head.replaceChildren(); // the head has not come yet
-    else if (open) this.head.replaceChildren(...this.openHead(from, name, disc, time));
+    else if (open) this.head.replaceChildren(...this.openHead());
     else {
+      const { name } = this;
       const line = el(
         "button",
         { className: "line", "aria-expanded": false },
-        disc,
+        portrait(name, this.photo, 28),
         el("b", { className: "one name" }, name),
         this.isNew ? el("span.newmark", null, "新") : null,
         mail.atMe ? el("span.at", null, "@我") : null,
@@ -371,7 +375,7 @@ export class MailView {
         ),
         mail.hasAttachment ? icon("paperclip", "i14") : null,
         mail.starred ? icon("star-fill", "i14 star") : null,
-        time,
+        this.time(),
       );
       line.onclick = () => this.options.onToggle?.(this);
       this.head.replaceChildren(line);
@@ -380,8 +384,14 @@ export class MailView {
     if (!open) this.element.replaceChildren(this.head);
   }
 
-  private openHead(from: Address | undefined, name: string, disc: HTMLElement, time: HTMLElement): HTMLElement[] {
-    const { mail } = this;
+  private time(): HTMLElement {
+    const { date } = this.mail;
+    return el("time", { className: "num", title: fullTime(date), dateTime: date }, whenText(date));
+  }
+
+  private openHead(): HTMLElement[] {
+    const { mail, name } = this;
+    const from = mail.from ?? mail.sender;
     const parts: HTMLElement[] = [];
     if (this.options.showSubject) parts.push(el("h2", null, mail.subject || "（无主题）"));
     const sender = el("button", { className: "sender" }, name);
@@ -412,9 +422,9 @@ export class MailView {
     const who = el(
       "div.who",
       null,
-      disc,
+      portrait(name, this.photo, 40),
       el("div", { className: "grow" }, el("div.from", null, sender, address, by), recipients(mail)),
-      el("div.side", null, el("span", null, answered(mail), time), this.active ? this.tools() : null),
+      el("div.side", null, el("span", null, answered(mail), this.time()), this.active ? this.tools() : null),
     );
     if (this.options.onToggle) {
       who.addEventListener("click", event => {

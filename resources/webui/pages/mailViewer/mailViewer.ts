@@ -4,6 +4,7 @@ import { byId, el, fill, icon } from "../../common/dom";
 import { mailCalls } from "../../common/mail/mail_calls";
 import { MailView, markFlag } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
+import { Finder } from "../../common/finder";
 import type { Paper } from "../../common/paper";
 import { Ahead } from "./ahead";
 import { Sheets } from "./sheets";
@@ -232,18 +233,24 @@ function show(document: MailSet): void {
 
 async function loadMoreIfNear(): Promise<void> {
   if (!mayLoadMore || loadingMore || page.scrollHeight - page.scrollTop - page.clientHeight > 400) return;
+  if (await loadMore()) void loadMoreIfNear();
+}
+
+// False: there are none, or they are on their way.
+async function loadMore(all = false): Promise<boolean> {
+  if (!mayLoadMore || loadingMore) return false;
   const shown = set;
   loadingMore = true;
   const spinner = setTimeout(() => fill(end, el("span.spin")), 300);
-  const more: Partial<MailSet> = await askJson<MailSet>("ui.readMailEvent", { loadMore: {} }).catch(() => ({}));
+  const more: Partial<MailSet> = await askJson<MailSet>("ui.readMailEvent", { loadMore: { all } }).catch(() => ({}));
   clearTimeout(spinner);
-  if (shown !== set) return;
+  if (shown !== set) return false;
   end.replaceChildren();
   loadingMore = false;
   mayLoadMore = !!more.mails?.length;
   if (more.mails) add(more.mails);
   else drawMarks();
-  void loadMoreIfNear();
+  return true;
 }
 
 function remove(ids: Ids[]): void {
@@ -259,19 +266,24 @@ function remove(ids: Ids[]): void {
   void loadMoreIfNear();
 }
 
-// In which something was found. They count as read no more than before.
-async function openFound(ids: Ids[]): Promise<void> {
-  const found = ids.map(find).filter((view): view is MailView => !!view && !view.open);
-  for (const view of found) {
+const finder = new Finder({
+  getScroller: () => page,
+  getTitle: () => title,
+  getMails: () => views,
+  loadAll: async () => {
+    while (mayLoadMore) if (!(await loadMore(true))) await new Promise(resolve => setTimeout(resolve, 20));
+  },
+  count: async words => {
+    type Found = { found: (Ids & { count: number })[] };
+    const { found = [] } = await askJson<Found>("ui.readMailEvent", { countWords: { words } });
+    return new Map(found.map(one => [keyOf(one), one.count]));
+  },
+  // Nobody has chosen to read it.
+  open: view => {
     view.setOpen(true);
     report(view);
-  }
-  const patience = Date.now() + 5000;
-  while (found.some(view => view.open && view.arrival === "coming") && Date.now() < patience) {
-    await new Promise(resolve => setTimeout(resolve, 50));
-  }
-  if (found.length) tell("ui.readMailEvent", { mailsOpened: {} });
-}
+  },
+});
 
 // Up and down go from mail to mail while a mail, not its text, has the focus.
 function moveFocus(event: KeyboardEvent): void {
@@ -310,7 +322,7 @@ expose({
     },
     notifyMailRemoved: ({ mailIds }: { mailIds: Ids[] }) => remove(mailIds),
     prepareMails: ({ mails }: MailSet) => ahead.prepare(mails),
-    openMails: ({ mailIds }: { mailIds: Ids[] }) => void openFound(mailIds),
+    find: (request: { words: string; step: number }) => finder.find(request),
     turnPage: (direction: number) => page.scrollBy(0, direction * (page.clientHeight - 40)),
     enterText: () => page.focus({ preventScroll: true }),
     reselectSelMail: () => select(views.find(one => one.open)),

@@ -1,6 +1,7 @@
 // Several selected mails: their number, and a pile whose top one can be read. Nothing here is clicked.
 import { expose, ready } from "../../common/bridge";
 import { byId, el } from "../../common/dom";
+import { Finder } from "../../common/finder";
 import { mailCalls } from "../../common/mail/mail_calls";
 import { MailView } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail } from "../../common/mail/types";
@@ -40,12 +41,18 @@ const text = (ids: { accountId: string | number; mailId: string | number }): Ids
   mailId: String(ids.mailId),
 });
 
+const finder = new Finder({
+  getScroller: () => top?.element.parentElement ?? pile,
+  getMails: () => (top ? [top] : []),
+});
+
 const calls = mailCalls(find);
 expose({
   webui: {
     ...calls.webui,
     insertViewEmail: ({ accountId, mailId, email }: Ids & { email: string }) =>
       find({ accountId, mailId })?.setHead({ accountEmail: email }),
+    find: (request: { words: string; step: number }) => finder.find(request),
   },
   window: {
     ...calls.window,

@@ -1,0 +1,449 @@
+// Finding in mails: down the page from what is in sight, and on from its top. The engine's own finding goes through
+// frames in the order in which they were made, and knows nothing of folded mails. How often the words stand in those
+// native code has counted; such a mail opens when its turn comes.
+import { tell } from "./bridge";
+import { el } from "./dom";
+import { FoundText, makePattern, type Hit } from "./find_text";
+import type { MailView } from "./mail/mail_view";
+import { keyOf, type Mail } from "./mail/types";
+
+export interface FindPage {
+  getScroller(): HTMLElement;
+  getTitle?(): HTMLElement;
+  getMails(): MailView[];
+  // Where some may be folded:
+  loadAll?(): Promise<void>; // those that the page has not got yet
+  count?(words: string): Promise<Map<string, number>>; // in the text of each mail, by its key
+  open?(view: MailView): void;
+}
+
+// The subject, or the head or the text of a mail.
+interface Part {
+  id: string;
+  element: HTMLElement;
+  view?: MailView;
+  count?: number; // none: not known yet
+  hits?: Hit[]; // none: it is not in sight yet
+}
+interface Target {
+  part: Part;
+  index: number;
+}
+
+const typedMs = 300; // until the user has stopped typing
+const patienceMs = 5000; // for a text to come
+const heldMs = 3000; // until pictures above a hit have come
+const barHeight = 60; // the find bar lies above the page, and a hit is read with what follows
+const manyHits = 500;
+const tools = ".p, .b, .tools, .more, .all, .label, .note, [aria-hidden]"; // what is around the texts of a mail's head
+
+const wait = (time: number) => new Promise(resolve => setTimeout(resolve, time));
+
+// In the window of the page, as all places here.
+function moved(rect: DOMRect, inside: Document): DOMRect {
+  const frame = inside.defaultView?.frameElement?.getBoundingClientRect();
+  return frame ? new DOMRect(rect.x + frame.x, rect.y + frame.y, rect.width, rect.height) : rect;
+}
+function placeOf(hit: Hit): DOMRect {
+  const range = hit.text.getRange(hit);
+  return moved(range.getBoundingClientRect(), range.startContainer.ownerDocument!);
+}
+
+export class Finder {
+  private words = "";
+  private pattern: RegExp | null = null;
+  private search = 0; // each new text begins one
+  private busy = 0; // with this one
+  private steps = 0; // that are still to go
+  private parts: Part[] = [];
+  private active: { id: string; index: number } | null = null;
+
+  private counts: Map<string, number> | null = null;
+  private texts = new WeakMap<Document | Mail, FoundText>(); // a folded mail has its head only
+  private start: { element: HTMLElement; below: number } | null = null; // where the user was when he began to type
+  private readonly passed = new Set<MailView>(); // opened by this, and left open only if the user stays
+
+  private readonly layer = el("div", { className: "hits", "aria-hidden": "true" });
+  private held: { top: number; until: number } | null = null;
+  private hasScrolled = false; // this, not the user
+  private change = 0;
+  private drawing = 0;
+  private readonly changes = new MutationObserver(records => {
+    if (records.some(one => one.target !== this.layer)) this.changeSoon();
+  });
+  private readonly sizes = new ResizeObserver(() => this.keepPlace());
+
+  constructor(private readonly page: FindPage) {}
+
+  // New words, or so many steps on with the same.
+  find({ words, step }: { words: string; step: number }): void {
+    if (!words) return this.end();
+    if (words !== this.words) return void this.begin(words);
+    this.steps += step;
+    void this.walk();
+  }
+
+  private async begin(words: string): Promise<void> {
+    if (!this.words) this.watch();
+    const isSame = words.startsWith(this.words) || this.words.startsWith(words); // more or less of it has been typed
+    this.start = (isSame ? this.start : null) ?? this.findStart();
+    const search = ++this.search;
+    this.busy = search;
+    [this.words, this.pattern, this.steps, this.active, this.counts] = [words, makePattern(words), 0, null, null];
+    this.look();
+    const near = this.findFirst();
+    if (near?.part.hits) this.show(near.part, near.index);
+    else this.draw();
+    await this.page.loadAll?.();
+    if (search !== this.search) return;
+    this.look();
+    if (this.page.count && this.parts.some(part => part.count === undefined)) {
+      for (const end = Date.now() + typedMs; !this.steps && Date.now() < end; ) await wait(20);
+      if (search === this.search && !(await this.countFolded())) return;
+    }
+    if (search !== this.search) return;
+    if (!this.active) await this.go(this.findFirst(), 1);
+    // Nothing is said to be missing that may still come.
+    for (const end = Date.now() + patienceMs; !this.total && this.isComing() && Date.now() < end; this.look()) {
+      await wait(50);
+      if (search !== this.search) return;
+    }
+    if (!this.active && this.total) await this.go(this.findFirst(), 1);
+    if (search !== this.search) return;
+    this.busy = 0;
+    await this.walk();
+  }
+
+  private async walk(): Promise<void> {
+    const { search } = this;
+    if (this.busy === search) return;
+    this.busy = search;
+    while (this.steps) {
+      const steps = this.steps;
+      this.steps = 0;
+      this.start = null;
+      this.passed.clear();
+      await this.go(this.findTarget(steps), steps);
+      if (search !== this.search) return;
+      this.passed.clear();
+    }
+    this.busy = 0;
+    this.report();
+  }
+
+  private end(): void {
+    ++this.search;
+    [this.words, this.pattern, this.parts, this.active, this.start, this.held] = ["", null, [], null, null, null];
+    this.texts = new WeakMap();
+    this.passed.clear();
+    this.layer.remove();
+    this.changes.disconnect();
+    this.sizes.disconnect();
+    const scroller = this.page.getScroller();
+    scroller.removeEventListener("scroll", this.onScroll);
+    scroller.removeEventListener("ready", this.changeSoon);
+  }
+
+  private watch(): void {
+    const scroller = this.page.getScroller();
+    scroller.prepend(this.layer);
+    scroller.addEventListener("scroll", this.onScroll, { passive: true });
+    scroller.addEventListener("ready", this.changeSoon);
+    this.changes.observe(scroller, { childList: true, characterData: true, subtree: true });
+    for (const child of [scroller, ...scroller.children]) this.sizes.observe(child);
+  }
+
+  // What there is.
+
+  private look(): void {
+    const { pattern } = this;
+    this.parts = [];
+    if (!pattern) return;
+    const title = this.page.getTitle?.();
+    const add = (id: string, element: HTMLElement, hits?: Hit[], count = hits?.length, view?: MailView) =>
+      this.parts.push({ id, element, view, count, hits });
+    if (title) add("title", title, new FoundText([title]).find(pattern));
+    for (const view of this.page.getMails()) {
+      const key = keyOf(view.ids);
+      const [frame] = view.frames();
+      const head = view.open
+        ? new FoundText(view.getFacts(), tools)
+        : this.getText(view.mail, () => new FoundText(view.getFacts(), tools));
+      const inHead = head.find(pattern);
+      add(`${key} head`, view.element, view.open ? inHead : undefined, inHead.length, view);
+      const inside = frame?.contentDocument;
+      if (view.open && view.arrival !== "coming") {
+        const isThere = inside?.body && view.arrival === "there";
+        const inText = isThere ? this.getText(inside, () => new FoundText([inside.body])).find(pattern) : [];
+        add(`${key} text`, frame ?? view.element, inText, inText.length, view);
+        const inFiles = inHead.filter(hit => hit.text.getRange(hit).startContainer.parentElement!.closest(".files"));
+        this.counts?.set(key, inText.length + inFiles.length); // should it fold again
+      } else {
+        add(`${key} text`, view.element, undefined, this.page.count ? this.counts?.get(key) : 0, view);
+      }
+    }
+  }
+
+  private getText(of: Document | Mail, make: () => FoundText): FoundText {
+    let text = this.texts.get(of);
+    if (!text) this.texts.set(of, (text = make()));
+    return text;
+  }
+
+  // False: it counts no more.
+  private async countFolded(): Promise<boolean> {
+    const { search } = this;
+    const counts = await this.page.count!(this.words).catch(() => new Map<string, number>());
+    if (search !== this.search) return false;
+    for (const view of this.page.getMails()) if (!counts.has(keyOf(view.ids))) counts.set(keyOf(view.ids), 0);
+    for (const [key, count] of this.counts ?? []) counts.set(key, count); // what has been seen since is true
+    this.counts = counts;
+    this.look();
+    return true;
+  }
+
+  private get total(): number {
+    return this.parts.reduce((sum, part) => sum + (part.count ?? 0), 0);
+  }
+
+  private isComing(): boolean {
+    return this.page.getMails().some(view => view.open && view.arrival === "coming");
+  }
+
+  // Mails come, go, open and fold meanwhile.
+  private readonly changeSoon = (): void => {
+    clearTimeout(this.change);
+    this.change = setTimeout(() => void this.follow(), 50);
+  };
+
+  private async follow(): Promise<void> {
+    if (!this.pattern) return;
+    const { search } = this;
+    if (this.busy === search) return this.changeSoon();
+    this.busy = search;
+    const had = this.total;
+    this.look();
+    const isNew = this.counts && this.page.getMails().some(view => !this.counts!.has(keyOf(view.ids)));
+    if (isNew && !(await this.countFolded())) return;
+    const part = this.parts.find(({ id }) => id === this.active?.id);
+    if (!part?.count) this.active = null;
+    else this.active!.index = Math.min(this.active!.index, part.count - 1);
+    const first = this.active || !this.total ? null : this.findFirst();
+    if (first && !had) await this.go(first, 1);
+    else if (first) this.active = { id: first.part.id, index: first.index };
+    if (search !== this.search) return;
+    this.draw();
+    this.busy = 0;
+    await this.walk();
+  }
+
+  // Where to go.
+
+  // From the hit at which the user is, else from what is in sight.
+  private findStart(): { element: HTMLElement; below: number } {
+    const area = this.page.getScroller().getBoundingClientRect();
+    const hit = this.getActiveHit();
+    const place = hit && placeOf(hit);
+    const top = place && place.top >= area.top && place.bottom <= area.bottom ? place.top : area.top;
+    const elements = [this.page.getTitle?.(), ...this.page.getMails().map(view => view.element)].filter(one => !!one);
+    const element =
+      (elements as HTMLElement[]).find(one => one.getBoundingClientRect().bottom > top) ?? this.page.getScroller();
+    return { element, below: top - element.getBoundingClientRect().top };
+  }
+
+  // Null: there is none, or nobody knows yet.
+  private findFirst(): Target | null {
+    const start = this.start ?? this.findStart();
+    const top = start.element.getBoundingClientRect().top + start.below;
+    let above: Target | null = null,
+      isKnown = true;
+    for (const part of this.parts) {
+      const isBelow = part.element.getBoundingClientRect().bottom > top;
+      if (part.count === undefined && isBelow) return null;
+      if (part.count === undefined) isKnown = false;
+      if (!part.count) continue;
+      const index = !isBelow ? -1 : part.hits ? part.hits.findIndex(hit => placeOf(hit).bottom > top + 1) : 0;
+      if (index >= 0) return { part, index };
+      if (isKnown) above ??= { part, index: 0 };
+    }
+    return isKnown ? above : null;
+  }
+
+  private findTarget(steps: number): Target | null {
+    const { total } = this;
+    if (!total) return null;
+    const first = this.active ? null : this.findFirst();
+    let number = this.getNumber(first ? { id: first.part.id, index: first.index } : this.active) - 1 + steps;
+    if (first && steps > 0) --number;
+    number = ((number % total) + total) % total;
+    for (const part of this.parts) {
+      const count = part.count ?? 0;
+      if (number < count) return { part, index: number };
+      number -= count;
+    }
+    return null;
+  }
+
+  // The first is 1; 0: none.
+  private getNumber(of = this.active): number {
+    if (!of) return 0;
+    let number = of.index + 1;
+    for (const part of this.parts) {
+      if (part.id === of.id) return number;
+      number += part.count ?? 0;
+    }
+    return 0;
+  }
+
+  private getActiveHit(): Hit | undefined {
+    return this.parts.find(({ id }) => id === this.active?.id)?.hits?.[this.active!.index];
+  }
+
+  // A text that does not come, or shows less than was counted, is passed over.
+  private async go(target: Target | null, steps: number): Promise<void> {
+    const { search } = this;
+    for (let tries = this.parts.length; target && tries > 0; --tries) {
+      const { id, count = 0 } = target.part;
+      const part = target.part.hits ? target.part : await this.open(target.part);
+      if (search !== this.search) return;
+      if (part?.hits?.length) {
+        const last = part.hits.length - 1;
+        const index = steps > 0 ? target.index : last - (count - 1 - target.index); // of the last ones from the end
+        return this.show(part, Math.max(0, Math.min(index, last)));
+      }
+      const place = this.parts.findIndex(one => one.id === id);
+      const others = [...this.parts.slice(place + 1), ...this.parts.slice(0, Math.max(place, 0))];
+      if (steps < 0) others.reverse();
+      const next = others.find(one => one.count);
+      target = next ? { part: next, index: steps > 0 ? 0 : next.count! - 1 } : null;
+    }
+    this.active = null;
+    this.draw();
+  }
+
+  private async open({ id, view }: Part): Promise<Part | undefined> {
+    const { search } = this;
+    if (!view!.open) {
+      this.passed.add(view!);
+      this.page.open?.(view!);
+    }
+    const find = () => {
+      this.look();
+      return this.parts.find(part => part.id === id);
+    };
+    for (const end = Date.now() + patienceMs; view!.open && Date.now() < end; await wait(10)) {
+      if (search !== this.search) return undefined;
+      if (view!.arrival !== "coming" || id.endsWith(" head")) return find();
+    }
+    this.counts?.set(keyOf(view!.ids), 0);
+    return find();
+  }
+
+  // What is in sight.
+
+  private show(part: Part, index: number): void {
+    for (const view of this.passed) {
+      if (view === part.view) continue;
+      view.setOpen(false);
+      this.passed.delete(view);
+    }
+    this.active = { id: part.id, index };
+    this.scrollTo(part.hits![index]);
+    this.held = { top: placeOf(part.hits![index]).top, until: Date.now() + heldMs };
+    this.draw();
+  }
+
+  private scrollTo(hit: Hit): void {
+    const scroller = this.page.getScroller();
+    let box = hit.text.getRange(hit).startContainer.parentElement;
+    for (let fold = box?.closest("details"); fold; fold = fold.parentElement?.closest("details")) fold.open = true;
+    while (box) {
+      const inside = box.ownerDocument;
+      const isRoot = box === inside.documentElement || box === inside.body;
+      const canScroll = box.scrollHeight > box.clientHeight + 1 || box.scrollWidth > box.clientWidth + 1;
+      if (!isRoot && canScroll && getComputedStyle(box).overflow !== "visible") {
+        const area = moved(box.getBoundingClientRect(), inside);
+        const place = placeOf(hit);
+        const edge = box === scroller ? barHeight : 0;
+        const [top, bottom] = [area.top + edge, area.bottom - edge];
+        const before = scroller.scrollTop;
+        if (place.top < top || place.bottom > bottom) box.scrollTop += place.top - top - (bottom - top) / 3;
+        if (place.left < area.left || place.right > area.right) {
+          box.scrollLeft += place.left - area.left - area.width / 3;
+        }
+        if (scroller.scrollTop !== before) this.hasScrolled = true;
+      }
+      box = box.parentElement ?? (inside.defaultView?.frameElement as HTMLElement | null);
+    }
+  }
+
+  private readonly onScroll = (): void => {
+    if (!this.hasScrolled) {
+      this.held = this.start = null;
+      this.passed.clear();
+    }
+    this.hasScrolled = false;
+    this.drawSoon();
+  };
+
+  private keepPlace(): void {
+    const hit = this.getActiveHit();
+    if (hit && this.held && Date.now() < this.held.until) {
+      const scroller = this.page.getScroller();
+      const before = scroller.scrollTop;
+      scroller.scrollTop += placeOf(hit).top - this.held.top;
+      if (scroller.scrollTop !== before) this.hasScrolled = true;
+    }
+    this.drawSoon();
+  }
+
+  private drawSoon(): void {
+    cancelAnimationFrame(this.drawing);
+    this.drawing = requestAnimationFrame(() => this.draw());
+  }
+
+  // The marks lie above the mails, which stay as they are. Only those near what is in sight are made.
+  private draw(): void {
+    if (!this.words) return;
+    const scroller = this.page.getScroller();
+    if (this.layer.parentElement !== scroller) scroller.prepend(this.layer);
+    const area = scroller.getBoundingClientRect(),
+      origin = this.layer.getBoundingClientRect();
+    const [top, bottom] = [area.top - area.height, area.bottom + area.height];
+    const active = this.getActiveHit();
+    const marks: HTMLElement[] = [];
+    for (const { element, hits = [] } of this.parts) {
+      const around = element.getBoundingClientRect();
+      if (!hits.length || around.bottom < top || around.top > bottom) continue;
+      const isLong = hits.length > manyHits;
+      for (let i = isLong ? findBelow(hits, top) : 0; i < hits.length; ++i) {
+        const range = hits[i].text.getRange(hits[i]);
+        const places = [...range.getClientRects()].map(one => moved(one, range.startContainer.ownerDocument!));
+        if (isLong && places[0]?.top > bottom) break;
+        for (const { left, top: y, width, height, bottom: end } of places) {
+          if (end < top || y > bottom) continue;
+          const mark = el("mark", { className: hits[i] === active ? "on" : "" });
+          mark.style.cssText =
+            `left: ${left - origin.left}px; top: ${y - origin.top}px; ` + `width: ${width}px; height: ${height}px`;
+          marks.push(mark);
+        }
+      }
+    }
+    this.layer.replaceChildren(...marks);
+  }
+
+  private report(): void {
+    tell("ui.readMailEvent", { found: { words: this.words, active: this.getNumber(), count: this.total } });
+  }
+}
+
+// The first that is not above this.
+function findBelow(hits: Hit[], top: number): number {
+  let [low, high] = [0, hits.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (placeOf(hits[middle]).bottom < top) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}

@@ -1,0 +1,90 @@
+const viewer = "/pages/mailViewer/mailViewer.html?account=1&mail=4&translate=0";
+const mail = (mailId, name) => ({
+  accountId: "1",
+  mailId,
+  order: mailId,
+  date: "2026-05-14 10:42:00",
+  subject: "Harbour",
+  from: { name: "沈青禾", mail: "q@x.example" },
+  to: [{ mail: "me@x.example" }],
+  content: `quorvane://webui/mailcontent/1/${name}/mail.html`,
+});
+const set = mails => ({ sessionType: 1, title: "Harbour", user: "me@x.example", mails });
+const counted = counts => ({
+  "ui.readMailEvent": ({ countWords }) =>
+    countWords
+      ? { found: Object.entries(counts).map(([mailId, count]) => ({ accountId: "1", mailId, count })) }
+      : "{}",
+});
+const mails = () => [...document.querySelectorAll("article")];
+const stand = () =>
+  until(() => mails().every(one => !one.matches(".open") || one.querySelector("iframe")?.style.height));
+const marked = () => document.querySelector(".hits > .on")?.getBoundingClientRect();
+
+// "2/7 in 1": the hit, and which mail it is marked in.
+async function look(words, step = 0) {
+  const before = calls("found").length;
+  webui("find", { words, step });
+  await until(() => calls("found").length > before, `an answer to ${words}`);
+  const { active, count } = calls("found").at(-1);
+  const place = marked();
+  const seen = place && document.elementFromPoint(place.x + 2, place.y + 2);
+  return `${active}/${count} in ${mails().indexOf(seen?.closest("article"))}`;
+}
+
+const three = counted({ 4: 3, 3: 3, 2: 3, 1: 3 });
+page("finding goes down the page, and opens folded mails", viewer, { answers: three }, async () => {
+  webui("showMail", set(["4", "3", "2", "1"].map(id => mail(id, "boats"))));
+  for (const i of [3, 1]) mails()[i].querySelector(".line").click();
+  document.getElementById("page").scrollTop = 0;
+  await stand();
+  const places = [await look("boat")];
+  ok(mails()[2].matches(".folded"), "a mail opens before its turn");
+  for (let i = 0; i < 12; ++i) places.push(await look("boat", 1));
+  const mailOf = i => `${(i % 12) + 1}/12 in ${Math.floor((i % 12) / 3)}`;
+  same(places, places.map((_, i) => mailOf(i)));
+  same(await look("boat", -1), "12/12 in 3", "the last one");
+  // Other words go on from there.
+  const next = [await look("tomorrow"), await look("tomorrow", 1), await look("tomorrow", 1)];
+  same(next, ["1/4 in 0", "2/4 in 1", "3/4 in 2"]);
+  same(await look("old"), "3/4 in 2");
+  const steps = [look("old", 1), look("old", 1), look("old", -1)];
+  same((await Promise.all(steps)).at(-1), "4/4 in 3", "steps that come fast");
+});
+
+page("what reads the same is found, and what nobody sees is not", viewer, { answers: counted({}) }, async () => {
+  webui("showMail", set([mail("4", "boats")]));
+  await stand();
+  const counts = {
+    boat: 3, SAILBOAT: 1, strasse: 1, "grosse  straße": 1, jose: 1, harbour: 2, "no.7": 1, "see you tomorrow": 1,
+    "a.m": 1, "a?m": 0, lists: 0, 沈青禾: 1, "q@x": 1, 详情: 0,
+  };
+  for (const [words, count] of Object.entries(counts)) {
+    await look(words);
+    same(calls("found").at(-1).count, count, words);
+  }
+  await look("old");
+  const { height, y, bottom } = marked();
+  ok(height > 0 && y > 0 && bottom < innerHeight, "a hit in what was folded is not in sight");
+});
+
+const offline = {
+  ...counted({ 5: 3, 3: 2, 2: 8 }),
+  onWebReady: ({ mailId }) => void (mailId === "3" && setLoadFailed("1", "3", 1)),
+};
+page("the number of hits follows what happens, and the end leaves the page", viewer, { answers: offline }, async () => {
+  webui("showMail", set([mail("4", "next"), { ...mail("3"), content: "" }, mail("2", "boats")]));
+  await stand();
+  same(await look("boat"), "1/3 in 2", "a mail that does not come, and one with less than was counted");
+  const place = marked().y;
+  webui("appendNewMail", { ...set([mail("5", "boats")]), appendType: 0 });
+  await until(() => calls("found").at(-1).count === 6, "the hits of a new mail");
+  same([calls("found").at(-1).active, Math.abs(marked().y - place) < 2], [4, true], "the hit that is read");
+  webui("notifyMailRemoved", { mailIds: [{ accountId: "1", mailId: "5" }] });
+  await until(() => calls("found").at(-1).count === 3, "without it");
+  same(await look("boat", 1), "2/3 in 2");
+  const scrolled = document.getElementById("page").scrollTop;
+  webui("find", { words: "", step: 0 });
+  await wait(100);
+  same([document.getElementById("page").scrollTop, document.querySelectorAll(".hits").length], [scrolled, 0]);
+});
