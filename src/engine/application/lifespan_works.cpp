@@ -4,6 +4,7 @@
 
 #include "engine/application/core_data.h"
 #include "engine/calendar/default_calendars.h"
+#include "engine/exchange/exchange_account.h"
 #include "engine/pages/web_ui_data_loader.h"
 #include "engine/usage/statistic_works.h"
 #include "model/settings/services.h"
@@ -21,6 +22,7 @@
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
 #include "shared/version.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/account/cleaners.h"
 #include "storage/app/app_config_provider.h"
@@ -28,6 +30,7 @@
 #include "storage/base/database_files.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/search/search_storage.h"
@@ -75,6 +78,21 @@ std::string FindReadOnlyDatabase(const std::string& folder) {
   return "";
 }
 
+// An Exchange server keeps for each device what it has told it. The accounts get new ids when they are loaded, and such
+// a device is told of everything.
+bool ForgetExchangeDevices() {
+  return std::ranges::all_of(storage::MainStorage::GetInstance()->GetInitializedAccountStorages(),
+                             [](storage::AccountStorage* account) {
+                               std::shared_ptr<const entity::ActiveSyncServerConfig> server;
+                               if (!account->config_provider()->GetActiveSyncServerConfig(&server) || !server)
+                                 return true;
+                               return ChangeStoredExchangeServer(account, [](entity::ActiveSyncServerConfig* changed) {
+                                 changed->device_id.clear();
+                                 changed->policy_key.clear();
+                               });
+                             });
+}
+
 // Servers know this installation by its id. A copy of its data is another one: with the same id each would take the
 // news that are for both. Data that were moved are the same one.
 bool LoadClientId() {
@@ -92,7 +110,7 @@ bool LoadClientId() {
   const bool is_copy = !last_place.empty() && last_place != place && !was_moved;
   if (!id.empty() && !is_copy) {
     client->Set(id);
-  } else if (!settings->SetFakeDeviceId(client->Get())) {
+  } else if ((is_copy && !ForgetExchangeDevices()) || !settings->SetFakeDeviceId(client->Get())) {
     return false;
   }
   if (last_place != place) settings->Set(kPlaceKey, place);

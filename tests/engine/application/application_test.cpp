@@ -14,6 +14,7 @@
 #include "shared/paths.h"
 #include "shared/security.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
@@ -92,6 +93,14 @@ TEST_F(ApplicationTest, ACopyOfTheDataHasAnIdOfItsOwn) {
   storage::MainStorage* main = storage::MainStorage::GetInstance();
   ASSERT_TRUE(main->Initialize() && storage::GetAppConfigProvider()->SetFakeDeviceId("STORED") &&
               storage::GetAppConfigProvider()->Set("FakeDevicePlace", "another computer"));
+  const auto server = std::make_shared<entity::ActiveSyncServerConfig>();
+  server->device_id = server->policy_key = "STORED";
+  entity::AccountInfo account;
+  account.meta.type = account.config.Type = entity::kActiveSync;
+  account.meta.email = account.config.Email = "anna@example.org";
+  account.config.ActiveSyncServerConfig = server;
+  account.meta.data_path = folder_ / "data/anna";
+  ASSERT_TRUE(main->AddAccount(&account));
   main->Close();
   std::string used;
   services_ = test::MakeFakeServices();
@@ -102,6 +111,10 @@ TEST_F(ApplicationTest, ACopyOfTheDataHasAnIdOfItsOwn) {
   ASSERT_TRUE(main->Initialize());
   EXPECT_EQ(used, storage::GetAppConfigProvider()->GetFakeDeviceId());
   EXPECT_NE(used, "STORED");
+  std::shared_ptr<const entity::ActiveSyncServerConfig> renewed;
+  ASSERT_TRUE(storage::GetAccountConfigProvider(account.meta.id)->GetActiveSyncServerConfig(&renewed));
+  EXPECT_EQ(renewed->device_id.size(), 32u) << renewed->device_id;
+  EXPECT_EQ(renewed->policy_key, "");
 }
 
 TEST_F(ApplicationTest, ADatabaseThatCannotBeOpenedEndsTheStart) {
