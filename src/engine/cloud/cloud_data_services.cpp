@@ -7,6 +7,7 @@
 
 #include "engine/cloud/cloud_data_sync.h"
 #include "engine/cloud/cloud_login.h"
+#include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
 #include "model/notify/notification_center.h"
@@ -107,19 +108,21 @@ struct Collection {
     });
   }
 
-  // What the cloud has stays until it was deleted there.
+  // What the cloud has stays until it was deleted there; also what it may have, from an upload whose answer was lost.
   void Delete(const std::vector<std::string>& ids, std::function<void()> done) const {
+    const bool has_cloud =
+        cache::GetAppCloudCache()->HasAnyBinding() || !cache::GetAppCloudCache()->GetCloudId().empty();
     for (const std::string& id : ids) cache->SetState(id, kDeleted);
     shared::PostTaskForResult(
         shared::QX_DB,
-        [get_provider = get_provider, ids] {
+        [get_provider = get_provider, ids, has_cloud] {
           std::vector<entity::CloudRow> known;
           Provider* const provider = get_provider(*storage::MainStorage::GetInstance());
           if (!provider || !provider->GetByStatus(kAllStates, &known)) return std::vector<std::string>();
           std::vector<std::string> gone = ids, kept;
           std::erase_if(gone, [&](const std::string& id) {
             const auto row = std::ranges::find(known, id, &entity::CloudRow::UID);
-            const bool keep = row != known.end() && (!row->Etag.empty() || row->Status == kInStep);
+            const bool keep = row != known.end() && (has_cloud || !row->Etag.empty() || row->Status == kInStep);
             if (keep) kept.push_back(id);
             return keep;
           });
@@ -166,7 +169,8 @@ struct Collection {
     observers->Notify(&notify::CloudDataNotificationObserver::OnDeleted, ids, static_cast<int>(ids.size()));
   }
 
-  void Detach() const {
+  // What is returned does the same to the store, on QX_DB.
+  std::function<bool()> ForgetCopies() const {
     const typename cache::CloudDataCache<T>::States states = cache->states();
     for (const auto& [id, state] : states) {
       if (state == kDeleted || state == kDeleting) {
@@ -175,15 +179,15 @@ struct Collection {
         cache->SetState(id, state == kInStep || state == kBeforeCloud ? kBeforeCloud : kChanged);
       }
     }
-    shared::PostTaskToDb([get_provider = get_provider] {
+    return [get_provider = get_provider] {
       Provider* const provider = get_provider(*storage::MainStorage::GetInstance());
-      if (provider && !ForgetCloudCopies(provider)) LOG(ERROR) << "Signatures or templates still name their copies";
-    });
+      return !provider || ForgetStoredCopies(provider);
+    };
   }
 
   CloudDataKind MakeKind() const {
     return {.get_provider = get_provider,
-            .is_ready = [cache = cache] { return cache->IsReady(); },
+            .is_ready = [cache = cache] { return cache->IsReady() && HasCloudLogin(); },
             .get_state = [cache = cache](const std::string& id) { return cache->GetState(id); },
             .set_state = [cache = cache](const std::string& id, int state) { cache->SetState(id, state); },
             .take = [*this](const CloudDataKind::Rows& rows) { Take(rows); },
@@ -222,6 +226,7 @@ CloudDataKind MakeSignatureKind() {
 CloudDataKind MakeTemplateKind(int template_kind) {
   CloudDataKind kind = Templates(template_kind).MakeKind();
   kind.slot = template_kind == 0 ? protocol::TokenRegistry::kOwnData : protocol::TokenRegistry::kCommonData;
+  if (template_kind == 1) kind.is_ready = [] { return cache::GetMailTemplateCache(1)->IsReady(); };
   kind.save = cloud::kSaveTemplate;
   kind.remove = cloud::kDeleteTemplates;
   kind.list = cloud::kListTemplates;
@@ -242,10 +247,10 @@ struct Syncs {
 };
 
 void SyncSignatures() {
-  if (HasCloudLogin()) Syncs::GetInstance()->signatures.Run();
+  Syncs::GetInstance()->signatures.Run();
 }
 void SyncTemplates() {
-  if (HasCloudLogin()) Syncs::GetInstance()->own_templates.Run();
+  Syncs::GetInstance()->own_templates.Run();
 }
 
 Stored ThenSync(Stored stored, void (*sync)()) {
@@ -295,15 +300,17 @@ void SyncCloudData() {
   SyncTemplates();
 }
 
-void DetachCloudData() {
+void StopCloudData() {
   Syncs::GetInstance()->signatures.Stop();
   Syncs::GetInstance()->own_templates.Stop();
-  const auto detach = [](const auto& collection, const char* tag_key) {
-    collection.Detach();
-    config::StoreAppText(tag_key, "");
+}
+
+std::function<bool()> ForgetCloudCopies() {
+  StopCloudData();
+  for (const char* const tag_key : {"CloudSignatures", "CloudMailTemplates_Custom"}) config::StoreAppText(tag_key, "");
+  return [signatures = Signatures().ForgetCopies(), templates = Templates(0).ForgetCopies()] {
+    return signatures() && templates();
   };
-  detach(Signatures(), "CloudSignatures");
-  detach(Templates(0), "CloudMailTemplates_Custom");
 }
 
 }  // namespace qx

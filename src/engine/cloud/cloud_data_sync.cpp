@@ -160,6 +160,7 @@ void CloudDataSync::DidDelete(const Ids& ids, const shared::Json& answer) {
   if (!xqp::cloud::ParseOptFailedResult(answer, &failed)) failed = ids;
   std::erase_if(gone, [&](const std::string& id) { return std::ranges::count(failed, id) > 0; });
   for (const std::string& id : failed) kind_.set_state(id, kDeleted);
+  if (!failed.empty()) config::StoreAppText(kind_.tag_key, "");  // else the list would only say that nothing is new
   Store<bool>([gone](CloudDataKind::Provider* provider) { return provider->Delete(gone); },
               [this, gone](bool) {
                 kind_.drop(gone);
@@ -247,10 +248,10 @@ void CloudDataSync::Finish(bool complete) {
   deleted_.clear();
   missing_.clear();
   running_ = false;
-  if (std::exchange(again_, false) && complete) Run();
+  if (std::exchange(again_, false)) Run();
 }
 
-bool ForgetCloudCopies(storage::CloudRowProvider* provider) {
+bool ForgetStoredCopies(storage::CloudRowProvider* provider) {
   std::vector<entity::CloudRow> rows;
   std::vector<std::string> deleted;
   if (!provider->GetByStatus(kAll, &rows)) return false;

@@ -19,7 +19,7 @@ class MainStorage;
 namespace qx {
 
 // How an item stands to its copy in the cloud account, in the store and in cache::CloudDataCache. What was there before
-// the cloud account, and what was in step before a logout, gives way to a copy that it has.
+// the cloud account, or was in step with another one, gives way to a copy that it has.
 enum CloudDataState { kBeforeCloud, kInStep, kUploading, kDeleting, kChanged, kDeleted };
 
 // Signatures, or templates of one kind: where they are kept here, and how the cloud is asked for them.
@@ -29,7 +29,7 @@ struct CloudDataKind {
   using Provider = storage::CloudRowProvider;
 
   std::function<Provider*(const storage::MainStorage& storage)> get_provider;  // on QX_DB; null: there is no store
-  std::function<bool()> is_ready;                                              // the cache
+  std::function<bool()> is_ready;                                              // the cache, and the login
   std::function<int(const std::string& id)> get_state;
   std::function<void(const std::string& id, int state)> set_state;
   std::function<void(const Rows& rows)> take;  // into the cache; windows hear of it
@@ -86,7 +86,7 @@ class CloudDataSync {
   platform::WeakBinder weak_;
 };
 
-// As if the cloud account had never seen them: the next login may be to another one. QX_DB.
-bool ForgetCloudCopies(storage::CloudRowProvider* provider);
+// As if the cloud account had never seen them: another one comes. QX_DB.
+bool ForgetStoredCopies(storage::CloudRowProvider* provider);
 
 }  // namespace qx

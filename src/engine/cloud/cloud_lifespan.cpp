@@ -33,16 +33,19 @@ void TellLoginChanged(bool logged_in) {
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudLoginChanged, logged_in);
 }
 
-// Else the first synchronisation with another cloud account would find them missing there, and delete them here. That
-// with the same one joins what other computers have changed meanwhile, for which each keeps its text. QX_DB.
-bool DetachCloudContacts() {
+// Else the first synchronisation with another cloud account would find them missing there, and delete them here. When
+// the user comes back to this one, what other computers have changed meanwhile is joined to the text that each had.
+// QX_DB.
+bool ForgetContactCopies() {
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   storage::VCardSyncProvider* const provider = storage->vcard_provider();
   std::vector<entity::VCard> cards;
-  if (!provider || !provider->GetVCardsOfAccount(kLocalBook, false, std::nullopt, true, &cards)) return false;
+  if (!provider) return true;
+  if (!provider->GetVCardsOfAccount(kLocalBook, false, std::nullopt, true, &cards)) return false;
   std::vector<int64_t> kept, deleted;
   std::map<int64_t, std::string> texts;
   for (const entity::VCard& card : cards) {
+    if (card.Etag.empty() && card.Status == entity::kCardToBeUploaded) continue;
     (card.Status == entity::kCardToBeDeleted ? deleted : kept).push_back(card.CID);
     texts[card.CID] = card.Status == entity::kCardInStep ? card.Raw : provider->GetBase(card.CID);
   }
@@ -50,6 +53,18 @@ bool DetachCloudContacts() {
     return storage->ClearEtags(kept) && std::ranges::all_of(kept, [&](int64_t cid) {
              return provider->SetStatus(cid, entity::kCardToBeUploaded) && provider->SetBase(cid, texts[cid]);
            });
+  });
+}
+
+void ForgetCopies(std::function<void(bool forgotten)> done) {
+  cache::GetAppCloudCache()->ForgetCopies();
+  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+    cache::GetAccountCloudCache(account->meta.id)->ForgetCopies();
+  }
+  const auto forget = [forget_data = ForgetCloudCopies()] { return forget_data() && ForgetContactCopies(); };
+  shared::PostTaskForResult(shared::QX_DB, forget, [done = std::move(done)](bool forgotten) {
+    if (!forgotten) LOG(ERROR) << "The user's data still name their copies in the former cloud account";
+    done(forgotten);
   });
 }
 
@@ -102,14 +117,20 @@ void CloudLifespan::AfterLogin(bool by_user) {
 
 void CloudLifespan::AfterLogout() {
   const cloud::CloudContext context = *protocol::TokenRegistry::GetInstance()->GetTavikService()->GetContext();
-  LeaveAccount();
+  EndLogin();
+  if (cache::GetAppCloudCache()->GetCloudId().empty()) ForgetCopies([](bool) {});  // it would not be known again
   // The last that the services hear with the token of this login.
   if (!context.token.empty()) cloud::kTavikCore.Send(cloud::kLogout, "", context, {});
   TellLoginChanged(false);
 }
 
-void CloudLifespan::LeaveAccount() {
-  unrelated_.clear();  // the next login relates all
+void CloudLifespan::LeaveAccount(std::function<void(bool left)> left) {
+  const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
+  if (cloud->HasAnyBinding() || !cloud->GetCloudId().empty()) EndLogin();
+  ForgetCopies(std::move(left));
+}
+
+void CloudLifespan::EndLogin() {
   CloudSyncOccasion::Stop();
   CloudSyncer::Stop();
   SyncContactService::Stop(kLocalBook);
@@ -117,36 +138,31 @@ void CloudLifespan::LeaveAccount() {
 
   cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
   cache::GetPhotoCache()->RemovePhotoFiles(cache::PhotoCache::kCloudFiles, cloud->GetAvatarUrl());
-  cloud->Clear();
+  cloud->Leave();
   ForgetCloudToken();
-  for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
-    cache::GetAccountCloudCache(account->meta.id)->ResetAll();
-  }
   VipService::Reset();
   ClearMailQuns();
-  DetachCloudData();
-  shared::PostTaskToDb([] {
-    if (!DetachCloudContacts()) LOG(ERROR) << "Contacts still name their copies in the cloud account";
-  });
+  StopCloudData();
 }
 
 void CloudLifespan::AfterAddAccount(const entity::AccountMeta& account) {
   if (!HasCloudLogin() || account.email.empty()) return;
-  unrelated_.push_back(account.email);
-  RelateAddresses();
+  cache::GetAppCloudCache()->AddUntoldEmails({account.email}, true);
+  TellAddresses();
 }
 
-void CloudLifespan::RelateAddresses() {
-  std::vector<std::string> addresses = std::exchange(unrelated_, {});
-  std::erase_if(addresses, [](const std::string& email) { return !cache::FindAccountByEmail(email); });
-  if (addresses.empty()) return;
-  CloudService::HandleRelateEmails(addresses, {}, [addresses](const shared::ErrorPtr& error) {
-    error ? GetInstance()->RelateLater(addresses) : CloudSyncOccasion::SyncCloudContacts(false);
+void CloudLifespan::TellAddresses() {
+  cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
+  std::vector<std::string> added, removed, outdated;
+  for (const auto& [email, comes] : cloud->GetUntoldEmails()) {
+    const bool is_here = cache::FindAccountByEmail(email) != nullptr;
+    (comes != shared::Json(is_here) ? outdated : is_here ? added : removed).push_back(email);
+  }
+  cloud->RemoveUntoldEmails(outdated);
+  if (added.empty() && removed.empty()) return;
+  CloudService::HandleRelateEmails(added, removed, [](const shared::ErrorPtr& error) {
+    if (!error) CloudSyncOccasion::SyncCloudContacts(false);
   });
-}
-
-void CloudLifespan::RelateLater(const std::vector<std::string>& addresses) {
-  unrelated_.insert(unrelated_.end(), addresses.begin(), addresses.end());
 }
 
 void CloudLifespan::DontRemoveFromCloud(const std::string& email) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -15,19 +16,21 @@ class CloudLifespan {
   void SetPushHandlers(CloudPushHandlers handlers);
 
   void AfterLogin(bool by_user);  // false: the login of an earlier run
+  // What is the user's own stays: mails, contacts, signatures and templates. What he does to them until he logs in to
+  // the same account again goes there then, as after a time without a network.
   void AfterLogout();
-  // Ends at once what belongs to the cloud account. What is the user's own stays: mails, contacts, signatures and
-  // templates.
-  void LeaveAccount();
-  void AfterAddAccount(const entity::AccountMeta& account);     // relates its address; nothing without a login
-  void RelateAddresses();                                       // those that the cloud account could not be told of
-  void RelateLater(const std::vector<std::string>& addresses);  // with the next synchronisation
-  void DontRemoveFromCloud(const std::string& email);           // relates an address that another client has removed
+  // Another account comes, to which all that is his goes as if it were new. `left` false: the disk is full, or the
+  // like, and that account must not be used.
+  void LeaveAccount(std::function<void(bool left)> left);
+  void AfterAddAccount(const entity::AccountMeta& account);  // relates its address; nothing without a login
+  void TellAddresses();                                // that come or go, and of which the cloud account does not know
+  void DontRemoveFromCloud(const std::string& email);  // relates an address that another client has removed
 
  private:
+  void EndLogin();
+
   CloudPushHandlers handlers_;
   bool listens_ = false;
-  std::vector<std::string> unrelated_;
 };
 
 std::unique_ptr<CloudAccount> MakeCloudAccount();

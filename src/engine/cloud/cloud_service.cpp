@@ -1,11 +1,11 @@
 #include "engine/cloud/cloud_service.h"
 
-#include "engine/cloud/cloud_data_services.h"
 #include "engine/cloud/cloud_lifespan.h"
 #include "engine/cloud/cloud_login.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
 #include "platform/system/system_info.h"
 #include "protocol/cloud/cloud_bodies.h"
 #include "protocol/cloud/token_registry.h"
@@ -53,14 +53,15 @@ bool ParseInfo(const Json& body, CloudSettings* settings) {
   return info && ParseCloudSettingsResult(*info, settings);
 }
 
-// After his login has expired the user may log in to another cloud account, which has a token by now.
-void LeaveFormerAccount() {
-  const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
-  // Once more: a full disk, or the end of the client, may have cut the logout short.
-  if (cloud->GetCloudId().empty() && !cloud->HasAnyBinding()) return DetachCloudData();
+// Another account is there, which has a token by now. muid "": it has got no name. Until nothing here belongs to the
+// former one that one's name stays: the end of the client may come first.
+void BeginAccount(const std::string& muid, DoneCallback done) {
   cloud::CloudContext* const context = protocol::TokenRegistry::GetInstance()->GetTavikService()->GetContext();
   const cloud::CloudContext login = *context;
-  CloudLifespan::GetInstance()->LeaveAccount();
+  CloudLifespan::GetInstance()->LeaveAccount([muid, done = std::move(done)](bool left) {
+    if (left) cache::GetAppCloudCache()->SetCloudId(muid);
+    done(left ? nullptr : shared::MakeDatabaseError(0, "qx::CloudService", "The former account was not left."));
+  });
   SetCloudToken(login.token);
   context->cookies = login.cookies;
 }
@@ -72,13 +73,22 @@ bool IsBound(const std::string& account) {
                              [&](int kind) { return cache::GetAppCloudCache()->GetBinding(kind).openid == account; });
 }
 
-void DidBind(const std::string& account, const std::string& muid) {
+// Whoever proves a login while he is logged in adds it to his account.
+struct Proof {
+  static Proof* GetInstance() { return platform::Lazy<Proof>::Get(); }
+  bool is_further_login = false;
+};
+
+void DidBind(const std::string& account, const std::string& muid, DoneCallback done) {
   cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
-  if (muid.empty() || muid == cloud->GetCloudId()) return;
   // One that was rebuilt has got no name: it is known by its logins.
-  const bool is_unnamed = cloud->GetCloudId().empty() && IsBound(account);
-  if (!is_unnamed) LeaveFormerAccount();
-  cloud->SetCloudId(muid);
+  const bool is_named = !muid.empty() && !cloud->GetCloudId().empty();
+  const bool is_same = is_named
+                           ? muid == cloud->GetCloudId()
+                           : IsBound(account) || (Proof::GetInstance()->is_further_login && cloud->HasAnyBinding());
+  if (!is_same) return BeginAccount(muid, std::move(done));
+  if (!muid.empty()) cloud->SetCloudId(muid);
+  done(nullptr);
 }
 
 }  // namespace
@@ -89,11 +99,13 @@ void CloudService::SendSMS(const std::string& mobile, DoneCallback done) {
 
 void CloudService::VerifySMS(const std::string& mobile, const std::string& code, const Addresses& emails,
                              Callback<xqp::cloud::BindStep> callback) {
+  Proof::GetInstance()->is_further_login = HasCloudLogin();
   Ask(cloud::kCheckVerifyCode, BuildMobileVerifyBody(mobile, code, emails), ParseBindStepResult, std::move(callback));
 }
 
 void CloudService::ThirdLogin(const std::string& access_token, const std::string& state,
                               Callback<BindUserInfo> callback) {
+  Proof::GetInstance()->is_further_login = HasCloudLogin();
   constexpr bool kEncrypted = true;
   Ask(cloud::kThirdLoginCheck, BuildThirdLoginBody(kEncrypted, "", access_token, state), ParseBindUserInfoResult,
       std::move(callback));
@@ -102,8 +114,7 @@ void CloudService::ThirdLogin(const std::string& access_token, const std::string
 void CloudService::Bind(const std::string& account, BindType bind_type, bool force, const std::string& old_mobile,
                         DoneCallback done) {
   const auto bound = [account, done = std::move(done)](const shared::ErrorPtr& error, const std::string& muid) {
-    if (!error) DidBind(account, muid);
-    if (done) done(error);
+    error ? done(error) : DidBind(account, muid, done);
   };
   Ask<std::string>(cloud::kBind, BuildBindAccountBody(account, bind_type, force, GetDeviceInfoJson(), old_mobile),
                    ParseMuid, bound);
@@ -126,8 +137,8 @@ void CloudService::RebuildCloud(const std::string& account, const std::string& d
                                 Callback<std::string> bound_account) {
   Tell(cloud::kBindRebuild, BuildBindRebuildBody(account, dev_info),
        [account, bound_account = std::move(bound_account)](const auto& error) {
-         if (!error) LeaveFormerAccount();
-         bound_account(error, account);
+         const auto begun = [account, bound_account](const auto& failed) { bound_account(failed, account); };
+         error ? begun(error) : BeginAccount("", begun);
        });
 }
 
@@ -173,7 +184,12 @@ void CloudService::HandleRelateEmails(const Addresses& add, const Addresses& rem
   TellBindingsChanged();
   Ask<RelateEmails>(cloud::kHandleRelateEmails, BuildRelateEmailsBody(add, remove), ParseRelateEmailsResult,
                     [=, done = std::move(done)](const shared::ErrorPtr& error, const RelateEmails&) {
-                      if (error && HasCloudLogin()) {
+                      if (!error) {
+                        cloud->RemoveUntoldEmails(add);
+                        cloud->RemoveUntoldEmails(remove);
+                      } else if (HasCloudLogin()) {
+                        cloud->AddUntoldEmails(add, true);
+                        cloud->AddUntoldEmails(remove, false);
                         cloud->RemoveRelateEmails(added);
                         cloud->AddRelateEmails(removed);
                         TellBindingsChanged();

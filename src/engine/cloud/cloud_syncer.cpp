@@ -96,6 +96,14 @@ void TellDataChanged() {
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudDataChanged);
 }
 
+// Another computer has taken them from the cloud account. The push that says so reaches only who is online.
+void TellRemovedAddresses(std::vector<std::string> addresses) {
+  std::erase_if(addresses,
+                [](const std::string& email) { return IsRelated(email) || !cache::FindAccountByEmail(email); });
+  if (addresses.empty()) return;
+  notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnRelatedEmailsRemoved, addresses);
+}
+
 // Answers whether a window has to show something else. A list that the answer lacks stays as it is.
 bool ApplyCloudInfo(const Json& group) {
   AppCloudCache* const cloud = cache::GetAppCloudCache();
@@ -108,7 +116,9 @@ bool ApplyCloudInfo(const Json& group) {
   if (settings.sync_tag.empty() || settings.sync_tag == cloud->GetSyncTag(AppCloudCache::kCloudInfo)) return false;
   cache::CloudInfo info = {.sync_tag = settings.sync_tag, .relate_emails = settings.relate_emails};
   for (const auto& [kind, login] : settings.logins) info.bindings[kind] = {login.openid, login.nickname, ""};
+  const std::vector<std::string> before = cloud->GetRelateEmails();
   cloud->ApplyCloudInfo(info);
+  TellRemovedAddresses(before);
   return true;
 }
 
@@ -265,7 +275,7 @@ void CloudSyncOccasion::SyncCloudContacts(bool now) {
   }
   occasion->soon.Stop();
   occasion->hourly.Start(kHourMs, [] { SyncCloudContacts(true); });
-  CloudLifespan::GetInstance()->RelateAddresses();
+  CloudLifespan::GetInstance()->TellAddresses();
   CloudSyncer::Run();
   SyncCloudData();
   SyncContactService::SyncAccount(kLocalBook);

@@ -53,8 +53,8 @@ void AccountCloudCache::Reset() {
   Save();
 }
 
-void AccountCloudCache::ResetAll() {
-  items_ = {};
+void AccountCloudCache::ForgetCopies() {
+  for (CloudSyncState& state : items_) state.ForgetCopy();
   Save();
 }
 

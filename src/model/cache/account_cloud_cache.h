@@ -36,8 +36,8 @@ class AccountCloudCache {
   // What was sent is there, under this tag.
   void SetTag(int item, const std::string& tag);
 
-  void Reset();     // the account's login to the cloud begins anew; the templates keep their state
-  void ResetAll();  // the cloud account is gone
+  void Reset();         // the account's login to the cloud begins anew; the templates keep their state
+  void ForgetCopies();  // another cloud account comes
   void Deserialize(std::string_view json);  // as stored under "CloudSyncData"
 
  private:

@@ -56,12 +56,21 @@ void AppCloudCache::SetCloudId(const std::string& id) {
   SaveCloudInfo();
 }
 
-void AppCloudCache::Clear() {
-  *this = {};
-  SaveHotkeys();
+void AppCloudCache::Leave() {
+  std::erase_if(info_.untold_emails, [](const auto& email) { return email.second == shared::Json(true); });
+  info_ = {.cloud_id = info_.cloud_id, .untold_emails = info_.untold_emails};  // the next login tells of those here
+  profile_sync_ = {};
+  profile_ = {};
   SaveProfile();
-  SetContactSettings(nullptr);
   SaveCloudInfo();
+}
+
+void AppCloudCache::ForgetCopies() {
+  info_.untold_emails.clear();
+  SaveCloudInfo();
+  hotkeys_sync_.ForgetCopy();
+  SaveHotkeys();
+  SetContactSettings(nullptr);
 }
 
 void AppCloudCache::ApplyCloudInfo(const CloudInfo& info) {
@@ -178,6 +187,17 @@ void AppCloudCache::SetRelateEmails(const std::vector<std::string>& emails) {
   SaveCloudInfo();
 }
 
+void AppCloudCache::AddUntoldEmails(const std::vector<std::string>& emails, bool come) {
+  if (emails.empty()) return;
+  for (const std::string& email : emails) info_.untold_emails.insert_or_assign(email, come);
+  SaveCloudInfo();
+}
+
+void AppCloudCache::RemoveUntoldEmails(const std::vector<std::string>& emails) {
+  const auto is_told = [&](const auto& email) { return std::ranges::count(emails, email.first) > 0; };
+  if (std::erase_if(info_.untold_emails, is_told) > 0) SaveCloudInfo();
+}
+
 void AppCloudCache::Load() {
   DeserializeCloudInfo(config::GetAppString("CloudInfo"));
   DeserializeProfile(config::GetAppString("CloudProfiles"));
@@ -196,6 +216,7 @@ void AppCloudCache::DeserializeCloudInfo(std::string_view stored) {
   value.Get("CloudToken", &info_.cloud_token);
   value.Get("SyncTag", &info_.sync_tag);
   value.Get("RelateEmails", &info_.relate_emails);
+  if (const shared::Json* const untold = value.Find("UntoldEmails")) info_.untold_emails = untold->members();
   for (const auto& [kind, name] : kBindingKinds) {
     const shared::Json* binding = value.Find(name);
     if (!binding) continue;
@@ -225,7 +246,8 @@ void AppCloudCache::SaveCloudInfo() const {
   shared::Json value = shared::Json::Object{{"CloudId", info_.cloud_id},
                                             {"CloudToken", info_.cloud_token},
                                             {"SyncTag", info_.sync_tag},
-                                            {"RelateEmails", info_.relate_emails}};
+                                            {"RelateEmails", info_.relate_emails},
+                                            {"UntoldEmails", info_.untold_emails}};
   for (const auto& [kind, name] : kBindingKinds) {
     const CloudBinding binding = GetBinding(kind);
     value.Set(name, shared::Json::Object{

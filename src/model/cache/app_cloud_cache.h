@@ -24,6 +24,7 @@ struct CloudInfo {
   std::string cloud_id, cloud_token, sync_tag;
   std::map<int, CloudBinding> bindings;  // by CloudBinding::Kind
   std::vector<std::string> relate_emails;
+  shared::Json::Object untold_emails;  // those that come (true) or go, of which it could not be told yet
 };
 
 struct CloudProfile {
@@ -44,7 +45,9 @@ class AppCloudCache {
   void SetCloudToken(const std::string& token);
   const std::string& GetCloudId() const { return info_.cloud_id; }
   void SetCloudId(const std::string& id);
-  void Clear();  // after the logout
+  // After a logout. What a later login to the same account goes on with stays, and so does its id.
+  void Leave();
+  void ForgetCopies();  // another account comes
 
   void ApplyCloudInfo(const CloudInfo& info);  // without id and token
   void SaveHotkeys() const;                    // after a change of their state
@@ -75,6 +78,10 @@ class AppCloudCache {
   void AddRelateEmails(const std::vector<std::string>& emails);
   void RemoveRelateEmails(const std::vector<std::string>& emails);
   void SetRelateEmails(const std::vector<std::string>& emails);
+  // Changes of them that still have to go there.
+  const shared::Json::Object& GetUntoldEmails() const { return info_.untold_emails; }
+  void AddUntoldEmails(const std::vector<std::string>& emails, bool come);
+  void RemoveUntoldEmails(const std::vector<std::string>& emails);
 
   void Load();  // from the application's settings
 

@@ -25,6 +25,10 @@ void CloudSyncState::DidUpload(const std::string& tag) {
   if (sync_status == kUploading) sync_status = kSynchronised;
 }
 
+void CloudSyncState::ForgetCopy() {
+  *this = {.sync_status = MustUpload() ? kChanged : kIdle};
+}
+
 void CloudSyncState::Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind,
                             const std::string& address, const shared::Json& settings) {
   sync_status = settings.IsNull() ? kIdle : kUploading;

@@ -91,9 +91,7 @@ void TavikLoginController::DidBind(const cache::CloudBinding& login, const share
   const bool goes_on = was_logged_in_ && cache::GetAppCloudCache()->HasAnyBinding();  // else it is a new account
   cache::GetAppCloudCache()->SetBinding(kind_, login);
   if (const std::vector<std::string> addresses = GetAccountAddresses(); !addresses.empty()) {
-    qx::CloudService::HandleRelateEmails(addresses, {}, [addresses](const shared::ErrorPtr& failed) {
-      if (failed) qx::CloudLifespan::GetInstance()->RelateLater(addresses);
-    });
+    qx::CloudService::HandleRelateEmails(addresses, {}, {});
   }
   if (goes_on) {
     notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudBindingsChanged);

@@ -22,6 +22,7 @@
 #include "model/cache/cloud_data_cache.h"
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/account_config_util.h"
+#include "model/notify/delegates.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/cloud/cloud_bodies.h"
@@ -68,12 +69,19 @@ class Computer {
     CloudService::VerifySMS(mobile, ReadCode(), {}, verified);
     EXPECT_EQ(std::get<1>(verified.Wait()).bind_step, CloudService::kBindNow);
   }
+  void Bind(const std::string& mobile, CloudService::BindType type) {
+    const auto bound = client_->Expect<DoneCallback>();
+    ProveMobile(mobile);
+    CloudService::Bind(mobile, type, false, "", bound);
+    EXPECT_EQ(std::get<0>(bound.Wait()), nullptr);
+  }
   // As the window does it.
   void LogIn(const std::string& mobile) {
-    const auto bound = client_->Expect<DoneCallback>(), related = client_->Expect<DoneCallback>();
-    ProveMobile(mobile);
-    CloudService::Bind(mobile, CloudService::kFirstLogin, false, "", bound);
-    EXPECT_EQ(std::get<0>(bound.Wait()), nullptr);
+    Bind(mobile, CloudService::kFirstLogin);
+    DidBind(mobile);
+  }
+  void DidBind(const std::string& mobile) {
+    const auto related = client_->Expect<DoneCallback>();
     cache::GetAppCloudCache()->SetBinding(1, {mobile, mobile, ""});
     CloudService::HandleRelateEmails({kEmail}, {}, related);
     EXPECT_EQ(std::get<0>(related.Wait()), nullptr);
@@ -180,14 +188,15 @@ TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnot
   CloudLifespan::GetInstance()->AfterLogout();
   EXPECT_EQ(cache::GetAppCloudCache()->GetCloudToken() + cache::GetAppCloudCache()->GetProfile().nickname, "");
   EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"LOGOUT")") == 1; }));
-  EXPECT_EQ(ReadContacts(&client), "Ben? ");
   CloudSyncOccasion::SyncCloudContacts(true);
   test::AwaitDatabase(&client);
   const shared::Json log =
       shared::JsonRead(services_.Order(R"({"do":"log","match":{"kind":"request","service":132}})"));
   EXPECT_EQ(log.Find("entries")->items().back().Get("name", std::string()), "LOGOUT");
 
-  computer.LogIn(kOtherMobile);
+  computer.Bind(kOtherMobile, CloudService::kFirstLogin);
+  EXPECT_EQ(ReadContacts(&client), "Ben? ");
+  computer.DidBind(kOtherMobile);
   EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000)) << ReadContacts(&client);
   EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")") == 2; }));
   EXPECT_EQ(Describe(account), "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,");
@@ -223,6 +232,9 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     signature->content = "<i>Anna</i>";
     SignatureService::UpdateSignatures({signature});
     EXPECT_TRUE(has_saved(2));
+    EXPECT_TRUE(test::RunUntil([] { return cache::GetMailTemplateCache(0)->GetItem("t") != nullptr; }));
+    MailTemplateService::DeleteMailTemplates({"t"});
+    EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"DEL_WRITEMAIL_TEMP")") == 1; }));
     EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000));
     const auto read = [&] {
       std::vector<entity::VCard> cards;
@@ -252,6 +264,49 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
   EXPECT_TRUE(is_text("<i>Anna</i>"));
   EXPECT_TRUE(has_saved(2));
   EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Benno "; }, 20000)) << ReadContacts(&client);
+  EXPECT_TRUE(test::RunUntil([] { return !cache::GetMailTemplateCache(0)->GetItem("t"); }));
+}
+
+TEST_F(CloudAccountTest, WhatIsDeletedDuringALogoutStaysDeleted) {
+  const auto has_answered = [&](const std::string& name, int times) {
+    return test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":")" + name + "\"") >= times; });
+  };
+  int64_t account = 0;
+  {
+    test::Client client(homes_[0].path());
+    Computer computer(&services_, &client);
+    account = test::AddOfflineAccount(&client, kEmail);
+    MakeThings(&client, account);
+    computer.LogIn(kMobile);
+    EXPECT_TRUE(has_answered("SAVE_SIGNATURE", 1) && has_answered("SAVE_WRITEMAIL_TEMP", 1));
+    EXPECT_TRUE(has_answered("SET_SETTINGS", 1));
+    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000));
+    CloudLifespan::GetInstance()->AfterLogout();
+
+    cache::GetSignatureCache()->RemoveItems({"s"});
+    SignatureService::DeleteSignatures({"s"});
+    cache::GetMailTemplateCache(0)->RemoveItems({"t"});
+    MailTemplateService::DeleteMailTemplates({"t"});
+    FilterManager::GetInstance()->set_rules(account, {});
+    SyncRulesToCloud(account);
+    std::vector<entity::VCard> cards;
+    client.OnDb([&] {
+      return storage::ContactsStorage::GetInstance()->vcard_provider()->GetVCardsOfAccount(kLocalBook, false,
+                                                                                           std::nullopt, true, &cards);
+    });
+    const auto deleted = client.Expect<std::function<void()>>();
+    SyncContact::Delele({cards.at(0).CID}, deleted);
+    deleted.Wait();
+  }
+  const int settings = services_.Count(R"("kind":"answer","name":"SET_SETTINGS")");
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  computer.LogIn(kMobile);
+  EXPECT_TRUE(has_answered("DEL_SIGNATURE", 1) && has_answered("DEL_WRITEMAIL_TEMP", 1));
+  EXPECT_TRUE(has_answered("SET_SETTINGS", settings + 1));
+  EXPECT_TRUE(test::RunUntil([&] { return address_books_.ReadLog().contains("DELETE"); }, 20000));
+  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client).empty(); }, 20000)) << ReadContacts(&client);
+  EXPECT_TRUE(test::RunUntil([&] { return Describe(account) == "Work,s,An"; })) << Describe(account);
 }
 
 // An account that is empty leaves its list out. It takes the signature, and its answer is lost.
@@ -284,6 +339,20 @@ TEST_F(CloudAccountTest, ASignatureWhoseUploadBrokeOffFollowsTheOtherComputer) {
   EXPECT_TRUE(test::RunUntil([&] { return cache::GetSignatureCache()->GetItem("s")->content == "<i>Anna</i>"; }));
 }
 
+TEST_F(CloudAccountTest, WhatIsAskedForDuringASynchronisationThatFailsIsDoneAfterIt) {
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  computer.LogIn(kMobile);
+  services_.Order(R"({"do":"next","service":200,"name":"SAVE_SIGNATURE","body":{"code":500}})");
+  const auto signature = std::make_shared<entity::SignatureHtml>();
+  signature->id = "s";
+  cache::GetSignatureCache()->UpdateItems({signature});
+  SignatureService::CreateSignatures({signature});
+  EXPECT_TRUE(test::RunUntil([] { return cache::GetSignatureCache()->GetState("s") == kUploading; }));
+  SyncCloudData();
+  EXPECT_TRUE(test::RunUntil([] { return cache::GetSignatureCache()->GetState("s") == kInStep; }));
+}
+
 TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
@@ -310,7 +379,7 @@ TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
   EXPECT_EQ(cache::GetAppCloudCache()->GetCloudToken(), "");
 }
 
-TEST_F(CloudAccountTest, AnAddressThatTheCloudCouldNotTakeGoesWithTheNextSynchronisation) {
+TEST_F(CloudAccountTest, AnAddressThatTheCloudCouldNotTakeOrGiveUpGoesWithTheNextSynchronisation) {
   constexpr const char* kAnswered = R"("kind":"answer","name":"HANDLE_REL_MAIL_ACCOUNT")";
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
@@ -327,6 +396,36 @@ TEST_F(CloudAccountTest, AnAddressThatTheCloudCouldNotTakeGoesWithTheNextSynchro
   CloudSyncOccasion::SyncCloudContacts(true);
   EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kAnswered) == before + 2; }));
   EXPECT_TRUE(is_related());
+
+  const auto removed = client.Expect<std::function<void(bool)>>();
+  const auto told = client.Expect<DoneCallback>();
+  AccountLifeSpan::DoRemove(account, false, removed);
+  EXPECT_TRUE(std::get<0>(removed.Wait()));
+  services_.Order(R"({"do":"next","service":132,"name":"HANDLE_REL_MAIL_ACCOUNT","body":{"code":500}})");
+  CloudService::HandleRelateEmails({}, {address}, told);
+  EXPECT_NE(std::get<0>(told.Wait()), nullptr);
+  CloudSyncOccasion::SyncCloudContacts(true);
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kAnswered) == before + 4; }));
+  EXPECT_FALSE(is_related());
+}
+
+// The push that says so reaches only who is online.
+TEST_F(CloudAccountTest, AnAddressThatAnotherComputerHasTakenAwayIsToldOf) {
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  test::AddOfflineAccount(&client, kEmail);
+  computer.LogIn(kMobile);
+  std::vector<std::string> removed;
+  notify::CloudNotificationDelegate observer;
+  observer.OnRelatedEmailsRemoved = [&](const std::vector<std::string>& emails) { removed = emails; };
+  const auto done = client.Expect<std::function<void(const cloud::CloudCommandResult&)>>();
+  protocol::TokenRegistry::GetInstance()
+      ->GetTavikService()
+      ->CreateCommand(cloud::kHandleRelateEmails)
+      .Execute(xqp::cloud::BuildRelateEmailsBody({}, {kEmail}), done);
+  EXPECT_EQ(std::get<0>(done.Wait()).error, nullptr);
+  CloudSyncer::Run();
+  EXPECT_TRUE(test::RunUntil([&] { return removed == std::vector<std::string>{kEmail}; }));
 }
 
 // His login has expired, and he cannot prove that the account is his.
@@ -354,6 +453,8 @@ TEST_F(CloudAccountTest, ARebuiltAccountBeginsWithoutWhatTheFormerOneHad) {
   // It has got no name. Still it is known again, and nobody else's account takes anything of it.
   cloud->SetBinding(1, {kMobile, kMobile, ""});
   cloud->SetProfileField(AppCloudCache::kNickname, "Ben");
+  computer.Bind("13700137000", CloudService::kOneMoreLogin);
+  EXPECT_EQ(cloud->GetProfile().nickname, "Ben");
   for (const auto& [mobile, nickname] : {std::pair(kMobile, "Ben"), {kOtherMobile, ""}}) {
     cloud->SetCloudId("");
     SetCloudToken("");  // it has expired

@@ -1,5 +1,6 @@
 #include "engine/cloud/cloud_data_services.h"
 
+#include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
 #include "storage/app/cloud_row_providers.h"
@@ -67,6 +68,12 @@ TEST(CloudDataServicesTest, ADeletedOneIsRememberedAsLongAsTheCloudHasIt) {
   ASSERT_TRUE(client.OnDb([&] { return provider()->GetByStatus({5}, &rows); }));
   ASSERT_EQ(rows.size(), 1u);
   EXPECT_EQ(rows[0].Etag, "tag");
+
+  cache::GetAppCloudCache()->SetCloudId("anna");  // an upload may have arrived whose answer was lost
+  MailTemplateService::CreateMailTemplates({MakeTemplate("2", "New")});
+  MailTemplateService::DeleteMailTemplates({"2"});
+  ASSERT_TRUE(client.OnDb([&] { return provider()->GetByStatus({5}, &rows); }));
+  EXPECT_EQ(rows.size(), 2u);
   ASSERT_TRUE(Load());
   EXPECT_TRUE(cache::GetMailTemplateCache(0)->GetAllItems().empty());
 }
