@@ -7,6 +7,7 @@
 
 #include "engine/uplink/apply_change.h"
 #include "engine/uplink/changes_in_parts.h"
+#include "model/lookup/mailbox_util.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -78,10 +79,15 @@ LongChange::LongChange(int64_t account, entity::SyncType type, const std::string
 // What is selected may still wait for earlier changes of the same mails.
 void LongChange::RunOnDb(std::function<void(Pass* pass)> task) {
   const auto run = [pass = pass_, task = std::move(task)] { task(pass.get()); };
-  if (!notes_later_) return void(shared::PostTaskToDb(run));
-  const auto run_once = [run]() -> ChangesInParts::Step {
+  const auto count = [account = pass_->account] { MailboxUtil::GetMailboxUnreads(account); };
+  if (!notes_later_) {
+    shared::PostTaskToDb(run);
+    return count();
+  }
+  const auto run_once = [run, count, has_run = std::make_shared<bool>()]() -> ChangesInParts::Step {
+    if (std::exchange(*has_run, true)) return {};
     run();
-    return {};
+    return count;
   };
   ChangesInParts::GetInstance()->RunStored(run_once, pass_->account, pass_->mailboxes);
 }

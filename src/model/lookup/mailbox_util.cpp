@@ -14,7 +14,11 @@
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/long_changes.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
@@ -27,9 +31,11 @@ struct Counts {
 
 Counts CountUnreadMails(int64_t account, const std::string& outbox) {  // QX_DB
   const int64_t start = platform::TicksMs();
-  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  storage::MailMetaProvider* const provider = storage ? storage->mailmeta_provider() : nullptr;
   std::map<std::string, int64_t> counts;
   if (!provider || !provider->GetUnreadCounts(&counts)) return {};
+  if (!storage->sync_provider()->long_changes()->MoveUnreadCounts(&counts)) return {};
   // The folder tree hides an empty outbox, so there every mail counts.
   if (!outbox.empty()) counts[outbox] = provider->CountMails(outbox);
   return {std::move(counts), platform::TicksMs() - start};

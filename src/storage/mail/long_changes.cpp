@@ -6,6 +6,7 @@
 #include "storage/base/connection.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_tables.h"
 
 namespace storage {
 namespace {
@@ -98,6 +99,25 @@ bool LongChanges::HasTarget(const std::string& mailbox) {
   int64_t place = 0;
   const StatementPtr statement = connection_->Prepare("SELECT Place FROM PendingChange WHERE Target=? LIMIT 1");
   return statement && BindValues(statement.get(), 0, mailbox) && ReadFirstValue(statement.get(), &place);
+}
+
+// The index has the unread mails together; those that are to go may be very many.
+bool LongChanges::MoveUnreadCounts(std::map<std::string, int64_t>* counts) {
+  int64_t any = 0;
+  if (!ReadFirstValue(connection_->Prepare("SELECT MailId FROM PendingChange LIMIT 1").get(), &any)) return true;
+  const std::string index = MailMetaTable(connection_, entity::kImap).UnreadIndexName();
+  const StatementPtr statement =
+      connection_->Prepare("SELECT Mailbox,Target,COUNT(*) FROM MailMeta INDEXED BY " + index +
+                           " CROSS JOIN PendingChange ON MailId=LocalId AND Kind=? WHERE Unread=1 AND Deleted=0 "
+                           "GROUP BY Mailbox,Target");
+  return statement && BindValues(statement.get(), 0, GetKind(entity::kMoveMail)) &&
+         ReadRows(statement.get(), [&](const Statement& row) {
+           std::string mailbox, target;
+           int64_t count = 0;
+           ReadColumns(row, 0, &mailbox, &target, &count);
+           (*counts)[mailbox] -= count;
+           if (!target.empty()) (*counts)[target] += count;
+         });
 }
 
 bool LongChanges::ReadPart(entity::SyncType type, MailMetaProvider* provider, int64_t* last, Part* part) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,8 @@ class LongChanges {
   bool GetMailboxes(entity::SyncType type,
                     std::vector<std::string>* mailboxes);  // where its mails lie, and the targets
   bool HasTarget(const std::string& mailbox);              // mails have yet to come there
+  // By mailbox: unread mails count where they are to go, as those of few mails that have gone at once.
+  bool MoveUnreadCounts(std::map<std::string, int64_t>* counts);
   // The next mails of one target. `last` is 0 at first and goes on with each part. False: the end. Mails that are as
   // they should be leave the list.
   struct Part {

@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include "engine/uplink/sync_mail.h"
+#include "model/notify/delegates.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
@@ -71,6 +72,22 @@ TEST_F(RevocableMoveTest, WhatIsTakenBackIsAsItWasButForWhatTheUserDidToItSince)
   qx::SyncMail::MarkFlagged({Find("INBOX", "b")});  // behind it
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(Stored("INBOX"), "a. b*");
+}
+
+TEST_F(RevocableMoveTest, UnreadMailsCountWhereTheyGoAlsoWhileThatCanBeTakenBack) {
+  Start("ab");
+  std::map<std::string, int> unread;
+  notify::MailNotificationDelegate observer;
+  observer.OnUnreadCountChanged = [&](const entity::Mailbox& mailbox, int count) { unread[mailbox.Id] = count; };
+  const auto counts = [&](int inbox, int work) {
+    return test::RunUntil([&] { return unread["INBOX"] == inbox && unread["Work"] == work; });
+  };
+  for (const bool only_note : {false, true}) {
+    const auto move = Move("a", only_note);
+    EXPECT_TRUE(counts(1, 1)) << only_note;
+    move->TakeBack();
+    EXPECT_TRUE(counts(2, 0)) << only_note;
+  }
 }
 
 TEST_F(RevocableMoveTest, OnlyTheLastOfSeveralMovesIsTakenBack) {
