@@ -162,21 +162,32 @@ size_t CountHighBytesOfChinese(const size_t (&counts)[256]) {
   return std::accumulate(counts + kFirst, counts + kLast + 1, counts[0] + counts[0x30] + counts[0xFF]);
 }
 
-// Letters and marks of every day, read in this order of the bytes.
+// Letters and marks of every day, read in this order of the bytes: as many as one of the languages has.
 size_t CountUsual(std::string_view bytes, const char* charset) {
-  std::string text, pairs;
+  struct Everyday {
+    const char* charset;
+    int first, last, last_mark;  // lead bytes
+    int first_trail;
+  };
+  constexpr Everyday kEveryday[] = {
+      {"gb18030", 0xB0, 0xD7, 0xA9, 0xA1}, {"big5", 0xA4, 0xC6, 0, 0x40}, {"euc-kr", 0xB0, 0xC8, 0, 0xA1}};
+  std::string text, bytes_there;
   ConvertFromCharset(bytes, charset, false, &text);
-  ConvertUtf8ToCharset(text, "gb18030", &pairs);
-  size_t usual = 0;
-  for (size_t i = 0; i + 1 < pairs.size(); ++i) {
-    const auto lead = static_cast<uint8_t>(pairs[i]);
-    if (lead < 0x80) {
-      usual += lead >= ' ';
-    } else if (In(static_cast<uint8_t>(pairs[++i]), 0xA1, 0xFE)) {
-      usual += In(lead, 0xA1, 0xA9) || In(lead, 0xB0, 0xD7);
+  size_t most = 0;
+  for (const Everyday& everyday : kEveryday) {
+    ConvertUtf8ToCharset(text, everyday.charset, &bytes_there);
+    size_t usual = 0;
+    for (size_t i = 0; i < bytes_there.size(); ++i) {
+      const auto lead = static_cast<uint8_t>(bytes_there[i]);
+      if (lead < 0x80) {
+        usual += lead != '?' && (lead >= ' ' || In(lead, '\t', '\r'));  // "?": the charset lacks it
+      } else if (++i < bytes_there.size() && In(static_cast<uint8_t>(bytes_there[i]), everyday.first_trail, 0xFE)) {
+        usual += In(lead, everyday.first, everyday.last) || In(lead, 0xA1, everyday.last_mark);
+      }
     }
+    most = std::max(most, usual);
   }
-  return usual;
+  return most;
 }
 
 }  // namespace
@@ -199,21 +210,24 @@ std::string FindUtf16(std::string_view bytes, std::string_view label) {
   const size_t zeros = counts[high][0];
   if (!is_labelled && zeros * 4 < size) {
     // Elsewhere a zero is a slip. Chinese in 16-bit units has few of them, but is nothing else then.
-    if (zeros < 2 || counts[1 - high][0] * 2 > zeros || repeated[high] < repeated[1 - high] * 2) return {};
-    if (IsUtf8(bytes)) return {};
+    if (zeros < 2 || counts[1 - high][0] * 2 > zeros || IsUtf8(bytes)) return {};
+    const auto is_plain = [&] {
+      return CountUsual(bytes.substr(0, size), high == 0 ? "utf-16be" : "utf-16le") * 20 >= size * 9;
+    };
+    if (repeated[high] < repeated[1 - high] * 2 && !is_plain()) return {};
   }
+  // What the label says of the order counts, unless the text contradicts it.
+  const int for_big = platform::EqualsIgnoringCase(label, "utf-16be") ? 2 : 1;
+  const int for_little = platform::EqualsIgnoringCase(label, "utf-16le") ? 2 : 1;
   // The high bytes of Chinese repeat hardly more often. But in the wrong order its characters are rare ones, and the
   // right high bytes are few different ones.
   if (repeated[0] <= repeated[1] * 2 && repeated[1] <= repeated[0] * 2) {
     repeated[0] = CountUsual(bytes.substr(0, size), "utf-16be");
     repeated[1] = CountUsual(bytes.substr(0, size), "utf-16le");
-    if (repeated[0] == repeated[1]) {
+    if (repeated[0] == repeated[1] && for_big == for_little) {
       for (int i = 0; i < 2; ++i) repeated[i] = CountHighBytesOfChinese(counts[i]);
     }
   }
-  // What the label says of the order counts, unless the text contradicts it.
-  const int for_big = platform::EqualsIgnoringCase(label, "utf-16be") ? 2 : 1;
-  const int for_little = platform::EqualsIgnoringCase(label, "utf-16le") ? 2 : 1;
   const bool is_big = repeated[0] * for_big > repeated[1] * for_little;
   return is_big ? "utf-16be" : "utf-16le";
 }

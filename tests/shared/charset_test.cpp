@@ -61,11 +61,16 @@ TEST(CharsetTest, TwoByteUnits) {
   EXPECT_EQ(ConvertCharsetToUtf8(std::string_view("N\0,\0\xDC\x80", 6), "utf-16le"), "N,胜");
   // Too short for statistics, and the label does not tell the order of the bytes.
   for (const char* order : {"utf-16be", "utf-16le"}) {
-    for (const std::string text : {"你好", "收到", "谢谢", "OK", "да", "ひな"}) {
+    for (const std::string text : {"你好", "收到", "谢谢", "OK", "да", "ひな", "회의", "안녕하세요", "漢字"}) {
       std::string bytes;
       EXPECT_TRUE(ConvertUtf8ToCharset(text, order, &bytes));
       EXPECT_EQ(ConvertCharsetToUtf8(bytes, "utf-16"), text) << order;
+      EXPECT_EQ(ConvertCharsetToUtf8(bytes, order), text) << order;
     }
+    const std::string lines = "이름,전화\r\n김민수,010\r\n";  // of a file, which has no label
+    std::string bytes;
+    EXPECT_TRUE(ConvertUtf8ToCharset(lines, order, &bytes));
+    EXPECT_EQ(ConvertCharsetToUtf8(bytes), lines) << order;
   }
   // No page in that charset could say so in ASCII.
   const std::string page = "<meta charset=utf-16><p>";
