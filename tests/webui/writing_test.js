@@ -56,6 +56,7 @@ page(
     writeMail.cursorFocus();
     ok(!quoted.contains(getSelection().anchorNode), "it takes the caret");
     const sent = content();
+    ok(!text().querySelector(".qx-head").spellcheck && !sent.content.includes("spellcheck"), "names are spelled");
     const again = document.createElement("div");
     again.innerHTML = sent.content; // what the receiver, or the next draft, reads
     same(again.querySelectorAll("img[onerror]").length, 0, "pictures made of a style sheet");
@@ -367,7 +368,7 @@ page(
 );
 
 for (const [type, html] of [
-  ["reply", "<style>p { display: none }</style><body><p id=quoted>原文</p></body>"],
+  ["reply", `<style>p { display: none }</style><body>${"<p>.</p>".repeat(2500)}<p id=quoted>原文</p></body>`],
   ["forward", '<body style="display: none"><p id=quoted>原文</p></body>'],
 ]) {
   page(

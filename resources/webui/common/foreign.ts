@@ -198,32 +198,38 @@ function fixHeights(inside: Document): void {
 // Pictures that count visitors are no content.
 const isDot = (one: Element) => ["width", "height"].some(side => /^[01](px)?$/.test(one.getAttribute(side) ?? ""));
 
-function isSeen(one: Element, root: Element): boolean {
+function isSeen(one: Element): boolean {
   const { width, height } = one.getBoundingClientRect();
   const { visibility, fontSize } = getComputedStyle(one);
   const isComing = one.matches("img[src^='cid:' i]"); // mail.css hides it until then
   if ((visibility !== "visible" && !isComing) || !one.getClientRects().length || !parseFloat(fontSize)) return false;
-  if (!one.matches("img") && !(width && height)) return false;
-  for (let outer: Element | null = one; outer && outer !== root.parentElement; outer = outer.parentElement) {
-    if (getComputedStyle(outer).opacity === "0") return false;
-  }
-  return true;
+  return one.matches("img") || (width > 0 && height > 0);
 }
 
-// Nothing of a mail can be seen, though it has a text: what a sender's styles show elsewhere, they hide here. Nearly
-// always the first text answers.
-function hidesAll(root: Element): boolean {
-  const enough = 2000;
-  const texts = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  let hidden = 0;
-  while (texts.nextNode()) {
-    const around = texts.currentNode.parentElement!;
-    if (!texts.currentNode.nodeValue!.trim() || around.closest("head, style, .QXHugeAttached")) continue;
-    if (++hidden > enough || isSeen(around, root)) return false;
+const isText = (node: Node) =>
+  node.nodeType === Node.TEXT_NODE &&
+  node.nodeValue!.trim() !== "" &&
+  !node.parentElement!.closest("head, style, .QXHugeAttached");
+const pictures = "img, svg, video, object, [background], [style*='url(']";
+
+// Nearly always the first text answers. What is hidden as a whole is asked once, however much lies in it.
+function showsAny(one: Element): boolean {
+  const { display, opacity } = getComputedStyle(one);
+  if (display === "none" || opacity === "0") return false;
+  if (one.matches(pictures) && !isDot(one) && isSeen(one)) return true;
+  let seen: boolean | undefined;
+  for (let node = one.firstChild; node; node = node.nextSibling) {
+    if (node.nodeType === Node.ELEMENT_NODE ? showsAny(node as Element) : isText(node) && (seen ??= isSeen(one))) return true;
   }
-  if (!hidden || root.getAnimations({ subtree: true }).length) return false; // what moves may come into sight
-  const pictures = [...root.querySelectorAll("img, svg, video, object, [background], [style*='url(']")];
-  return !pictures.slice(0, enough).some(one => !isDot(one) && isSeen(one, root));
+  return false;
+}
+
+// Nothing of a mail can be seen, though it has a text: what a sender's styles show elsewhere, they hide here.
+function hidesAll(root: Element): boolean {
+  if (showsAny(root) || root.getAnimations({ subtree: true }).length) return false; // what moves may come into sight
+  const texts = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) if (isText(texts.currentNode)) return true;
+  return false;
 }
 
 // Then its text is shown without them.

@@ -185,6 +185,7 @@ export class Editor {
 
   lock(marks: ParentNode = this.root): void {
     for (const mark of marks.querySelectorAll<HTMLElement>(insideMark)) mark.contentEditable = "false";
+    for (const head of marks.querySelectorAll<HTMLElement>(".qx-head")) head.spellcheck = false; // names and addresses
   }
 
   setCaret(node: Node, offset = 0): void {
@@ -218,7 +219,7 @@ export class Editor {
       copy.removeAttribute(name);
     }
     copy.querySelector(".squire-image-resize-container")?.remove();
-    for (const name of ["contenteditable", "tabindex"]) {
+    for (const name of ["contenteditable", "spellcheck", "tabindex"]) {
       for (const marked of copy.querySelectorAll(`[${name}]`)) marked.removeAttribute(name);
     }
     return copy;
