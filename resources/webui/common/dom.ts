@@ -65,16 +65,18 @@ export function setPhoto(disc: HTMLElement, url: string): void {
   disc.append(photo);
 }
 
-// [unit, bytes in it]: the smallest in which the size stays below 1000.
+// In the smallest unit in which it stays below 1000. Bytes are none: what a file still on the server has is known to two
+// or three of them.
 export function sizeText(size: number | string): string {
-  let value = Math.max(0, Number(size) || 0);
-  const units = ["B", "KB", "MB", "GB", "TB"];
+  let value = Math.max(0, Number(size) || 0) / 1024;
+  if (value < 1) value = Math.ceil(value);
+  const units = ["KB", "MB", "GB", "TB"];
   let unit = 0;
   while (value >= 1000 && unit < units.length - 1) {
     value /= 1024;
     ++unit;
   }
-  return `${unit > 1 && value < 10 ? value.toFixed(1).replace(/\.0$/, "") : Math.round(value)} ${units[unit]}`;
+  return `${unit > 0 && value < 10 ? value.toFixed(1).replace(/\.0$/, "") : Math.round(value)} ${units[unit]}`;
 }
 
 // The icon of a file, and its colour.

@@ -150,6 +150,12 @@ entity::MailContentPtr MakeContent(const Part& part, entity::AccountKind account
   return content;
 }
 
+// Up to two bytes more than there are, which only the end of the text tells.
+uint64_t GuessDecodedSize(uint64_t size) {
+  constexpr uint64_t kLine = 78, kBytesInLine = 57;  // of 76 letters and a line end
+  return size / kLine * kBytesInLine + size % kLine / 4 * 3;
+}
+
 entity::MailAttachmentPtr MakeAttachment(const Part& part, entity::AccountKind account_kind) {
   entity::MailAttachmentPtr attachment = entity::CreateMailAttachmentForAccountType(account_kind);
   if (!attachment) attachment = std::make_shared<entity::IMFMailAttachment>();
@@ -161,7 +167,7 @@ entity::MailAttachmentPtr MakeAttachment(const Part& part, entity::AccountKind a
   attachment->ContentId = part.content_id;
   attachment->Name = part.GetName();
   if (attachment->Name.empty()) attachment->Name = "attachment-" + part.id + GetExtension(part.type);
-  attachment->Size = part.encoding == TransferEncoding::Base64 ? part.size * 73 / 100 : part.size;
+  attachment->Size = part.encoding == TransferEncoding::Base64 ? GuessDecodedSize(part.size) : part.size;
   if (auto* record = dynamic_cast<entity::IMFMailAttachment*>(attachment.get())) {
     record->RemoteId = part.id;
     record->TransferEncoding = TransferEncodingName(part.encoding);

@@ -292,6 +292,22 @@ TEST(MessageParser, LargeAttachmentsNeedNoMemoryOfTheirOwn) {
   EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 50'000) << "KB";
 }
 
+// A server tells the size of its text.
+TEST(MailStructure, AFileIsAsLargeBeforeItIsFetched) {
+  for (const uint64_t bytes : {1, 10, 57, 58, 1'000'000}) {
+    const uint64_t letters = (bytes + 2) / 3 * 4, line_ends = (letters + 75) / 76 * 2;
+    Part part;
+    part.type = "a/b";
+    part.is_attachment = true;
+    part.encoding = TransferEncoding::Base64;
+    part.size = letters + line_ends;
+    entity::Mail mail;
+    FillMailFromStructure(part, entity::kImap, &mail, {});
+    ASSERT_EQ(mail.attachments.size(), 1u);
+    EXPECT_NEAR(mail.attachments[0]->Size, bytes + 1, 1);
+  }
+}
+
 TEST(MessageParser, ExternalPartsComeFromTheirFile) {
   const test::TemporaryFolder folder;
   test::WriteText(folder / "outside", "QUJD from outside");
