@@ -50,6 +50,21 @@ TEST_F(StartSetupTest, RunsSetupWithWhatItNeedsAndLeavesNothing) {
   EXPECT_TRUE(std::filesystem::is_empty(folder_ / "tmp"));
 }
 
+TEST_F(StartSetupTest, TheNextOneClearsWhatAKilledOneHasLeft) {
+  const std::string left = folder_ / "tmp/quorvane-setup-left", used = folder_ / "tmp/quorvane-setup-used";
+  for (const std::string& folder : {left, used}) {
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file("/usr/bin/sleep", folder + "/setup");
+  }
+  const int setup = platform::StartProcess({used + "/setup", "60"});  // its starter was killed, it was not
+  EXPECT_EQ(Run(content_), 7);
+  EXPECT_FALSE(std::filesystem::exists(left));
+  EXPECT_TRUE(std::filesystem::exists(used));
+  EXPECT_TRUE(platform::StopProcess(setup, 5000));
+  EXPECT_EQ(Run(content_), 7);
+  EXPECT_TRUE(std::filesystem::is_empty(folder_ / "tmp"));
+}
+
 TEST_F(StartSetupTest, ADownloadThatEndedEarlyRunsNothing) {
   EXPECT_EQ(Run(content_.substr(0, content_.size() - 1)), 13);
   EXPECT_FALSE(std::filesystem::exists(folder_ / "said"));

@@ -19,6 +19,7 @@
 #include "engine/usage/statistic_log.h"
 #include "engine/usage/statistic_works.h"
 #include "install/delete_later.h"
+#include "install/unpacked_setup.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -121,6 +122,7 @@ void DispatchStartupWorks() {
   StartCloud(services);
   shared::MailAddressAutoCompletion::GetInstance();
   platform::WorkerPool::Post(installer::DeleteAfterRebootHelper::DeletePendingUnlessInstalling);
+  platform::WorkerPool::Post(installer::DeleteLeftSetups);
   storage::RunTmpFolderCleaner(10'000);
   shared::PostTaskToDb(SettleMovedData);
   storage::RunAccountCleaner(25'000);

@@ -9,6 +9,8 @@
 #include <vector>
 
 #include "install/archive_piece.h"
+#include "install/unpacked_setup.h"
+#include "platform/files/file_lock.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -66,8 +68,10 @@ std::string Unpack(platform::File* file, const ArchivePlace& place, const std::s
 // None: it cannot run in this folder.
 std::optional<int> RunSetupIn(const std::string& parent, platform::File* file, const ArchivePlace& setup,
                               const ArchivePlace& needed, std::vector<std::string> command) {
-  const std::string folder = platform::CreateTemporaryFolder(parent, "quorvane-setup-");
+  const std::string folder = platform::CreateTemporaryFolder(parent, installer::kUnpackedSetup);
   if (folder.empty()) return {};
+  platform::FileLock lock;
+  lock.TakeFolder(folder);
   std::optional<int> result;
   const std::string end = Unpack(file, needed, folder, "/Installer/qt.rcc");
   const std::string program = end.empty() ? "" : Unpack(file, setup, platform::FolderOf(end), "setup");
@@ -99,6 +103,7 @@ int main(int argc, char** argv) {
   packed.size -= kStoredAt;
   std::vector<std::string> command = {"", "--install-archive=" + own};
   command.insert(command.end(), argv + 1, argv + argc);
+  installer::DeleteLeftSetups();
   // Some computers run nothing from their temporary folder.
   for (const auto folder :
        {platform::KnownFolder::kTemp, platform::KnownFolder::kRuntime, platform::KnownFolder::kData}) {
