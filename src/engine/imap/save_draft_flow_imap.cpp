@@ -4,15 +4,18 @@
 
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/mail_changes.h"
+#include "entity/attachment_file.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/log.h"
+#include "platform/files/files.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sync_provider.h"
@@ -29,6 +32,21 @@ shared::ErrorPtr MakeConfigError() {
 // The replay of the queue takes a database error for final, and this one is not.
 shared::ErrorPtr MakeStorageError() {
   return shared::MakeLogicError(0, kName, "The draft cannot be read or marked now.");
+}
+
+// Whoever moves an old mail wants it on the server, though one of its files is gone for good. QX_DB.
+bool LeaveOutLostFiles(storage::AccountStorage* storage, entity::Mail* mail) {
+  const auto lost = std::ranges::stable_partition(mail->attachments, [](const entity::MailAttachmentPtr& attachment) {
+    return platform::PathExists(entity::GetFilePath(*attachment));
+  });
+  const bool stored = std::ranges::all_of(lost, [&](const entity::MailAttachmentPtr& attachment) {
+    LOG(ERROR) << "The file of attachment " << attachment->LocalId << " is gone. Its mail is uploaded without it.";
+    auto* const part = dynamic_cast<entity::IMFMailAttachment*>(attachment.get());
+    if (part) part->RemoteId.clear();  // there it is another part's
+    return storage->attachment_provider()->UpdateAttachment(*attachment);
+  });
+  mail->attachments.erase(lost.begin(), lost.end());
+  return stored;
 }
 
 }  // namespace
@@ -70,6 +88,9 @@ SaveDraftFlowIMAP::Draft SaveDraftFlowIMAP::LoadDraft(int64_t account, int64_t m
     draft.readable = storage->mailmeta_provider()->SetRemoteId(mail, entity::kIdOnItsWay);
   } else {
     draft.may_be_there = true;
+  }
+  if (draft.mail && !draft.mail->meta->BelongsToServer()) {
+    draft.readable = draft.readable && LeaveOutLostFiles(storage, draft.mail.get());
   }
   return draft;
 }

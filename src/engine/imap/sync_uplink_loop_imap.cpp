@@ -164,9 +164,9 @@ void SyncUplinkLoopImap::DoSaveDrafts(DoneCallback done) {
   const int64_t draft = batch().front().MailId;
   const auto flow = std::make_shared<SaveDraftFlowIMAP>(account().id, draft, priority());
   flow->SetCallback(weak_.Bind([this, draft, done](const shared::ErrorPtr& error) {
-    if (error && error->category == shared::Error::kNet && Judge(error) == Verdict::kRefused) {
-      shared::PostTaskToDb([id = account().id, draft] { MarkAsNotUploaded(id, draft); });
-    }
+    const bool refused = error && error->category == shared::Error::kNet && Judge(error) == Verdict::kRefused;
+    if (refused && !batch().front().MailboxDest.empty()) return GiveBackOldMail(error, done);
+    if (refused) shared::PostTaskToDb([id = account().id, draft] { MarkAsNotUploaded(id, draft); });
     done(error);
   }));
   flow->Run();

@@ -76,6 +76,9 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
                     const DoneCallback& done);
   void DidStoreMoves(const shared::ErrorPtr& error, const std::optional<Moves>& moves, const DoneCallback& done);
   void PublishMoves(const Moves& moves);
+  // One of the earlier client that its user had moved to the server, which refuses it.
+  void GiveBackOldMail(const shared::ErrorPtr& error, const DoneCallback& done);
+  static std::optional<Moves> RestoreOldMail(int64_t account, const entity::SyncInfo& upload);  // QX_DB
 
   bool IsMailboxGone() const { return !uid_validities_.contains(batch().front().Mailbox); }  // with its mails
   // In the mailbox of the batch. Both null: the account is gone, and `done` has heard it.

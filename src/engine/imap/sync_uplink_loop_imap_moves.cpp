@@ -223,6 +223,40 @@ void SyncUplinkLoopImap::DidStoreMoves(const shared::ErrorPtr& error, const std:
   }));
 }
 
+void SyncUplinkLoopImap::GiveBackOldMail(const shared::ErrorPtr& error, const DoneCallback& done) {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [id = account().id, upload = batch().front()] { return RestoreOldMail(id, upload); },
+      weak_.Bind([this, error, done](const std::optional<Moves>& restored) {
+        if (!restored) return done(MakeStorageError());
+        PublishMoves(*restored);
+        done(error);
+      }));
+  if (!posted) done(MakeStorageError());
+}
+
+std::optional<SyncUplinkLoopImap::Moves> SyncUplinkLoopImap::RestoreOldMail(int64_t account,
+                                                                            const entity::SyncInfo& upload) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  Moves moves;
+  entity::MailMetaPtr mail;
+  Batch queued;
+  if (!storage || !storage->sync_provider()->ReadByMail(upload.MailId, &queued)) return std::nullopt;
+  if (!storage->mailmeta_provider()->GetMailMeta(upload.MailId, &mail)) return moves;
+  // The user may have moved it on meanwhile.
+  const auto next = std::ranges::find_if(queued, entity::IsLeaving);
+  entity::SyncInfo move = upload;
+  move.Mailbox = upload.MailboxDest;
+  move.MailboxDest = next == queued.end() ? mail->Mailbox : next->Mailbox;
+  move.RemoteId = next == queued.end() ? entity::kIdLost : entity::kIdOnItsWay;
+  const bool stored = storage->ExecuteInTransaction([&] {
+    return storage::RestoreRefusedMoves(storage, {move}) &&
+           (next != queued.end() || storage->mailmeta_provider()->SetRemoteId(upload.MailId, entity::kIdLost));
+  });
+  if (!stored) return std::nullopt;
+  if (storage->mailmeta_provider()->GetMailMeta(upload.MailId, &mail)) moves.restored.push_back(mail);
+  return moves;
+}
+
 void SyncUplinkLoopImap::PublishMoves(const Moves& moves) {
   cache::TakeRemoteIds(account().id, moves.moved);
   if (moves.restored.empty()) return;

@@ -330,7 +330,14 @@ bool SyncProvider::MoveMailOnlyHere(const entity::Mailboxes& mailboxes, const en
   // By this an upload that was broken off is found there.
   if (mail.MessageId.empty()) mail.MessageId = shared::GenerateMessageId(mail.Froms.mail);
   MailChanges changes;
-  return storage_->mailmeta_provider()->UpdateMailMeta(mail) && QueueUpload(storage_, mail, *target, &changes);
+  if (!storage_->mailmeta_provider()->UpdateMailMeta(mail) || !QueueUpload(storage_, mail, *target, &changes)) {
+    return false;
+  }
+  // Where it goes back to when the server refuses it.
+  return std::ranges::all_of(changes.queued, [&](entity::SyncInfo& upload) {
+    upload.MailboxDest = move.Mailbox;
+    return UpdatePlace(upload);
+  });
 }
 
 bool SyncProvider::UploadStrandedMails(const std::string& mailbox, const std::vector<int64_t>& mail_ids) {

@@ -6,8 +6,10 @@
 
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
+#include "platform/files/files.h"
 #include "protocol/mime/message_parser.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/attachment_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/folders/uplink_fixture.h"
@@ -25,21 +27,23 @@ class SyncUplinkLoopImapTest : public UplinkFixture {
            "\r\nContent-Type: text/plain; charset=gbk\r\n\r\n\xb6\xd4\r\n";
   }
   void StoreOldMail(const std::string& subject, const std::string& mailbox, bool has_id = true) {
+    StoreOldMessage(MakeOldMessage(subject, has_id), mailbox);
+  }
+  void StoreOldMessage(const std::string& message, const std::string& mailbox) {
     const entity::AccountKey account{account_, entity::kImap};
-    const auto mail = mime::MessageParser::Create(std::make_shared<std::string>(MakeOldMessage(subject, has_id)),
-                                                  account, profile_.path())
-                          ->ParseNow();
+    const auto mail =
+        mime::MessageParser::Create(std::make_shared<std::string>(message), account, profile_.path())->ParseNow();
     mail->meta->Mailbox = mailbox;
     mail->meta->RemoteId = entity::kIdLost;
     mail->meta->Imported = entity::kNothingToUpload;
     mail->meta->Starred = true;
     ASSERT_TRUE(client_->OnDb([&] { return storage::SaveMail(storage::GetAccountStorage(account_), mail); }));
   }
-  void MakeLocalFolder() {
-    entity::Mailbox mine{
-        .account_id = account_, .account_kind = entity::kImap, .Id = "Mine", .Type = entity::kUserFolder};
-    mine.SyncState = entity::kNotOnServer;
-    ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(mine); }));
+  void MakeFolder(const std::string& id, entity::MailboxState state) {
+    entity::Mailbox folder{
+        .account_id = account_, .account_kind = entity::kImap, .Id = id, .Type = entity::kUserFolder};
+    folder.SyncState = state;
+    ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(folder); }));
   }
 };
 
@@ -102,13 +106,7 @@ TEST_F(SyncUplinkLoopImapTest, AChangeFindsItsMailAfterTheFolderWasRebuilt) {
 
 TEST_F(SyncUplinkLoopImapTest, ARefusedMoveGivesTheMailBack) {
   Start("ab");
-  entity::Mailbox gone{.account_id = account_,
-                       .account_kind = entity::kImap,
-                       .Id = "Gone",
-                       .DisplayName = "Gone",
-                       .Type = entity::kUserFolder};
-  gone.SyncState = entity::kOnServer;
-  client_->OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(gone); });
+  MakeFolder("Gone", entity::kOnServer);
   cache::GetMailListCache(account_)->AddMails(client_->ReadStoredMails(account_, "INBOX"));
   Change("INBOX", "a", "Gone");
   Change("INBOX", "b", "star");
@@ -123,7 +121,7 @@ TEST_F(SyncUplinkLoopImapTest, ARefusedMoveGivesTheMailBack) {
 // Its folder was there alone, or the server has lost it.
 TEST_F(SyncUplinkLoopImapTest, AnOldMailThatIsOnlyHereFollowsItsUserToTheServer) {
   Start("a");
-  MakeLocalFolder();
+  MakeFolder("Mine", entity::kNotOnServer);
   for (const char* subject : {"b", "c", "d"}) StoreOldMail(subject, "Mine");
   for (const char* subject : {"e", "f", "g", "h"}) StoreOldMail(subject, "INBOX");
   // The server may have them.
@@ -159,11 +157,61 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailThatIsOnlyHereFollowsItsUserToTheServer)
   EXPECT_TRUE(std::ranges::any_of(there, [](const std::string& mail) { return mail.contains("\r\nttQNCg=="); }));
 }
 
+TEST_F(SyncUplinkLoopImapTest, AnOldMailThatTheServerRefusesIsBackWhereItWas) {
+  test::IMAPRelay relay(server_.imap_port());
+  Start("a", relay.port());
+  MakeFolder("Mine", entity::kNotOnServer);
+  MakeFolder("Gone", entity::kOnServer);
+  for (const char* subject : {"b", "c"}) StoreOldMail(subject, "Mine");
+  cache::MailListCache* const listed = cache::GetMailListCache(account_);
+  listed->AddMails(client_->ReadStoredMails(account_, "Mine"));
+  Change("Mine", "b", "Gone");
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(Stored("Gone"), "");
+  EXPECT_EQ(Stored("Mine"), "b* c*");
+  EXPECT_EQ(listed->GetMailsOfMailbox("Mine").size(), 2u);
+
+  // Unless its user has moved it on meanwhile.
+  relay.Arm({.command = "APPEND", .late = true});
+  Change("Mine", "c", "Gone");
+  EXPECT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+  Change("Gone", "c", "Work");
+  relay.Repair();
+  Change("Mine", "b", "Work");
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("Work"), "b* c* w.");
+  EXPECT_EQ(Stored("Mine"), "");
+  client_.reset();
+}
+
+TEST_F(SyncUplinkLoopImapTest, AnOldMailIsUploadedWithTheFilesThatAreStillHere) {
+  Start("a");
+  MakeFolder("Mine", entity::kNotOnServer);
+  std::string message = "Subject: b\r\nContent-Type: multipart/mixed; boundary=x\r\n\r\n--x\r\n\r\nText\r\n";
+  for (const std::string name : {"lost", "here"}) {
+    message += "--x\r\nContent-Type: application/x-plan; name=" + name + "\r\n\r\n" + name + "\r\n";
+  }
+  StoreOldMessage(message + "--x--\r\n", "Mine");
+  ASSERT_TRUE(client_->OnDb([&] {
+    const auto path = [&](int64_t id) { return storage::GetMailAttachments(account_, id)->LocalPath; };
+    return platform::DeletePath(path(1), false) && platform::PathExists(path(2));
+  }));
+  Change("Mine", "b", "Work");
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("Work"), "b* w.");
+  const std::vector<std::string> there = server_.ReadMails(kUser, "Work");
+  const auto has = [&](const char* text) {
+    return std::ranges::any_of(there, [&](const std::string& mail) { return mail.contains(text); });
+  };
+  EXPECT_TRUE(has("aGVyZQ=="));
+  EXPECT_FALSE(has("lost"));
+}
+
 TEST_F(SyncUplinkLoopImapTest, AnOldMailIsOnTheServerOnce) {
   test::IMAPRelay relay(server_.imap_port(), {"UIDPLUS"});
   server_.Deliver(kUser, "Work", MakeOldMessage("d"));  // by another device
   Start("a", relay.port());
-  MakeLocalFolder();
+  MakeFolder("Mine", entity::kNotOnServer);
   StoreOldMail("b", "Mine", false);
   for (const char* subject : {"c", "d"}) StoreOldMail(subject, "Mine");
   relay.Arm({.command = "APPEND", .passes = true});
