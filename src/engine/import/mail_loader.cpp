@@ -150,8 +150,11 @@ void MailLoader::FindUnlisted(const Listing& listing, const std::function<bool()
     }
     end = std::max(end, behind);
   }
+  std::erase_if(between, [](const IndexEntry& entry) { return entry.damaged; });  // named by the index
   std::vector<IndexEntry> at_end = messages_.FindUnlisted(end, IndexEntry::kNowhere, stop);
-  damaged_.resize(damaged_.size() - std::min(at_end.size(), listing.last_losses));
+  const auto found = static_cast<size_t>(std::ranges::count(at_end, false, &IndexEntry::damaged));
+  const size_t missing = listing.last_losses - std::min(found, listing.last_losses);
+  damaged_.resize(damaged_.size() - listing.last_losses + missing);
   // Each entry has a block at least. Where more is found, the user has deleted some of it long ago.
   if (between.size() > listing.lost_blocks) between.clear();
   if (between.size() == listing.lost_blocks)
@@ -159,13 +162,22 @@ void MailLoader::FindUnlisted(const Listing& listing, const std::function<bool()
   has_nameless_loss_ = has_nameless_loss_ && !damaged_.empty();
   int32_t next_id = listing.last_id + 1;
   AddUnlisted(std::move(between), &next_id);
-  AddUnlisted(std::move(at_end), &next_id);
+  AddUnlisted(std::move(at_end), &next_id, missing);
 }
 
-// The first one gets that id.
-void MailLoader::AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id) {
-  for (IndexEntry& entry : unlisted) entry.id = (*id)++;
-  std::ranges::move(unlisted, std::back_inserter(entries_));
+// The first one gets that id. named: so many of the damaged ones are missed already.
+void MailLoader::AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id, size_t named) {
+  for (IndexEntry& entry : unlisted) {
+    entry.id = (*id)++;
+    if (!entry.damaged) {
+      entries_.push_back(std::move(entry));
+    } else if (named > 0) {
+      --named;
+    } else {
+      damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(entry), entry));
+      has_nameless_loss_ = true;
+    }
+  }
   std::ranges::sort(entries_, {}, [](const IndexEntry& each) { return std::pair(each.sentTime, each.id); });
 }
 

@@ -65,7 +65,7 @@ class MailLoader {
   Listing ReadEntries(IndexFile* index);
   void FollowBroken(Listing* listing, const std::function<bool()>& stop);
   void FindUnlisted(const Listing& listing, const std::function<bool()>& stop);
-  void AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id);
+  void AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id, size_t named = 0);
   size_t FindPlace(const ReadMark& mark) const;
   ReadMark MakeMark() const;
   void Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const;

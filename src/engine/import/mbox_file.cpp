@@ -12,6 +12,7 @@
 #include "protocol/base/error_code.h"
 #include "protocol/mime/message_header.h"
 #include "protocol/mime/message_parser.h"
+#include "shared/charset.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
 
@@ -107,20 +108,26 @@ std::vector<IndexEntry> MboxFile::FindUnlisted(uint64_t begin, uint64_t end, con
     constexpr size_t kPiece = 8 << 20;
     const int64_t last = end >> kOffsetBits == number ? static_cast<int64_t>(end & kOffsetMask) : file->size();
     MessageFinder finder(file, static_cast<int64_t>(begin & kOffsetMask), last, kPiece, stop);
+    const auto place = [number](int64_t offset) { return number << kOffsetBits | static_cast<uint64_t>(offset); };
     for (MessageFinder::Found message; finder.Next(&message);) {
       mime::MessageHeader header;
       entity::MailMeta meta;
       header.Parse(message.text);
       header.FillMailMeta(&meta);
-      const bool has_text = !shared::TrimAscii(message.text.substr(header.size())).empty();  // else its server has it
-      if (!has_text) continue;
-      found.push_back({.sentTime = static_cast<int32_t>(meta.OrigDate / kSecond),
+      const bool is_cut = EndsInHeader(message.text, header.size());
+      const bool has_text = !shared::TrimAscii(message.text.substr(header.size())).empty();
+      if (!has_text && !is_cut) continue;  // its server has the rest
+      found.push_back({.damaged = is_cut,
+                       .sentTime = static_cast<int32_t>(meta.OrigDate / kSecond),
                        .receivedTime = static_cast<int32_t>(header.GetReceivedDate() / kSecond),
                        .flags = IndexEntry::kRead,
-                       .mboxOffset = number << kOffsetBits | static_cast<uint64_t>(message.offset),
+                       .mboxOffset = place(message.offset),
                        .mboxSize = static_cast<int32_t>(message.text.size())});
+      if (is_cut) shared::ConvertUtf8ToCharset(meta.Subject, "utf-16le", &found.back().title);
     }
+    for (const int64_t offset : finder.remains()) found.push_back({.damaged = true, .mboxOffset = place(offset)});
   }
+  std::ranges::sort(found, {}, &IndexEntry::mboxOffset);
   return found;
 }
 

@@ -29,7 +29,8 @@ class MboxFile {
   };
   Message ReadMail(const IndexEntry& entry) const;
   bool Holds(const IndexEntry& entry) const;  // its place is one
-  // What lies there though the index does not know it: it was cut off or damaged, or is older than these files.
+  // What lies there though the index does not know it: it was cut off or damaged, or is older than these files. Also
+  // what is left of damaged messages.
   std::vector<IndexEntry> FindUnlisted(uint64_t begin, uint64_t end, const std::function<bool()>& stop) const;
   // For an entry that lies about the size: where a message begins there, it is that one, which ends before `next`.
   bool FindSize(IndexEntry* entry, uint64_t next) const;

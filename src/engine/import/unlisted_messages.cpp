@@ -2,17 +2,20 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <vector>
 
 #include "platform/base/ascii.h"
 #include "protocol/mime/message_header.h"
 #include "protocol/mime/part.h"
+#include "shared/text.h"
 
 namespace migration {
 namespace {
 
 constexpr size_t kLongestHeader = 16 << 10;  // of which it is asked, and that for each line
 
-// A text may quote the header of another mail, but not these lines of it.
+// A text may quote the header of another mail, but not all lines of it. Of a damaged one some may be left, or only its
+// begin, where the file was cut off.
 bool BeginsMessage(std::string_view text) {
   constexpr const char* kFirst[] = {"Received", "Return-Path", "Delivered-To", "DKIM-Signature", "From",  "To",
                                     "Date",     "Subject",     "Message-ID",   "MIME-Version",   "Sender"};
@@ -22,18 +25,25 @@ bool BeginsMessage(std::string_view text) {
   const auto is_name = [&](const char* each) { return platform::EqualsIgnoringCase(name, each); };
   if (!name.starts_with("X-") && !text.starts_with("From ") && std::ranges::none_of(kFirst, is_name)) return false;
   mime::MessageHeader header;
+  if (!header.Parse(text.substr(0, kLongestHeader))) return false;
   const auto has = [&](const char* field) { return !header.Get(field).empty(); };
-  return header.Parse(text.substr(0, kLongestHeader)) && has("From") &&
-         (has("Message-ID") || has("Received") || has("MIME-Version"));
+  const int count = has("Message-ID") + has("Received") + has("MIME-Version");
+  return count + has("From") > 1 || (count > 0 && EndsInHeader(text, header.size()));
 }
 
-// At the begin of a line, or behind what was never written.
-size_t FindBegin(std::string_view text, size_t line) {
+// At the begin of a line, or behind a hole. remains: where something else lies behind one.
+size_t FindBegin(std::string_view text, size_t line, bool is_behind_hole = false,
+                 std::vector<size_t>* remains = nullptr) {
   while (line < text.size()) {
     const size_t begin = text.find_first_not_of('\0', line);
     if (begin == text.npos || BeginsMessage(text.substr(begin))) return begin;
-    const size_t end = text.find('\n', begin);
-    line = end == text.npos ? end : end + 1;
+    const size_t end = std::min(text.find('\n', begin), text.size());
+    is_behind_hole = is_behind_hole || begin > line;
+    if (is_behind_hole && !shared::TrimAscii(text.substr(begin, end - begin)).empty()) {
+      if (remains) remains->push_back(begin);
+      is_behind_hole = false;
+    }
+    line = end + 1;
   }
   return text.npos;
 }
@@ -58,6 +68,11 @@ size_t FindEnd(std::string_view text, size_t begin, bool has_more) {
 
 }  // namespace
 
+bool EndsInHeader(std::string_view message, size_t header) {
+  const std::string_view fields = message.substr(0, header);
+  return message.find('\n', header) == message.npos && !fields.ends_with("\n\r\n") && !fields.ends_with("\n\n");
+}
+
 bool MessageFinder::Read(size_t size) {
   if (stop_ && stop_()) return false;
   offset_ += static_cast<int64_t>(at_);
@@ -73,7 +88,11 @@ bool MessageFinder::Next(Found* found) {
     const bool has_more = offset_ + std::ssize(text_) < end_;
     // A header may be cut off there.
     const size_t certain = has_more ? text_.size() - std::min(text_.size(), kLongestHeader) : text_.size();
-    const size_t begin = FindBegin(text_, at_);
+    std::vector<size_t> remains;
+    const size_t begin = FindBegin(text_, at_, begin_ > 0 && at_ == 0 && offset_ == begin_, &remains);
+    for (const size_t each : remains) {
+      if (each < certain) remains_.insert(offset_ + static_cast<int64_t>(each));
+    }
     if (begin >= certain) {
       if (!has_more) return false;
       const size_t line = std::string_view(text_).substr(0, certain).rfind('\n') + 1;  // npos: 0

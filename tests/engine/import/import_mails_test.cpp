@@ -222,6 +222,35 @@ TEST_F(ImportMailsTest, MailsBehindTheEndOfACutIndexComeToo) {
   EXPECT_THAT(losses_, ElementsAre("Mine:#1"));
 }
 
+// The index ends behind the first mail, and tells nothing of them.
+TEST_F(ImportMailsTest, WhatIsLeftOfADamagedMailIsNamedWhereNoIndexKnowsIt) {
+  const std::string from = "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\nFrom: a@x\r\n";
+  const std::string b = Message("b", from), c = Message("c", from), hole(2000, '\0');
+  const std::pair<std::string, std::string> behind[] = {{"Hole", b + hole + "of another\r\n" + c},
+                                                        {"Begin", "of another\r\n" + b + c},
+                                                        {"Cut", b + c + from + "Subject: d\r\nDa"},
+                                                        {"Sound", b + std::string(700, '\0') + c + "\r\n" + hole}};
+  std::string folders = "1\t-1\t0\tIn";
+  for (int i = 0; i < std::ssize(behind); ++i) {
+    folders += "\r\n" + std::to_string(10 + i) + "\t-1\t0\t" + behind[i].first;
+    test::OldFolder folder(old_ / "acc/custom_" + std::to_string(1 + i));
+    folder.Add(Message("a"));
+    folder.Add(behind[i].second);
+    folder.index().resize(folder.index().size() - 512);
+  }
+  WriteFolders(folders);
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kPop);
+  Prepare(&client, account, entity::kPop, 2);
+  EXPECT_FALSE(Import());
+  std::vector<std::string> mails;
+  for (const auto& [name, text] : behind) {
+    for (const char* mail : {"/a u", "/b ", "/c "}) mails.push_back(name + mail);
+  }
+  EXPECT_THAT(ReadMails(&client, account), testing::UnorderedElementsAreArray(mails));
+  EXPECT_THAT(losses_, UnorderedElementsAre("Hole:#2", "Begin:#1", "Cut:d"));
+}
+
 TEST_F(ImportMailsTest, ADamagedEntryStillLeadsToItsMail) {
   WriteFolders("1\t-1\t0\tIn");
   {

@@ -133,6 +133,25 @@ TEST(MessageFinder, FindsWhatIsWholeAmongWhatIsDamaged) {
   EXPECT_EQ(sizes, (std::vector{plain.size(), mixed.size() + 1, large.size(), plain.size(), mixed.size()}));
 }
 
+// It tells its length nowhere.
+TEST(MessageFinder, APlainTextEndsWhereWhatIsLeftOfTheNextMailBegins) {
+  const std::string plain = "Received: x\r\nFrom: a@x\r\n\r\nFrom: you\r\nSubject: quoted\r\n\r\nMore\r\n";
+  const std::pair<std::string, int> cases[] = {{"Subject: b\r\nMessage-ID: <b>\r\nMIME-Version: 1.0\r\n\r\nText", 2},
+                                               {"Received: by x", 2},
+                                               {"X-Mailer: x\r\nMIME-Version: 1.0\r\nSub", 2},
+                                               {"Date: today", 1}};
+  for (const auto& [rest, count] : cases) {
+    const test::TemporaryFolder folder;
+    test::WriteText(folder / "in.mbox", plain + rest);
+    platform::File file;
+    ASSERT_TRUE(file.Open(folder / "in.mbox", platform::File::kRead));
+    MessageFinder finder(&file, 0, file.size());
+    std::vector<std::string> found;
+    for (MessageFinder::Found message; finder.Next(&message);) found.emplace_back(message.text);
+    EXPECT_EQ(found, count == 1 ? std::vector{plain + rest} : std::vector({plain, rest}));
+  }
+}
+
 TEST(MboxFile, NamesAnAttachmentThatIsThereButCannotBeRead) {
   const test::TemporaryFolder folder;
   ASSERT_TRUE(platform::CreateFolder(folder / "attachment"));
