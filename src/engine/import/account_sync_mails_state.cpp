@@ -6,7 +6,6 @@
 #include "engine/import/account_key.h"
 #include "engine/import/account_mails_state.h"
 #include "engine/import/folder_list.h"
-#include "engine/import/server_listing.h"
 #include "engine/server_ids/mail_changes.h"
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/exit_manager.h"
@@ -25,43 +24,48 @@ namespace migration {
 namespace {
 
 constexpr double kHalf = 0.5;  // of the account's share of the bar: the server's mails, and those of the old folder
+constexpr std::string_view kNextUid = "\tnext uid";  // behind the id of a folder, in the account's record
+
+ServerListing::NextUids GetNextUids(const AccountRecord& account) {
+  ServerListing::NextUids uids;
+  for (const auto& [name, value] : account.mboxIndex) {
+    if (name.ends_with(kNextUid)) uids[name.substr(0, name.size() - kNextUid.size())] = static_cast<uint32_t>(value);
+  }
+  return uids;
+}
 
 // On QX_DB, from here on.
 class ServerCopies {
  public:
-  explicit ServerCopies(std::string sent_folder) : sent_folder_(std::move(sent_folder)) {}
+  ServerCopies(std::string sent_folder, ServerListing::NextUids next_uids)
+      : sent_folder_(std::move(sent_folder)), next_uids_(std::move(next_uids)) {}
 
   // Takes what the server has out of the batch.
   bool Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
-    std::set<std::string> ids;
-    for (const auto& mail : batch->mails) ids.insert(mail->meta->MessageId);
-    ids.erase("");
-    std::map<std::string, entity::MailMetaPtr> copies;
-    if (!storage->mailmeta_provider()->GetMailMetasByMessageIds(ids, &copies)) return false;
     std::vector<entity::SyncInfo> changes;
     entity::MailMetas adopted;
     for (auto& mail : batch->mails) {
       entity::MailMetaPtr copy;
-      const bool is_searched = mail->meta->MessageId.empty()            ? FindNameless(storage, *mail->meta, &copy)
-                               : copies.contains(mail->meta->MessageId) ? FindCopy(storage, target, *mail->meta, &copy)
-                                                                        : true;
+      const bool is_searched = mail->meta->MessageId.empty() ? FindNameless(storage, *mail->meta, &copy)
+                                                             : FindCopy(storage, target, *mail->meta, &copy);
       if (!is_searched) return false;
       if (!copy) continue;
       const entity::MailMeta& known = *copy;
-      if (mail->meta->Starred && !known.Starred) {
+      if (mail->meta->Starred && !known.Starred && !known.Deleted) {
         changes.push_back(
             storage::MakeStarSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, true));
       }
-      if (known.Mailbox != target.Id) {
+      if (known.Mailbox != target.Id && !known.Deleted && !HasComeSince(known)) {
         changes.push_back(
             storage::MakeMoveSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, target.Id));
       }
       // A second mail with the same Message-ID is stored, also when the client is restarted in between.
-      if ((!batch->bare.contains(mail.get()) && !GiveText(storage, copy, mail)) ||
+      const bool needs_text = !known.Deleted && !batch->bare.contains(mail.get());
+      if ((needs_text && !GiveText(storage, copy, mail)) ||
           !storage->mailmeta_provider()->SetImported({copy->LocalId}, entity::kQueuedForUpload)) {
         return false;
       }
-      adopted.push_back(copy);
+      if (!known.Deleted) adopted.push_back(copy);
       mail = nullptr;
     }
     std::erase(batch->mails, nullptr);
@@ -74,14 +78,17 @@ class ServerCopies {
 
  private:
   // One that no other mail has taken, rather that of the same folder: whoever wrote to himself has two. What he sent
-  // takes none from elsewhere. Null: there is none.
+  // takes none from elsewhere. One that the user has deleted since it was listed comes last. Null: there is none.
   bool FindCopy(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& earlier,
                 entity::MailMetaPtr* copy) const {
     std::vector<int64_t> ids;
     entity::MailMetas mails;
     storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-    if (!provider->GetMailIdsByMessageId(earlier.MessageId, &ids) || !provider->GetMailMetasByIds(ids, &mails))
+    if (!provider->GetMailIdsByMessageId(earlier.MessageId, &ids) ||
+        !provider->GetMailMetasByIds(ids, &mails, storage::RowScope::kAll)) {
       return false;
+    }
+    std::ranges::stable_partition(mails, [](const entity::MailMetaPtr& mail) { return !mail->Deleted; });
     for (const entity::MailMetaPtr& mail : mails) {
       if (!IsFree(*mail)) continue;
       const bool is_there = mail->Mailbox == target.Id;
@@ -114,7 +121,15 @@ class ServerCopies {
   }
 
   static bool IsFree(const entity::MailMeta& mail) {  // no other has taken it
-    return mail.Imported == entity::kNotImported && storage::IsValidRemoteId(mail.RemoteId);
+    return mail.Imported == entity::kNotImported &&
+           (storage::IsValidRemoteId(mail.RemoteId) || mail.RemoteId == entity::kIdOnItsWay);
+  }
+
+  // Into its folder, where only the user can have put it.
+  bool HasComeSince(const entity::MailMeta& mail) const {
+    const auto next = next_uids_.find(mail.Mailbox);
+    return mail.RemoteId == entity::kIdOnItsWay ||
+           (next != next_uids_.end() && storage::ParseUid(mail.RemoteId) >= next->second);
   }
 
   // So that nobody has to ask the server for it.
@@ -144,6 +159,7 @@ class ServerCopies {
   }
 
   const std::string sent_folder_;
+  const ServerListing::NextUids next_uids_;  // when the listing began
 };
 
 // One at a time; on the UI thread.
@@ -168,9 +184,13 @@ void AccountSyncMailsState::ListServer() {
   const std::shared_ptr<platform::TaskRunner> here = platform::TaskRunner::Current();
   const auto answer = binder_.Bind(
       [this](const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) { DidListServer(error, mailboxes); });
+  const auto begun = binder_.Bind([this](const ServerListing::NextUids& next_uids) { DidBeginListing(next_uids); });
   const double share = kHalf * context_->GetShareOfAccount();
-  shared::PostTaskToMain([id = account.qxId, email = account.email, context = context_, here, answer, share] {
+  shared::PostTaskToMain([id = account.qxId, email = account.email, context = context_, here, answer, begun, share] {
     ServerListing::Events events;
+    events.begun = [=](const ServerListing::NextUids& next_uids) {
+      here->Post([reply = begun, next_uids]() mutable { reply(next_uids); });
+    };
     events.progress = [=](double part) {
       here->Post([=] { context->ReportProgress(MigrationContext::kMailsStage, share * part); });
     };
@@ -185,6 +205,15 @@ void AccountSyncMailsState::ListServer() {
     running = std::make_unique<ServerListing>(id, email, std::move(events));
     running->Start();
   });
+}
+
+// An interrupted import goes on with what the first listing found.
+void AccountSyncMailsState::DidBeginListing(const ServerListing::NextUids& next_uids) {
+  AccountRecord& account = *context_->GetAccount();
+  for (const auto& [mailbox, uid] : next_uids) {
+    account.mboxIndex.emplace(mailbox + std::string(kNextUid), static_cast<int32_t>(uid));
+  }
+  shared::PostTaskToDb([record = account] { StoreAccountRecord(record); });
 }
 
 void AccountSyncMailsState::DidListServer(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) {
@@ -239,7 +268,8 @@ void AccountSyncMailsState::LoadMailboxes() {
   const auto& folders = context_->GetAccount()->accountMbox;
   const auto sent =
       std::ranges::find(folders, int32_t{EarlierFolder::kSent}, [](const auto& each) { return each.second; });
-  const auto copies = std::make_shared<ServerCopies>(sent == folders.end() ? "" : sent->first);
+  const auto copies =
+      std::make_shared<ServerCopies>(sent == folders.end() ? "" : sent->first, GetNextUids(*context_->GetAccount()));
   const auto sift = [copies](storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
     return copies->Sift(storage, target, batch);
   };

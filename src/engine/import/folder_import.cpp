@@ -18,6 +18,7 @@
 #include "storage/account/vfs.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/outgoing_mail.h"
 #include "storage/mail/save_mail.h"
 #include "storage/mail/search_provider.h"
 #include "storage/mail/server_ids.h"
@@ -90,7 +91,8 @@ bool TakeSecondIds(storage::AccountStorage* storage, MailBatch* batch) {
 // himself has what he sent, and what he got.
 bool ReplaceCopies(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch,
                    std::vector<int64_t>* replaced) {
-  if (!entity::TraitsOf(storage->account().kind).keeps_ids) return true;
+  const entity::AccountTraits& traits = entity::TraitsOf(storage->account().kind);
+  if (!traits.keeps_ids) return true;
   std::map<std::string, entity::Mail*> without_id;
   std::set<std::string> message_ids;
   for (const auto& mail : batch->mails) {
@@ -100,10 +102,16 @@ bool ReplaceCopies(storage::AccountStorage* storage, const entity::Mailbox& targ
   }
   std::map<std::string, entity::MailMetaPtr> copies;
   if (!storage->mailmeta_provider()->GetMailMetasByMessageIds(message_ids, &copies)) return false;
+  const std::string inbox = copies.empty() ? "" : storage::FindMailboxOfType(storage, entity::kInbox).Id;
   for (const auto& [message_id, copy] : copies) {
     if (!storage::IsValidRemoteId(copy->RemoteId)) continue;
     if (target.Type == entity::kSent && copy->Mailbox != target.Id) continue;
-    without_id.at(message_id)->meta->RemoteId = copy->RemoteId;
+    entity::MailMeta& mail = *without_id.at(message_id)->meta;
+    mail.RemoteId = copy->RemoteId;
+    const bool was_moved = !traits.keeps_folders && copy->Mailbox != inbox;  // by the user, since it came
+    if (was_moved) mail.Mailbox = copy->Mailbox;
+    mail.Unread = mail.Unread && copy->Unread;
+    mail.Starred = mail.Starred || copy->Starred;
     replaced->push_back(copy->LocalId);
   }
   return replaced->empty() || qx::StoreVanishedMails(storage, *replaced, false);

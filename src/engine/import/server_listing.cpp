@@ -3,10 +3,13 @@
 #include <algorithm>
 
 #include "engine/folders/folder_service.h"
+#include "engine/frame/flow_scheduler.h"
 #include "engine/listing/save_listed_mails.h"
 #include "model/lookup/listable_mailbox.h"
+#include "model/lookup/session_info.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
+#include "protocol/imap/imap_operations.h"
 #include "shared/thread_manager.h"
 
 namespace migration {
@@ -31,6 +34,27 @@ void ServerListing::DidSyncFolders(const shared::ErrorPtr& error, const entity::
   if (error) return Finish(error);
   mailboxes_ = mailboxes;
   std::ranges::stable_sort(mailboxes_, {}, &entity::Mailbox::Type);
+  const mail::SessionInfoPtr session = qx::CreateReceivingSessionInfo(account_);
+  if (!session) return Finish(qx::MakeNoAccountError("migration::ServerListing"));
+  std::vector<std::string> paths;
+  for (const entity::Mailbox& mailbox : mailboxes_) {
+    if (qx::IsListableRemoteMailbox(mailbox) && mailbox.Selectable) paths.push_back(mailbox.Id);
+  }
+  auto operation = std::make_shared<mail::IMAPStatusOperation>(session, kPriority);
+  operation->SetFolders(std::move(paths));
+  operation->SetCallback(weak_.Bind(  // the listing fails, too, where the connection has
+      [this](const shared::ErrorPtr&, const std::map<std::string, entity::FolderStatus>& statuses) {
+        DidAskStatus(statuses);
+      }));
+  operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+}
+
+void ServerListing::DidAskStatus(const std::map<std::string, entity::FolderStatus>& statuses) {
+  NextUids next_uids;
+  for (const auto& [mailbox, status] : statuses) {
+    if (status.uid_next != 0) next_uids.emplace(mailbox, status.uid_next);
+  }
+  events_.begun(next_uids);
   ListNextFolder();
 }
 

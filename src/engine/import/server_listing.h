@@ -2,11 +2,13 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 
 #include "engine/imap/imap_listed_mail_reader.h"
 #include "engine/imap/imap_unload_remote_id_getter.h"
+#include "entity/folder_status.h"
 #include "entity/mailbox.h"
 #include "platform/base/weak.h"
 #include "protocol/base/run_operation_proxy.h"
@@ -18,8 +20,10 @@ namespace migration {
 // product's files. UI thread.
 class ServerListing {
  public:
+  using NextUids = std::map<std::string, uint32_t>;  // by folder
   struct Events {
-    std::function<void(double share)> progress;  // of one more folder
+    std::function<void(const NextUids& next_uids)> begun;  // what comes into a folder from now on has such an id
+    std::function<void(double share)> progress;            // of one more folder
     std::function<void(const std::string& mailbox, const std::vector<int64_t>& mails)> saved;
     std::function<void(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes)> done;  // once, at the end
   };
@@ -29,6 +33,7 @@ class ServerListing {
  private:
   // The steps, in the order in which they run.
   void DidSyncFolders(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes);
+  void DidAskStatus(const std::map<std::string, entity::FolderStatus>& statuses);
   void ListNextFolder();
   void ListPage();
   void DidGetPage(const shared::ErrorPtr& error, const qx::UnloadedPage& page);

@@ -142,7 +142,9 @@ class Binder {
 bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
   bool counts = true;  // an id counts only with the UIDVALIDITY that its mailbox has here
   // Whatever it was taken for, the server has it: from now on it is compared with the server's mails.
+  entity::MailMetaPtr mail;
   if (entity::TraitsOf(storage->account().kind).moves_change_ids &&
+      storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, RowScope::kAll) && !mail->BelongsToServer() &&
       !storage->mailmeta_provider()->SetImported({place.mail_id}, 0)) {
     return false;
   }
@@ -162,7 +164,6 @@ bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
   const bool moves_on = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
     return change.Type == entity::kMoveMail && change.Mailbox == place.mailbox;
   });
-  entity::MailMetaPtr mail;
   if (moves_on || !storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, RowScope::kAll) ||
       mail->Mailbox != place.mailbox) {
     return true;

@@ -4,9 +4,11 @@
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/uplink/uplink_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sync_provider.h"
 #include "tests/engine/import/import_mails.h"
 #include "tests/engine/import/old_folder.h"
 
@@ -38,6 +40,11 @@ class ImportBesideServerTest : public ImportMailsTest, public testing::WithParam
       EXPECT_FALSE(std::get<0>(listed.Wait()));
     }
     return ReadMails(client_.get(), account_);
+  }
+  void Replay() {  // what was done here
+    const auto replayed = client_->Expect<std::function<void()>>();
+    qx::StartSyncUplinkLoop(account_, 2, replayed);
+    replayed.Wait();
   }
   int CountBodies() {  // that the server was asked for
     client_.reset();
@@ -116,6 +123,36 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   EXPECT_EQ(CountBodies(), 0);
 }
 
+// All mails of the server are shown before those of the earlier client are read.
+TEST_P(ImportBesideServerTest, WhatTheUserDoesToMailsMeanwhileStays) {
+  for (const char* name : {"moved", "deleted", "left"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "Work", Message("sorted"));
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_2");
+    for (const char* name : {"moved", "deleted", "left"}) in.Add(Message(name));
+    mine.Add(Message("sorted"));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  on_first_mails_ = [this] {
+    qx::SyncUplinkService service;
+    for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, "INBOX")) {
+      entity::SyncInfo change =
+          storage::MakeMoveSyncInfo({account_, entity::kImap}, mail->LocalId, mail->RemoteId, mail->Mailbox, "Work");
+      if (mail->Subject == "moved") service.QueueStar(account_, 2, {change});
+      change.Type = entity::kDeleteMail;
+      if (mail->Subject == "deleted") service.QueueDelete(account_, 2, {change});
+    }
+    client_->OnDb([] { return true; });
+  };
+  EXPECT_FALSE(Import());
+  const auto expected = UnorderedElementsAre("In/left u", "Work/moved u", "Mine/sorted u");
+  EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  Replay();
+  EXPECT_THAT(Sync(), expected);
+}
+
 TEST_P(ImportBesideServerTest, WhoWroteToHimselfHasWhatHeSentAndWhatHeGot) {
   for (const char* name : {"both", "new"}) server_.Deliver(kUser, "INBOX", Message(name));
   server_.Deliver(kUser, "Sent", Message("both"));
@@ -171,17 +208,19 @@ TEST_P(ImportBesideServerTest, AClientThatEndsMeanwhileGoesOnAtItsNextStart) {
 
 // As a client finds it that ended between them.
 TEST_P(ImportBesideServerTest, TheSecondMailWithOneIdComesAlsoInAnotherRun) {
-  server_.Deliver(kUser, "INBOX", Message("a"));
-  WriteFolders("1\t-1\t1\tI");
+  for (const char* name : {"a", "b"}) server_.Deliver(kUser, "INBOX", Message(name));
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");
   test::OldFolder(old_ / "acc/in").Add(Message("a"));
+  test::OldFolder(old_ / "acc/custom_1").Add(Message("b"));
   Start();
   Prepare(client_.get(), account_, entity::kImap, 1);
   EXPECT_FALSE(Import());
-  EXPECT_THAT(ReadMails(client_.get(), account_), ElementsAre("In/a u"));
-  {
-    test::OldFolder in(old_ / "acc/in");
-    in.Add(Message("a"));
-    in.Add(Message("a", "X: 1\r\n"), {.sent = 2000});
+  EXPECT_THAT(ReadMails(client_.get(), account_), UnorderedElementsAre("In/a u", "Mine/b u"));
+  Replay();
+  for (const std::string name : {"a", "b"}) {
+    test::OldFolder folder(old_ / (name == "a" ? "acc/in" : "acc/custom_1"));
+    folder.Add(Message(name));
+    folder.Add(Message(name, "X: 1\r\n"), {.sent = 2000});
   }
   ASSERT_TRUE(client_->OnDb([&] {
     std::shared_ptr<const AccountRecord> stored;
@@ -192,7 +231,7 @@ TEST_P(ImportBesideServerTest, TheSecondMailWithOneIdComesAlsoInAnotherRun) {
     return StoreAccountRecord(record);
   }));
   EXPECT_FALSE(Import());
-  EXPECT_THAT(ReadMails(client_.get(), account_), ElementsAre("In/a u", "In/a u"));
+  EXPECT_THAT(ReadMails(client_.get(), account_), UnorderedElementsAre("In/a u", "In/a u", "Mine/b u", "Mine/b u"));
 }
 
 TEST_P(ImportBesideServerTest, WhatLiesHereComesAlsoWithoutTheServer) {

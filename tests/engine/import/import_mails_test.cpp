@@ -355,7 +355,9 @@ TEST_F(ImportMailsTest, AnAccountWhoseDataAreOutOfReachComesOnceTheyAreBack) {
 TEST_F(ImportMailsTest, AMailWithoutAnIdIsTheOneThatTheServerSends) {
   test::Dovecot server;
   server.AddUser("anna@example.org", "secret");
-  for (const char* name : {"before", "after"}) server.Deliver("anna@example.org", "INBOX", Message(name));
+  for (const char* name : {"before", "after", "thrown away"}) {
+    server.Deliver("anna@example.org", "INBOX", Message(name));
+  }
   WriteFolders("1\t-1\t0\tIn\r\n10\t-1\t0\tMine");
   test::Client client(profile_.path());
   const int64_t account = client.AddPOPAccount(server, "anna@example.org", "secret");
@@ -365,16 +367,23 @@ TEST_F(ImportMailsTest, AMailWithoutAnIdIsTheOneThatTheServerSends) {
     EXPECT_FALSE(std::get<0>(listed.Wait()));
   };
   list();
+  const entity::Mailbox deleted = cache::GetMailboxByType(account, entity::kDeletedItems);
+  for (const entity::MailMetaPtr& mail : client.ReadStoredMails(account, "1")) {
+    if (mail->Subject != "thrown away") continue;
+    client.OnDb([&] { return storage::GetMailMetaProvider(account)->MoveMails({mail->LocalId}, deleted); });
+  }
   {
     test::OldFolder mine(old_ / "acc/custom_1"), in(old_ / "acc/in");
     mine.Add(Message("before"), {.flags = 1});
+    in.Add(Message("thrown away"));
     in.Add(Message("later", "Date: Sat, 1 Jan 2000 00:00:00 +0000\r\n"));
   }
   Prepare(&client, account, entity::kPop, 2);
   EXPECT_FALSE(Import());
   server.Deliver("anna@example.org", "INBOX", Message("later", "Date: Sat, 1 Jan 2000 00:00:00 +0000\r\n"));
   list();
-  EXPECT_THAT(ReadMails(&client, account), UnorderedElementsAre("Mine/before ", "In/after u", "In/later u"));
+  EXPECT_THAT(ReadMails(&client, account),
+              UnorderedElementsAre("Mine/before ", "In/after u", "In/later u", deleted.DisplayName + "/thrown away u"));
 }
 
 }  // namespace
