@@ -26,8 +26,8 @@ bool IsBelow(int process, int ancestor) {
   return process == ancestor;
 }
 
-// The program has the engine's library loaded, too. So of the engine's processes only what is their own counts: how much
-// of a file's pages falls to each depends on who else on this computer has it open.
+// The program has the engine's library loaded, too. So of the engine's processes only what is their own counts: how
+// much of a file's pages falls to each depends on who else on this computer has it open.
 Memory Measure(const bench::WindowProgram& program, int rest) {
   sleep(rest);
   Memory memory{.program = 1024 * Read(program.process(), "smaps_rollup", "Rss")};

@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 
+#include "engine/cloud/cloud_login.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "protocol/cloud/cloud_bodies.h"
@@ -43,8 +44,10 @@ void CloudDataSync::Send(cloud::CommandKind kind, const std::string& body,
   protocol::TokenRegistry::GetInstance()
       ->GetProvider(kind_.slot)
       ->CreateCommand(kind)
-      .Execute(body, weak_.Bind([this, next = std::move(next)](const cloud::CloudCommandResult& result) {
-        result.error ? Finish(false) : next(result.body);
+      .Execute(body, weak_.Bind([this, kind, next = std::move(next)](const cloud::CloudCommandResult& result) {
+        // What the cloud does not take keeps nothing else from going.
+        const bool is_refused = kind == kind_.save && result.error && result.error->domain == cloud::kCloudErrorDomain;
+        result.error && !(is_refused && HasCloudLogin()) ? Finish(false) : next(result.body);
       }));
 }
 

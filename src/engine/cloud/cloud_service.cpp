@@ -88,6 +88,7 @@ void DidBind(const std::string& account, const std::string& muid, DoneCallback d
                            : IsBound(account) || (Proof::GetInstance()->is_further_login && cloud->HasAnyBinding());
   if (!is_same) return BeginAccount(muid, std::move(done));
   if (!muid.empty()) cloud->SetCloudId(muid);
+  cloud->Return();
   done(nullptr);
 }
 

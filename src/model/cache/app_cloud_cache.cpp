@@ -59,15 +59,21 @@ void AppCloudCache::SetCloudId(const std::string& id) {
 void AppCloudCache::Leave() {
   std::erase_if(info_.untold_emails, [](const auto& email) { return email.second == shared::Json(true); });
   info_ = {.cloud_id = info_.cloud_id, .untold_emails = info_.untold_emails};  // the next login tells of those here
+  SaveCloudInfo();
+  const bool has_unsent = profile_sync_.MustUpload();  // it stays in the settings alone
   profile_sync_ = {};
   profile_ = {};
-  SaveProfile();
-  SaveCloudInfo();
+  if (!has_unsent) SaveProfile();
+}
+
+void AppCloudCache::Return() {
+  if (!HasAnyBinding()) DeserializeProfile(config::GetAppString("CloudProfiles"));
 }
 
 void AppCloudCache::ForgetCopies() {
   info_.untold_emails.clear();
   SaveCloudInfo();
+  SaveProfile();
   hotkeys_sync_.ForgetCopy();
   SaveHotkeys();
   SetContactSettings(nullptr);
@@ -200,7 +206,7 @@ void AppCloudCache::RemoveUntoldEmails(const std::vector<std::string>& emails) {
 
 void AppCloudCache::Load() {
   DeserializeCloudInfo(config::GetAppString("CloudInfo"));
-  DeserializeProfile(config::GetAppString("CloudProfiles"));
+  if (HasAnyBinding()) DeserializeProfile(config::GetAppString("CloudProfiles"));
   DeserializeHotkey(config::GetAppString("CloudHotkeys"));
   DeserializeContactSettings(config::GetAppString("CloudContacts"));
 }

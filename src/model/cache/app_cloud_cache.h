@@ -47,6 +47,7 @@ class AppCloudCache {
   void SetCloudId(const std::string& id);
   // After a logout. What a later login to the same account goes on with stays, and so does its id.
   void Leave();
+  void Return();        // by a login to that account
   void ForgetCopies();  // another account comes
 
   void ApplyCloudInfo(const CloudInfo& info);  // without id and token

@@ -281,7 +281,9 @@ TEST_F(CloudAccountTest, WhatIsDeletedDuringALogoutStaysDeleted) {
     EXPECT_TRUE(has_answered("SAVE_SIGNATURE", 1) && has_answered("SAVE_WRITEMAIL_TEMP", 1));
     EXPECT_TRUE(has_answered("SET_SETTINGS", 1));
     EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000));
+    cache::GetAppCloudCache()->SetProfileField(AppCloudCache::kNickname, "Annie");  // it has no time to go
     CloudLifespan::GetInstance()->AfterLogout();
+    EXPECT_EQ(cache::GetAppCloudCache()->GetProfile().nickname, "");
 
     cache::GetSignatureCache()->RemoveItems({"s"});
     SignatureService::DeleteSignatures({"s"});
@@ -306,7 +308,7 @@ TEST_F(CloudAccountTest, WhatIsDeletedDuringALogoutStaysDeleted) {
   EXPECT_TRUE(has_answered("SET_SETTINGS", settings + 1));
   EXPECT_TRUE(test::RunUntil([&] { return address_books_.ReadLog().contains("DELETE"); }, 20000));
   EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client).empty(); }, 20000)) << ReadContacts(&client);
-  EXPECT_TRUE(test::RunUntil([&] { return Describe(account) == "Work,s,An"; })) << Describe(account);
+  EXPECT_TRUE(test::RunUntil([&] { return Describe(account) == "Work,s,Annie"; })) << Describe(account);
 }
 
 // An account that is empty leaves its list out. It takes the signature, and its answer is lost.
@@ -339,18 +341,32 @@ TEST_F(CloudAccountTest, ASignatureWhoseUploadBrokeOffFollowsTheOtherComputer) {
   EXPECT_TRUE(test::RunUntil([&] { return cache::GetSignatureCache()->GetItem("s")->content == "<i>Anna</i>"; }));
 }
 
-TEST_F(CloudAccountTest, WhatIsAskedForDuringASynchronisationThatFailsIsDoneAfterIt) {
+TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
   computer.LogIn(kMobile);
-  services_.Order(R"({"do":"next","service":200,"name":"SAVE_SIGNATURE","body":{"code":500}})");
-  const auto signature = std::make_shared<entity::SignatureHtml>();
-  signature->id = "s";
-  cache::GetSignatureCache()->UpdateItems({signature});
-  SignatureService::CreateSignatures({signature});
-  EXPECT_TRUE(test::RunUntil([] { return cache::GetSignatureCache()->GetState("s") == kUploading; }));
-  SyncCloudData();
-  EXPECT_TRUE(test::RunUntil([] { return cache::GetSignatureCache()->GetState("s") == kInStep; }));
+  const auto create = [](const std::vector<std::string>& ids) {
+    SignatureService::Items signatures;
+    for (const std::string& id : ids) {
+      const auto signature = std::make_shared<entity::SignatureHtml>();
+      signature->id = id;
+      signatures.push_back(signature);
+    }
+    SignatureService::CreateSignatures(signatures);
+  };
+  const auto is = [](const std::string& id, int state) {
+    return test::RunUntil([&] { return cache::GetSignatureCache()->GetState(id) == state; });
+  };
+  services_.Order(R"({"do":"next","service":200,"name":"SAVE_SIGNATURE","body":{"code":400}})");
+  create({"refused", "other"});
+  EXPECT_TRUE(is("other", kInStep));
+
+  services_.Order(R"({"do":"next","service":200,"name":"LIST_SIGNATURE_IDS","body":{"code":500}})");
+  services_.Order(R"({"do":"delay","seconds":0.3})");
+  create({"first"});
+  EXPECT_TRUE(is("first", kInStep));  // the list is still to come
+  create({"second"});
+  EXPECT_TRUE(is("second", kInStep));
 }
 
 TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
