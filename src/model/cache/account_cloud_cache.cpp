@@ -1,7 +1,10 @@
 #include "model/cache/account_cloud_cache.h"
 
 #include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
 #include "model/settings/config_service_manager.h"
+#include "platform/crypto/crypto.h"
 
 namespace cache {
 namespace {
@@ -12,6 +15,12 @@ constexpr const char* kNames[AccountCloudCache::kItemCount] = {"Profiles",      
 
 bool IsItem(int item) {
   return item >= 0 && item < AccountCloudCache::kItemCount;
+}
+
+// Tells whose tags are stored with an account: it may come back when the user has another cloud account.
+std::string GetOwner() {
+  const std::string& id = GetAppCloudCache()->GetCloudId();
+  return id.empty() ? "" : platform::crypto::HashHex(platform::crypto::HashKind::kSha256, id);
 }
 
 }  // namespace
@@ -25,7 +34,7 @@ CloudSyncState* AccountCloudCache::FindState(int item) {
 }
 
 void AccountCloudCache::Save() const {
-  shared::Json stored;
+  shared::Json stored = shared::Json::Object{{"Owner", GetOwner()}};
   for (int item = 0; item < kItemCount; ++item) stored.Set(kNames[item], items_[item].ToJson());
   const std::string text = shared::JsonWrite(stored);
   ChangeAccount(account_.id, [&](entity::AccountInfo* info) { info->config.CloudSyncData = text; });
@@ -49,6 +58,9 @@ void AccountCloudCache::SetTag(int item, const std::string& tag) {
 }
 
 void AccountCloudCache::Reset() {
+  const AccountConfigPtr config = GetAccountConfig(account_.id);
+  const std::string owner = config ? ReadStoredObject(config->CloudSyncData, "Reset").Get("Owner", std::string()) : "";
+  if (!owner.empty() && owner == GetOwner()) return;
   for (int item = 0; item < kMailTemplate; ++item) items_[item] = {};
   Save();
 }

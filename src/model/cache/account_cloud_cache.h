@@ -36,8 +36,10 @@ class AccountCloudCache {
   // What was sent is there, under this tag.
   void SetTag(int item, const std::string& tag);
 
-  void Reset();         // the account's login to the cloud begins anew; the templates keep their state
-  void ForgetCopies();  // another cloud account comes
+  // The mail account comes back. Its login to the cloud begins anew, unless that is the one that it has been in; the
+  // templates keep their state.
+  void Reset();
+  void ForgetCopies();                      // another cloud account comes
   void Deserialize(std::string_view json);  // as stored under "CloudSyncData"
 
  private:

@@ -87,16 +87,27 @@ TEST_F(CloudCachesTest, AChangeIsUploadedAfterARestartAndWinsUntilThen) {
 
 TEST_F(CloudCachesTest, TheSenderNameOfTheCloudIsUsedAndAnAccountThatComesBackAsksAnew) {
   Groups().Apply(kSenderName, JsonRead(R"({"senderName":"Anna Li"})"), "1");
-  const auto removed = client_->Expect<std::function<void(bool)>>(),
-             activated = client_->Expect<std::function<void(bool)>>();
-  qx::AccountLifeSpan::DoRemove(account_, false, removed);
-  removed.Wait();
-  qx::AccountLifeSpan::DoActive(account_, activated);
-  ASSERT_TRUE(std::get<0>(activated.Wait()));
+  const auto bring_back = [&] {
+    const auto removed = client_->Expect<std::function<void(bool)>>(),
+               activated = client_->Expect<std::function<void(bool)>>();
+    qx::AccountLifeSpan::DoRemove(account_, false, removed);
+    removed.Wait();
+    qx::AccountLifeSpan::DoActive(account_, activated);
+    EXPECT_TRUE(std::get<0>(activated.Wait()));
+  };
+  bring_back();
   const auto settings = GetAccountConfig(account_)->WebMailSettings;
   ASSERT_TRUE(settings && settings->senders.size() == 1);
   EXPECT_EQ(settings->senders[0].address.name, "Anna Li");
   EXPECT_EQ(Exchange().downloads.at(kSenderName), "");
+
+  for (const auto& [cloud, tag] : {std::pair("one", "1"), {"another", ""}}) {
+    GetAppCloudCache()->SetCloudId("one");
+    Cloud()->SetTag(kClassifyRules, "1");
+    GetAppCloudCache()->SetCloudId(cloud);
+    bring_back();
+    EXPECT_EQ(Exchange().downloads.at(kClassifyRules), tag);
+  }
 }
 
 TEST_F(CloudCachesTest, WhatIsInvalidIsAskedForAgainAndWhatTheCloudLacksIsSent) {
