@@ -165,7 +165,7 @@ void SyncUplinkLoopImap::DoSaveDrafts(DoneCallback done) {
   const auto flow = std::make_shared<SaveDraftFlowIMAP>(account().id, draft, priority());
   flow->SetCallback(weak_.Bind([this, draft, done](const shared::ErrorPtr& error) {
     const bool refused = error && error->category == shared::Error::kNet && Judge(error) == Verdict::kRefused;
-    if (refused && !batch().front().MailboxDest.empty()) return GiveBackOldMail(error, done);
+    if (!batch().front().MailboxDest.empty()) return DidUploadOldMail(error, refused, done);
     if (refused) shared::PostTaskToDb([id = account().id, draft] { MarkAsNotUploaded(id, draft); });
     done(error);
   }));

@@ -76,8 +76,8 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
                     const DoneCallback& done);
   void DidStoreMoves(const shared::ErrorPtr& error, const std::optional<Moves>& moves, const DoneCallback& done);
   void PublishMoves(const Moves& moves);
-  // One of the earlier client that its user had moved to the server, which refuses it.
-  void GiveBackOldMail(const shared::ErrorPtr& error, const DoneCallback& done);
+  // One of the earlier client that its user has moved to the server. When that does not take it, it goes back.
+  void DidUploadOldMail(const shared::ErrorPtr& error, bool refused, const DoneCallback& done);
   static std::optional<Moves> RestoreOldMail(int64_t account, const entity::SyncInfo& upload);  // QX_DB
 
   bool IsMailboxGone() const { return !uid_validities_.contains(batch().front().Mailbox); }  // with its mails
@@ -97,7 +97,8 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   UidValidities uid_validities_;
   std::optional<MarkedMove> untried_;
   StrandedChanges stranded_{account().id, priority()};
-  int rebuilt_ = 0;  // mailboxes that were found so since the last success
+  int rebuilt_ = 0;           // mailboxes that were found so since the last success
+  int failed_old_mails_ = 0;  // likewise
 };
 
 }  // namespace qx

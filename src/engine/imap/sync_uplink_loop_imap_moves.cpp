@@ -223,13 +223,19 @@ void SyncUplinkLoopImap::DidStoreMoves(const shared::ErrorPtr& error, const std:
   }));
 }
 
-void SyncUplinkLoopImap::GiveBackOldMail(const shared::ErrorPtr& error, const DoneCallback& done) {
+// There may be thousands, and where the server is full, say, what the user deletes to make room must not wait for them.
+void SyncUplinkLoopImap::DidUploadOldMail(const shared::ErrorPtr& error, bool refused, const DoneCallback& done) {
+  constexpr int kMostFailures = 3;
+  if (!error) failed_old_mails_ = 0;
+  const bool failed = error && Judge(error) == Verdict::kFailed && ++failed_old_mails_ >= kMostFailures;
+  if (!refused && !failed) return done(error);
+  LOG(ERROR) << "An old mail goes back to its folder, error " << error;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account().id, upload = batch().front()] { return RestoreOldMail(id, upload); },
-      weak_.Bind([this, error, done](const std::optional<Moves>& restored) {
+      weak_.Bind([this, done](const std::optional<Moves>& restored) {
         if (!restored) return done(MakeStorageError());
         PublishMoves(*restored);
-        done(error);
+        done(nullptr);
       }));
   if (!posted) done(MakeStorageError());
 }

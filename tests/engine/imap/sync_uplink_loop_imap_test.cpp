@@ -20,6 +20,7 @@ namespace {
 
 class SyncUplinkLoopImapTest : public UplinkFixture {
  protected:
+  using UplinkFixture::UplinkFixture;
   // One of the earlier client.
   static std::string MakeOldMessage(const std::string& subject, bool has_id = true) {
     return "Received: by x; Mon, 5 Jan 2015 10:00:00 +0000\r\nDate: Mon, 5 Jan 2015 10:00:00 +0000\r\nSubject: " +
@@ -182,6 +183,27 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailThatTheServerRefusesIsBackWhereItWas) {
   EXPECT_EQ(OnServer("Work"), "b* c* w.");
   EXPECT_EQ(Stored("Mine"), "");
   client_.reset();
+}
+
+class FullServerTest : public SyncUplinkLoopImapTest {
+ protected:
+  FullServerTest()
+      : SyncUplinkLoopImapTest(
+            "mail_plugins = quota\nplugin {\n  quota = count:all\n  quota_vsizes = yes\n"
+            "  quota_rule = *:messages=3\n}\n") {}
+};
+
+TEST_F(FullServerTest, OldMailsForWhichThereIsNoRoomKeepNothingElseWaiting) {
+  Start("a");
+  MakeFolder("Mine", entity::kNotOnServer);
+  for (const char* subject : {"b", "c", "d"}) StoreOldMail(subject, "Mine");
+  for (const char* subject : {"b", "c", "d"}) Change("Mine", subject, "Work");
+  Change("INBOX", "a", "delete");
+  for (int i = 0; i < 2; ++i) Replay();
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(Stored("Mine"), "c* d*");
+  EXPECT_EQ(OnServer("Work"), "b* w.");
+  EXPECT_EQ(OnServer("INBOX"), "");
 }
 
 TEST_F(SyncUplinkLoopImapTest, AnOldMailIsUploadedWithTheFilesThatAreStillHere) {
