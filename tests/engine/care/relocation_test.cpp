@@ -12,6 +12,7 @@
 #include "engine/care/moved_folder.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
+#include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/ini_file.h"
@@ -170,18 +171,22 @@ TEST_F(RelocationTest, StoppedRefusedOrWithoutRoomItChangesNothing) {
 }
 
 TEST_F(RelocationTest, KilledAtAnyMomentItIsBeforeOrAfter) {
+  constexpr int64_t kMoments = 50;  // also when a busy computer takes seconds for it
+  ASSERT_TRUE(HasAllMails());
+  const int64_t begin = platform::TicksMs();
+  EXPECT_TRUE(Succeeded(Fork([&] { return MoveAccount(other_disk_); })));
+  const int64_t whole = platform::TicksMs() - begin;
   ASSERT_TRUE(HasAllMails());
   // Later and later, until it is done in time: before that there was every kind of middle.
-  for (int ms = 0, moved = 0; moved < 4; ms += 5) {
-    ASSERT_LT(ms, 3000);
+  for (int64_t ms = 0, moved = 0; moved < 4; ms += std::max<int64_t>(whole / kMoments, 4)) {
+    ASSERT_LT(ms, 10 * whole);
     const std::string before = folder_;
     const std::string destination = platform::IsInside(folder_, other_disk_) ? same_disk_ : other_disk_;
     const pid_t child = Fork([&] { return MoveAccount(destination); });
-    usleep(ms * 1000);
+    usleep(static_cast<useconds_t>(ms * 1000));
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
-    ASSERT_TRUE(HasAllMails()) << ms;
-    ASSERT_TRUE(Settle());
+    ASSERT_TRUE(Settle());  // which only deletes
     ASSERT_TRUE(HasAllMails()) << ms;
     const std::string other = folder_ == before ? platform::JoinPath(destination, platform::NameOf(before)) : before;
     EXPECT_FALSE(platform::PathExists(other + "/mail.db")) << ms;
