@@ -61,7 +61,8 @@ export class FoundText {
   private readonly nodes: Text[] = [];
   private readonly starts: number[] = [];
   private readonly places = new Map<Text, number[] | null>();
-  private readonly seen = new Map<Element, boolean>();
+  private readonly seen = new Map<Element, boolean>(); // the text right in it
+  private readonly rooms = new Map<Element, boolean>(); // whatever is in it
   private pattern: RegExp | null = null;
   private hits: Hit[] = [];
 
@@ -94,10 +95,11 @@ export class FoundText {
     if (this.pattern === pattern) return this.hits;
     this.pattern = pattern;
     this.hits = [];
-    for (const match of this.text.matchAll(pattern)) {
-      const hit = { text: this, start: match.index!, end: match.index! + match[0].length };
-      const around = this.nodes[this.findNode(hit.start)].parentElement!;
-      if (!around.isConnected || this.isSeen(around)) this.hits.push(hit);
+    pattern.lastIndex = 0;
+    for (let i = 0, match; (match = pattern.exec(this.text)); ) {
+      while (this.starts[i + 1] <= match.index) ++i;
+      const around = this.nodes[i].parentElement!;
+      if (this.isSeen(around)) this.hits.push({ text: this, start: match.index, end: pattern.lastIndex });
     }
     return this.hits;
   }
@@ -128,12 +130,17 @@ export class FoundText {
   }
 
   private isSeen(element: Element): boolean {
-    const style = getComputedStyle(element);
-    return style.visibility === "visible" && parseFloat(style.fontSize) > 0 && this.hasRoom(element);
+    let answer = this.seen.get(element);
+    if (answer === undefined) {
+      const { visibility, fontSize } = getComputedStyle(element);
+      answer = !element.isConnected || (visibility === "visible" && parseFloat(fontSize) > 0 && this.hasRoom(element));
+      this.seen.set(element, answer);
+    }
+    return answer;
   }
 
   private hasRoom(element: Element): boolean {
-    let answer = this.seen.get(element);
+    let answer = this.rooms.get(element);
     if (answer === undefined) {
       const { display, opacity, overflow } = getComputedStyle(element);
       const { offsetWidth = 1, offsetHeight = 1 } = element as HTMLElement;
@@ -142,7 +149,7 @@ export class FoundText {
         opacity !== "0" &&
         (overflow === "visible" || (offsetWidth > 0 && offsetHeight > 0)) &&
         (!element.parentElement || this.hasRoom(element.parentElement));
-      this.seen.set(element, answer);
+      this.rooms.set(element, answer);
     }
     return answer;
   }

@@ -63,6 +63,7 @@ export class Finder {
   private start: { element: HTMLElement; below: number } | null = null; // where the user was when he began to type
   private readonly passed = new Set<MailView>(); // opened by this, and left open only if the user stays
 
+  private scroller = document.body;
   private readonly layer = el("div", { className: "hits", "aria-hidden": "true" });
   private held: { top: number; until: number } | null = null;
   private hasScrolled = false; // this, not the user
@@ -131,7 +132,9 @@ export class Finder {
     this.report();
   }
 
-  private end(): void {
+  // The page stays where it is.
+  end(): void {
+    if (!this.words) return;
     ++this.search;
     [this.words, this.pattern, this.parts, this.active, this.start, this.held] = ["", null, [], null, null, null];
     this.texts = new WeakMap();
@@ -139,13 +142,13 @@ export class Finder {
     this.layer.remove();
     this.changes.disconnect();
     this.sizes.disconnect();
-    const scroller = this.page.getScroller();
-    scroller.removeEventListener("scroll", this.onScroll);
-    scroller.removeEventListener("ready", this.changeSoon);
+    this.scroller.removeEventListener("scroll", this.onScroll);
+    this.scroller.removeEventListener("ready", this.changeSoon);
   }
 
   private watch(): void {
     const scroller = this.page.getScroller();
+    this.scroller = scroller;
     scroller.prepend(this.layer);
     scroller.addEventListener("scroll", this.onScroll, { passive: true });
     scroller.addEventListener("ready", this.changeSoon);
@@ -241,13 +244,12 @@ export class Finder {
 
   // From the hit at which the user is, else from what is in sight.
   private findStart(): { element: HTMLElement; below: number } {
-    const area = this.page.getScroller().getBoundingClientRect();
+    const area = this.scroller.getBoundingClientRect();
     const hit = this.getActiveHit();
     const place = hit && placeOf(hit);
     const top = place && place.top >= area.top && place.bottom <= area.bottom ? place.top : area.top;
-    const elements = [this.page.getTitle?.(), ...this.page.getMails().map(view => view.element)].filter(one => !!one);
-    const element =
-      (elements as HTMLElement[]).find(one => one.getBoundingClientRect().bottom > top) ?? this.page.getScroller();
+    const elements = [this.page.getTitle?.(), ...this.page.getMails().map(view => view.element)].filter(one => one);
+    const element = elements.find(one => one!.getBoundingClientRect().bottom > top) ?? this.scroller;
     return { element, below: top - element.getBoundingClientRect().top };
   }
 
@@ -262,8 +264,8 @@ export class Finder {
       if (part.count === undefined && isBelow) return null;
       if (part.count === undefined) isKnown = false;
       if (!part.count) continue;
-      const index = !isBelow ? -1 : part.hits ? part.hits.findIndex(hit => placeOf(hit).bottom > top + 1) : 0;
-      if (index >= 0) return { part, index };
+      const index = !isBelow ? part.count : part.hits ? findBelow(part.hits, top + 1) : 0;
+      if (index < part.count) return { part, index };
       if (isKnown) above ??= { part, index: 0 };
     }
     return isKnown ? above : null;
@@ -354,7 +356,7 @@ export class Finder {
   }
 
   private scrollTo(hit: Hit): void {
-    const scroller = this.page.getScroller();
+    const { scroller } = this;
     let box = hit.text.getRange(hit).startContainer.parentElement;
     for (let fold = box?.closest("details"); fold; fold = fold.parentElement?.closest("details")) fold.open = true;
     while (box) {
@@ -389,10 +391,9 @@ export class Finder {
   private keepPlace(): void {
     const hit = this.getActiveHit();
     if (hit && this.held && Date.now() < this.held.until) {
-      const scroller = this.page.getScroller();
-      const before = scroller.scrollTop;
-      scroller.scrollTop += placeOf(hit).top - this.held.top;
-      if (scroller.scrollTop !== before) this.hasScrolled = true;
+      const before = this.scroller.scrollTop;
+      this.scroller.scrollTop += placeOf(hit).top - this.held.top;
+      if (this.scroller.scrollTop !== before) this.hasScrolled = true;
     }
     this.drawSoon();
   }
@@ -405,9 +406,8 @@ export class Finder {
   // The marks lie above the mails, which stay as they are. Only those near what is in sight are made.
   private draw(): void {
     if (!this.words) return;
-    const scroller = this.page.getScroller();
-    if (this.layer.parentElement !== scroller) scroller.prepend(this.layer);
-    const area = scroller.getBoundingClientRect(),
+    if (this.layer.parentElement !== this.scroller) this.scroller.prepend(this.layer);
+    const area = this.scroller.getBoundingClientRect(),
       origin = this.layer.getBoundingClientRect();
     const [top, bottom] = [area.top - area.height, area.bottom + area.height];
     const active = this.getActiveHit();
@@ -416,7 +416,7 @@ export class Finder {
       const around = element.getBoundingClientRect();
       if (!hits.length || around.bottom < top || around.top > bottom) continue;
       const isLong = hits.length > manyHits;
-      for (let i = isLong ? findBelow(hits, top) : 0; i < hits.length; ++i) {
+      for (let i = findBelow(hits, top); i < hits.length; ++i) {
         const range = hits[i].text.getRange(hits[i]);
         const places = [...range.getClientRects()].map(one => moved(one, range.startContainer.ownerDocument!));
         if (isLong && places[0]?.top > bottom) break;
@@ -437,8 +437,12 @@ export class Finder {
   }
 }
 
-// The first that is not above this.
+// The first that is not above this. Many are taken to stand in the order of their lines, which those in columns do not.
 function findBelow(hits: Hit[], top: number): number {
+  if (hits.length <= manyHits) {
+    const first = hits.findIndex(hit => placeOf(hit).bottom >= top);
+    return first < 0 ? hits.length : first;
+  }
   let [low, high] = [0, hits.length];
   while (low < high) {
     const middle = (low + high) >> 1;

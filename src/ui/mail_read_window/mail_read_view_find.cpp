@@ -24,18 +24,21 @@ Mails LoadMails(const std::vector<entity::MailKey>& keys) {
   return mails;
 }
 
-std::vector<shared::Json> CountIn(const Mails& mails, const std::string& words) {
-  std::vector<shared::Json> found;
-  for (const auto& mail : mails) {
-    std::string text = entity::GetVisibleText(mail->contents, mail->meta->PreferredCharset);
-    for (const auto& files : {mail->GetAttachmentsOfType2(), mail->huge_attachments}) {
-      for (const entity::MailAttachmentPtr& file : files) text.append("\n").append(file->Name);
-    }
-    found.push_back(shared::Json::MakeObject());
-    found.back().Set("accountId", mail->meta->account_id);
-    found.back().Set("mailId", mail->meta->LocalId);
-    found.back().Set("count", shared::CountWords(text, words));
+shared::Json CountIn(const entity::Mail& mail, const std::string& words) {
+  std::string text = entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset);
+  for (const auto& files : {mail.GetAttachmentsOfType2(), mail.huge_attachments}) {
+    for (const entity::MailAttachmentPtr& file : files) text.append("\n").append(file->Name);
   }
+  shared::Json found = shared::Json::MakeObject();
+  found.Set("accountId", mail.meta->account_id);
+  found.Set("mailId", mail.meta->LocalId);
+  found.Set("count", shared::CountWords(text, words));
+  return found;
+}
+
+std::vector<shared::Json> CountInAll(const Mails& mails, const std::string& words) {
+  std::vector<shared::Json> found(mails.size());
+  platform::WorkerPool::ForEach(mails.size(), [&](size_t i) { found[i] = CountIn(*mails[i], words); });
   return found;
 }
 
@@ -67,7 +70,7 @@ void MailReadViewController::GoOnCounting(const std::shared_ptr<WordCount>& coun
   left.erase(begin, left.end());
   shared::PostTaskForResult(
       shared::QX_DB, [next] { return LoadMails(next); }, find_.Bind([this, count](const Mails& mails) {
-        platform::WorkerPool::PostForResult([mails, words = count->words] { return CountIn(mails, words); },
+        platform::WorkerPool::PostForResult([mails, words = count->words] { return CountInAll(mails, words); },
                                             find_.Bind([this, count](const std::vector<shared::Json>& found) {
                                               for (const shared::Json& mail : found) count->found.Add(mail);
                                               GoOnCounting(count);

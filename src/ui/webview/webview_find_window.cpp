@@ -63,6 +63,7 @@ void WebviewFindWindow::Request(int action) {
 void WebviewFindWindow::FocusText() {
   ActivateWindow();
   edit_->SetFocus();
+  edit_->SetSelAll();
 }
 
 void WebviewFindWindow::SetResult(int active, int count) {

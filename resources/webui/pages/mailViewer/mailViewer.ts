@@ -207,6 +207,7 @@ function show(document: MailSet): void {
   if (turnPage) for (const { element } of views) element.remove(); // nobody has seen them
   turnPage = null;
   paper.end();
+  if (!document.mails.some(find)) finder.end();
   const before = set.sessionType === document.sessionType && views.length === 1 ? views[0] : null;
   [queue, coming, views] = [[], "", []];
   set = document;

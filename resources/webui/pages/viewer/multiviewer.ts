@@ -20,6 +20,7 @@ function showTop(ids: Ids | undefined): void {
   sheets.forEach((sheet, i) => {
     sheet.hidden = pages.length < 3 - i;
   });
+  if (!ids || !find(ids)) finder.end();
   if (!ids) {
     top?.element.parentElement?.remove();
     top = null;
