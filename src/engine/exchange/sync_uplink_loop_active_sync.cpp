@@ -4,13 +4,10 @@
 
 #include "engine/folders/folder_service.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/vanished_mails.h"
-#include "model/cache/cache_manager.h"
-#include "model/cache/mail_list_cache.h"
 #include "model/lookup/mail_cache_util.h"
-#include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "model/lookup/mailbox_util.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
@@ -175,14 +172,8 @@ bool SyncUplinkLoopActiveSync::StoreMoves(int64_t account, Moves* moves) {
 
 void SyncUplinkLoopActiveSync::DidStoreMoves(const Moves& moves, const DoneCallback& done) {
   cache::TakeRemoteIds(account().id, moves.moved);
-  if (!moves.restored.empty()) {
-    if (cache::MailListCache* const cache = cache::GetMailListCache(account().id)) {
-      for (const entity::MailMetaPtr& mail : moves.restored) cache->UpdateMail(mail);
-    }
-    MailUtil::HandleMovedMails(account().id, moves.restored);
-    MailboxUtil::GetMailboxUnreads(account().id);
-    SyncFolders(account().id, priority(), {});  // the target may be gone
-  }
+  PublishRestoredMails(account().id, moves.restored);
+  if (!moves.restored.empty()) SyncFolders(account().id, priority(), {});  // the target may be gone
   if (!moves.unknown.empty()) return LookForUnknown(moves.unknown, done);
   done(moves.has_waiting ? MakeTryAgainError() : nullptr);
 }

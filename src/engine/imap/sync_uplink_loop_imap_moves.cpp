@@ -4,13 +4,10 @@
 
 #include "engine/folders/folder_service.h"
 #include "engine/imap/sync_uplink_loop_imap.h"
+#include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/vanished_mails.h"
-#include "model/cache/cache_manager.h"
-#include "model/cache/mail_list_cache.h"
 #include "model/lookup/mail_cache_util.h"
-#include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "model/lookup/mailbox_util.h"
 #include "platform/base/log.h"
 #include "protocol/base/operation_manager.h"
 #include "shared/thread_manager.h"
@@ -265,12 +262,7 @@ std::optional<SyncUplinkLoopImap::Moves> SyncUplinkLoopImap::RestoreOldMail(int6
 
 void SyncUplinkLoopImap::PublishMoves(const Moves& moves) {
   cache::TakeRemoteIds(account().id, moves.moved);
-  if (moves.restored.empty()) return;
-  if (cache::MailListCache* const cache = cache::GetMailListCache(account().id)) {
-    for (const entity::MailMetaPtr& mail : moves.restored) cache->UpdateMail(mail);
-  }
-  MailUtil::HandleMovedMails(account().id, moves.restored);
-  MailboxUtil::GetMailboxUnreads(account().id);
+  PublishRestoredMails(account().id, moves.restored);
 }
 
 }  // namespace qx

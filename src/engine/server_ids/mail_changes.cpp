@@ -1,9 +1,13 @@
 #include "engine/server_ids/mail_changes.h"
 
 #include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mail_list_cache.h"
+#include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/lookup/search_index_util.h"
 #include "model/lookup/update_cache.h"
+#include "model/notify/notification_center.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
@@ -28,6 +32,17 @@ void PublishMailChanges(int64_t account, const storage::MailChanges& changes) {
   for (const entity::MailMetaPtr& mail : changes.saved) OnMailSaved(mail);
   UpdateCachedFlags(MakeKeys(account, changes.replied), kSetReplied);
   UpdateCachedFlags(MakeKeys(account, changes.forwarded), kSetForwarded);
+  MailboxUtil::GetMailboxUnreads(account);
+}
+
+void PublishRestoredMails(int64_t account, const entity::MailMetas& mails) {
+  if (mails.empty()) return;
+  if (cache::MailListCache* const cache = cache::GetMailListCache(account)) {
+    for (const entity::MailMetaPtr& mail : mails) cache->UpdateMail(mail);
+  }
+  MailUtil::HandleMovedMails(account, mails);
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnMailsUpdated, account, mails,
+                                              nullptr);
   MailboxUtil::GetMailboxUnreads(account);
 }
 

@@ -6,6 +6,7 @@
 
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
+#include "model/notify/delegates.h"
 #include "platform/files/files.h"
 #include "protocol/mime/message_parser.h"
 #include "storage/mail/account_storage.h"
@@ -109,9 +110,13 @@ TEST_F(SyncUplinkLoopImapTest, ARefusedMoveGivesTheMailBack) {
   Start("ab");
   MakeFolder("Gone", entity::kOnServer);
   cache::GetMailListCache(account_)->AddMails(client_->ReadStoredMails(account_, "INBOX"));
+  notify::MailNotificationDelegate lists;  // that are open
+  std::string shown;
+  lists.OnMailsUpdated = [&](int64_t, const entity::MailMetas& mails, const auto*) { shown += Describe(mails); };
   Change("INBOX", "a", "Gone");
   Change("INBOX", "b", "star");
   EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(shown, "a");
   EXPECT_EQ(Stored("INBOX"), "a b*");
   EXPECT_EQ(cache::GetMailListCache(account_)->GetMailsOfMailbox("INBOX").size(), 2u);
   Change("INBOX", "a", "read");  // by its old id
