@@ -29,7 +29,7 @@
 namespace ui {
 namespace {
 
-constexpr int kLeastColumn = 180, kLeastRight = 400, kSplitter = 4;
+constexpr int kLeastGroups = 180, kLeastList = 160, kLeastRight = 400, kSplitter = 4;
 
 }  // namespace
 
@@ -323,8 +323,8 @@ void ContactsPage::InitColumns() {
   middle_ = Find<Box>("contact_middle");
   right_ = Find<Box>("contact_right");
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
-  if (sizes.ContactGroupWidth > 0) left_->SetFixedWidth(std::max(sizes.ContactGroupWidth, kLeastColumn));
-  if (sizes.ContactMetaWidth > 0) middle_->SetFixedWidth(std::max(sizes.ContactMetaWidth, kLeastColumn));
+  if (sizes.ContactGroupWidth > 0) left_->SetFixedWidth(std::max(sizes.ContactGroupWidth, kLeastGroups));
+  if (sizes.ContactMetaWidth > 0) middle_->SetFixedWidth(std::max(sizes.ContactMetaWidth, kLeastList));
   AttachResize([this](const EventArgs& args) {
     if (args.sender == this) Relayout();
     return true;
@@ -342,10 +342,13 @@ void ContactsPage::InitColumns() {
   }
 }
 
-// Without room for words beside the window's buttons the commands are icons with tips.
+// Without room for words beside the window's buttons the commands are icons with tips, and the card has no edge.
 void ContactsPage::FitCommands() {
   constexpr int kIcon = 30;
   const bool narrow = right_->GetWidth() < GetWindow()->ScaleInt(kLeastRight);
+  const int edge = narrow ? 0 : 32;
+  FindSubControl("contact_commands")->SetMargin(edge, 0, 120, 0);
+  FindSubControl("box_edit_view")->SetMargin(edge, 26, 0, 0);
   for (const char* name : {"bb_add_to", "bb_history_mail", "bb_del_contact"}) {
     auto* const button = Find<Button>(name);
     const std::string text = button->GetText(), tip = button->GetToolTipText();
@@ -358,9 +361,10 @@ void ContactsPage::FitCommands() {
 
 // The card gives way first; then, for the groups, the list.
 void ContactsPage::MoveColumn(Box* column, int way) {
-  const int least = GetWindow()->ScaleInt(kLeastColumn);
+  const int least_list = GetWindow()->ScaleInt(kLeastList);
+  const int least = column == left_ ? GetWindow()->ScaleInt(kLeastGroups) : least_list;
   const int room = std::max(right_->GetWidth() - GetWindow()->ScaleInt(kLeastRight), 0);
-  const int more = column == left_ ? std::max(middle_->GetWidth() - least, 0) : 0;
+  const int more = column == left_ ? std::max(middle_->GetWidth() - least_list, 0) : 0;
   way = std::clamp(way, std::min(least - column->GetWidth(), 0), room + more);
   if (way > room) middle_->SetFixedWidthInPixels(middle_->GetWidth() - (way - room));
   column->SetFixedWidthInPixels(column->GetWidth() + way);
@@ -376,14 +380,13 @@ void ContactsPage::StoreColumns() {
 // What the card lacks comes from the wider one of the others, then from both.
 void ContactsPage::Relayout() {
   if (GetPos().empty()) return;
-  const int least = GetWindow()->ScaleInt(kLeastColumn);
   const int room = GetPos().width() - GetWindow()->ScaleInt(kLeastRight + 2 * kSplitter);
+  const int least[] = {GetWindow()->ScaleInt(kLeastGroups), GetWindow()->ScaleInt(kLeastList)};
   int widths[] = {left_->GetFixedWidth(), middle_->GetFixedWidth()};
-  int& wider = widths[widths[1] >= widths[0]];
-  int& other = widths[widths[1] < widths[0]];
-  if (wider + other <= room) return;
-  wider = std::max(room - other, least);
-  other = std::clamp(room - wider, least, std::max(other, least));
+  if (widths[0] + widths[1] <= room) return;
+  const int wider = widths[1] >= widths[0], other = 1 - wider;
+  widths[wider] = std::max(room - widths[other], least[wider]);
+  widths[other] = std::clamp(room - widths[wider], least[other], std::max(widths[other], least[other]));
   left_->SetFixedWidthInPixels(widths[0]);
   middle_->SetFixedWidthInPixels(widths[1]);
 }

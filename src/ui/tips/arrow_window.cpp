@@ -1,5 +1,7 @@
 #include "ui/tips/arrow_window.h"
 
+#include "platform/window/placement.h"
+#include "platform/window/screen.h"
 #include "ui/framework/box.h"
 
 namespace ui {
@@ -75,8 +77,11 @@ void ArrowWindow::PlaceAt(const Rect& target) {
   if (direction_ == kRight) at.x = target.left - size.width;
   if (direction_ == kTop) at.y = target.bottom;
   if (direction_ == kBottom) at.y = target.top - size.height;
-  const int missing = GetMissingFrame();
-  SetPos(Deflate({at.x, at.y, at.x + size.width, at.y + size.height}, {missing, missing, missing, missing}), true);
+  // On a small screen the content stays whole, wherever the arrow points then.
+  constexpr Rect kEdges{kFrame - 1, kFrame - 1, kFrame - 1, kFrame - 1};
+  const Rect content = Deflate({at.x, at.y, at.x + size.width, at.y + size.height}, kEdges);
+  const Rect shown = platform::MoveInto(platform::GetMonitorAt(target).work_area, content);
+  SetPos(IsComposited() ? Inflate(shown, kEdges) : shown, true);
 }
 
 void ArrowWindow::ShowAt(const Rect& target, bool show, platform::Show how) {

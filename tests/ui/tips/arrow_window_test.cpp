@@ -43,6 +43,14 @@ TEST_F(ArrowWindowTest, TheArrowTouchesTheMiddleOfItsTarget) {
   }
 }
 
+TEST_F(ArrowWindowTest, WithoutRoomBesideItsTargetItIsStillWhole) {
+  Tip* const tip = Open(Tip::kRight);
+  const ui::Rect screen = platform::GetMonitorAt({}).work_area;
+  tip->PlaceAt({screen.left + 30, screen.top + 200, screen.left + 60, screen.top + 220});
+  const ui::Rect window = tip->GetPos(true), content = tip->FindControl("main_content")->GetPos();
+  EXPECT_GE(window.left + content.left, screen.left);
+}
+
 TEST_F(ArrowWindowTest, AnswersOnce) {
   Tip* const tip = Open();
   EXPECT_FALSE(IsShown(tip, "btn_cancel"));
