@@ -1,6 +1,7 @@
 #include "engine/cloud/cloud_lifespan.h"
 
 #include "engine/cloud/cloud_data_services.h"
+#include "engine/cloud/cloud_data_sync.h"
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
 #include "engine/cloud/cloud_syncer.h"
@@ -21,6 +22,8 @@
 #include "protocol/cloud/token_registry.h"
 #include "protocol/push/push_service.h"
 #include "shared/thread_manager.h"
+#include "storage/app/cloud_row_providers.h"
+#include "storage/app/main_storage.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
 
@@ -54,6 +57,28 @@ bool ForgetContactCopies() {
              return provider->SetStatus(cid, entity::kCardToBeUploaded) && provider->SetBase(cid, texts[cid]);
            });
   });
+}
+
+// Whoever deletes nearly all that he has while he is logged out clears this computer, and not his account. QX_DB.
+bool WasCleared() {
+  constexpr size_t kFew = 3, kTimesAsMany = 4;
+  const auto is_nearly_all = [](size_t deleted, size_t kept) {
+    return deleted > kFew && deleted >= kTimesAsMany * kept;
+  };
+  const storage::MainStorage* const main = storage::MainStorage::GetInstance();
+  const std::initializer_list<storage::CloudRowProvider*> providers = {main->signature_provider(),
+                                                                       main->mail_template_provider(0)};
+  for (storage::CloudRowProvider* const rows : providers) {
+    std::vector<entity::CloudRow> deleted, kept;
+    const bool read =
+        rows && rows->GetByStatus({kDeleted}, &deleted) && rows->GetByStatus({kBeforeCloud, kInStep, kChanged}, &kept);
+    if (read && is_nearly_all(deleted.size(), kept.size())) return true;
+  }
+  std::vector<entity::VCard> cards;
+  storage::VCardSyncProvider* const contacts = storage::ContactsStorage::GetInstance()->vcard_provider();
+  if (!contacts || !contacts->GetVCardsOfAccount(kLocalBook, false, std::nullopt, false, &cards)) return false;
+  const size_t deleted = std::ranges::count(cards, entity::kCardToBeDeleted, &entity::VCard::Status);
+  return is_nearly_all(deleted, cards.size() - deleted);
 }
 
 void ForgetCopies(std::function<void(bool forgotten)> done) {
@@ -122,6 +147,13 @@ void CloudLifespan::AfterLogout() {
   // The last that the services hear with the token of this login.
   if (!context.token.empty()) cloud::kTavikCore.Send(cloud::kLogout, "", context, {});
   TellLoginChanged(false);
+}
+
+void CloudLifespan::ReturnToAccount(std::function<void(bool back)> back) {
+  cache::GetAppCloudCache()->Return();
+  shared::PostTaskForResult(shared::QX_DB, WasCleared, [back = std::move(back)](bool was_cleared) {
+    was_cleared ? ForgetCopies(back) : back(true);
+  });
 }
 
 void CloudLifespan::LeaveAccount(std::function<void(bool left)> left) {

@@ -19,6 +19,8 @@ class CloudLifespan {
   // What is the user's own stays: mails, contacts, signatures and templates. What he does to them until he logs in to
   // the same account again goes there then, as after a time without a network.
   void AfterLogout();
+  // The user is back in the account that he has left. `back` false: as below.
+  void ReturnToAccount(std::function<void(bool back)> back);
   // Another account comes, to which all that is his goes as if it were new. `left` false: the disk is full, or the
   // like, and that account must not be used.
   void LeaveAccount(std::function<void(bool left)> left);

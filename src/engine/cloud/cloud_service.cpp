@@ -53,6 +53,10 @@ bool ParseInfo(const Json& body, CloudSettings* settings) {
   return info && ParseCloudSettingsResult(*info, settings);
 }
 
+shared::ErrorPtr MakeStoreError() {
+  return shared::MakeDatabaseError(0, "qx::CloudService", "The copies in the cloud account were not forgotten.");
+}
+
 // Another account is there, which has a token by now. muid "": it has got no name. Until nothing here belongs to the
 // former one that one's name stays: the end of the client may come first.
 void BeginAccount(const std::string& muid, DoneCallback done) {
@@ -60,7 +64,7 @@ void BeginAccount(const std::string& muid, DoneCallback done) {
   const cloud::CloudContext login = *context;
   CloudLifespan::GetInstance()->LeaveAccount([muid, done = std::move(done)](bool left) {
     if (left) cache::GetAppCloudCache()->SetCloudId(muid);
-    done(left ? nullptr : shared::MakeDatabaseError(0, "qx::CloudService", "The former account was not left."));
+    done(left ? nullptr : MakeStoreError());
   });
   SetCloudToken(login.token);
   context->cookies = login.cookies;
@@ -88,8 +92,9 @@ void DidBind(const std::string& account, const std::string& muid, DoneCallback d
                            : IsBound(account) || (Proof::GetInstance()->is_further_login && cloud->HasAnyBinding());
   if (!is_same) return BeginAccount(muid, std::move(done));
   if (!muid.empty()) cloud->SetCloudId(muid);
-  cloud->Return();
-  done(nullptr);
+  if (cloud->HasAnyBinding()) return done(nullptr);
+  CloudLifespan::GetInstance()->ReturnToAccount(
+      [done = std::move(done)](bool back) { done(back ? nullptr : MakeStoreError()); });
 }
 
 }  // namespace

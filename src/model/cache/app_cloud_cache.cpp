@@ -67,7 +67,7 @@ void AppCloudCache::Leave() {
 }
 
 void AppCloudCache::Return() {
-  if (!HasAnyBinding()) DeserializeProfile(config::GetAppString("CloudProfiles"));
+  DeserializeProfile(config::GetAppString("CloudProfiles"));
 }
 
 void AppCloudCache::ForgetCopies() {

@@ -311,6 +311,28 @@ TEST_F(CloudAccountTest, WhatIsDeletedDuringALogoutStaysDeleted) {
   EXPECT_TRUE(test::RunUntil([&] { return Describe(account) == "Work,s,Annie"; })) << Describe(account);
 }
 
+// That many at once: he gives the computer away, or lends it.
+TEST_F(CloudAccountTest, WhoClearsThisComputerDuringALogoutKeepsWhatHisAccountHas) {
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  const std::vector<std::string> ids = {"1", "2", "3", "4"};
+  SignatureService::Items signatures;
+  for (const std::string& id : ids) {
+    const auto signature = std::make_shared<entity::SignatureHtml>();
+    signature->id = id;
+    signatures.push_back(signature);
+  }
+  cache::GetSignatureCache()->UpdateItems(signatures);
+  SignatureService::CreateSignatures(signatures);
+  computer.LogIn(kMobile);
+  EXPECT_TRUE(test::RunUntil([] { return cache::GetSignatureCache()->GetState("4") == kInStep; }));
+  CloudLifespan::GetInstance()->AfterLogout();
+  SignatureService::DeleteSignatures(ids);
+  cache::GetSignatureCache()->RemoveItems(ids);
+  computer.LogIn(kMobile);
+  EXPECT_TRUE(test::RunUntil([] { return cache::GetSignatureCache()->GetAllItems().size() == 4; }));
+}
+
 // An account that is empty leaves its list out. It takes the signature, and its answer is lost.
 TEST_F(CloudAccountTest, ASignatureWhoseUploadBrokeOffFollowsTheOtherComputer) {
   constexpr const char* kAsked = R"("kind":"request","name":"SAVE_SIGNATURE")";
