@@ -57,7 +57,7 @@ storage::ServerPlace FetchMailFlowIMAP::FindPlace(int64_t account, int64_t mail)
 
 void FetchMailFlowIMAP::DidFindPlace(const storage::ServerPlace& place) {
   place_ = place;
-  if (mail_->meta->Imported != 0) return ContentsDone();
+  if (!mail_->meta->BelongsToServer()) return ContentsDone();
   if (storage::IsValidRemoteId(place.remote_id)) return FetchNextContent();
   if (WaitsForRemoteId(place) && !sought_) return Seek();
   if (!WaitsForRemoteId(place) && !place.remote_id.empty()) return ContentsDone();  // only here: there is no more of it

@@ -1,12 +1,14 @@
 #include <gmock/gmock.h>
 
 #include "engine/downlink/sync_downlink_flow.h"
+#include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "storage/account/account_config_provider.h"
+#include "storage/mail/load_mail.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_provider.h"
 #include "tests/engine/import/import_mails.h"
@@ -121,6 +123,29 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   }
   EXPECT_THAT(Sync(), expected);
   EXPECT_EQ(CountBodies(), 0);
+}
+
+TEST_P(ImportBesideServerTest, ATextThatIsOnTheServerAloneIsThereWhenItIsRead) {
+  for (const char* name : {"a", "b"}) server_.Deliver(kUser, "INBOX", Message(name));
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    in.Add("Subject: a\r\nMessage-ID: <a@x>\r\n\r\n", {.high_flags = 2});
+    mine.Add("Subject: b\r\nMessage-ID: <b@x>\r\n\r\n", {.high_flags = 2});
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(client_.get(), account_), UnorderedElementsAre("In/a u", "Mine/b u"));
+  Replay();
+  for (const int64_t id : {1, 2}) {
+    const auto fetched = client_->Expect<std::function<void(const entity::MailPtr&, const shared::ErrorPtr&)>>();
+    qx::FetchMail(account_, id, true, 2, {.fetch_done = fetched});
+    EXPECT_FALSE(std::get<1>(fetched.Wait()));
+    const std::shared_ptr<entity::Mail> mail = client_->OnDb([&] { return storage::LoadFullMail(account_, id); });
+    ASSERT_TRUE(mail && mail->meta->Summary);
+    EXPECT_EQ(*mail->meta->Summary, "Text of " + mail->meta->Subject);
+  }
 }
 
 // All mails of the server are shown before those of the earlier client are read.
