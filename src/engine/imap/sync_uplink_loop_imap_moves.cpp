@@ -8,7 +8,9 @@
 #include "engine/server_ids/vanished_mails.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
+#include "protocol/base/error_code.h"
 #include "protocol/base/operation_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -220,12 +222,14 @@ void SyncUplinkLoopImap::DidStoreMoves(const shared::ErrorPtr& error, const std:
   }));
 }
 
-// There may be thousands, and where the server is full, say, what the user deletes to make room must not wait for them.
+// There may be thousands, and what the user deletes to make room must not wait for them. Any other trouble may pass.
 void SyncUplinkLoopImap::DidUploadOldMail(const shared::ErrorPtr& error, bool refused, const DoneCallback& done) {
   constexpr int kMostFailures = 3;
   if (!error) failed_old_mails_ = 0;
-  const bool failed = error && Judge(error) == Verdict::kFailed && ++failed_old_mails_ >= kMostFailures;
-  if (!refused && !failed) return done(error);
+  const bool has_no_room = mail::CodeOf(error) == mail::ErrorCode::System &&
+                           platform::ToLowerAscii(error->description).contains("quota") &&
+                           ++failed_old_mails_ >= kMostFailures;
+  if (!refused && !has_no_room) return done(error);
   LOG(ERROR) << "An old mail goes back to its folder, error " << error;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account().id, upload = batch().front()] { return RestoreOldMail(id, upload); },
@@ -240,24 +244,33 @@ void SyncUplinkLoopImap::DidUploadOldMail(const shared::ErrorPtr& error, bool re
 std::optional<SyncUplinkLoopImap::Moves> SyncUplinkLoopImap::RestoreOldMail(int64_t account,
                                                                             const entity::SyncInfo& upload) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return std::nullopt;
+  storage::SyncProvider* const queue = storage->sync_provider();
+  storage::MailMetaProvider* const mails = storage->mailmeta_provider();
   Moves moves;
-  entity::MailMetaPtr mail;
-  Batch queued;
-  if (!storage || !storage->sync_provider()->ReadByMail(upload.MailId, &queued)) return std::nullopt;
-  if (!storage->mailmeta_provider()->GetMailMeta(upload.MailId, &mail)) return moves;
-  // The user may have moved it on meanwhile.
-  const auto next = std::ranges::find_if(queued, entity::IsLeaving);
-  entity::SyncInfo move = upload;
-  move.Mailbox = upload.MailboxDest;
-  move.MailboxDest = next == queued.end() ? mail->Mailbox : next->Mailbox;
-  move.RemoteId = next == queued.end() ? entity::kIdLost : entity::kIdOnItsWay;
-  const bool stored = storage->ExecuteInTransaction([&] {
-    return storage::RestoreRefusedMoves(storage, {move}) &&
-           (next != queued.end() || storage->mailmeta_provider()->SetRemoteId(upload.MailId, entity::kIdLost));
-  });
-  if (!stored) return std::nullopt;
-  if (storage->mailmeta_provider()->GetMailMeta(upload.MailId, &mail)) moves.restored.push_back(mail);
-  return moves;
+  const auto restore = [&] {
+    Batch queued;
+    entity::MailMetas mail;
+    if (!queue->ReadByMail(upload.MailId, &queued) || !mails->GetMailMetasByIds({upload.MailId}, &mail)) return false;
+    if (mail.empty()) {  // deleted meanwhile: the server has nothing of it
+      for (const entity::SyncInfo& change : queued) moves.finished.push_back(change.LocalId);
+      return queue->RemoveSyncInfos(moves.finished);
+    }
+    // The user may have moved it on meanwhile.
+    const auto next = std::ranges::find_if(queued, entity::IsLeaving);
+    entity::SyncInfo move = upload;
+    move.Mailbox = queue->GetPresentMailbox(upload.MailboxDest);
+    move.MailboxDest = next == queued.end() ? mail[0]->Mailbox : next->Mailbox;
+    move.RemoteId = entity::kIdOnItsWay;
+    if (!queue->RemoveSyncInfos({upload.LocalId}) || !storage::RestoreRefusedMoves(storage, {move}) ||
+        !queue->ReadByMail(upload.MailId, &queued)) {
+      return false;
+    }
+    const bool moves_on = std::ranges::any_of(queued, entity::IsLeaving);
+    return (moves_on || mails->SetRemoteId(upload.MailId, entity::kIdLost)) &&
+           mails->GetMailMetasByIds({upload.MailId}, &moves.restored);
+  };
+  return storage->ExecuteInTransaction(restore) ? std::optional(moves) : std::nullopt;
 }
 
 void SyncUplinkLoopImap::PublishMoves(const Moves& moves) {

@@ -190,6 +190,49 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailThatTheServerRefusesIsBackWhereItWas) {
   client_.reset();
 }
 
+TEST_F(SyncUplinkLoopImapTest, WhatTheUserDoesMeanwhileToAnOldMailThatIsRefusedHolds) {
+  test::IMAPRelay relay(server_.imap_port());
+  Start("a", relay.port());
+  MakeFolder("Mine", entity::kNotOnServer);
+  MakeFolder("Gone", entity::kOnServer);
+  StoreOldMail("b", "Mine");
+  for (const char* what : {"Mine", "delete"}) {
+    relay.Arm({.command = "APPEND", .late = true});
+    Change("Mine", "b", "Gone");
+    EXPECT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+    Change("Gone", "b", what);
+    relay.Repair();
+    EXPECT_TRUE(IsReplayed());
+    EXPECT_EQ(Stored("Gone"), "");
+    EXPECT_EQ(Stored("Mine"), what == std::string("Mine") ? "b*" : "");
+  }
+  client_.reset();
+}
+
+TEST_F(SyncUplinkLoopImapTest, AnOldMailGoesToAServerThatIsInTroubleOnceThatIsOver) {
+  test::IMAPRelay relay(server_.imap_port());
+  Start("a", relay.port());
+  MakeFolder("Mine", entity::kNotOnServer);
+  StoreOldMail("b", "Mine");
+  const auto refuse = [&] {
+    relay.Arm({.command = "APPEND \"Work", .runs_as = "APPEND \"None", .answer = "NO [SERVERBUG] Internal error"});
+  };
+  refuse();
+  Change("Mine", "b", "Work");
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+    refuse();
+    const auto done = client_->Expect<std::function<void()>>();
+    StartSyncUplinkLoop(account_, 2, done);
+    done.Wait();
+    EXPECT_EQ(Stored("Work"), "b* w.");
+  }
+  relay.Repair();
+  Replay();
+  EXPECT_EQ(OnServer("Work"), "b* w.");
+  client_.reset();
+}
+
 class FullServerTest : public SyncUplinkLoopImapTest {
  protected:
   FullServerTest()
