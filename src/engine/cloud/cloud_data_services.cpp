@@ -110,8 +110,7 @@ struct Collection {
 
   // What the cloud has stays until it was deleted there; also what it may have, from an upload whose answer was lost.
   void Delete(const std::vector<std::string>& ids, std::function<void()> done) const {
-    const bool has_cloud =
-        cache::GetAppCloudCache()->HasAnyBinding() || !cache::GetAppCloudCache()->GetCloudId().empty();
+    const bool has_cloud = cache::GetAppCloudCache()->HasAnyBinding();
     for (const std::string& id : ids) cache->SetState(id, kDeleted);
     shared::PostTaskForResult(
         shared::QX_DB,
@@ -300,13 +299,9 @@ void SyncCloudData() {
   SyncTemplates();
 }
 
-void StopCloudData() {
+std::function<bool()> ForgetCloudCopies() {
   Syncs::GetInstance()->signatures.Stop();
   Syncs::GetInstance()->own_templates.Stop();
-}
-
-std::function<bool()> ForgetCloudCopies() {
-  StopCloudData();
   for (const char* const tag_key : {"CloudSignatures", "CloudMailTemplates_Custom"}) config::StoreAppText(tag_key, "");
   return [signatures = Signatures().ForgetCopies(), templates = Templates(0).ForgetCopies()] {
     return signatures() && templates();

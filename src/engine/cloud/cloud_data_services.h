@@ -34,9 +34,8 @@ class MailTemplateService {
 };
 
 void SyncCloudData();  // with the cloud account; nothing without a login
-void StopCloudData();  // after a logout
-// Another cloud account comes: they are the user's own, and go there. What is returned does the same to the store, on
-// QX_DB; false: it could not.
+// After a logout they are the user's own, and go to the account to which he logs in next. What is returned does the
+// same to the store, on QX_DB; false: it could not.
 std::function<bool()> ForgetCloudCopies();
 
 }  // namespace qx

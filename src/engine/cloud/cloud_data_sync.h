@@ -19,7 +19,7 @@ class MainStorage;
 namespace qx {
 
 // How an item stands to its copy in the cloud account, in the store and in cache::CloudDataCache. What was there before
-// the cloud account, or was in step with another one, gives way to a copy that it has.
+// the cloud account, or was in step before a logout, gives way to a copy that it has.
 enum CloudDataState { kBeforeCloud, kInStep, kUploading, kDeleting, kChanged, kDeleted };
 
 // Signatures, or templates of one kind: where they are kept here, and how the cloud is asked for them.
@@ -86,7 +86,7 @@ class CloudDataSync {
   platform::WeakBinder weak_;
 };
 
-// As if the cloud account had never seen them: another one comes. QX_DB.
+// As if the cloud account had never seen them: the next login may be to another one. QX_DB.
 bool ForgetStoredCopies(storage::CloudRowProvider* provider);
 
 }  // namespace qx

@@ -1,7 +1,6 @@
 #include "engine/cloud/cloud_lifespan.h"
 
 #include "engine/cloud/cloud_data_services.h"
-#include "engine/cloud/cloud_data_sync.h"
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
 #include "engine/cloud/cloud_syncer.h"
@@ -22,8 +21,6 @@
 #include "protocol/cloud/token_registry.h"
 #include "protocol/push/push_service.h"
 #include "shared/thread_manager.h"
-#include "storage/app/cloud_row_providers.h"
-#include "storage/app/main_storage.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
 
@@ -36,9 +33,8 @@ void TellLoginChanged(bool logged_in) {
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudLoginChanged, logged_in);
 }
 
-// Else the first synchronisation with another cloud account would find them missing there, and delete them here. When
-// the user comes back to this one, what other computers have changed meanwhile is joined to the text that each had.
-// QX_DB.
+// Else the first synchronisation with another cloud account would find them missing there, and delete them here. That
+// with the same one joins what other computers have changed meanwhile, for which each keeps its text. QX_DB.
 bool ForgetContactCopies() {
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   storage::VCardSyncProvider* const provider = storage->vcard_provider();
@@ -59,30 +55,7 @@ bool ForgetContactCopies() {
   });
 }
 
-// Whoever deletes nearly all that he has while he is logged out clears this computer, and not his account. QX_DB.
-bool WasCleared() {
-  constexpr size_t kFew = 3, kTimesAsMany = 4;
-  const auto is_nearly_all = [](size_t deleted, size_t kept) {
-    return deleted > kFew && deleted >= kTimesAsMany * kept;
-  };
-  const storage::MainStorage* const main = storage::MainStorage::GetInstance();
-  const std::initializer_list<storage::CloudRowProvider*> providers = {main->signature_provider(),
-                                                                       main->mail_template_provider(0)};
-  for (storage::CloudRowProvider* const rows : providers) {
-    std::vector<entity::CloudRow> deleted, kept;
-    const bool read =
-        rows && rows->GetByStatus({kDeleted}, &deleted) && rows->GetByStatus({kBeforeCloud, kInStep, kChanged}, &kept);
-    if (read && is_nearly_all(deleted.size(), kept.size())) return true;
-  }
-  std::vector<entity::VCard> cards;
-  storage::VCardSyncProvider* const contacts = storage::ContactsStorage::GetInstance()->vcard_provider();
-  if (!contacts || !contacts->GetVCardsOfAccount(kLocalBook, false, std::nullopt, false, &cards)) return false;
-  const size_t deleted = std::ranges::count(cards, entity::kCardToBeDeleted, &entity::VCard::Status);
-  return is_nearly_all(deleted, cards.size() - deleted);
-}
-
 void ForgetCopies(std::function<void(bool forgotten)> done) {
-  cache::GetAppCloudCache()->ForgetCopies();
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     cache::GetAccountCloudCache(account->meta.id)->ForgetCopies();
   }
@@ -143,22 +116,14 @@ void CloudLifespan::AfterLogin(bool by_user) {
 void CloudLifespan::AfterLogout() {
   const cloud::CloudContext context = *protocol::TokenRegistry::GetInstance()->GetTavikService()->GetContext();
   EndLogin();
-  if (cache::GetAppCloudCache()->GetCloudId().empty()) ForgetCopies([](bool) {});  // it would not be known again
+  ForgetCopies([](bool) {});  // the next login does it again
   // The last that the services hear with the token of this login.
   if (!context.token.empty()) cloud::kTavikCore.Send(cloud::kLogout, "", context, {});
   TellLoginChanged(false);
 }
 
-void CloudLifespan::ReturnToAccount(std::function<void(bool back)> back) {
-  cache::GetAppCloudCache()->Return();
-  shared::PostTaskForResult(shared::QX_DB, WasCleared, [back = std::move(back)](bool was_cleared) {
-    was_cleared ? ForgetCopies(back) : back(true);
-  });
-}
-
 void CloudLifespan::LeaveAccount(std::function<void(bool left)> left) {
-  const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
-  if (cloud->HasAnyBinding() || !cloud->GetCloudId().empty()) EndLogin();
+  if (cache::GetAppCloudCache()->HasAnyBinding()) EndLogin();
   ForgetCopies(std::move(left));
 }
 
@@ -170,11 +135,10 @@ void CloudLifespan::EndLogin() {
 
   cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
   cache::GetPhotoCache()->RemovePhotoFiles(cache::PhotoCache::kCloudFiles, cloud->GetAvatarUrl());
-  cloud->Leave();
+  cloud->Clear();
   ForgetCloudToken();
   VipService::Reset();
   ClearMailQuns();
-  StopCloudData();
 }
 
 void CloudLifespan::AfterAddAccount(const entity::AccountMeta& account) {

@@ -53,18 +53,13 @@ bool ParseInfo(const Json& body, CloudSettings* settings) {
   return info && ParseCloudSettingsResult(*info, settings);
 }
 
-shared::ErrorPtr MakeStoreError() {
-  return shared::MakeDatabaseError(0, "qx::CloudService", "The copies in the cloud account were not forgotten.");
-}
-
-// Another account is there, which has a token by now. muid "": it has got no name. Until nothing here belongs to the
-// former one that one's name stays: the end of the client may come first.
+// An account to which the user was not logged in has a token by now. muid "": it has got no name.
 void BeginAccount(const std::string& muid, DoneCallback done) {
   cloud::CloudContext* const context = protocol::TokenRegistry::GetInstance()->GetTavikService()->GetContext();
   const cloud::CloudContext login = *context;
   CloudLifespan::GetInstance()->LeaveAccount([muid, done = std::move(done)](bool left) {
     if (left) cache::GetAppCloudCache()->SetCloudId(muid);
-    done(left ? nullptr : MakeStoreError());
+    done(left ? nullptr : shared::MakeDatabaseError(0, "qx::CloudService", "The former login was not forgotten."));
   });
   SetCloudToken(login.token);
   context->cookies = login.cookies;
@@ -87,14 +82,11 @@ void DidBind(const std::string& account, const std::string& muid, DoneCallback d
   cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
   // One that was rebuilt has got no name: it is known by its logins.
   const bool is_named = !muid.empty() && !cloud->GetCloudId().empty();
-  const bool is_same = is_named
-                           ? muid == cloud->GetCloudId()
-                           : IsBound(account) || (Proof::GetInstance()->is_further_login && cloud->HasAnyBinding());
-  if (!is_same) return BeginAccount(muid, std::move(done));
+  const bool is_same =
+      is_named ? muid == cloud->GetCloudId() : IsBound(account) || Proof::GetInstance()->is_further_login;
+  if (!cloud->HasAnyBinding() || !is_same) return BeginAccount(muid, std::move(done));
   if (!muid.empty()) cloud->SetCloudId(muid);
-  if (cloud->HasAnyBinding()) return done(nullptr);
-  CloudLifespan::GetInstance()->ReturnToAccount(
-      [done = std::move(done)](bool back) { done(back ? nullptr : MakeStoreError()); });
+  done(nullptr);
 }
 
 }  // namespace

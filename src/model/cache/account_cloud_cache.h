@@ -39,7 +39,7 @@ class AccountCloudCache {
   // The mail account comes back. Its login to the cloud begins anew, unless that is the one that it has been in; the
   // templates keep their state.
   void Reset();
-  void ForgetCopies();                      // another cloud account comes
+  void ForgetCopies();                      // after a logout from the cloud account
   void Deserialize(std::string_view json);  // as stored under "CloudSyncData"
 
  private:

@@ -56,27 +56,15 @@ void AppCloudCache::SetCloudId(const std::string& id) {
   SaveCloudInfo();
 }
 
-void AppCloudCache::Leave() {
-  std::erase_if(info_.untold_emails, [](const auto& email) { return email.second == shared::Json(true); });
-  info_ = {.cloud_id = info_.cloud_id, .untold_emails = info_.untold_emails};  // the next login tells of those here
-  SaveCloudInfo();
-  const bool has_unsent = profile_sync_.MustUpload();  // it stays in the settings alone
-  profile_sync_ = {};
-  profile_ = {};
-  if (!has_unsent) SaveProfile();
-}
-
-void AppCloudCache::Return() {
-  DeserializeProfile(config::GetAppString("CloudProfiles"));
-}
-
-void AppCloudCache::ForgetCopies() {
-  info_.untold_emails.clear();
-  SaveCloudInfo();
-  SaveProfile();
+void AppCloudCache::Clear() {
   hotkeys_sync_.ForgetCopy();
   SaveHotkeys();
+  profile_sync_ = {};
+  profile_ = {};
+  SaveProfile();
   SetContactSettings(nullptr);
+  info_ = {};
+  SaveCloudInfo();
 }
 
 void AppCloudCache::ApplyCloudInfo(const CloudInfo& info) {
@@ -206,7 +194,7 @@ void AppCloudCache::RemoveUntoldEmails(const std::vector<std::string>& emails) {
 
 void AppCloudCache::Load() {
   DeserializeCloudInfo(config::GetAppString("CloudInfo"));
-  if (HasAnyBinding()) DeserializeProfile(config::GetAppString("CloudProfiles"));
+  DeserializeProfile(config::GetAppString("CloudProfiles"));
   DeserializeHotkey(config::GetAppString("CloudHotkeys"));
   DeserializeContactSettings(config::GetAppString("CloudContacts"));
 }

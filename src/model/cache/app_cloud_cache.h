@@ -45,10 +45,7 @@ class AppCloudCache {
   void SetCloudToken(const std::string& token);
   const std::string& GetCloudId() const { return info_.cloud_id; }
   void SetCloudId(const std::string& id);
-  // After a logout. What a later login to the same account goes on with stays, and so does its id.
-  void Leave();
-  void Return();        // by a login to that account
-  void ForgetCopies();  // another account comes
+  void Clear();  // after the logout. Only that hotkeys were changed and still have to go to an account stays known
 
   void ApplyCloudInfo(const CloudInfo& info);  // without id and token
   void SaveHotkeys() const;                    // after a change of their state

@@ -18,7 +18,7 @@ struct CloudSyncState {
   // also when it went at the same time as this came: then the server has only one of the two changes.
   shared::Json DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs);
   void DidUpload(const std::string& tag);  // what has changed meanwhile still has to go
-  void ForgetCopy();                       // another cloud account comes; what was changed here goes there
+  void ForgetCopy();                       // after a logout; what was changed here goes with the next login
   // `settings` null: there is nothing to send.
   void Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind, const std::string& address,
               const shared::Json& settings);

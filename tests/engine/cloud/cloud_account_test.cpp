@@ -78,9 +78,6 @@ class Computer {
   // As the window does it.
   void LogIn(const std::string& mobile) {
     Bind(mobile, CloudService::kFirstLogin);
-    DidBind(mobile);
-  }
-  void DidBind(const std::string& mobile) {
     const auto related = client_->Expect<DoneCallback>();
     cache::GetAppCloudCache()->SetBinding(1, {mobile, mobile, ""});
     CloudService::HandleRelateEmails({kEmail}, {}, related);
@@ -188,15 +185,14 @@ TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnot
   CloudLifespan::GetInstance()->AfterLogout();
   EXPECT_EQ(cache::GetAppCloudCache()->GetCloudToken() + cache::GetAppCloudCache()->GetProfile().nickname, "");
   EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"LOGOUT")") == 1; }));
+  EXPECT_EQ(ReadContacts(&client), "Ben? ");
   CloudSyncOccasion::SyncCloudContacts(true);
   test::AwaitDatabase(&client);
   const shared::Json log =
       shared::JsonRead(services_.Order(R"({"do":"log","match":{"kind":"request","service":132}})"));
   EXPECT_EQ(log.Find("entries")->items().back().Get("name", std::string()), "LOGOUT");
 
-  computer.Bind(kOtherMobile, CloudService::kFirstLogin);
-  EXPECT_EQ(ReadContacts(&client), "Ben? ");
-  computer.DidBind(kOtherMobile);
+  computer.LogIn(kOtherMobile);
   EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000)) << ReadContacts(&client);
   EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")") == 2; }));
   EXPECT_EQ(Describe(account), "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,");
@@ -232,9 +228,6 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     signature->content = "<i>Anna</i>";
     SignatureService::UpdateSignatures({signature});
     EXPECT_TRUE(has_saved(2));
-    EXPECT_TRUE(test::RunUntil([] { return cache::GetMailTemplateCache(0)->GetItem("t") != nullptr; }));
-    MailTemplateService::DeleteMailTemplates({"t"});
-    EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"DEL_WRITEMAIL_TEMP")") == 1; }));
     EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000));
     const auto read = [&] {
       std::vector<entity::VCard> cards;
@@ -264,26 +257,25 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
   EXPECT_TRUE(is_text("<i>Anna</i>"));
   EXPECT_TRUE(has_saved(2));
   EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Benno "; }, 20000)) << ReadContacts(&client);
-  EXPECT_TRUE(test::RunUntil([] { return !cache::GetMailTemplateCache(0)->GetItem("t"); }));
 }
 
-TEST_F(CloudAccountTest, WhatIsDeletedDuringALogoutStaysDeleted) {
-  const auto has_answered = [&](const std::string& name, int times) {
-    return test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":")" + name + "\"") >= times; });
+TEST_F(CloudAccountTest, WhatIsDeletedHereDuringALogoutStaysInTheCloudAndOnOtherComputers) {
+  const std::string all = "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,An";
+  const auto has_all = [&](test::Client* client, int64_t account) {
+    EXPECT_TRUE(test::RunUntil([&] { return Describe(account) == all; }, 20000)) << Describe(account);
+    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(client) == "Ben "; }, 20000)) << ReadContacts(client);
   };
-  int64_t account = 0;
   {
     test::Client client(homes_[0].path());
     Computer computer(&services_, &client);
-    account = test::AddOfflineAccount(&client, kEmail);
+    const int64_t account = test::AddOfflineAccount(&client, kEmail);
     MakeThings(&client, account);
     computer.LogIn(kMobile);
-    EXPECT_TRUE(has_answered("SAVE_SIGNATURE", 1) && has_answered("SAVE_WRITEMAIL_TEMP", 1));
-    EXPECT_TRUE(has_answered("SET_SETTINGS", 1));
-    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000));
-    cache::GetAppCloudCache()->SetProfileField(AppCloudCache::kNickname, "Annie");  // it has no time to go
+    for (const std::string name : {"SAVE_SIGNATURE", "SAVE_WRITEMAIL_TEMP", "SET_SETTINGS"}) {
+      EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":")" + name + "\"") > 0; }));
+    }
+    has_all(&client, account);
     CloudLifespan::GetInstance()->AfterLogout();
-    EXPECT_EQ(cache::GetAppCloudCache()->GetProfile().nickname, "");
 
     cache::GetSignatureCache()->RemoveItems({"s"});
     SignatureService::DeleteSignatures({"s"});
@@ -299,38 +291,15 @@ TEST_F(CloudAccountTest, WhatIsDeletedDuringALogoutStaysDeleted) {
     const auto deleted = client.Expect<std::function<void()>>();
     SyncContact::Delele({cards.at(0).CID}, deleted);
     deleted.Wait();
+    EXPECT_EQ(Describe(account) + ReadContacts(&client), "Work,s,");
+    computer.LogIn(kMobile);
+    has_all(&client, account);
   }
-  const int settings = services_.Count(R"("kind":"answer","name":"SET_SETTINGS")");
-  test::Client client(homes_[0].path());
+  test::Client client(homes_[1].path());
   Computer computer(&services_, &client);
+  const int64_t account = test::AddOfflineAccount(&client, kEmail);
   computer.LogIn(kMobile);
-  EXPECT_TRUE(has_answered("DEL_SIGNATURE", 1) && has_answered("DEL_WRITEMAIL_TEMP", 1));
-  EXPECT_TRUE(has_answered("SET_SETTINGS", settings + 1));
-  EXPECT_TRUE(test::RunUntil([&] { return address_books_.ReadLog().contains("DELETE"); }, 20000));
-  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client).empty(); }, 20000)) << ReadContacts(&client);
-  EXPECT_TRUE(test::RunUntil([&] { return Describe(account) == "Work,s,Annie"; })) << Describe(account);
-}
-
-// That many at once: he gives the computer away, or lends it.
-TEST_F(CloudAccountTest, WhoClearsThisComputerDuringALogoutKeepsWhatHisAccountHas) {
-  test::Client client(homes_[0].path());
-  Computer computer(&services_, &client);
-  const std::vector<std::string> ids = {"1", "2", "3", "4"};
-  SignatureService::Items signatures;
-  for (const std::string& id : ids) {
-    const auto signature = std::make_shared<entity::SignatureHtml>();
-    signature->id = id;
-    signatures.push_back(signature);
-  }
-  cache::GetSignatureCache()->UpdateItems(signatures);
-  SignatureService::CreateSignatures(signatures);
-  computer.LogIn(kMobile);
-  EXPECT_TRUE(test::RunUntil([] { return cache::GetSignatureCache()->GetState("4") == kInStep; }));
-  CloudLifespan::GetInstance()->AfterLogout();
-  SignatureService::DeleteSignatures(ids);
-  cache::GetSignatureCache()->RemoveItems(ids);
-  computer.LogIn(kMobile);
-  EXPECT_TRUE(test::RunUntil([] { return cache::GetSignatureCache()->GetAllItems().size() == 4; }));
+  has_all(&client, account);
 }
 
 // An account that is empty leaves its list out. It takes the signature, and its answer is lost.

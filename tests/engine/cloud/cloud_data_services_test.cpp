@@ -69,7 +69,7 @@ TEST(CloudDataServicesTest, ADeletedOneIsRememberedAsLongAsTheCloudHasIt) {
   ASSERT_EQ(rows.size(), 1u);
   EXPECT_EQ(rows[0].Etag, "tag");
 
-  cache::GetAppCloudCache()->SetCloudId("anna");  // an upload may have arrived whose answer was lost
+  cache::GetAppCloudCache()->SetBinding(1, {.openid = "anna"});  // an upload may have arrived whose answer was lost
   MailTemplateService::CreateMailTemplates({MakeTemplate("2", "New")});
   MailTemplateService::DeleteMailTemplates({"2"});
   ASSERT_TRUE(client.OnDb([&] { return provider()->GetByStatus({5}, &rows); }));

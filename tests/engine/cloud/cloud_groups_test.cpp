@@ -188,8 +188,7 @@ TEST_F(CloudCachesTest, TheCloudAccountIsKeptSealedUntilTheLogout) {
   EXPECT_EQ(requests.downloads, (std::map<int, std::string>{{0, "1"}, {1, "h"}}));
   EXPECT_TRUE(requests.uploads.size() == 1 && requests.uploads[2].contains("Firm"));
 
-  cloud->Leave();
-  cloud->ForgetCopies();
+  cloud->Clear();
   Restart();
   cloud = GetAppCloudCache();
   EXPECT_FALSE(cloud->HasAnyBinding());
