@@ -277,7 +277,7 @@ bool MailMetaProvider::GetMailIdsByMessageId(const std::string& message_id, std:
 
 bool MailMetaProvider::GetUnboundMails(const std::string& mailbox, std::vector<int64_t>* mail_ids) {
   const StatementPtr statement = table_->PrepareSelect(
-      {"LocalId"}, "WHERE Mailbox=? AND RemoteId='-3' AND Deleted=0 AND IFNULL(Imported,0)=0 ORDER BY LocalId");
+      {"LocalId"}, "WHERE Mailbox=? AND RemoteId='-3' AND Deleted=0 AND IFNULL(Imported,0)<2 ORDER BY LocalId");
   mail_ids->clear();
   return statement && statement->BindText(0, mailbox) && ReadValues(statement.get(), mail_ids);
 }

@@ -134,6 +134,9 @@ TEST_F(ListMailFlowIMAPTest, ARebuiltFolderCostsNoFlagAndNoMail) {
   Start();
   List(true);
   const auto before = Stored();
+  ASSERT_TRUE(client_->OnDb([&] {  // as of an import that found it there
+    return storage::GetMailMetaProvider(account_)->SetImported({before.at("1001")->LocalId}, entity::kQueuedForUpload);
+  }));
   const auto changes = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
   changes->SetChangeCallback(nullptr);  // nobody replays them
   const auto change = [&](const char* subject, entity::SyncType type) {
