@@ -169,6 +169,23 @@ TEST(View, ARendererThatHangsIsEnded) {
   EXPECT_EQ(mails.Eval("text.textContent"), "alive");
 }
 
+// The engine may take a new page for one that died with its renderer.
+TEST(View, PagesThatComeAfterADeadOneHaveTheirChannel) {
+  const platform::web::WebViewOptions options{.profile = platform::web::WebProfile::Mails(),
+                                              .channel = platform::web::WebViewOptions::kPage};
+  test::AddPage("page", "<p>alive</p>");
+  Browser first(options);
+  for (int i = 0; i < 8; ++i) {
+    ASSERT_TRUE(first.Open(test::PageUrl("page")));
+    ASSERT_GE(test::KillRenderers(), 1);
+    ASSERT_TRUE(test::RunUntil([&] { return first.renderers_gone == i + 1; }));
+    ASSERT_TRUE(first.Open(test::PageUrl("page")));
+    Browser next(options);
+    ASSERT_TRUE(next.Open(test::PageUrl("page")));
+    EXPECT_TRUE(next.WaitFor("typeof window.appHostRequest", "function")) << i;
+  }
+}
+
 TEST(View, ResultsComeAlsoFromADeadPage) {
   test::AddPage("page", "<p id=text>alive</p>");
   Browser browser;

@@ -187,6 +187,11 @@ QWebEngineView* PageView::widget() const {
   return held_->widget;
 }
 
+void PageView::SetPage(const PagePtr& page) {
+  if (held_->widget) held_->widget->setPage(page.get());
+  page_ = page;
+}
+
 void PageView::SetInputEnabled(bool enabled) {
   if (held_->widget) held_->widget->set_input_enabled(enabled);
 }

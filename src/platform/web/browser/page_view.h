@@ -17,13 +17,14 @@ class PageView {
 
   QWebEngineView* widget() const;  // null: gone
   const PagePtr& page() const { return page_; }
+  void SetPage(const PagePtr& page);   // in place of the one before, which goes
   void SetInputEnabled(bool enabled);  // false: no pointer, no keys
   void LeaveWindow();                  // hidden, for whoever still needs it
 
  private:
   class Widget;
   struct Held;
-  const PagePtr page_;
+  PagePtr page_;
   const std::unique_ptr<Held> held_;
 };
 using PageViewPtr = std::shared_ptr<PageView>;

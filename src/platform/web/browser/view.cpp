@@ -89,10 +89,13 @@ class View final : public WebView {
   void OnLoading(const QWebEngineLoadingInfo& info);
   void FailScriptsBefore(int64_t load);
   void RepairChannel();
+  void Watch(QWebEnginePage* page);
+  void ReplacePage();
   void OnRendererGone();
 
   const unsigned world_;
   const bool has_channel_;
+  WebViewOptions options_;
   internal::Listener listener_;
   internal::PageViewPtr view_;
   std::map<int64_t, Pending> pending_;
@@ -110,6 +113,7 @@ class View final : public WebView {
 View::View(WindowId parent, WebViewClient* client, const WebViewOptions& options)
     : world_(internal::GetScriptWorld(options.channel)),
       has_channel_(options.channel == WebViewOptions::kPage),
+      options_(options),
       listener_(client) {
   GetOpenViews()[this] = [this] { Close(); };
   QWidget* window = GetWidget(parent);
@@ -121,12 +125,16 @@ View::View(WindowId parent, WebViewClient* client, const WebViewOptions& options
     return;
   }
   view_ = std::make_shared<internal::PageView>(window, page, listener_);
+  Watch(page.get());
+}
+
+void View::Watch(QWebEnginePage* page) {
   // What is written is worth waiting for; a mail can be read as text.
-  const bool shows_mails = options.profile && options.profile == internal::GetEngine().mail_profile;
-  watch_.emplace(page.get(), world_, shows_mails ? 4 : 10);
-  QObject::connect(page.get(), &QWebEnginePage::loadingChanged, page.get(),
+  const bool shows_mails = options_.profile && options_.profile == internal::GetEngine().mail_profile;
+  watch_.emplace(page, world_, shows_mails ? 4 : 10);
+  QObject::connect(page, &QWebEnginePage::loadingChanged, page,
                    weak_.Bind([this](const QWebEngineLoadingInfo& info) { OnLoading(info); }));
-  QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, page.get(),
+  QObject::connect(page, &QWebEnginePage::renderProcessTerminated, page,
                    weak_.Bind([this](auto...) { OnRendererGone(); }));
 }
 
@@ -143,6 +151,7 @@ void View::Close() {
   listener_.Close();
   if (view_.use_count() > 1) view_->LeaveWindow();  // it is being printed
   view_.reset();
+  options_.profile.reset();  // the engine may end before this
 }
 
 int64_t View::Add(Source source, ScriptResult done) {
@@ -224,7 +233,10 @@ void View::OnLoading(const QWebEngineLoadingInfo& info) {
     listener_->OnLoadError(url, info.errorCode(), info.errorString().toStdString());
   } else {
     // A new renderer takes the keys from where the user is.
-    if (QWidget* const focused = std::exchange(focus_elsewhere_, nullptr)) focused->setFocus();
+    if (QWidget* const focused = std::exchange(focus_elsewhere_, nullptr)) {
+      if (widget() && widget()->isActiveWindow()) focused->activateWindow();  // such as the find bar
+      focused->setFocus();
+    }
     RepairChannel();
     listener_->OnLoadEnd(url, info.errorCode());
   }
@@ -252,11 +264,27 @@ void View::RepairChannel() {
       scripts.clear();
       scripts.insert(known);  // sends them
       if (repairs_ <= kQuickRepairs) return Reload();
-      QTimer::singleShot(kPauseMs, page(), weak_.Bind([this, load] {
-        if (load == load_) Reload();
+      QTimer::singleShot(repairs_ == kQuickRepairs + 1 ? 0 : kPauseMs, widget(), weak_.Bind([this, load] {
+        if (load == load_) ReplacePage();
       }));
     }
   }));
+}
+
+// The engine knows frames by their addresses, and may go on sending the scripts of a new one to a dead one that lay
+// there. The next page lies elsewhere.
+void View::ReplacePage() {
+  const std::shared_ptr<WebProfile> own = WebProfile::Own();
+  const internal::PagePtr next =
+      internal::MakePage(own && options_.profile ? options_.profile : own, listener_, options_);
+  if (!next || !page()) return;
+  const std::string url = asked_.empty() ? ToText(page()->url()) : asked_;
+  Fail([](const Pending& pending) { return pending.source != kNetwork; });
+  if (!page()) return;  // closed by one who has heard of it
+  watch_.reset();
+  view_->SetPage(next);
+  Watch(next.get());
+  Load(url);
 }
 
 // A script of a document before is answered by now, or its frame went without an answer.
