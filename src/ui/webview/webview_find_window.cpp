@@ -76,6 +76,10 @@ bool WebviewFindWindow::OnKey(const platform::KeyEvent& event) {
     Request(event.modifiers.shift ? kPrevious : kNext);
     return true;
   }
+  if (event.down && event.key == 'F' && event.modifiers.ctrl && !event.modifiers.shift && !event.modifiers.alt) {
+    FocusText();
+    return true;
+  }
   return OnShortcut(event) || WindowEx::OnKey(event);
 }
 

@@ -33,6 +33,9 @@ TEST_F(WebviewWindowsTest, TheFindBarAsksAndGoesWithItsMails) {
   test::act::Press(platform::kKeyReturn);
   test::act::Press(platform::kKeyReturn, {.shift = true});
   EXPECT_EQ(asked, (std::vector<std::string>{"0a", "0ab", "0ab", "1ab"}));
+  test::act::Press('F', {.ctrl = true});
+  test::act::Type("c");
+  EXPECT_EQ(asked.back(), "0c") << "new words take the place of the old ones";
   bar->SetResult(2, 13);
   EXPECT_EQ(test::TextOf(bar, "label_count"), "2/13");
   test::SaveScreen("find_bar");
