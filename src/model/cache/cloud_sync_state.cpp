@@ -10,6 +10,7 @@ shared::Json CloudSyncState::DidDownload(const std::string& tag, const shared::J
   // Who changes a group knowing our upload needs longer: both sides wait before they synchronise.
   constexpr int64_t kCrossingMs = 20'000;
   const bool crossed = uploaded_at != 0 && platform::TicksMs() - uploaded_at < kCrossingMs;
+  if (sync_tag.empty()) base = KeepCommon(base, ours, theirs);
   shared::Json joined = MustUpload() ? MergeSettings(base, ours, theirs)
                         : crossed    ? MergeSettings(previous, theirs, base)
                                      : theirs;
@@ -26,7 +27,7 @@ void CloudSyncState::DidUpload(const std::string& tag) {
 }
 
 void CloudSyncState::ForgetCopy() {
-  *this = {.sync_status = MustUpload() ? kChanged : kIdle};
+  *this = {.sync_status = MustUpload() ? kChanged : kIdle, .base = base};
 }
 
 void CloudSyncState::Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind,

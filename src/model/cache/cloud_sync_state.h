@@ -18,7 +18,8 @@ struct CloudSyncState {
   // also when it went at the same time as this came: then the server has only one of the two changes.
   shared::Json DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs);
   void DidUpload(const std::string& tag);  // what has changed meanwhile still has to go
-  void ForgetCopy();                       // after a logout; what was changed here goes with the next login
+  // After a logout. The next login joins what was changed here meanwhile to what is there, and deletes nothing.
+  void ForgetCopy();
   // `settings` null: there is nothing to send.
   void Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind, const std::string& address,
               const shared::Json& settings);

@@ -72,4 +72,20 @@ Json MergeSettings(const Json& base, const Json& ours, const Json& theirs) {
   return ours;
 }
 
+Json KeepCommon(const Json& base, const Json& ours, const Json& theirs) {
+  if (IsSame(ours, {}) || IsSame(theirs, {})) return {};
+  if (base.IsObject() && ours.IsObject() && theirs.IsObject()) {
+    Json::Object common = base.members();
+    for (auto& [key, value] : common) value = KeepCommon(value, Get(ours.members(), key), Get(theirs.members(), key));
+    return common;
+  }
+  if (!base.IsArray() || !ours.IsArray() || !theirs.IsArray()) return base;
+  const List known(base), mine(ours), others(theirs);
+  Json common = Json::MakeArray();
+  for (const std::string& key : known.order) {
+    if (mine.items.contains(key) && others.items.contains(key)) common.Add(known.items.at(key));
+  }
+  return common;
+}
+
 }  // namespace cache

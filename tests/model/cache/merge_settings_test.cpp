@@ -31,6 +31,19 @@ TEST(MergeSettingsTest, WhatOnlyOneHasChangedIsKept) {
   }
 }
 
+TEST(MergeSettingsTest, AfterALogoutTheLaterChangeCountsAndNothingIsDeleted) {
+  CloudSyncState state;
+  state.sync_tag = "1";
+  state.base = JsonRead(R"({"a":"1","b":"1","c":"1","d":[{"timestamp":1},{"timestamp":2},{"timestamp":3}]})");
+  state.ForgetCopy();
+  state.sync_status = CloudSyncState::kChanged;
+  const Json ours = JsonRead(R"({"a":"2","b":"1","c":"","d":[{"off":true,"timestamp":1},{"timestamp":3}]})"),
+             theirs = JsonRead(R"({"a":"1","b":"3","c":"1","d":[{"timestamp":1},{"timestamp":2}]})");
+  EXPECT_EQ(shared::JsonWrite(state.DidDownload("2", ours, theirs)),
+            R"({"a":"2","b":"3","c":"1","d":[{"off":true,"timestamp":1},{"timestamp":2},{"timestamp":3}]})");
+  EXPECT_TRUE(state.MustUpload());
+}
+
 // The server takes both, and has the second one's alone.
 TEST(MergeSettingsTest, UploadsThatCrossAreJoined) {
   struct Sink final : qx::CloudSettingsRequester {
