@@ -46,7 +46,8 @@ void CloudDataSync::Send(cloud::CommandKind kind, const std::string& body,
       ->CreateCommand(kind)
       .Execute(body, weak_.Bind([this, kind, next = std::move(next)](const cloud::CloudCommandResult& result) {
         // What the cloud does not take keeps nothing else from going.
-        const bool is_refused = kind == kind_.save && result.error && result.error->domain == cloud::kCloudErrorDomain;
+        const bool is_refused = (kind == kind_.save || kind == kind_.remove) && result.error &&
+                                result.error->domain == cloud::kCloudErrorDomain;
         result.error && !(is_refused && HasCloudLogin()) ? Finish(false) : next(result.body);
       }));
 }

@@ -352,6 +352,12 @@ TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
   create({"refused", "other"});
   EXPECT_TRUE(is("other", kInStep));
 
+  constexpr const char* kListed = R"("kind":"answer","name":"LIST_SIGNATURE_IDS")";
+  const int lists = services_.Count(kListed);
+  services_.Order(R"({"do":"next","service":200,"name":"DEL_SIGNATURE","body":{"code":400}})");
+  SignatureService::DeleteSignatures({"other"});
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kListed) > lists; }));
+
   services_.Order(R"({"do":"next","service":200,"name":"LIST_SIGNATURE_IDS","body":{"code":500}})");
   services_.Order(R"({"do":"delay","seconds":0.3})");
   create({"first"});
