@@ -12,7 +12,6 @@
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/notify/notification_center.h"
-#include "platform/base/ascii.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/timer.h"
@@ -86,20 +85,15 @@ class Groups final : public CloudSettingsRequester {
   std::vector<GroupKey> keys_;
 };
 
-bool IsRelated(const std::string& address) {
-  return std::ranges::any_of(cache::GetAppCloudCache()->GetRelateEmails(), [&](const std::string& related) {
-    return platform::EqualsIgnoringCase(related, address);
-  });
-}
-
 void TellDataChanged() {
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudDataChanged);
 }
 
 // Another computer has taken them from the cloud account. The push that says so reaches only who is online.
 void TellRemovedAddresses(std::vector<std::string> addresses) {
-  std::erase_if(addresses,
-                [](const std::string& email) { return IsRelated(email) || !cache::FindAccountByEmail(email); });
+  std::erase_if(addresses, [](const std::string& email) {
+    return cache::GetAppCloudCache()->IsRelated(email) || !cache::FindAccountByEmail(email);
+  });
   if (addresses.empty()) return;
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnRelatedEmailsRemoved, addresses);
 }
@@ -215,7 +209,7 @@ class Run {
 
   static void VisitAccounts(const std::function<void(const AccountCloudGroups& account)>& visit) {
     for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
-      if (IsRelated(account->meta.email)) visit(AccountCloudGroups(account->meta.id));
+      if (cache::GetAppCloudCache()->IsRelated(account->meta.email)) visit(AccountCloudGroups(account->meta.id));
     }
   }
 

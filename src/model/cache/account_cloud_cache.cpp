@@ -58,9 +58,11 @@ void AccountCloudCache::SetTag(int item, const std::string& tag) {
 }
 
 void AccountCloudCache::Reset() {
-  const AccountConfigPtr config = GetAccountConfig(account_.id);
-  const std::string owner = config ? ReadStoredObject(config->CloudSyncData, "Reset").Get("Owner", std::string()) : "";
-  if (!owner.empty() && owner == GetOwner()) return;
+  const AccountInfoPtr account = GetAccount(account_.id);
+  const std::string owner =
+      account ? ReadStoredObject(account->config.CloudSyncData, "Reset").Get("Owner", std::string()) : "";
+  const bool is_related = account && GetAppCloudCache()->IsRelated(account->meta.email);
+  if (is_related && !owner.empty() && owner == GetOwner()) return;
   for (int item = 0; item < kMailTemplate; ++item) items_[item] = {};
   Save();
 }

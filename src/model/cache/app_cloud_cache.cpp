@@ -162,6 +162,10 @@ std::string AppCloudCache::FindRelateEmail(const std::string& address) const {
   return address;
 }
 
+bool AppCloudCache::IsRelated(const std::string& address) const {
+  return std::ranges::count(info_.relate_emails, FindRelateEmail(address)) > 0;
+}
+
 void AppCloudCache::AddRelateEmails(const std::vector<std::string>& emails) {
   std::vector<std::string> all = info_.relate_emails;
   for (const std::string& email : emails) {

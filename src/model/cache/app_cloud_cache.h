@@ -73,6 +73,7 @@ class AppCloudCache {
   // Addresses of the user that belong to the cloud account.
   const std::vector<std::string>& GetRelateEmails() const { return info_.relate_emails; }
   std::string FindRelateEmail(const std::string& address) const;  // its spelling there, else the address itself
+  bool IsRelated(const std::string& address) const;
   void AddRelateEmails(const std::vector<std::string>& emails);
   void RemoveRelateEmails(const std::vector<std::string>& emails);
   void SetRelateEmails(const std::vector<std::string>& emails);

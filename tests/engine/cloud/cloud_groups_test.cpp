@@ -101,10 +101,18 @@ TEST_F(CloudCachesTest, TheSenderNameOfTheCloudIsUsedAndAnAccountThatComesBackAs
   EXPECT_EQ(settings->senders[0].address.name, "Anna Li");
   EXPECT_EQ(Exchange().downloads.at(kSenderName), "");
 
-  for (const auto& [cloud, tag] : {std::pair("one", "1"), {"another", ""}}) {
+  using Addresses = std::vector<std::string>;
+  const Addresses address = {GetAccountMeta(account_)->email};
+  const struct {
+    const char* cloud;
+    Addresses related;
+    const char* tag;
+  } cases[] = {{"one", address, "1"}, {"another", address, ""}, {"one", {}, ""}};  // which forgets what it leaves
+  for (const auto& [cloud, related, tag] : cases) {
     GetAppCloudCache()->SetCloudId("one");
     Cloud()->SetTag(kClassifyRules, "1");
     GetAppCloudCache()->SetCloudId(cloud);
+    GetAppCloudCache()->SetRelateEmails(related);
     bring_back();
     EXPECT_EQ(Exchange().downloads.at(kClassifyRules), tag);
   }
