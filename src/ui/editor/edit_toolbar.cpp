@@ -228,7 +228,10 @@ void EditToolbar::Layout() {
   const auto get_width = [&](int kind) {
     Control* const tool = GetToolbarButtonByKind(bar_, kind);
     const Rect margin = tool->GetMargin();
-    return tool->EstimateSize({room, bar_->GetPos().height()}).width + margin.left + margin.right;
+    const int width = tool->EstimateSize({room, bar_->GetPos().height()}).width;
+    // A hidden one whose width follows its text has none. It would fit, and not fit, for ever.
+    if (width > 0) widths_[kind] = width + margin.left + margin.right;
+    return widths_[kind];
   };
   int all = 0;
   for (int kind = 0; kind < kToolMore; ++kind) all += absent_.contains(kind) ? 0 : get_width(kind);

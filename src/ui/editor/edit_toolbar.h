@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -47,7 +48,8 @@ class EditToolbar final : public SupportWeakCallback {
   Box* const bar_;
   EditorView* view_ = nullptr;
   std::string state_, link_;
-  std::vector<int> hidden_;  // for want of room
+  std::vector<int> hidden_;    // for want of room
+  std::map<int, int> widths_;  // of the tools, when they were seen last
   WeakCallbackFlag state_task_;
 };
 

@@ -2,6 +2,7 @@
 
 #include "platform/files/files.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/editor/edit_toolbar.h"
 #include "ui/editor/popups/face_window.h"
 #include "ui/editor/popups/hyperlink_window.h"
 #include "ui/editor/popups/table_windows.h"
@@ -46,6 +47,18 @@ TEST_F(EditorPopupsTest, ToolsWithoutRoomStandInAWindowOfTheirOwn) {
   Click(host_->GetRoot());
   act::Settle();
   EXPECT_EQ(FindOpen<ui::ToolbarMoreWindow>(), nullptr);
+}
+
+TEST_F(EditorPopupsTest, TheBarComesToRestAtEveryWidth) {
+  HostWindow* const window = HostWindow::Open(R"(<VBox><Include source="mail_write_window/edit_tools.xml" /></VBox>)");
+  ui::EditToolbar toolbar(window, {}, {});
+  int changes = 0;
+  window->FindControl("box_toolbar")->AttachResize([&](const ui::EventArgs&) { return ++changes > 0; });
+  for (int width = 250; width <= 900; width += 50) {
+    window->SetPos({0, 0, width, 200}, true);
+    act::Settle();
+    EXPECT_TRUE(RunUntil([&] { return std::exchange(changes, 0) == 0; }, 1000)) << width;
+  }
 }
 
 TEST_F(EditorPopupsTest, ALinkIsConfirmedByKey) {
