@@ -68,6 +68,10 @@ void MailWriteWindow::InitWindow() {
     if (data && GetDroppedFiles(*data, &files)) AddAttachments(files);
     return true;
   });
+  FindControl("box_options")->AttachResize([this](const EventArgs&) {
+    FitOptions();
+    return true;
+  });
   for (const EventType type : {kEventSelect, kEventUnSelect}) {
     const bool on = type == kEventSelect;
     FindControl("checkbox_read_receipt")->AttachEvent(type, [this](const EventArgs&) {
@@ -77,6 +81,7 @@ void MailWriteWindow::InitWindow() {
     FindControl("checkbox_timed_mail")->AttachEvent(type, [this, on](const EventArgs&) {
       FindControl("box_timed_mail")->SetVisible(on);
       if (on) timed_panel_->ResetIfUntouched();
+      FitOptions();
       SetModified();
       return true;
     });

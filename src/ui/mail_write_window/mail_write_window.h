@@ -143,6 +143,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void InitSidePanel();
   void ToggleSidePanel(std::string_view box, bool shown);
   void SlideRightSide(bool shown);
+  void FitOptions();
   void LeaveSearch();
   void CreateContactList();
 

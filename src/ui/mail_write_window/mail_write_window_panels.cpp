@@ -55,6 +55,18 @@ void MailWriteWindow::SlideRightSide(bool shown) {
   search->SetFocus();
 }
 
+// Below the text, where there is no room for the time of a mail that is sent later, it stands in a row of its own.
+void MailWriteWindow::FitOptions() {
+  constexpr int kRow = 44, kLeastWide = 590;
+  auto* const options = FindControl<Box>("box_options");
+  const bool narrow = options->GetWidth() < ScaleInt(kLeastWide) && FindControl("box_timed_mail")->IsVisible();
+  const int height = narrow ? 2 * kRow : kRow;
+  if (options->GetPos().empty() || options->GetFixedHeight(true) == height) return;
+  narrow ? options->ReSetLayout(std::make_unique<VLayout>()) : options->ReSetLayout(std::make_unique<HLayout>());
+  FindControl("box_timed_mail")->SetMargin(narrow ? 0 : 10, 0, 0, 0);
+  options->SetFixedHeight(height);
+}
+
 // The keys go back to where they were.
 void MailWriteWindow::LeaveSearch() {
   const WeakReference<Control> before = std::exchange(before_search_, {});
