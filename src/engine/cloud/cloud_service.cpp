@@ -181,10 +181,17 @@ void CloudService::HandleRelateEmails(const Addresses& add, const Addresses& rem
   cloud->RemoveRelateEmails(removed);
   TellBindingsChanged();
   Ask<RelateEmails>(cloud::kHandleRelateEmails, BuildRelateEmailsBody(add, remove), ParseRelateEmailsResult,
-                    [=, done = std::move(done)](const shared::ErrorPtr& error, const RelateEmails&) {
+                    [=, done = std::move(done)](const shared::ErrorPtr& error, const RelateEmails& answer) {
                       if (!error) {
                         cloud->RemoveUntoldEmails(add);
                         cloud->RemoveUntoldEmails(remove);
+                        Addresses refused = added;  // else it would seem that another computer has removed them
+                        std::erase_if(refused, [&](const std::string& email) {
+                          const auto result = answer.added.find(email);
+                          return result == answer.added.end() || result->second;
+                        });
+                        cloud->RemoveRelateEmails(refused);
+                        if (!refused.empty()) TellBindingsChanged();
                       } else if (HasCloudLogin()) {
                         cloud->AddUntoldEmails(add, true);
                         cloud->AddUntoldEmails(remove, false);

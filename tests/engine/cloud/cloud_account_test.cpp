@@ -420,6 +420,14 @@ TEST_F(CloudAccountTest, AnAddressThatTheCloudCouldNotTakeOrGiveUpGoesWithTheNex
   CloudSyncOccasion::SyncCloudContacts(true);
   EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kAnswered) == before + 4; }));
   EXPECT_FALSE(is_related());
+
+  services_.Order(R"({"do":"next","service":132,"name":"HANDLE_REL_MAIL_ACCOUNT","body":{"code":200,"data":)"
+                  R"({"addEmails":{"ben@far.example":{"optRes":false,"isExist":false}}}}})");
+  const auto refused = client.Expect<DoneCallback>();
+  CloudService::HandleRelateEmails({address}, {}, refused);
+  EXPECT_TRUE(is_related());
+  EXPECT_EQ(std::get<0>(refused.Wait()), nullptr);
+  EXPECT_FALSE(is_related());
 }
 
 // The push that says so reaches only who is online.
