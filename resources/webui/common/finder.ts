@@ -30,12 +30,13 @@ interface Target {
   index: number;
 }
 
-const typedMs = 300; // until the user has stopped typing
+const typedMs = 200; // until the user has stopped typing
 const patienceMs = 5000; // for a text to come
 const heldMs = 3000; // until pictures above a hit have come
 const barHeight = 60; // the find bar lies above the page, and a hit is read with what follows
 const manyHits = 500;
-const tools = ".p, .b, .tools, .more, .all, .label, .note, [aria-hidden]"; // what is around the texts of a mail's head
+// What is around the texts of a mail's head.
+const tools = ".p, .b, .tools, .more, .all, .label, .note, .answered, [aria-hidden]";
 
 const wait = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 
@@ -144,6 +145,7 @@ export class Finder {
     this.sizes.disconnect();
     this.scroller.removeEventListener("scroll", this.onScroll);
     this.scroller.removeEventListener("ready", this.changeSoon);
+    this.scroller.removeEventListener("pointerdown", this.leaveToUser, true);
   }
 
   private watch(): void {
@@ -152,6 +154,7 @@ export class Finder {
     scroller.prepend(this.layer);
     scroller.addEventListener("scroll", this.onScroll, { passive: true });
     scroller.addEventListener("ready", this.changeSoon);
+    scroller.addEventListener("pointerdown", this.leaveToUser, true);
     this.changes.observe(scroller, { childList: true, characterData: true, subtree: true });
     for (const child of [scroller, ...scroller.children]) this.sizes.observe(child);
   }
@@ -379,11 +382,13 @@ export class Finder {
     }
   }
 
+  private readonly leaveToUser = (): void => {
+    this.held = this.start = null;
+    this.passed.clear();
+  };
+
   private readonly onScroll = (): void => {
-    if (!this.hasScrolled) {
-      this.held = this.start = null;
-      this.passed.clear();
-    }
+    if (!this.hasScrolled) this.leaveToUser();
     this.hasScrolled = false;
     this.drawSoon();
   };
@@ -423,8 +428,8 @@ export class Finder {
         for (const { left, top: y, width, height, bottom: end } of places) {
           if (end < top || y > bottom) continue;
           const mark = el("mark", { className: hits[i] === active ? "on" : "" });
-          mark.style.cssText =
-            `left: ${left - origin.left}px; top: ${y - origin.top}px; ` + `width: ${width}px; height: ${height}px`;
+          const [x, from] = [left - origin.left, y - origin.top];
+          mark.style.cssText = `left: ${x}px; top: ${from}px; width: ${width}px; height: ${height}px`;
           marks.push(mark);
         }
       }

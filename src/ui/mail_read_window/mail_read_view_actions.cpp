@@ -145,9 +145,10 @@ void MailReadViewController::RunMenuAction(const Json& request, const Query& que
 }
 
 void MailReadViewController::LoadMore(const Json& request, const Query& query) {
+  constexpr int kMany = 200;  // the page is busy with them for a moment
   if (model_->cursor() == 0) return query->Failure(-1, "Invalided request.");
   UpdateBatchSize();
-  if (request.Get("all", false)) model_->set_batch_size(static_cast<int>(model_->mails().size()));
+  if (request.Get("many", false)) model_->set_batch_size(kMany);
   const MailReadViewData data = MakeData(model_->GetNextBatchMails());
   if (data.mails.empty()) return query->Success();
   MailReadViewHelper::PrepareMailInfos(data, traits_, show_.Bind([this, query](const std::string& document) {

@@ -8,8 +8,8 @@ import { Sheet, type Arrival } from "../paper";
 import { AttachmentList } from "./attachments";
 import { meetingCard, type Meeting } from "./meeting";
 import { read, replacePicture } from "./read";
-import { recipients, shownName, viewContact } from "./people";
-import { isFake, nameOf, type Attachment, type Ids, type Mail } from "./types";
+import { recipientNames, recipients, shownName, viewContact } from "./people";
+import { isFake, nameOf, type Address, type Attachment, type Ids, type Mail } from "./types";
 
 interface Recall {
   name: string;
@@ -312,10 +312,20 @@ export class MailView {
     return this.frame && this.open ? [this.frame] : [];
   }
 
-  // What it says besides its text; of a folded one what its head will say.
+  // What it says besides its text; of a folded one what its head will say, without all that makes a head.
   getFacts(): Element[] {
-    if (!this.open) return [el("div", null, this.openHead())];
-    return [this.head, ...(this.calendar ? [this.calendar] : []), this.files.element];
+    if (this.open) return [this.head, ...(this.calendar ? [this.calendar] : []), this.files.element];
+    const { mail, name, by } = this;
+    const address = (mail.from ?? mail.sender)?.mail;
+    const subject = this.options.showSubject ? mail.subject : "";
+    const facts = [subject, name, address && `<${address}>`, by, ...recipientNames(mail), whenText(mail.date)];
+    return [el("pre", null, facts.filter(one => one).join("\n"))];
+  }
+
+  // Somebody else has sent it.
+  private get by(): string {
+    const { from, sender } = this.mail;
+    return sender && from && sender.mail.toLowerCase() !== from.mail.toLowerCase() ? `由 ${sender.mail} 代发` : "";
   }
 
   get name(): string {
@@ -355,15 +365,17 @@ export class MailView {
     this.drawn = this.describe();
     this.element.className = `mail ${open ? "open" : "folded"}${mail.unread ? " unread" : ""}${this.isNew ? " new" : ""}`;
     const from = mail.from ?? mail.sender;
+    const name = this.name;
+    const time = el("time", { className: "num", title: fullTime(mail.date), dateTime: mail.date }, whenText(mail.date));
+    const disc = portrait(name, this.photo, open ? 40 : 28);
     if (!from && !mail.date)
       this.head.replaceChildren(); // the head has not come yet
-    else if (open) this.head.replaceChildren(...this.openHead());
+    else if (open) this.head.replaceChildren(...this.openHead(from, name, disc, time));
     else {
-      const { name } = this;
       const line = el(
         "button",
         { className: "line", "aria-expanded": false },
-        portrait(name, this.photo, 28),
+        disc,
         el("b", { className: "one name" }, name),
         this.isNew ? el("span.newmark", null, "新") : null,
         mail.atMe ? el("span.at", null, "@我") : null,
@@ -375,7 +387,7 @@ export class MailView {
         ),
         mail.hasAttachment ? icon("paperclip", "i14") : null,
         mail.starred ? icon("star-fill", "i14 star") : null,
-        this.time(),
+        time,
       );
       line.onclick = () => this.options.onToggle?.(this);
       this.head.replaceChildren(line);
@@ -384,14 +396,8 @@ export class MailView {
     if (!open) this.element.replaceChildren(this.head);
   }
 
-  private time(): HTMLElement {
-    const { date } = this.mail;
-    return el("time", { className: "num", title: fullTime(date), dateTime: date }, whenText(date));
-  }
-
-  private openHead(): HTMLElement[] {
-    const { mail, name } = this;
-    const from = mail.from ?? mail.sender;
+  private openHead(from: Address | undefined, name: string, disc: HTMLElement, time: HTMLElement): HTMLElement[] {
+    const { mail } = this;
     const parts: HTMLElement[] = [];
     if (this.options.showSubject) parts.push(el("h2", null, mail.subject || "（无主题）"));
     const sender = el("button", { className: "sender" }, name);
@@ -415,16 +421,13 @@ export class MailView {
           `<${from.mail}>`,
         )
       : null;
-    const by =
-      mail.sender && mail.from && mail.sender.mail.toLowerCase() !== mail.from.mail.toLowerCase()
-        ? el("span.hint", null, `由 ${mail.sender.mail} 代发`)
-        : null;
+    const by = this.by ? el("span.hint", null, this.by) : null;
     const who = el(
       "div.who",
       null,
-      portrait(name, this.photo, 40),
+      disc,
       el("div", { className: "grow" }, el("div.from", null, sender, address, by), recipients(mail)),
-      el("div.side", null, el("span", null, answered(mail), this.time()), this.active ? this.tools() : null),
+      el("div.side", null, el("span", null, answered(mail), time), this.active ? this.tools() : null),
     );
     if (this.options.onToggle) {
       who.addEventListener("click", event => {

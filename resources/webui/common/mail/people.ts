@@ -36,6 +36,11 @@ const kinds: [keyof Mail, string][] = [
 ];
 const few = 6;
 
+// Those that stand there at first.
+export function recipientNames(mail: Mail): string[] {
+  return kinds.flatMap(([key]) => ((mail[key] ?? []) as Address[]).slice(0, few).map(one => shownName(one, mail)));
+}
+
 // 收件人：我　抄送：许南乔、陈予安 … and all of them, with their addresses, once opened.
 export function recipients(mail: Mail): HTMLElement {
   const groups = kinds

@@ -122,23 +122,22 @@ const makeView = (mail: Mail) =>
 const ahead = new Ahead(list, makeView, () => views[0]);
 
 function insert(mails: Mail[], isNew = false): void {
+  const known = new Map(views.map(view => [keyOf(view.ids), view]));
   for (const mail of mails) {
-    const known = find(mail);
-    if (known) {
-      known.setHead(mail);
+    const old = known.get(keyOf(mail));
+    if (old) {
+      old.setHead(mail);
       continue;
     }
     const view = makeView(mail);
+    known.set(keyOf(mail), view);
     view.isNew = isNew;
     if (isNew) view.setHead({});
-    const next = views.findIndex(one => compare(mail, one.mail) < 0);
-    if (next < 0) {
-      views.push(view);
-      list.append(view.element);
-    } else {
-      views[next].element.before(view.element);
-      views.splice(next, 0, view);
-    }
+    let next = views.length; // most are older than all others
+    while (next > 0 && compare(mail, views[next - 1].mail) < 0) --next;
+    if (next === views.length) list.append(view.element);
+    else views[next].element.before(view.element);
+    views.splice(next, 0, view);
   }
 }
 
@@ -238,12 +237,12 @@ async function loadMoreIfNear(): Promise<void> {
 }
 
 // False: there are none, or they are on their way.
-async function loadMore(all = false): Promise<boolean> {
+async function loadMore(many = false): Promise<boolean> {
   if (!mayLoadMore || loadingMore) return false;
   const shown = set;
   loadingMore = true;
   const spinner = setTimeout(() => fill(end, el("span.spin")), 300);
-  const more: Partial<MailSet> = await askJson<MailSet>("ui.readMailEvent", { loadMore: { all } }).catch(() => ({}));
+  const more: Partial<MailSet> = await askJson<MailSet>("ui.readMailEvent", { loadMore: { many } }).catch(() => ({}));
   clearTimeout(spinner);
   if (shown !== set) return false;
   end.replaceChildren();
