@@ -22,6 +22,7 @@ const calendar = (calendarId, more = {}) => ({
   eventPermission: 0,
   ...more,
 });
+let today = 0;
 const native = {
   "ui.calendarEvent": params => {
     if ("queryCalendarSetting" in params)
@@ -31,7 +32,7 @@ const native = {
         calendarDuration: 60,
         showTodayCalendar: true,
         enableChineseFestival: true,
-        now: clock(10),
+        now: clock(10, today),
       };
     if ("queryCalendarViewType" in params) return { viewType: "week" };
     if ("queryCalendars" in params)
@@ -134,6 +135,15 @@ page("news and choices ask for events anew", path, { answers: native }, async ()
   for (const call of ["notify_queryCalendarEvents", "notify_refreshTime"]) webui(call, {});
   webui("setAccountCalendarLoading", { accountId: -1 });
   await find(".account .spin");
+});
+
+page("the grid marks the new day after the clock has jumped", path, { answers: native }, async () => {
+  const marked = () => document.querySelector("#grid td.fc-day-today")?.dataset.date;
+  await click("[aria-label=月视图]");
+  await until(() => marked() === date());
+  today = 2;
+  webui("notify_refreshTime", {});
+  await until(() => marked() === date(2), "the day after tomorrow");
 });
 
 page("a month names its days and holidays as they are", path, { answers: native }, async () => {

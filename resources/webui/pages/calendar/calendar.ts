@@ -242,11 +242,12 @@ async function readSetting(): Promise<void> {
   if (setting.now) setNow(setting.now);
   byId("grid").classList.toggle("marked", setting.showTodayCalendar);
   grid.batchRendering(() => {
-    grid.setOption("now", () => now()); // which it asks only when told
     grid.setOption("firstDay", setting.firstDayIsMonday ? 1 : 0);
     grid.setOption("slotLabelFormat", { hour: "numeric", minute: "2-digit", hourCycle: hourCycle() });
     grid.setOption("defaultTimedEventDuration", { minutes: setting.calendarDuration || 60 });
   });
+  // Until the next day the grid asks for the time only when its page comes into sight.
+  document.dispatchEvent(new Event("visibilitychange"));
   drawSide();
 }
 
@@ -444,8 +445,8 @@ expose({
   },
 });
 
-document.addEventListener("visibilitychange", () => {
-  if (!document.hidden) void readSetting();
+document.addEventListener("visibilitychange", change => {
+  if (change.isTrusted && !document.hidden) void readSetting();
 });
 // Where a day is narrow, the hour gives way to the title.
 new ResizeObserver(([{ contentRect }]) => {
