@@ -252,6 +252,9 @@ class PlainTextWriter {
       case GUMBO_TAG_A:
         links_.push_back({texts_.size(), texts_.back().size()});
         return;
+      case GUMBO_TAG_BLOCKQUOTE:
+        if (IsQuotation(element)) texts_.emplace_back();
+        return;
       default:
         return;
     }
@@ -277,9 +280,28 @@ class PlainTextWriter {
       case GUMBO_TAG_A:
         AddAddress(links_.back(), TrimAscii(GetAttribute(element, "href")));
         return links_.pop_back();
+      case GUMBO_TAG_BLOCKQUOTE:
+        if (IsQuotation(element)) AddQuotation();
+        return;
       default:
         return;
     }
+  }
+
+  // What somebody else wrote. Without the type it is only set in.
+  static bool IsQuotation(const GumboElement& element) { return GetAttribute(element, "type") == "cite"; }
+
+  void AddQuotation() {
+    const std::string text = texts_.back().Take();
+    texts_.pop_back();
+    std::string quoted;
+    for (size_t begin = 0, end = 0; end != text.npos && !text.empty(); begin = end + 1) {
+      end = text.find('\n', begin);
+      const std::string_view line = std::string_view(text).substr(begin, end - begin);
+      quoted.append(begin == 0 ? "" : "\n").append(line.empty() || line.starts_with('>') ? ">" : "> ").append(line);
+    }
+    texts_.back().Add(quoted, true);
+    texts_.back().EndBlock();
   }
 
   // One of data is a line. What only lies side by side comes one below the other.
@@ -306,7 +328,7 @@ class PlainTextWriter {
     text.Add("<" + std::string(address) + ">", true);
   }
 
-  std::vector<TextLines> texts_{1};             // the whole one, and those of the cells in which the walk is
+  std::vector<TextLines> texts_{1};  // the whole one, and those of the cells and quotations in which the walk is
   std::vector<std::vector<std::string>> rows_;  // with the cells that are done
   std::vector<List> lists_;
   std::vector<Link> links_;

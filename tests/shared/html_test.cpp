@@ -55,6 +55,9 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
       {"<table><tr><td><p>a</p><p>b</p><td>c</table>", "a\nb\nc"},
       {"<ul><li><table><tr><td>a<td>b<tr><td>c</table></ul>", "- a\tb\n  c"},
       {"<pre>a   b\n  c</pre><style>x</style><title>t</title>d", "a   b\n  c\nd"},
+      {"a<blockquote type=cite><p>b</p><br>c<blockquote "
+       "type=cite>d</blockquote></blockquote>e<blockquote>f</blockquote>",
+       "a\n> b\n>\n> c\n>> d\ne\nf"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(MakePlainText(html), text) << html;
 }

@@ -109,6 +109,8 @@ std::string MakeMeetingReplyText(std::string_view invitation, std::string_view a
   for (const ical::EventPtr& event : calendar.events) {  // a series, and its changed occurrences
     event->TimeStamp = platform::NowSeconds();
     if (cancels) {
+      constexpr int32_t kCancelled = 3;
+      event->Status = kCancelled;  // without it, only those whom the mail names are no longer invited
       ++event->sequence;
     } else {
       std::erase_if(event->attendees, [&](const ical::Attendee& attendee) {

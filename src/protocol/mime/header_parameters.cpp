@@ -190,7 +190,8 @@ std::string FormatFileNameParameter(std::string_view name) {
   for (const char c : shared::ToValidUtf8(name)) {
     const bool plain =
         (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '.' || c == '-' || c == '_';
-    if (pieces.back().size() >= kLongestPiece) pieces.emplace_back();
+    const bool begins = (c & 0xC0) != 0x80;  // some programs read each piece for itself, so no character is cut
+    if (begins && pieces.back().size() >= kLongestPiece) pieces.emplace_back();
     char escaped[4];
     snprintf(escaped, sizeof escaped, plain ? "%c" : "%%%02X", static_cast<uint8_t>(c));
     pieces.back() += escaped;

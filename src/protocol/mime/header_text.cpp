@@ -236,7 +236,8 @@ std::string FormatAddressField(const std::vector<entity::MailAddress>& addresses
     }
     std::string text = FormatAddress(address, column + 1);
     const size_t first_line = std::min(text.find('\r'), text.size());
-    if (!result.empty() && column + 1 + first_line > kLongestLine) {
+    // A name in one piece is safer: some programs show a blank between two encoded words.
+    if (!result.empty() && (first_line < text.size() || column + 1 + first_line > kLongestLine)) {
       result += "\r\n ";
       column = 1;
       text = FormatAddress(address, column);

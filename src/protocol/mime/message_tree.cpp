@@ -97,6 +97,19 @@ bool IsPlainMessage(const std::string& path) {
   return ReadPieces(path, check) && last != '\r';
 }
 
+// Where nothing is said, other programs take a text for ASCII. Its begin has to tell.
+bool IsUtf8Text(const std::string& path) {
+  const auto tells = [](std::string_view text) {
+    return std::ranges::any_of(text, [](char c) { return static_cast<uint8_t>(c) >= 0x80; }) && shared::IsUtf8(text);
+  };
+  bool found = false;
+  ReadPieces(path, [&](std::string_view piece) {
+    found = tells(piece) || tells(piece.substr(0, piece.rfind('\n') + 1));  // it may end within a character
+    return false;
+  });
+  return found;
+}
+
 Node MakeFile(const entity::MailAttachment& attachment) {
   const std::string& path = entity::GetFilePath(attachment);
   Node node{.type = CleanType(attachment.ContentType), .file = path};
@@ -110,7 +123,8 @@ Node MakeFile(const entity::MailAttachment& attachment) {
   if (node.type.empty()) node.type = "application/octet-stream";
   const bool is_inline = attachment.AttachmentType == entity::kInlineFile;
   const bool named = !attachment.Name.empty();
-  node.header = FormatField("Content-Type", node.type + (named ? FormatNameParameter(attachment.Name) : "")) +
+  const std::string charset = node.type.starts_with("text/") && IsUtf8Text(path) ? "; charset=utf-8" : "";
+  node.header = FormatField("Content-Type", node.type + charset + (named ? FormatNameParameter(attachment.Name) : "")) +
                 FormatEncoding(node.encoding) +
                 FormatField("Content-Disposition", (is_inline ? "inline" : "attachment") +
                                                        (named ? FormatFileNameParameter(attachment.Name) : "")) +

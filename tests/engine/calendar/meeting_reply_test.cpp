@@ -46,6 +46,7 @@ TEST(MeetingReplyTextTest, SaysOnlyWhatTheUserSays) {
 
   const ical::Event cancelled = ReadEvent(MakeMeetingReplyText(kInvitation, kUser, MeetingReply::kCancel), 3);
   EXPECT_EQ(cancelled.sequence, 4);
+  EXPECT_EQ(cancelled.Status, 3);
   ASSERT_EQ(cancelled.attendees.size(), 3u);
   for (const ical::Attendee& attendee : cancelled.attendees) EXPECT_EQ(attendee.Status, 3);
   EXPECT_EQ(MakeMeetingReplyText("no calendar", kUser, MeetingReply::kAccept), "");

@@ -126,6 +126,12 @@ TEST(HeaderText, FindsMessageIds) {
   EXPECT_THAT(ParseMessageIds("<<<<"), ElementsAre());
 }
 
+TEST(HeaderText, CutsNoCharacterOfAFileName) {
+  const std::string text = FormatFileNameParameter("年度财务报告及明年预算草案（最终修订版🌊）.pdf");
+  EXPECT_THAT(text, testing::HasSubstr("filename*2*="));
+  EXPECT_THAT(text, testing::Not(testing::ContainsRegex("=%[89AB]")));
+}
+
 TEST(HeaderText, ReadsDates) {
   const int64_t expected = 1751331900'000;  // 2025-07-01 01:05:00 UTC
   for (const char* raw : {

@@ -24,7 +24,8 @@ class Built : public testing::Test {
         "会议纪要 – a subject with many words, so long that it needs more than a single line of the header";
     mail.meta->Froms = {"Li, Wei", "li@example.com"};
     mail.meta->Tos = std::vector<entity::MailAddress>{{"张三, Ltd.", "zhang@example.com"}, {"", "plain@example.com"}};
-    mail.meta->Ccs = std::vector<entity::MailAddress>{{"O'Neil \"Bob\"", "bob@example.com"}};
+    mail.meta->Ccs =
+        std::vector<entity::MailAddress>{{"O'Neil \"Bob\"", "bob@example.com"}, {"🌊 Café Ünïcode", "wave@example.com"}};
     mail.meta->Bccs = std::vector<entity::MailAddress>{{"", "secret@example.com"}};
     mail.meta->OrigDate = 1751331900'000;
     mail.meta->MessageId = "id@example.com";
@@ -103,6 +104,7 @@ TEST_F(Built, IsReadBackByOurselvesAndByPython) {
   EXPECT_EQ(python.Find("from")->items()[0].text(), "Li, Wei|li@example.com");
   EXPECT_EQ(python.Find("to")->items()[0].text(), "张三, Ltd.|zhang@example.com");
   EXPECT_EQ(python.Find("cc")->items()[0].text(), "O'Neil \"Bob\"|bob@example.com");
+  EXPECT_EQ(python.Find("cc")->items()[1].text(), "🌊 Café Ünïcode|wave@example.com");
   EXPECT_EQ(python.Find("date")->text(), "1751331900");
   EXPECT_TRUE(python.Find("defects")->items().empty()) << shared::JsonWrite(python);
   const auto& parts = python.Find("parts")->items();
@@ -127,6 +129,23 @@ TEST_F(Built, IsReadBackByOurselvesAndByPython) {
   }
   EXPECT_EQ(back->attachments[3]->ContentType, "message/rfc822");
   EXPECT_EQ(back->attachments[4]->ContentType, "application/octet-stream");  // it is no plain ASCII
+}
+
+TEST_F(Built, SaysWhichTextFilesAreUtf8) {
+  const std::tuple<const char*, std::string, bool> cases[] = {
+      {"text/plain", "你好", true},
+      {"text/csv", "a,b\nü", true},
+      {"text/plain", "ASCII", false},
+      {"text/plain", "Gr\xFC\xDF\x65\n", false},
+      {"application/json", "你好", false},
+      {"text/plain", "a" + std::string(300'000, '\n').replace(0, 6, "你好") + "你好", true},
+  };
+  for (const auto& [type, data, is_utf8] : cases) {
+    mail.attachments.clear();
+    AddFile(2, "a.txt", type, data);
+    const std::string field = std::string("Content-Type: ") + type + (is_utf8 ? "; charset=utf-8" : "");
+    EXPECT_THAT(Build(), HasSubstr(field + ";\r\n name=\"a.txt\"")) << data.substr(0, 10);
+  }
 }
 
 TEST_F(Built, HasOnlyTheLevelsThatItNeeds) {
