@@ -10,10 +10,17 @@ const mail = (mailId, name) => ({
   content: `quorvane://webui/mailcontent/1/${name}/mail.html`,
 });
 const set = mails => ({ sessionType: 1, title: "Harbour", user: "me@x.example", mails });
-const counted = counts => ({
+const counted = (texts, files = {}) => ({
   "ui.readMailEvent": ({ countWords }) =>
     countWords
-      ? { found: Object.entries(counts).map(([mailId, count]) => ({ accountId: "1", mailId, count })) }
+      ? {
+          found: Object.keys({ ...texts, ...files }).map(mailId => ({
+            accountId: "1",
+            mailId,
+            text: texts[mailId] ?? 0,
+            files: files[mailId] ?? 0,
+          })),
+        }
       : "{}",
 });
 const mails = () => [...document.querySelectorAll("article")];
@@ -66,6 +73,24 @@ page("what reads the same is found, and what nobody sees is not", viewer, { answ
   await look("old");
   const { height, y, bottom } = marked();
   ok(height > 0 && y > 0 && bottom < innerHeight, "a hit in what was folded is not in sight");
+});
+
+// Its files are listed a moment after it has opened.
+const withFiles = {
+  ...counted({}, { 3: 1, 2: 1 }),
+  onWebReady: ({ mailId }) => {
+    if (!mailId) return;
+    const attaches = JSON.stringify(mailId < 4 ? [{ id: "7", name: "Mast.pdf", size: 1, type: 2 }] : []);
+    setTimeout(() => {
+      resetMailInfo({ accountId: "1", mailId, attaches });
+      resetContentSrc(mail(mailId, "next").content, "1", mailId, false);
+    }, 100);
+  },
+};
+page("the name of a file is found in a mail that is folded", viewer, { answers: withFiles }, async () => {
+  webui("showMail", set(["4", "3", "2"].map(id => mail(id, "next"))));
+  await stand();
+  same([await look("mast"), await look("mast", 1), await look("mast", 1)], ["1/2 in 1", "2/2 in 2", "1/2 in 1"]);
 });
 
 const offline = {

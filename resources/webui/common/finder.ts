@@ -7,13 +7,18 @@ import { FoundText, makePattern, type Hit } from "./find_text";
 import type { MailView } from "./mail/mail_view";
 import { keyOf, type Mail } from "./mail/types";
 
+export interface Count {
+  text: number;
+  files: number; // in the names of its attachments
+}
+
 export interface FindPage {
   getScroller(): HTMLElement;
   getTitle?(): HTMLElement;
   getMails(): MailView[];
   // Where some may be folded:
   loadAll?(): Promise<void>; // those that the page has not got yet
-  count?(words: string): Promise<Map<string, number>>; // in the text of each mail, by its key
+  count?(words: string): Promise<Map<string, Count>>; // in each mail, by its key
   open?(view: MailView): void;
 }
 
@@ -31,7 +36,7 @@ interface Target {
 }
 
 const typedMs = 200; // until the user has stopped typing
-const patienceMs = 5000; // for a text to come
+const patienceMs = 5000; // for a text or the names of files to come
 const heldMs = 3000; // until pictures above a hit have come
 const barHeight = 60; // the find bar lies above the page, and a hit is read with what follows
 const manyHits = 500;
@@ -59,7 +64,7 @@ export class Finder {
   private parts: Part[] = [];
   private active: { id: string; index: number } | null = null;
 
-  private counts: Map<string, number> | null = null;
+  private counts: Map<string, Count> | null = null;
   private texts = new WeakMap<Document | Mail, FoundText>(); // a folded mail has its head only
   private start: { element: HTMLElement; below: number } | null = null; // where the user was when he began to type
   private readonly passed = new Set<MailView>(); // opened by this, and left open only if the user stays
@@ -176,16 +181,18 @@ export class Finder {
         ? new FoundText(view.getFacts(), tools)
         : this.getText(view.mail, () => new FoundText(view.getFacts(), tools));
       const inHead = head.find(pattern);
-      add(`${key} head`, view.element, view.open ? inHead : undefined, inHead.length, view);
+      const known = this.counts?.get(key);
+      if (view.open) add(`${key} head`, view.element, inHead, inHead.length, view);
+      else add(`${key} head`, view.element, undefined, inHead.length + (known?.files ?? 0), view);
       const inside = frame?.contentDocument;
       if (view.open && view.arrival !== "coming") {
         const isThere = inside?.body && view.arrival === "there";
         const inText = isThere ? this.getText(inside, () => new FoundText([inside.body])).find(pattern) : [];
         add(`${key} text`, frame ?? view.element, inText, inText.length, view);
         const inFiles = inHead.filter(hit => hit.text.getRange(hit).startContainer.parentElement!.closest(".files"));
-        this.counts?.set(key, inText.length + inFiles.length); // should it fold again
+        this.counts?.set(key, { text: inText.length, files: inFiles.length }); // should it fold again
       } else {
-        add(`${key} text`, view.element, undefined, this.page.count ? this.counts?.get(key) : 0, view);
+        add(`${key} text`, view.element, undefined, this.page.count ? known?.text : 0, view);
       }
     }
   }
@@ -199,9 +206,11 @@ export class Finder {
   // False: it counts no more.
   private async countFolded(): Promise<boolean> {
     const { search } = this;
-    const counts = await this.page.count!(this.words).catch(() => new Map<string, number>());
+    const counts = await this.page.count!(this.words).catch(() => new Map<string, Count>());
     if (search !== this.search) return false;
-    for (const view of this.page.getMails()) if (!counts.has(keyOf(view.ids))) counts.set(keyOf(view.ids), 0);
+    for (const { ids } of this.page.getMails()) {
+      if (!counts.has(keyOf(ids))) counts.set(keyOf(ids), { text: 0, files: 0 });
+    }
     for (const [key, count] of this.counts ?? []) counts.set(key, count); // what has been seen since is true
     this.counts = counts;
     this.look();
@@ -309,7 +318,7 @@ export class Finder {
     const { search } = this;
     for (let tries = this.parts.length; target && tries > 0; --tries) {
       const { id, count = 0 } = target.part;
-      const part = target.part.hits ? target.part : await this.open(target.part);
+      const part = target.part.hits ? target.part : await this.open(target.part, target.index);
       if (search !== this.search) return;
       if (part?.hits?.length) {
         const last = part.hits.length - 1;
@@ -326,7 +335,7 @@ export class Finder {
     this.draw();
   }
 
-  private async open({ id, view }: Part): Promise<Part | undefined> {
+  private async open({ id, view }: Part, index: number): Promise<Part | undefined> {
     const { search } = this;
     if (!view!.open) {
       this.passed.add(view!);
@@ -338,9 +347,10 @@ export class Finder {
     };
     for (const end = Date.now() + patienceMs; view!.open && Date.now() < end; await wait(10)) {
       if (search !== this.search) return undefined;
-      if (view!.arrival !== "coming" || id.endsWith(" head")) return find();
+      const part = id.endsWith(" head") ? find() : undefined;
+      if (part ? part.hits!.length > index || view!.hasFiles : view!.arrival !== "coming") return part ?? find();
     }
-    this.counts?.set(keyOf(view!.ids), 0);
+    this.counts?.set(keyOf(view!.ids), { text: 0, files: 0 });
     return find();
   }
 

@@ -25,14 +25,16 @@ Mails LoadMails(const std::vector<entity::MailKey>& keys) {
 }
 
 shared::Json CountIn(const entity::Mail& mail, const std::string& words) {
-  std::string text = entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset);
+  const std::string text = entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset);
+  int in_files = 0;
   for (const auto& files : {mail.GetAttachmentsOfType2(), mail.huge_attachments}) {
-    for (const entity::MailAttachmentPtr& file : files) text.append("\n").append(file->Name);
+    for (const entity::MailAttachmentPtr& file : files) in_files += shared::CountWords(file->Name, words);
   }
   shared::Json found = shared::Json::MakeObject();
   found.Set("accountId", mail.meta->account_id);
   found.Set("mailId", mail.meta->LocalId);
-  found.Set("count", shared::CountWords(text, words));
+  found.Set("text", shared::CountWords(text, words));
+  found.Set("files", in_files);
   return found;
 }
 

@@ -312,6 +312,10 @@ export class MailView {
     return this.frame && this.open ? [this.frame] : [];
   }
 
+  get hasFiles(): boolean {
+    return this.attached.length > 0; // they are listed after it has opened
+  }
+
   // What it says besides its text; of a folded one what its head will say, without all that makes a head.
   getFacts(): Element[] {
     if (this.open) return [this.head, ...(this.calendar ? [this.calendar] : []), this.files.element];

@@ -4,7 +4,7 @@ import { byId, el, fill, icon } from "../../common/dom";
 import { mailCalls } from "../../common/mail/mail_calls";
 import { MailView, markFlag } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
-import { Finder } from "../../common/finder";
+import { Finder, type Count } from "../../common/finder";
 import type { Paper } from "../../common/paper";
 import { Ahead } from "./ahead";
 import { Sheets } from "./sheets";
@@ -274,9 +274,9 @@ const finder = new Finder({
     while (mayLoadMore) if (!(await loadMore(true))) await new Promise(resolve => setTimeout(resolve, 20));
   },
   count: async words => {
-    type Found = { found: (Ids & { count: number })[] };
+    type Found = { found: (Ids & Count)[] };
     const { found = [] } = await askJson<Found>("ui.readMailEvent", { countWords: { words } });
-    return new Map(found.map(one => [keyOf(one), one.count]));
+    return new Map(found.map(one => [keyOf(one), one]));
   },
   // Nobody has chosen to read it.
   open: view => {
