@@ -175,7 +175,7 @@ struct Collection {
       if (state == kDeleted || state == kDeleting) {
         cache->RemoveStates({id});
       } else {
-        cache->SetState(id, state == kInStep || state == kBeforeCloud ? kBeforeCloud : kChanged);
+        cache->SetState(id, state == kChanged ? kChanged : kBeforeCloud);
       }
     }
     return [get_provider = get_provider] {

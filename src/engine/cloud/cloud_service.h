@@ -38,8 +38,8 @@ class CloudService {
 
   // The user's mail addresses that belong to the cloud account, as it knows them now.
   static void GetRelateEmails(Callback<Addresses> callback);
-  // At once here. Taken back when the cloud account does not take it, which then hears of it with each synchronisation
-  // until it does.
+  // At once here; taken back when the cloud account does not take it. What it could not be told goes with the next
+  // synchronisations.
   static void HandleRelateEmails(const Addresses& add, const Addresses& remove, DoneCallback done);
 
   static void ReportNewUser(const std::string& email);  // to the maker's service for new users

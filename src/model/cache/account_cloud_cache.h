@@ -36,8 +36,8 @@ class AccountCloudCache {
   // What was sent is there, under this tag.
   void SetTag(int item, const std::string& tag);
 
-  // The mail account comes back. Its login to the cloud begins anew, unless that is the one that it has been in; the
-  // templates keep their state.
+  // The mail account comes back. Its login to the cloud begins anew, unless it still belongs to the cloud account that
+  // it has been in; the templates keep their state.
   void Reset();
   void ForgetCopies();                      // after a logout from the cloud account
   void Deserialize(std::string_view json);  // as stored under "CloudSyncData"
