@@ -246,6 +246,7 @@ void MailController::MergeMails(const entity::MailMetas& mails, bool filtered, c
   if (blocked_ || (mails.empty() && !page)) return;
   entity::MailMetas shown = MailOperationScheduler::GetInstance()->FilterPendingMails(mails);
   DropDeparted(&shown);
+  for (const entity::MailMetaPtr& mail : shown) hidden_.erase(mail->key());
   MailListCacheUtil::AddMails(shown);
   const bool was_empty = model_->GetCount() == 0;
   const uint64_t replacements = model_->replacements();

@@ -4,6 +4,7 @@
 #include "engine/folders/renamed_mailboxes.h"
 #include "engine/rules/aggregation_rules.h"
 #include "engine/search/search_account.h"
+#include "engine/server_ids/mail_changes.h"
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
@@ -437,6 +438,30 @@ TEST_F(WholeFolderTest, IsStillMeantWhenAMailGoesMeanwhile) {
   SelectAll();
   list_->RemoveFromList({list_->GetSelectedRows().front()->id});
   EXPECT_TRUE(controller_->GetWholeSelection());
+}
+
+TEST_F(WholeFolderTest, HasAlsoAMailThatItsServerDidNotMove) {
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  const cache::MailId mail = controller_->GetModel()->GetKey(0);
+  const entity::Mailbox inbox = Folder(entity::kInbox), work = Folder(entity::kUserFolder);
+  ui::MailMenuHandler::MoveMails(work.Id, controller_->GetModel()->GetMetas({mail}),
+                                 ui::MailMenuHandler::kMailListMenu);
+  ui::MailOperationScheduler::GetInstance()->Flush();
+  ASSERT_TRUE(test::RunUntil([&] { return CountIn(entity::kUserFolder) == 4; }));
+  entity::MailMetas back;
+  ASSERT_TRUE(client_.OnDb([&] {
+    storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account_);
+    return provider->MoveMails({mail.mail_id}, inbox) && provider->GetMailMetasByIds({mail.mail_id}, &back);
+  }));
+  qx::PublishRestoredMails(account_, back);
+  controller_->OnNewMails(account_, back);
+  ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "inbox 0"; }));
+  list_->SetSelectedRows(controller_->GetModel()->GetRows());
+  controller_->SelectRest();
+  Run(ui::MailMenuHandler::kDelete);
+  ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
+  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kDeletedItems) == kMails; }));
+  EXPECT_EQ(CountIn(entity::kInbox), 0u);
 }
 
 TEST_F(WholeFolderTest, IsMarkedMovedAndDraggedAlsoWhenAnotherListComesAtOnce) {
