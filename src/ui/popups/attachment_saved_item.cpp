@@ -22,7 +22,7 @@ std::string QuoteForToolTip(std::string text) {
 
 std::string FormatAttachmentSize(int64_t bytes) {
   constexpr double kKB = 1024, kMB = 1024 * kKB, kGB = 1024 * kMB;
-  if (bytes > 0 && bytes < 1000) return FormatString("%d B", static_cast<int>(bytes));  // as in the mail
+  if (bytes > 0 && bytes < 1000) return "1 KB";  // as in the mail
   if (bytes > kGB) return FormatString("%0.1fGB", bytes / kGB);
   if (bytes > kMB) return FormatString("%0.1fMB", bytes / kMB);
   return FormatString("%0.1fKB", bytes / kKB);

@@ -114,6 +114,7 @@ TEST_F(CornerPopupsTest, AMessageStaysUnderThePointerAndThenGoes) {
 
 TEST(SavedAttachmentTest, HasASizeAndAnIcon) {
   EXPECT_EQ(FormatAttachmentSize(0), "0.0KB");
+  EXPECT_EQ(FormatAttachmentSize(10), "1 KB");
   EXPECT_EQ(FormatAttachmentSize(1048576), "1024.0KB");
   EXPECT_EQ(FormatAttachmentSize(3LL << 30), "3.0GB");
   EXPECT_EQ(GetAttachmentIcon("/a/b.ps"), "icon_ps.svg");
