@@ -65,6 +65,7 @@ page("what reads the same is found, and what nobody sees is not", viewer, { answ
   const counts = {
     boat: 3, SAILBOAT: 1, strasse: 1, "grosse  straße": 1, jose: 1, harbour: 2, "no.7": 1, "see you tomorrow": 1,
     "a.m": 1, "a?m": 0, lists: 0, 沈青禾: 1, "q@x": 1, 详情: 0,
+    οδος: 1, レポート: 1, 한: 1, "❤\uFE0F it": 1,
   };
   for (const [words, count] of Object.entries(counts)) {
     await look(words);
@@ -73,6 +74,31 @@ page("what reads the same is found, and what nobody sees is not", viewer, { answ
   await look("old");
   const { height, y, bottom } = marked();
   ok(height > 0 && y > 0 && bottom < innerHeight, "a hit in what was folded is not in sight");
+});
+
+// A log in a box, and a line that is cut off.
+page("marks stay in the box of their text, and go with it", viewer, { answers: counted({}) }, async () => {
+  webui("showMail", set([mail("4", "log")]));
+  await stand();
+  const text = document.querySelector("article iframe").contentDocument;
+  const [log, line] = text.querySelectorAll("pre, div");
+  const place = one => {
+    const [frame, { x, y, width, height }] = [text.defaultView.frameElement, one].map(it => it.getBoundingClientRect());
+    return new DOMRect(x + frame.x, y + frame.y, width, height);
+  };
+  const within = (a, b) => a.x >= b.x - 1 && a.y >= b.y - 1 && a.right <= b.right + 1 && a.bottom <= b.bottom + 1;
+  const places = () => [...document.querySelectorAll(".hits > mark")].map(one => one.getBoundingClientRect());
+  same(await look("mast"), "1/41 in 0");
+  ok(places().length > 2 && places().every(one => within(one, place(log))), "a mark outside of its box");
+  await look("mast", 20);
+  ok(within(marked(), place(log)) && log.scrollTop > 0, "a hit further down in the box");
+  const before = marked().y;
+  log.scrollTop += 10;
+  await until(() => Math.abs(marked().y - before + 10) < 1, "its mark to follow");
+  same(await look("mast", -21), "41/41 in 0");
+  ok(within(marked(), place(line)) && line.scrollLeft > 0, "a hit in what is cut off");
+  webui("find", { words: "", step: 0 });
+  same(line.scrollLeft, 0, "the line as it was");
 });
 
 // Its files are listed a moment after it has opened.

@@ -1,9 +1,15 @@
 // A text as finding sees it: letters without capitals, accents and widths, and all white space alike. Native code
 // counts in the same way what stands in mails that are not open (shared/collation.h).
 
-const whole: Record<string, string> = { ß: "ss", ø: "o", ł: "l", đ: "d", ı: "i", æ: "ae", œ: "oe" };
-const unseen = /[\u0300-\u036f\u00ad\u200b-\u200f\u2060\ufeff]/; // marks above letters, and where a word may be parted
-const special = /[^\x00-\x7f\u3000-\u3002\u3041-\u3096\u30a1-\u30fa\u4e00-\u9fff]/gu;
+const whole: Record<string, string> = { ß: "ss", ø: "o", ł: "l", đ: "d", ı: "i", æ: "ae", œ: "oe", ς: "σ" };
+const unseen = /[\u0300-\u036f\p{Default_Ignorable_Code_Point}]/u; // marks above letters, and where a word may be parted
+// Japanese and Korean letters in pieces, as some computers name their files, and all but those that stay as they are.
+const special = new RegExp(
+  "[\\u3041-\\u30fa][\\u3099\\u309a]|[\\uff66-\\uff9d][\\uff9e\\uff9f]|" +
+    "[\\u1100-\\u1112][\\u1161-\\u1175][\\u11a8-\\u11c2]?|" +
+    "[^\\x00-\\x7f\\u3000-\\u3002\\u3041-\\u3096\\u30a1-\\u30fa\\u4e00-\\u9fff]",
+  "gu",
+);
 const known = new Map<string, string>();
 
 function foldLetter(letter: string): string {
@@ -24,14 +30,17 @@ const fold = (text: string) => text.replace(special, foldLetter).toLowerCase();
 
 // Where each folded letter has been, and where the text ends. Null: in the same places.
 function findPlaces(text: string): number[] | null {
-  if ([...text.matchAll(special)].every(([letter]) => foldLetter(letter).length === letter.length)) return null;
+  const letters = [...text.matchAll(special)];
+  if (letters.every(([letter]) => foldLetter(letter).length === letter.length)) return null;
   const places: number[] = [];
   let at = 0;
-  for (const letter of text) {
-    for (let i = 0; i < fold(letter).length; ++i) places.push(at + Math.min(i, letter.length - 1));
+  for (const { 0: letter, index } of letters) {
+    while (at < index!) places.push(at++);
+    for (let i = 0; i < foldLetter(letter).length; ++i) places.push(at + Math.min(i, letter.length - 1));
     at += letter.length;
   }
-  return [...places, at];
+  while (at <= text.length) places.push(at++);
+  return places;
 }
 
 // Null: there is nothing to look for.
@@ -143,11 +152,11 @@ export class FoundText {
     let answer = this.rooms.get(element);
     if (answer === undefined) {
       const { display, opacity, overflow } = getComputedStyle(element);
-      const { offsetWidth = 1, offsetHeight = 1 } = element as HTMLElement;
+      const hasSize = ({ offsetWidth = 1, offsetHeight = 1 }: Partial<HTMLElement>) => offsetWidth > 0 && offsetHeight > 0;
       answer =
         display !== "none" &&
         opacity !== "0" &&
-        (overflow === "visible" || (offsetWidth > 0 && offsetHeight > 0)) &&
+        (overflow === "visible" || hasSize(element as HTMLElement)) &&
         (!element.parentElement || this.hasRoom(element.parentElement));
       this.rooms.set(element, answer);
     }

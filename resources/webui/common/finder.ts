@@ -2,7 +2,7 @@
 // frames in the order in which they were made, and knows nothing of folded mails. How often the words stand in those
 // native code has counted; such a mail opens when its turn comes.
 import { tell } from "./bridge";
-import { el } from "./dom";
+import { findBelow, Marks, placeOf } from "./find_marks";
 import { FoundText, makePattern, type Hit } from "./find_text";
 import type { MailView } from "./mail/mail_view";
 import { keyOf, type Mail } from "./mail/types";
@@ -38,22 +38,10 @@ interface Target {
 const typedMs = 200; // until the user has stopped typing
 const patienceMs = 5000; // for a text or the names of files to come
 const heldMs = 3000; // until pictures above a hit have come
-const barHeight = 60; // the find bar lies above the page, and a hit is read with what follows
-const manyHits = 500;
 // What is around the texts of a mail's head.
 const tools = ".p, .b, .tools, .more, .all, .label, .note, .answered, [aria-hidden]";
 
 const wait = (time: number) => new Promise(resolve => setTimeout(resolve, time));
-
-// In the window of the page, as all places here.
-function moved(rect: DOMRect, inside: Document): DOMRect {
-  const frame = inside.defaultView?.frameElement?.getBoundingClientRect();
-  return frame ? new DOMRect(rect.x + frame.x, rect.y + frame.y, rect.width, rect.height) : rect;
-}
-function placeOf(hit: Hit): DOMRect {
-  const range = hit.text.getRange(hit);
-  return moved(range.getBoundingClientRect(), range.startContainer.ownerDocument!);
-}
 
 export class Finder {
   private words = "";
@@ -70,13 +58,14 @@ export class Finder {
   private readonly passed = new Set<MailView>(); // opened by this, and left open only if the user stays
 
   private scroller = document.body;
-  private readonly layer = el("div", { className: "hits", "aria-hidden": "true" });
+  private readonly marks = new Marks();
+  private watching = new AbortController();
   private held: { top: number; until: number } | null = null;
   private hasScrolled = false; // this, not the user
   private change = 0;
   private drawing = 0;
   private readonly changes = new MutationObserver(records => {
-    if (records.some(one => one.target !== this.layer)) this.changeSoon();
+    if (records.some(one => one.target !== this.marks.layer)) this.changeSoon();
   });
   private readonly sizes = new ResizeObserver(() => this.keepPlace());
 
@@ -93,6 +82,9 @@ export class Finder {
   private async begin(words: string): Promise<void> {
     if (!this.words) this.watch();
     const isSame = words.startsWith(this.words) || this.words.startsWith(words); // more or less of it has been typed
+    for (const inside of [document, ...this.page.getMails().map(view => view.frames()[0]?.contentDocument)]) {
+      inside?.getSelection()?.removeAllRanges(); // looks like a hit
+    }
     this.start = (isSame ? this.start : null) ?? this.findStart();
     const search = ++this.search;
     this.busy = search;
@@ -145,23 +137,28 @@ export class Finder {
     [this.words, this.pattern, this.parts, this.active, this.start, this.held] = ["", null, [], null, null, null];
     this.texts = new WeakMap();
     this.passed.clear();
-    this.layer.remove();
+    this.marks.end();
     this.changes.disconnect();
     this.sizes.disconnect();
-    this.scroller.removeEventListener("scroll", this.onScroll);
-    this.scroller.removeEventListener("ready", this.changeSoon);
-    this.scroller.removeEventListener("pointerdown", this.leaveToUser, true);
+    this.watching.abort();
   }
 
   private watch(): void {
     const scroller = this.page.getScroller();
     this.scroller = scroller;
-    scroller.prepend(this.layer);
-    scroller.addEventListener("scroll", this.onScroll, { passive: true });
-    scroller.addEventListener("ready", this.changeSoon);
-    scroller.addEventListener("pointerdown", this.leaveToUser, true);
+    scroller.prepend(this.marks.layer);
+    this.watching = new AbortController();
+    const { signal } = this.watching;
+    scroller.addEventListener("ready", this.changeSoon, { signal });
+    scroller.addEventListener("pointerdown", this.leaveToUser, { capture: true, signal });
+    this.followScrolling(scroller);
     this.changes.observe(scroller, { childList: true, characterData: true, subtree: true });
     for (const child of [scroller, ...scroller.children]) this.sizes.observe(child);
+  }
+
+  // Also in a box of a mail.
+  private followScrolling(inside: HTMLElement | Document): void {
+    inside.addEventListener("scroll", this.onScroll, { capture: true, passive: true, signal: this.watching.signal });
   }
 
   // What there is.
@@ -187,6 +184,7 @@ export class Finder {
       const inside = frame?.contentDocument;
       if (view.open && view.arrival !== "coming") {
         const isThere = inside?.body && view.arrival === "there";
+        if (isThere) this.followScrolling(inside);
         const inText = isThere ? this.getText(inside, () => new FoundText([inside.body])).find(pattern) : [];
         add(`${key} text`, frame ?? view.element, inText, inText.length, view);
         const inFiles = inHead.filter(hit => hit.text.getRange(hit).startContainer.parentElement!.closest(".files"));
@@ -363,33 +361,9 @@ export class Finder {
       this.passed.delete(view);
     }
     this.active = { id: part.id, index };
-    this.scrollTo(part.hits![index]);
+    if (this.marks.bringIntoSight(part.hits![index], this.scroller)) this.hasScrolled = true;
     this.held = { top: placeOf(part.hits![index]).top, until: Date.now() + heldMs };
     this.draw();
-  }
-
-  private scrollTo(hit: Hit): void {
-    const { scroller } = this;
-    let box = hit.text.getRange(hit).startContainer.parentElement;
-    for (let fold = box?.closest("details"); fold; fold = fold.parentElement?.closest("details")) fold.open = true;
-    while (box) {
-      const inside = box.ownerDocument;
-      const isRoot = box === inside.documentElement || box === inside.body;
-      const canScroll = box.scrollHeight > box.clientHeight + 1 || box.scrollWidth > box.clientWidth + 1;
-      if (!isRoot && canScroll && getComputedStyle(box).overflow !== "visible") {
-        const area = moved(box.getBoundingClientRect(), inside);
-        const place = placeOf(hit);
-        const edge = box === scroller ? barHeight : 0;
-        const [top, bottom] = [area.top + edge, area.bottom - edge];
-        const before = scroller.scrollTop;
-        if (place.top < top || place.bottom > bottom) box.scrollTop += place.top - top - (bottom - top) / 3;
-        if (place.left < area.left || place.right > area.right) {
-          box.scrollLeft += place.left - area.left - area.width / 3;
-        }
-        if (scroller.scrollTop !== before) this.hasScrolled = true;
-      }
-      box = box.parentElement ?? (inside.defaultView?.frameElement as HTMLElement | null);
-    }
   }
 
   private readonly leaveToUser = (): void => {
@@ -397,9 +371,11 @@ export class Finder {
     this.passed.clear();
   };
 
-  private readonly onScroll = (): void => {
-    if (!this.hasScrolled) this.leaveToUser();
-    this.hasScrolled = false;
+  private readonly onScroll = ({ target }: Event): void => {
+    if (target === this.scroller) {
+      if (!this.hasScrolled) this.leaveToUser();
+      this.hasScrolled = false;
+    }
     this.drawSoon();
   };
 
@@ -418,51 +394,11 @@ export class Finder {
     this.drawing = requestAnimationFrame(() => this.draw());
   }
 
-  // The marks lie above the mails, which stay as they are. Only those near what is in sight are made.
   private draw(): void {
-    if (!this.words) return;
-    if (this.layer.parentElement !== this.scroller) this.scroller.prepend(this.layer);
-    const area = this.scroller.getBoundingClientRect(),
-      origin = this.layer.getBoundingClientRect();
-    const [top, bottom] = [area.top - area.height, area.bottom + area.height];
-    const active = this.getActiveHit();
-    const marks: HTMLElement[] = [];
-    for (const { element, hits = [] } of this.parts) {
-      const around = element.getBoundingClientRect();
-      if (!hits.length || around.bottom < top || around.top > bottom) continue;
-      const isLong = hits.length > manyHits;
-      for (let i = findBelow(hits, top); i < hits.length; ++i) {
-        const range = hits[i].text.getRange(hits[i]);
-        const places = [...range.getClientRects()].map(one => moved(one, range.startContainer.ownerDocument!));
-        if (isLong && places[0]?.top > bottom) break;
-        for (const { left, top: y, width, height, bottom: end } of places) {
-          if (end < top || y > bottom) continue;
-          const mark = el("mark", { className: hits[i] === active ? "on" : "" });
-          const [x, from] = [left - origin.left, y - origin.top];
-          mark.style.cssText = `left: ${x}px; top: ${from}px; width: ${width}px; height: ${height}px`;
-          marks.push(mark);
-        }
-      }
-    }
-    this.layer.replaceChildren(...marks);
+    if (this.words) this.marks.draw(this.scroller, this.parts, this.getActiveHit());
   }
 
   private report(): void {
     tell("ui.readMailEvent", { found: { words: this.words, active: this.getNumber(), count: this.total } });
   }
-}
-
-// The first that is not above this. Many are taken to stand in the order of their lines, which those in columns do not.
-function findBelow(hits: Hit[], top: number): number {
-  if (hits.length <= manyHits) {
-    const first = hits.findIndex(hit => placeOf(hit).bottom >= top);
-    return first < 0 ? hits.length : first;
-  }
-  let [low, high] = [0, hits.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (placeOf(hits[middle]).bottom < top) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }

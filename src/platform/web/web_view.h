@@ -42,8 +42,7 @@ class WebViewClient {
   virtual bool OnWheel(const WheelEvent&) { return false; }                      // likewise
   virtual bool OnFiles(const std::vector<std::string>& paths) { return false; }  // dropped; pages never get files
   virtual void OnFocus(bool has_focus) {}
-  virtual void OnTabOut(bool forward) {}  // the Tab key leads out of the page
-  virtual void OnFindResult(int active, int count) {}
+  virtual void OnTabOut(bool forward) {}     // the Tab key leads out of the page
   virtual void OnPrintFailed() {}            // what the user wanted on paper or in a file
   virtual void OnRendererGone(bool hung) {}  // hung: it no longer answered, and was ended
 };
@@ -83,8 +82,6 @@ class WebView {
   virtual void Focus() = 0;
   virtual void SetZoom(double factor) = 0;
 
-  virtual void Find(const std::string& text, bool forward) = 0;  // results come through the client
-  virtual void StopFind() = 0;
   virtual void Edit(EditCommand command) = 0;
   virtual void ReplaceMisspelling(const std::string& word) = 0;
   // After the desktop's print dialog. What the page shows then is printed: `may_print` is asked last.

@@ -53,7 +53,6 @@ void WebviewFindWindow::InitWindow() {
   });
 }
 
-// The engine ends a search that is still under way with "none found".
 void WebviewFindWindow::Request(int action) {
   const std::string text = edit_->GetText();
   if (request_) request_(action, text);

@@ -131,9 +131,4 @@ bool Browser::OnKey(const platform::KeyEvent& event) {
   return take_keys;
 }
 
-void Browser::OnFindResult(int active, int count) {
-  find_active = active;
-  find_count = count;
-}
-
 }  // namespace test

@@ -43,8 +43,7 @@ class Browser : public platform::web::WebViewClient {
   std::function<void(const std::string& text, const platform::web::ScriptQueryPtr&)> answer;
   bool take_keys = false;
 
-  int loads = 0, status = 0, error = 0, focused = -1, renderers_gone = 0, renderers_hung = 0, failed_prints = 0,
-      find_active = -1, find_count = -1;
+  int loads = 0, status = 0, error = 0, focused = -1, renderers_gone = 0, renderers_hung = 0, failed_prints = 0;
   std::string ended_url;
   std::vector<std::string> queries, new_windows;
   std::vector<int> keys;
@@ -60,7 +59,6 @@ class Browser : public platform::web::WebViewClient {
   void OnContextMenu(const platform::web::ContextMenuInfo& info) override { menus.push_back(info); }
   bool OnKey(const platform::KeyEvent& event) override;
   void OnFocus(bool has_focus) override { focused = has_focus; }
-  void OnFindResult(int active, int count) override;
   void OnPrintFailed() override { ++failed_prints; }
   void OnRendererGone(bool hung) override {
     ++renderers_gone;

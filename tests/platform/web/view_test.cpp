@@ -139,21 +139,6 @@ TEST(View, TellsWhatTheMenuIsFor) {
   EXPECT_TRUE(browser.WaitFor("text.value", "test "));
 }
 
-TEST(View, Finds) {
-  test::AddPage("words", "<p>one Two two</p><p>twofold</p>");
-  Browser browser;
-  ASSERT_TRUE(browser.Open(test::PageUrl("words")));
-  browser.view->Find("two", true);
-  EXPECT_TRUE(test::RunUntil([&] { return browser.find_count == 3 && browser.find_active == 1; }));
-  browser.view->Find("two", true);
-  EXPECT_TRUE(test::RunUntil([&] { return browser.find_active == 2; }));
-  browser.view->Find("two", false);
-  EXPECT_TRUE(test::RunUntil([&] { return browser.find_active == 1; }));
-  browser.view->Find("three", true);
-  EXPECT_TRUE(test::RunUntil([&] { return browser.find_count == 0; }));
-  browser.view->StopFind();
-}
-
 // Mails have a renderer of their own: what one of them does to it reaches no other page.
 TEST(View, ARendererThatHangsIsEnded) {
   test::AddPage("page", "<p id=text>alive</p>");

@@ -1,6 +1,5 @@
 #include "platform/web/browser/page.h"
 
-#include <QWebEngineFindTextResult>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEnginePage>
 
@@ -47,9 +46,6 @@ class Page : public QWebEnginePage {
     connect(this, &QWebEnginePage::urlChanged, this,
             [this](const QUrl& url) { listener_->OnAddressChange(ToText(url)); });
     connect(this, &QWebEnginePage::loadProgress, this, [this](int percent) { listener_->OnLoadProgress(percent); });
-    connect(this, &QWebEnginePage::findTextFinished, this, [this](const QWebEngineFindTextResult& result) {
-      listener_->OnFindResult(result.activeMatch(), result.numberOfMatches());
-    });
   }
 
  protected:

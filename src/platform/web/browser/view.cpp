@@ -52,8 +52,6 @@ class View final : public WebView {
   void SetInputEnabled(bool enabled) override;
   void Focus() override;
   void SetZoom(double factor) override;
-  void Find(const std::string& text, bool forward) override;
-  void StopFind() override;
   void Edit(EditCommand command) override;
   void ReplaceMisspelling(const std::string& word) override;
   void Print(std::function<bool()> may_print, std::function<void(bool)> done) override;
@@ -349,15 +347,6 @@ void View::SetInputEnabled(bool enabled) {
 
 void View::Focus() {
   if (widget()) widget()->setFocus();
-}
-
-void View::Find(const std::string& text, bool forward) {
-  if (!page()) return;
-  page()->findText(QString::fromStdString(text), forward ? QWebEnginePage::FindFlags() : QWebEnginePage::FindBackward);
-}
-
-void View::StopFind() {
-  if (page()) page()->findText(QString());
 }
 
 void View::Edit(EditCommand command) {
