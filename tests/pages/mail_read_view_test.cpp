@@ -6,6 +6,7 @@
 
 #include "engine/listing/mail_list_service.h"
 #include "engine/listing/new_mail_notifier.h"
+#include "engine/pages/harmful_mails.h"
 #include "engine/pages/web_ui_data_loader.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/files/known_folders.h"
@@ -563,6 +564,21 @@ TEST_F(MailReadViewTest, NoMailStopsTheReading) {
   EXPECT_TRUE(Shows("Dear Bert"));
   Show({bomb});
   EXPECT_TRUE(test::RunUntil(is_text, 2000)) << "at once";
+
+  auto* const second = new MailReadView;
+  window_->FindControl<Box>("root")->Add(second);
+  second->Start({});
+  second->ShowMail({.account_id = account_,
+                    .mailbox_id = "INBOX",
+                    .data = {.session_type = kConversationSession, .mails = {other}}});
+  const auto second_notices = [&] {
+    return Eval("document.querySelector('iframe') ? '' + document.querySelectorAll('.notice').length : ''", second);
+  };
+  ASSERT_TRUE(test::RunUntil([&] { return second_notices() == "0"; }, 20000));
+  Eval("document.querySelector('.notice .link').click()");  // as it was sent
+  ASSERT_TRUE(test::RunUntil([&] { return !qx::HarmfulMails::GetInstance()->Contains(bomb->key()); }, 2000));
+  EXPECT_TRUE(test::RunUntil([&] { return qx::HarmfulMails::GetInstance()->Contains(bomb->key()); }, 60000));
+  EXPECT_FALSE(qx::HarmfulMails::GetInstance()->Contains(other->key())) << "blamed for what another window shows";
 }
 
 // Whatever the page was doing when its renderer died, the mail comes back.

@@ -1,9 +1,15 @@
 // The calls about one mail, for every page that shows mails.
+import { tell } from "../bridge";
 import type { MailView } from "./mail_view";
 import type { Attachment, Ids, Mail } from "./types";
 
 type Id = string | number;
 type Find = (ids: { accountId: Id; mailId: Id }) => MailView | undefined;
+
+// Native code knows which text the page is busy with, should it never end.
+export function tellLayOut({ accountId, mailId }: { accountId: Id; mailId: Id }): void {
+  tell("ui.readMailEvent", { layOut: { accountId, mailId } });
+}
 
 export function mailCalls(find: Find, loaded: (ids: { accountId: Id; mailId: Id }) => void = () => {}) {
   const webui = {
@@ -29,7 +35,10 @@ export function mailCalls(find: Find, loaded: (ids: { accountId: Id; mailId: Id 
     },
     resetContentSrc: (url: string, accountId: Id, mailId: Id, changed = true) => {
       const view = find({ accountId, mailId });
-      if (changed || !view?.showsContent(url)) view?.setContent(url);
+      if (view && (changed || !view.showsContent(url))) {
+        tellLayOut(view.ids);
+        view.setContent(url);
+      }
       loaded({ accountId, mailId });
     },
     resetCalendarSrc: (url: string, accountId: Id, mailId: Id) => void find({ accountId, mailId })?.setCalendar(url),

@@ -1,9 +1,9 @@
 // The mails that are probably read next. Their texts are laid out behind the one that is read, so that turning to them
 // shows them at once. A frame that moves in the page loads anew, so they stand where they will be shown.
-import { tell } from "../../common/bridge";
 import { afterPaint } from "../../common/dom";
+import { tellLayOut } from "../../common/mail/mail_calls";
 import { MailView } from "../../common/mail/mail_view";
-import { keyOf, type Ids, type Mail } from "../../common/mail/types";
+import { keyOf, type Mail } from "../../common/mail/types";
 
 const restMs = 30; // the text that is read comes first
 
@@ -59,8 +59,7 @@ export class Ahead {
     this.views.set(keyOf(view.ids), view);
   }
 
-  // One after the other, once the mail that is read has been painted with its pictures. Native code knows which of them
-  // the page is busy with, should it never end.
+  // One after the other, once the mail that is read has been painted with its pictures.
   private goOn(): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
@@ -74,8 +73,8 @@ export class Ahead {
           this.goOn();
         });
       }
-      if (!next) return this.tell(shown?.ids);
-      this.tell(next);
+      if (!next) return shown && tellLayOut(shown.ids);
+      tellLayOut(next);
       const view = this.makeView(next);
       this.views.set(keyOf(next), view);
       view.element.dataset.ahead = "";
@@ -83,9 +82,5 @@ export class Ahead {
       view.prepare();
       this.goOn();
     }, restMs);
-  }
-
-  private tell(ids?: Ids): void {
-    if (ids) tell("ui.readMailEvent", { layOut: { accountId: ids.accountId, mailId: ids.mailId } });
   }
 }

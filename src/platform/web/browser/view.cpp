@@ -89,6 +89,7 @@ class View final : public WebView {
   void RepairChannel();
   void Watch(QWebEnginePage* page);
   void ReplacePage();
+  void RememberFocus();
   void OnRendererGone();
 
   const unsigned world_;
@@ -280,6 +281,7 @@ void View::ReplacePage() {
   Fail([](const Pending& pending) { return pending.source != kNetwork; });
   if (!page()) return;  // closed by one who has heard of it
   watch_.reset();
+  RememberFocus();
   view_->SetPage(next);
   Watch(next.get());
   Load(url);
@@ -290,10 +292,18 @@ void View::FailScriptsBefore(int64_t load) {
   Fail([load](const Pending& pending) { return pending.source == kScript && pending.load < load; });
 }
 
+// In a web view it is in a widget that lives as long as the renderer, which may be the one that has ended.
+void View::RememberFocus() {
+  QWidget* focused = QApplication::focusWidget();
+  for (QWidget* above = focused; above; above = above->parentWidget()) {
+    if (qobject_cast<QWebEngineView*>(above)) focused = above;
+  }
+  focus_elsewhere_ = focused != widget() ? focused : nullptr;
+}
+
 void View::OnRendererGone() {
   renderer_gone_ = true;
-  QWidget* const focused = QApplication::focusWidget();
-  focus_elsewhere_ = widget() && focused && !widget()->isAncestorOf(focused) ? focused : nullptr;
+  RememberFocus();
   LOG(ERROR) << "The renderer of a web view has ended";
   Fail([](const Pending& pending) { return pending.source != kNetwork; });
   listener_->OnRendererGone(watch_->HasEndedRenderer());
