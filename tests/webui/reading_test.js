@@ -198,15 +198,16 @@ page(
   },
   async () => {
     webui("showMail", set([mail("30"), mail("20")]));
+    webui("addMails", set([mail("25")])); // before older ones have come
     const shown = () =>
       [...document.querySelectorAll(".mail")].map(one => one.querySelector("time").title && one.className);
-    await until(() => shown().length === 3, "the older mail");
+    await until(() => shown().length === 4, "the older mail");
     await until(() => calls("loadMore").length === 2, "the question for the end");
     webui("appendNewMail", set([mail("40")], { appendType: 0 }));
     ok(shown()[0].includes("new"), "the new mail stands first");
     ok(shown()[1].includes("open"), "the open mail stays open");
     webui("notifyMailRemoved", { mailIds: [{ accountId: "1", mailId: "30" }] });
-    ok(shown().length === 3 && shown()[0].includes("open"), "the next mail opens");
+    ok(shown().length === 4 && shown()[0].includes("open"), "the next mail opens");
     same(
       calls("selectMail").map(one => one.mailId),
       ["30", "40"],

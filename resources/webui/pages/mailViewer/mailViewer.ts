@@ -271,7 +271,9 @@ const finder = new Finder({
   getTitle: () => title,
   getMails: () => views,
   loadAll: async () => {
-    while (mayLoadMore) if (!(await loadMore(true))) await new Promise(resolve => setTimeout(resolve, 20));
+    for (const shown = set; shown === set && mayLoadMore; ) {
+      if (!(await loadMore(true))) await new Promise(resolve => setTimeout(resolve, 20));
+    }
   },
   count: async words => {
     type Found = { found: (Ids & Count)[] };
@@ -313,7 +315,7 @@ expose({
     ...calls.webui,
     showMail: show,
     addMails: (document: MailSet) => {
-      set = { ...set, title: document.title || set.title, total: document.total };
+      Object.assign(set, { title: document.title || set.title, total: document.total });
       add(document.mails);
     },
     appendNewMail: (document: MailSet & { appendType: number }) => {
