@@ -157,6 +157,10 @@ class TextLines {
   void EndBlock() {
     if (open_) EndLine();
   }
+  void LeaveLine() {
+    EndBlock();
+    if (!text_.empty() && !text_.ends_with("\n\n")) EndLine();
+  }
   void OpenItem(std::string mark) {
     ShowMark();
     items_.push_back(mark.size());
@@ -227,6 +231,11 @@ class PlainTextWriter {
     switch (element.tag) {
       case GUMBO_TAG_BR:
         return texts_.back().EndLine();
+      case GUMBO_TAG_HR:
+        return texts_.back().LeaveLine();
+      case GUMBO_TAG_DIV:  // with the same line: an answered mail begins so
+        if (GetAttribute(element, "style").contains("border-top:")) texts_.back().LeaveLine();
+        return;
       case GUMBO_TAG_PRE:
         ++as_written_;
         return;

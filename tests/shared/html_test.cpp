@@ -58,6 +58,7 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
       {"a<blockquote type=cite><p>b</p><br>c<blockquote "
        "type=cite>d</blockquote></blockquote>e<blockquote>f</blockquote>",
        "a\n> b\n>\n> c\n>> d\ne\nf"},
+      {"<hr>a<div style='border-top: 1px solid'>b</div><br><hr>c", "a\n\nb\n\nc"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(MakePlainText(html), text) << html;
 }
