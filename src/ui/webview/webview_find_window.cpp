@@ -1,6 +1,8 @@
 #include "ui/webview/webview_find_window.h"
 
 #include "engine/usage/statistics.h"
+#include "platform/window/placement.h"
+#include "platform/window/screen.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 
@@ -23,7 +25,8 @@ WebviewFindWindow* WebviewFindWindow::Show(platform::WindowId owner, const Rect&
   }
   const Rect size = window->GetPos();
   const int left = (area.left + area.right - size.width()) / 2;
-  window->SetPos({left, area.top, left + size.width(), area.top + size.height()});
+  const Rect place{left, area.top, left + size.width(), area.top + size.height()};
+  window->SetPos(platform::MoveInto(platform::GetMonitorAt(area).work_area, place));  // it may be wider than the view
   window->ShowWindow();
   return window;
 }

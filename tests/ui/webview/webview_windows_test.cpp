@@ -42,6 +42,11 @@ TEST_F(WebviewWindowsTest, TheFindBarAsksAndGoesWithItsMails) {
   differs = true;
   EXPECT_TRUE(test::RunUntil([&] { return !test::FindOpen<WebviewFindWindow>(); }));
   EXPECT_EQ(asked.back(), "2");
+
+  const Rect screen = platform::GetMonitorAt(area).work_area;
+  const Rect narrow{screen.right - 50, screen.top, screen.right, screen.top + 200};
+  bar = WebviewFindWindow::Show(host->GetHandle(), narrow, {{1, 2}}, request, {});
+  EXPECT_LE(bar->GetPos(true).right, screen.right) << "its buttons are out of reach";
 }
 
 TEST_F(WebviewWindowsTest, LinksToTheShopNameWhoLedThere) {
