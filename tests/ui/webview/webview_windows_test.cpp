@@ -46,7 +46,9 @@ TEST_F(WebviewWindowsTest, TheFindBarAsksAndGoesWithItsMails) {
   const Rect screen = platform::GetMonitorAt(area).work_area;
   const Rect narrow{screen.right - 50, screen.top, screen.right, screen.top + 200};
   bar = WebviewFindWindow::Show(host->GetHandle(), narrow, {{1, 2}}, request, {});
-  EXPECT_LE(bar->GetPos(true).right, screen.right) << "its buttons are out of reach";
+  EXPECT_LE(bar->GetPos().right, screen.right) << "its buttons are out of reach";
+  bar->Close();
+  EXPECT_TRUE(test::RunUntil([&] { return !test::FindOpen<WebviewFindWindow>(); }));
 }
 
 TEST_F(WebviewWindowsTest, LinksToTheShopNameWhoLedThere) {
