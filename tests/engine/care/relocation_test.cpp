@@ -186,7 +186,8 @@ TEST_F(RelocationTest, KilledAtAnyMomentItIsBeforeOrAfter) {
     usleep(static_cast<useconds_t>(ms * 1000));
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
-    ASSERT_TRUE(Settle());  // which only deletes
+    ASSERT_TRUE(HasAllMails()) << ms;
+    ASSERT_TRUE(Settle());
     ASSERT_TRUE(HasAllMails()) << ms;
     const std::string other = folder_ == before ? platform::JoinPath(destination, platform::NameOf(before)) : before;
     EXPECT_FALSE(platform::PathExists(other + "/mail.db")) << ms;
