@@ -3,7 +3,8 @@
 // A refused login goes to PromptIfVerifyFailed, which asks once for all the work that fails with it; those that no work
 // tells of, such as of polling, come to OnLoginRefused (engine/accounts/heard_logins.h). Whoever stores new
 // servers or a new password calls StoreAccountServers; what waited for it starts at kVerified. Mails that were refused
-// with the password leave then, also those of an earlier run, but only when the login for sending is a new one.
+// with the password leave then, also those of an earlier run, but only when the login for sending is a new one or has
+// worked again.
 
 #include <cstdint>
 #include <string>

@@ -82,11 +82,13 @@ MainWindowSending::MainWindowSending(MainWindowBase* window) : window_(window) {
   std::ranges::for_each(cache::GetAccountIds(), std::bind_front(&MainWindowSending::RememberLogin, this));
   const auto ask_login = [this](int64_t account, int64_t) {
     RememberLogin(account);
+    refused_.insert(account);
     ShowVerifyFailedMsgBox(account);
   };
   qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = ask_login};
   accounts_.OnAccountAdded = [this](const entity::AccountMeta& account) { RememberLogin(account.id); };
   accounts_.OnAccountVerified = [this](const entity::AccountMeta& account) { SendWaitingMails(account.id); };
+  reports_.OnSendReport = std::bind_front(&MainWindowSending::OnReport, this);
 }
 
 MainWindowSending::~MainWindowSending() {
@@ -99,10 +101,24 @@ void MainWindowSending::RememberLogin(int64_t account) {
   logins_[account] = config ? config->SMTPServerConfig : nullptr;
 }
 
+// Servers refuse the right password, too, for a while. When one takes it again, nothing else tells.
+void MainWindowSending::OnReport(const std::vector<qx::SendMailResult>& results) {
+  std::set<int64_t> working;
+  for (const qx::SendMailResult& result : results) {
+    const int64_t account = result.mail->meta->account_id;
+    if (!result.error && refused_.contains(account)) working.insert(account);
+  }
+  for (const int64_t account : working) {
+    logins_[account] = nullptr;
+    if (const cache::AccountMetaPtr meta = cache::GetAccountMeta(account)) LoginOrVerify(*meta);
+  }
+}
+
 void MainWindowSending::SendWaitingMails(int64_t account) {
   const auto refused = logins_[account];
   RememberLogin(account);
   if (refused && refused == logins_[account]) return;
+  refused_.erase(account);
   const auto find = [account] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
     return storage ? storage::FindFailedMails(storage, qx::kWrongLoginReason) : std::vector<storage::FailedMail>();

@@ -148,6 +148,22 @@ TEST_F(SendMailTest, WhatAnEarlierRunCouldNotSendWaitsForANewPasswordAndLeavesOn
   EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(3)), std::tuple(0, 1));
 }
 
+TEST_F(SendMailTest, OnceTheServerTakesThePasswordAgainAllMailsLeave) {
+  const uint16_t port = cache::GetAccountConfig(account_)->SMTPServerConfig->port;
+  SetServer(port, "wrong");
+  Send(SaveDraft("bert@example.com"));
+  EXPECT_FALSE(WaitForReport());
+  ASSERT_TRUE(test::FindOpen<MsgBox>());
+  EXPECT_FALSE(cache::GetAccountConfig(account_)->Authentication);
+
+  SetServer(port, "secret");
+  Send(SaveDraft("carl@example.com"));
+  EXPECT_TRUE(test::RunUntil([&] { return Count(3) == 2 && ReadOutbox().empty(); }));
+  EXPECT_EQ(sending_.mails().size(), 2u);
+  EXPECT_TRUE(cache::GetAccountConfig(account_)->Authentication) << "the mark is gone";
+  EXPECT_FALSE(test::FindOpen<MsgBox>()) << "nobody has to answer any more";
+}
+
 TEST_F(SendMailTest, AMailLeavesWithTheDateOfNowAndALateClickDoesNotSendItAgain) {
   const int64_t start = platform::NowMs();
   Send(SaveDraft("bert@example.com"));
