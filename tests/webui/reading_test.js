@@ -127,6 +127,9 @@ page("the mail beside the one that is read is there at once", viewer, { answers:
   webui("showMail", set([next]));
   same([frame.contentDocument === text, !frame.closest("[data-ahead]")], [true, true], "the same text");
   same(opened(), ["1", "2"]);
+  await until(() => document.querySelector("[data-ahead]"), "the one that was read stays near");
+  dispatchEvent(new Event("beforeprint"));
+  same(document.querySelector("[data-ahead]"), null, "a text beside the printed one is laid out on paper, too");
   webui("showMail", set([first]));
   same(document.querySelectorAll("article:not([data-ahead])").length, 1);
 });

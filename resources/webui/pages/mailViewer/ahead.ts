@@ -18,7 +18,9 @@ export class Ahead {
     private readonly list: HTMLElement,
     private readonly makeView: (mail: Mail) => MailView,
     private readonly getShown: () => MailView | undefined,
-  ) {}
+  ) {
+    addEventListener("beforeprint", () => this.leavePaper());
+  }
 
   prepare(mails: Mail[]): void {
     this.isUsed = true;
@@ -57,6 +59,13 @@ export class Ahead {
     if (!this.isUsed) return;
     view.element.dataset.ahead = "";
     this.views.set(keyOf(view.ids), view);
+  }
+
+  // Printing lays out every text of the page, and one of these may never end on paper. They come again after it.
+  private leavePaper(): void {
+    for (const view of this.views.values()) view.element.remove();
+    this.views.clear();
+    if (this.isUsed) this.goOn();
   }
 
   // One after the other, once the mail that is read has been painted with its pictures.

@@ -14,6 +14,7 @@ namespace platform::web::internal {
 namespace {
 
 constexpr int64_t kLookMs = 1000, kAttentionMs = 8000;
+constexpr int kPaperPatience = 120;
 // Of each look. On a machine that is busy with other things the answer may take long; a page that does nothing at all
 // is held by a dialog or by a debugger.
 constexpr int64_t kBusyMs = 750, kIdleMs = 20;
@@ -44,12 +45,14 @@ void RendererWatch::Look() {
   const auto renderer = static_cast<int>(page_->renderProcessPid());
   const int64_t busy = renderer != 0 ? GetBusyMs(renderer) : 0;
   const bool is_idle = busy - std::exchange(last_busy_ms_, busy) < kIdleMs;
-  if (renderer != renderer_ || is_idle || BusyRenderers::Any()) unanswered_ = 0;
+  const bool prints = BusyRenderers::Any();
+  const int patience = prints ? kPaperPatience : patience_;
+  if (renderer != renderer_ || is_idle || prints != std::exchange(prints_, prints)) unanswered_ = 0;
   if (renderer != 0) renderer_ = renderer;
   if (unanswered_ == 0) {
     if (renderer == 0 || TicksMs() - attended_ms_ > kAttentionMs) return timer_.Stop();
     busy_ms_ = busy;
-  } else if (unanswered_ >= patience_ && busy - busy_ms_ >= patience_ * kBusyMs) {
+  } else if (unanswered_ >= patience && busy - busy_ms_ >= patience * kBusyMs) {
     LOG(ERROR) << "A renderer no longer answers and is ended";
     ended_renderer = renderer;
     unanswered_ = 0;

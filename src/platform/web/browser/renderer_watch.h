@@ -9,8 +9,8 @@ class QWebEnginePage;
 
 namespace platform::web::internal {
 
-// Ends the renderer of a page that no longer answers: it has been busy for some seconds, and not with paper. Looks only
-// for a while after something was asked of the page, so that an idle client sleeps.
+// Ends the renderer of a page that no longer answers: it has been busy for some seconds, or with paper for minutes.
+// Looks only for a while after something was asked of the page, so that an idle client sleeps.
 class RendererWatch {
  public:
   // The page outlives this. It may be silent for `patience` seconds.
@@ -26,13 +26,14 @@ class RendererWatch {
   const int patience_;
   int renderer_ = 0;
   int unanswered_ = 0;  // looks, not time: whatever stops our own loop keeps the answers, too
+  bool prints_ = false;
   int64_t attended_ms_ = 0;
   int64_t busy_ms_ = 0, last_busy_ms_ = 0;  // of the renderer's processors, until the first of them and until the last
   Timer timer_;
   WeakBinder answers_;
 };
 
-// While this lives, renderers may be busy for as long as they need.
+// While this lives, renderers may be busy for minutes: they lay out paper.
 class BusyRenderers {
  public:
   BusyRenderers() { ++count_; }

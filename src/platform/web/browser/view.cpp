@@ -383,8 +383,20 @@ void View::ReplaceMisspelling(const std::string& word) {
 }
 
 void View::Print(std::function<bool()> may_print, std::function<void(bool)> done) {
-  auto finish = ExpectPaper(std::move(done));
-  if (widget()) internal::PrintPage(view_, may_print, weak_.Bind([this] { listener_->OnPrintFailed(); }), finish);
+  const auto begun = std::make_shared<bool>();
+  auto finish = ExpectPaper([this, begun, done = std::move(done)](bool ok) {
+    if (*begun && renderer_gone_) listener_->OnPrintFailed();
+    if (done) done(ok);
+  });
+  const std::function<void()> attend = weak_.Bind([this] {
+    if (watch_) watch_->Attend();
+  });
+  const auto begin = [begun, attend, may_print = std::move(may_print)] {
+    *begun = may_print();
+    if (*begun) attend();
+    return *begun;
+  };
+  if (widget()) internal::PrintPage(view_, begin, weak_.Bind([this] { listener_->OnPrintFailed(); }), finish);
 }
 
 void View::PrintToPdf(const std::string& path, std::function<void(bool)> done) {
