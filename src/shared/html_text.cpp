@@ -219,6 +219,8 @@ class PlainTextWriter {
   }
 
  private:
+  static constexpr int kMostMarks = 20;  // each writes the whole text again, and mails nest as deep as they like
+
   struct List {
     bool numbered;
     int next;
@@ -262,7 +264,7 @@ class PlainTextWriter {
         links_.push_back({texts_.size(), texts_.back().size()});
         return;
       case GUMBO_TAG_BLOCKQUOTE:
-        if (IsQuotation(element)) texts_.emplace_back();
+        if (IsQuotation(element) && ++quotations_ <= kMostMarks) texts_.emplace_back();
         return;
       default:
         return;
@@ -290,7 +292,7 @@ class PlainTextWriter {
         AddAddress(links_.back(), TrimAscii(GetAttribute(element, "href")));
         return links_.pop_back();
       case GUMBO_TAG_BLOCKQUOTE:
-        if (IsQuotation(element)) AddQuotation();
+        if (IsQuotation(element) && quotations_-- <= kMostMarks) AddQuotation();
         return;
       default:
         return;
@@ -341,7 +343,7 @@ class PlainTextWriter {
   std::vector<std::vector<std::string>> rows_;  // with the cells that are done
   std::vector<List> lists_;
   std::vector<Link> links_;
-  int as_written_ = 0;
+  int as_written_ = 0, quotations_ = 0;
 };
 
 }  // namespace

@@ -63,6 +63,15 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
   for (const auto& [html, text] : cases) EXPECT_EQ(MakePlainText(html), text) << html;
 }
 
+TEST(HtmlTextTest, HoweverDeepQuotationsNestTheirPlainFormStaysSmall) {
+  std::string html;
+  for (int i = 0; i < 1000; ++i) html += "<blockquote type=cite>";
+  for (int i = 0; i < 100; ++i) html += "a<br>";
+  const std::string text = MakePlainText(html);
+  EXPECT_TRUE(text.starts_with(">>")) << text.substr(0, 100);
+  EXPECT_LT(text.size(), 5000u);
+}
+
 TEST(HtmlRewriterTest, WholeDocuments) {
   constexpr std::string_view kHtml =
       "<!DOCTYPE html PUBLIC \"a\" \"b\"><head><meta charset=gbk><base target=_top><base href=x><!--[if "
