@@ -8,7 +8,6 @@
 #include "ui/base/windows_manager.h"
 #include "ui/cloud_page/add_cloud_email_window.h"
 #include "ui/login_window/login_window.h"
-#include "ui/login_window/reverify_util.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
 #include "ui/main_window/main_window_notifications.h"
@@ -76,7 +75,6 @@ void MainWindowNotifications::OnAccountAdded(const entity::AccountMeta& account)
 }
 
 void MainWindowNotifications::OnAccountVerified(int64_t account) {
-  SetLoginAsked(account, LoginQuestion::kAnswered);  // the server may have taken the old password again
   if (SyncCalendarHelper::HasCalendar(account)) window_->ReloadCalendars();
   SyncCalendarHelper::SyncAccount(account);
 }

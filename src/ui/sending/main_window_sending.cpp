@@ -117,8 +117,11 @@ void MainWindowSending::OnReport(const std::vector<qx::SendMailResult>& results)
 void MainWindowSending::SendWaitingMails(int64_t account) {
   const auto refused = logins_[account];
   RememberLogin(account);
-  if (refused && refused == logins_[account]) return;
-  refused_.erase(account);
+  const bool is_new = !refused || refused != logins_[account];
+  if (is_new) refused_.erase(account);
+  // The server may have taken the old password again. That of another one may still be wanted.
+  if (!refused_.contains(account)) SetLoginAsked(account, LoginQuestion::kAnswered);
+  if (!is_new) return;
   const auto find = [account] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
     return storage ? storage::FindFailedMails(storage, qx::kWrongLoginReason) : std::vector<storage::FailedMail>();

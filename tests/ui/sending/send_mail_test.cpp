@@ -155,6 +155,9 @@ TEST_F(SendMailTest, OnceTheServerTakesThePasswordAgainAllMailsLeave) {
   EXPECT_FALSE(WaitForReport());
   ASSERT_TRUE(test::FindOpen<MsgBox>());
   EXPECT_FALSE(cache::GetAccountConfig(account_)->Authentication);
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,
+                                                 *cache::GetAccountMeta(account_));
+  EXPECT_TRUE(test::FindOpen<MsgBox>()) << "only receiving works";
 
   SetServer(port, "secret");
   Send(SaveDraft("carl@example.com"));
