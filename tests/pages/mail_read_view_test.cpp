@@ -320,6 +320,18 @@ TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {
   EXPECT_EQ(Eval("'' + document.querySelectorAll('iframe').length"), "1");
 }
 
+TEST_F(MailReadViewTest, FindsWhatWasTypedBeforeThePageStood) {
+  Show({Store("Boats", "<p>In the harbour")});
+  ASSERT_TRUE(test::RunUntil([&] { return view_->GetBrowser(); }));
+  view_->FindText();
+  auto* const bar = test::FindOpen<WebviewFindWindow>();
+  ASSERT_TRUE(bar);
+  test::act::Settle();
+  test::act::Type("harbour");
+  EXPECT_TRUE(test::RunUntil([&] { return test::TextOf(bar, "label_count") == "1/1"; }, 20000))
+      << test::TextOf(bar, "label_count");
+}
+
 TEST_F(MailReadViewTest, FindsInMailsThatAreFolded) {
   entity::MailMetas mails;
   for (int i = 0; i < 60; ++i) {

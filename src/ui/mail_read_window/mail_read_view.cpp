@@ -166,6 +166,12 @@ void MailReadView::FindText() {
   window->FocusText();
 }
 
+void MailReadView::FindAgain() {
+  if (!find_window_ || find_window_->IsLeft()) return;
+  DefaultCefFindHandler* const finder = GetHandlerHub()->GetFindHandler();
+  finder->Find(GetBrowser(), finder->text());
+}
+
 bool MailReadView::CloseFindBar() {
   if (!find_window_) return false;
   find_window_->Close(1);

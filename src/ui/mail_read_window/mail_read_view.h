@@ -43,6 +43,7 @@ class MailReadView final : public CefWebView {
   void TurnPage(bool forward);  // scrolls by what is seen
   void EnterText();             // by the keyboard: it scrolls with the arrows, and Tab goes on from its top
   void FindText();              // opens the find bar
+  void FindAgain();             // the page has been given its mails, and knows nothing of what was typed before
   bool CloseFindBar();          // false: none is open
   // Ctrl with plus, minus or 0 makes the text larger or smaller: in all windows alike, and at the next start. False: it
   // is another key.

@@ -203,7 +203,8 @@ void MailReadViewController::NotifyWebuiShowMail() {
   const MailReadViewData data = MakeData(model_->GetNextBatchMails());
   if (data.mails.empty()) return;
   MailReadViewHelper::PrepareMailInfos(data, traits_, show_.Bind([this](const std::string& document) {
-    ExecuteScript(WebUICall("showMail", document), kDefaultWebReadyKey);
+    ExecuteScriptWithCallback(WebUICall("showMail", document), show_.Bind([this] { view()->FindAgain(); }),
+                              kDefaultWebReadyKey);
     SetWebReady(kSessionKey);
     StartPreload();
   }));
@@ -230,7 +231,8 @@ void MailReadViewController::UpdateMultiView() {
   email.Set("accountId", top->account_id);
   email.Set("mailId", top->LocalId);
   email.Set("email", MailReadViewHelper::GetAccountUser(top->account_id));
-  call(WebUICall("insertViewEmail", shared::JsonWrite(email)));
+  ExecuteScriptWithCallback(WebUICall("insertViewEmail", shared::JsonWrite(email)),
+                            show_.Bind([this] { view()->FindAgain(); }), kDefaultWebReadyKey);
   fetches_.clear();
   FetchMail(top->key());
 }

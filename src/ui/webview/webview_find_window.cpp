@@ -51,9 +51,13 @@ void WebviewFindWindow::InitWindow() {
   attach("btn_prev", [this] { Request(kPrevious); });
   attach("btn_close", [this] { Close(); });
   mails_check_.StartRepeating(kMailsCheckMs, [this] {
-    Mails current;
-    if (differs_ && differs_(mails_, &current)) Close();
+    if (IsLeft()) Close();
   });
+}
+
+bool WebviewFindWindow::IsLeft() const {
+  Mails current;
+  return differs_ && differs_(mails_, &current);
 }
 
 void WebviewFindWindow::Request(int action) {

@@ -27,6 +27,7 @@ class WebviewFindWindow final : public WindowEx {
                                  DiffersCallback differs);
   void FocusText();
   void SetResult(int active, int count);
+  bool IsLeft() const;  // the read pane shows other mails
 
   std::string GetWindowClassName() const override { return kClassName; }
   std::string GetSkinFolder() const override { return "webview_find_window"; }
