@@ -71,6 +71,9 @@ page("what reads the same is found, and what nobody sees is not", viewer, { answ
     await look(words);
     same(calls("found").at(-1).count, count, words);
   }
+  await click(".to .more");
+  await look("me@x.example");
+  same(calls("found").at(-1).count, 1, "an address among all that were unfolded");
   await look("old");
   const { height, y, bottom } = marked();
   ok(height > 0 && y > 0 && bottom < innerHeight, "a hit in what was folded is not in sight");

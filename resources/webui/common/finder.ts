@@ -39,7 +39,7 @@ const typedMs = 200; // until the user has stopped typing
 const patienceMs = 5000; // for a text or the names of files to come
 const heldMs = 3000; // until pictures above a hit have come
 // What is around the texts of a mail's head.
-const tools = ".p, .b, .tools, .more, .all, .label, .note, .answered, [aria-hidden]";
+const tools = ".p, .b, .tools, .more, .files > .all, .label, .note, .answered, [aria-hidden]";
 
 const wait = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 
