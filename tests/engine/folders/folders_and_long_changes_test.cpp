@@ -26,6 +26,7 @@ class FoldersAndLongChangesTest : public UplinkFixture {
     server_.Deliver(kUser, "Old", MakeMessage("o"));
     Start(subjects, relay_.port());
     List("Old");
+    AwaitTexts({"Old"});
   }
 
   // A long job elsewhere: what comes later waits until it ends.
