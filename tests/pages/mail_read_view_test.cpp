@@ -323,7 +323,7 @@ TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {
 TEST_F(MailReadViewTest, FindsWhatWasTypedBeforeThePageStood) {
   Show({Store("Boats", "<p>In the harbour")});
   ASSERT_TRUE(test::RunUntil([&] { return view_->GetBrowser(); }));
-  view_->FindText();
+  view_->ShowFindBar();
   auto* const bar = test::FindOpen<WebviewFindWindow>();
   ASSERT_TRUE(bar);
   test::act::Settle();
@@ -339,7 +339,7 @@ TEST_F(MailReadViewTest, FindsInMailsThatAreFolded) {
   }
   Show(mails);
   EXPECT_TRUE(Shows("Text 59"));
-  view_->FindText();
+  view_->ShowFindBar();
   auto* const bar = test::FindOpen<WebviewFindWindow>();
   ASSERT_TRUE(bar);
   const auto says = [&](const std::string& count) {

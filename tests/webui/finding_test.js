@@ -122,6 +122,19 @@ page("the name of a file is found in a mail that is folded", viewer, { answers: 
   same([await look("mast"), await look("mast", 1), await look("mast", 1)], ["1/2 in 1", "2/2 in 2", "1/2 in 1"]);
 });
 
+const late = {};
+page("a new mail is counted again when its text has come", viewer, { answers: counted(late) }, async () => {
+  webui("showMail", set([mail("4", "boats"), mail("3", "next")]));
+  await stand();
+  same(await look("boat"), "1/3 in 0");
+  webui("appendNewMail", { ...set([mail("5", "boats")]), appendType: 0 });
+  await until(() => calls("countWords").length === 2, "the first question");
+  await wait(100);
+  late[5] = 3;
+  updateMailStatus([{ accountId: "1", mailId: "5", summary: "Our sailboat lies" }]);
+  await until(() => calls("found").at(-1).count === 6, "the hits of the new mail");
+});
+
 const offline = {
   ...counted({ 5: 3, 3: 2, 2: 8 }),
   onWebReady: ({ mailId }) => void (mailId === "3" && setLoadFailed("1", "3", 1)),

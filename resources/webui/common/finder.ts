@@ -12,6 +12,9 @@ export interface Count {
   files: number; // in the names of its attachments
 }
 
+// Seen: its text stands, or does not come. Else it has to be counted again when it has got another summary.
+type Known = Count & { isSeen?: boolean; summary?: string };
+
 export interface FindPage {
   getScroller(): HTMLElement;
   getTitle?(): HTMLElement;
@@ -52,7 +55,7 @@ export class Finder {
   private parts: Part[] = [];
   private active: { id: string; index: number } | null = null;
 
-  private counts: Map<string, Count> | null = null;
+  private counts: Map<string, Known> | null = null;
   private texts = new WeakMap<Document | Mail, FoundText>(); // a folded mail has its head only
   private start: { element: HTMLElement; below: number } | null = null; // where the user was when he began to type
   private readonly passed = new Set<MailView>(); // opened by this, and left open only if the user stays
@@ -188,7 +191,7 @@ export class Finder {
         const inText = isThere ? this.getText(inside, () => new FoundText([inside.body])).find(pattern) : [];
         add(`${key} text`, frame ?? view.element, inText, inText.length, view);
         const inFiles = inHead.filter(hit => hit.text.getRange(hit).startContainer.parentElement!.closest(".files"));
-        this.counts?.set(key, { text: inText.length, files: inFiles.length }); // should it fold again
+        this.counts?.set(key, { text: inText.length, files: inFiles.length, isSeen: true }); // should it fold again
       } else {
         add(`${key} text`, view.element, undefined, this.page.count ? known?.text : 0, view);
       }
@@ -204,13 +207,15 @@ export class Finder {
   // False: it counts no more.
   private async countFolded(): Promise<boolean> {
     const { search } = this;
+    const asked = this.page.getMails().map(({ ids, mail }) => ({ key: keyOf(ids), summary: mail.summary }));
     const counts = await this.page.count!(this.words).catch(() => new Map<string, Count>());
     if (search !== this.search) return false;
-    for (const { ids } of this.page.getMails()) {
-      if (!counts.has(keyOf(ids))) counts.set(keyOf(ids), { text: 0, files: 0 });
-    }
-    for (const [key, count] of this.counts ?? []) counts.set(key, count); // what has been seen since is true
-    this.counts = counts;
+    const seen = [...(this.counts ?? [])].filter(([, { isSeen }]) => isSeen);
+    const counted = asked.map(({ key, summary }): [string, Known] => [
+      key,
+      { text: 0, files: 0, ...counts.get(key), summary },
+    ]);
+    this.counts = new Map([...counted, ...seen]);
     this.look();
     return true;
   }
@@ -236,8 +241,11 @@ export class Finder {
     this.busy = search;
     const had = this.total;
     this.look();
-    const isNew = this.counts && this.page.getMails().some(view => !this.counts!.has(keyOf(view.ids)));
-    if (isNew && !(await this.countFolded())) return;
+    const isNew = ({ ids, mail }: MailView) => {
+      const known = this.counts?.get(keyOf(ids));
+      return !known || (!known.isSeen && known.summary !== mail.summary);
+    };
+    if (this.counts && this.page.getMails().some(isNew) && !(await this.countFolded())) return;
     const part = this.parts.find(({ id }) => id === this.active?.id);
     if (!part?.count) this.active = null;
     else this.active!.index = Math.min(this.active!.index, part.count - 1);
@@ -348,7 +356,7 @@ export class Finder {
       const part = id.endsWith(" head") ? find() : undefined;
       if (part ? part.hits!.length > index || view!.hasFiles : view!.arrival !== "coming") return part ?? find();
     }
-    this.counts?.set(keyOf(view!.ids), { text: 0, files: 0 });
+    this.counts?.set(keyOf(view!.ids), { text: 0, files: 0, isSeen: true });
     return find();
   }
 

@@ -70,7 +70,7 @@ class MailTabPage : public TabPage {
   virtual void MarkAllRead() = 0;
   virtual void EmptyCurrentMailbox() = 0;
   virtual void Undo() = 0;
-  virtual void FindInMail() = 0;
+  virtual void ShowFindBar() = 0;
   virtual void FocusSearch() = 0;
   virtual bool IsSearchFocused() const = 0;
   virtual bool HandleKey(const platform::KeyEvent& event) = 0;  // true: taken

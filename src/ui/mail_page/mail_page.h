@@ -111,7 +111,7 @@ class MailPage final : public MailTabPage {
   void MarkAllRead() override;
   void EmptyCurrentMailbox() override;
   void Undo() override;
-  void FindInMail() override;
+  void ShowFindBar() override;
   void FocusSearch() override;
   bool IsSearchFocused() const override;
   bool HandleKey(const platform::KeyEvent& event) override;

@@ -119,8 +119,8 @@ void MailPage::ReloadReadView() {
   if (read_view_) read_view_->Refresh();
 }
 
-void MailPage::FindInMail() {
-  if (read_view_ && GetSelection().IsValid()) read_view_->FindText();
+void MailPage::ShowFindBar() {
+  if (read_view_ && GetSelection().IsValid()) read_view_->ShowFindBar();
 }
 
 void MailPage::UpdateReadPane() {

@@ -130,40 +130,45 @@ void MailReadView::EnterText() {
   if (controller_) controller_->ExecuteScript(WebUICall("enterText"), kDefaultWebReadyKey);
 }
 
-// The bar lies over the view, and goes when other mails are shown.
-void MailReadView::FindText() {
-  enum { kNext, kPrevious, kStop };
+// It lies over the view, and goes when other mails are shown.
+void MailReadView::ShowFindBar() {
   if (!GetBrowser() || !GetWindow()) return;
-  const platform::WindowId owner = GetWindow()->GetHandle();
   if (find_window_) return find_window_->FocusText();
-  const auto get_mails = [this] {
-    WebviewFindWindow::Mails mails;
-    for (const entity::MailMetaPtr& mail : controller_->model().mails()) mails.insert(mail->key());
-    return mails;
-  };
+  WebviewFindWindow::Mails mails;
+  SelectionDiffers({}, &mails);
   WebviewFindWindow* const window = WebviewFindWindow::Show(
-      owner, GetBrowser()->ScreenRect(), get_mails(), ToWeakCallback([this](int action, const std::string& text) {
-        DefaultCefFindHandler* const finder = GetHandlerHub()->GetFindHandler();
-        if (action == kStop || text.empty()) {
-          finder->StopFinding(GetBrowser(), true);
-          if (action != kStop && find_window_) find_window_->SetResult(0, 0);
-        } else if (finder->text() != text) {
-          finder->Find(GetBrowser(), text);
-        } else {
-          finder->FindNext(GetBrowser(), action == kNext);
-        }
-      }),
-      ToWeakCallback([get_mails](const WebviewFindWindow::Mails& remembered, WebviewFindWindow::Mails* current) {
-        // A conversation may grow or shrink meanwhile.
-        *current = get_mails();
-        return !std::ranges::includes(*current, remembered) && !std::ranges::includes(remembered, *current);
-      }));
+      GetWindow()->GetHandle(), GetBrowser()->ScreenRect(), std::move(mails),
+      ToWeakCallback([this](int action, const std::string& text) { OnFindRequest(action, text); }),
+      ToWeakCallback([this](const auto& remembered, auto* current) { return SelectionDiffers(remembered, current); }));
   if (!window) return;
   find_window_ = window;
-  GetHandlerHub()->GetFindHandler()->SetFindResultCallback([window = find_window_](int active, int count) {
-    if (window) window->SetResult(active, count);
-  });
+  GetHandlerHub()->GetFindHandler()->SetFindResultCallback(
+      ToWeakCallback([this](int active, int count) { OnFindResult(active, count); }));
   window->FocusText();
+}
+
+void MailReadView::OnFindRequest(int action, const std::string& text) {
+  enum { kNext, kPrevious, kStop };
+  DefaultCefFindHandler* const finder = GetHandlerHub()->GetFindHandler();
+  if (action == kStop || text.empty()) {
+    finder->StopFinding(GetBrowser(), true);
+    if (action != kStop) OnFindResult(0, 0);
+  } else if (finder->text() != text) {
+    finder->Find(GetBrowser(), text);
+  } else {
+    finder->FindNext(GetBrowser(), action == kNext);
+  }
+}
+
+void MailReadView::OnFindResult(int active, int count) {
+  if (find_window_) find_window_->SetResult(active, count);
+}
+
+// A conversation may grow or shrink meanwhile.
+bool MailReadView::SelectionDiffers(const std::set<entity::MailKey>& remembered,
+                                    std::set<entity::MailKey>* current) const {
+  for (const entity::MailMetaPtr& mail : controller_->model().mails()) current->insert(mail->key());
+  return !std::ranges::includes(*current, remembered) && !std::ranges::includes(remembered, *current);
 }
 
 void MailReadView::FindAgain() {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "entity/mail_address.h"
@@ -42,9 +43,9 @@ class MailReadView final : public CefWebView {
   void Refresh();
   void TurnPage(bool forward);  // scrolls by what is seen
   void EnterText();             // by the keyboard: it scrolls with the arrows, and Tab goes on from its top
-  void FindText();              // opens the find bar
-  void FindAgain();             // the page has been given its mails, and knows nothing of what was typed before
-  bool CloseFindBar();          // false: none is open
+  void ShowFindBar();
+  void FindAgain();     // the page has been given its mails, and knows nothing of what was typed before
+  bool CloseFindBar();  // false: none is open
   // Ctrl with plus, minus or 0 makes the text larger or smaller: in all windows alike, and at the next start. False: it
   // is another key.
   static bool ZoomByKey(const platform::KeyEvent& event);
@@ -52,6 +53,9 @@ class MailReadView final : public CefWebView {
 
  private:
   bool ZoomByWheel(const platform::WheelEvent& event);
+  void OnFindRequest(int action, const std::string& text);
+  void OnFindResult(int active, int count);
+  bool SelectionDiffers(const std::set<entity::MailKey>& remembered, std::set<entity::MailKey>* current) const;
 
   std::shared_ptr<MailReadViewController> controller_;
   WeakReference<WebviewFindWindow> find_window_;

@@ -27,7 +27,7 @@ bool ReadingWindow::OnShortcut(const platform::KeyEvent& event) {
   const auto [ctrl, shift, alt] = event.modifiers;
   if (RunShortcut(shortcuts->FindHotkey(ctrl, shift, alt, event.key))) return true;
   if (event.key == 'F' && ctrl && !shift && !alt) {
-    if (HasText()) view_->FindText();
+    if (HasText()) view_->ShowFindBar();
     return true;
   }
   if (MailReadView::ZoomByKey(event) || (event.key == platform::kKeyDelete && DeleteByKey())) return true;

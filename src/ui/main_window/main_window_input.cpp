@@ -169,7 +169,7 @@ bool MainWindow::RunMailShortcut(int shortcut) {
 // With Ctrl.
 bool MainWindow::RunFixedShortcut(int key) {
   if (key == 'F' && GetActiveMailPage()) {
-    GetMailPage()->FindInMail();
+    GetMailPage()->ShowFindBar();
   } else if (key == 'L' && qx::AppLocker::GetInstance()->IsEnabled()) {
     qx::AppLocker::GetInstance()->Lock();
   } else if (key == 'N' && IsCurrentTab(kTabContacts) && GetContactsPage()) {

@@ -69,7 +69,7 @@ class RecordingMailPage final : public RecordingTab<ui::MailTabPage> {
   void MarkAllRead() override { Note("all read"); }
   void EmptyCurrentMailbox() override { Note("empty"); }
   void Undo() override { Note("undo"); }
-  void FindInMail() override { Note("find"); }
+  void ShowFindBar() override { Note("find"); }
   void FocusSearch() override { Note("search"); }
   bool IsSearchFocused() const override { return false; }
   bool HandleKey(const platform::KeyEvent&) override { return false; }
