@@ -552,6 +552,12 @@ TEST_F(MailReadViewTest, SurvivesASecondLoad) {
   }
 }
 
+TEST_F(MailReadViewTest, TheKeysScrollTheText) {
+  view_->SetFocus();  // a new window does so before the page is there
+  Show({Store("Lunch", "<p>Dear Anna")});
+  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.activeElement?.id ?? ''") == "page"; }, 20000));
+}
+
 // The mail that has stopped the page is a text from then on, and those after it are read as ever.
 TEST_F(MailReadViewTest, NoMailStopsTheReading) {
   // A picture of pictures of pictures …

@@ -98,6 +98,7 @@ void MailReadWindow::InitView() {
                 }),
                 .on_emptied = ToWeakCallback([this] { CloseChecker(); }),
                 .on_mail_is_foreign = ToWeakCallback([this](const entity::MailKey&) { UpdateToolbar(); })});
+  view_->SetFocus();  // the keys scroll
 }
 
 void MailReadWindow::LoadConversation() {

@@ -28,6 +28,7 @@ void PrintPreviewWindow::InitWindow() {
                 .on_key = ToWeakCallback([this](const platform::KeyEvent& event) { return OnShortcut(event); }),
                 .on_emptied = ToWeakCallback(close)});
   view_->ShowMail({.fixed_set = true, .data = {.session_type = kConversationSession, .mails = {mail_}}});
+  view_->SetFocus();  // the keys scroll
 }
 
 bool PrintPreviewWindow::OnKey(const platform::KeyEvent& event) {

@@ -54,14 +54,16 @@ void MailWriteWindow::ShowAttachMenu() {
 void MailWriteWindow::ChooseAttachments() {
   qx::Statistics::IncreaseCount("stat_add_as_normal_attach_count");
   const WeakReference<MailWriteWindow> alive(this);
-  const std::vector<std::string> files = shared::win::ShowOpenFileDialog(GetHandle(), "", {}, true);
+  const std::vector<std::string> files =
+      shared::win::ShowOpenFileDialog(GetHandle(), GetStringById("STRID_MAILWRITE_CHOOSE_ATTACHEMENT"), {}, true);
   if (alive && !files.empty()) AddAttachments(files);
 }
 
 void MailWriteWindow::ChooseHugeAttachments() {
   qx::Statistics::IncreaseCount("stat_add_as_cloud_attach_count");
   const WeakReference<MailWriteWindow> alive(this);
-  const std::vector<std::string> files = shared::win::ShowOpenFileDialog(GetHandle(), "", {}, true);
+  const std::vector<std::string> files =
+      shared::win::ShowOpenFileDialog(GetHandle(), GetStringById("STRID_MAILWRITE_CHOOSE_ATTACHEMENT"), {}, true);
   if (alive) AskForHugeFiles(files);
 }
 

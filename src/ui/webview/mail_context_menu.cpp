@@ -52,7 +52,7 @@ void SaveImage(const MenuInfo& info) {
   const auto url = qx::ParseSchemeUrl(info.address);
   std::string name = url ? url->name : platform::NameOf(info.address.substr(0, info.address.find_first_of("?#")));
   if (name.empty() || info.address.starts_with("data:")) name = "image.png";
-  const std::string path = shared::win::ShowSaveFileDialog(GetWindowOf(info), "", {}, name);
+  const std::string path = shared::win::ShowSaveFileDialog(GetWindowOf(info), GetStringById("STRID_SAVE_AS"), {}, name);
   if (path.empty()) return;
   const auto done = [path](bool saved) {
     if (saved) NotifyImageSaved(path);

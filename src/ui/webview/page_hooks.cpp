@@ -29,7 +29,7 @@ void InstallPageHooks() {
   };
   hooks.open_link = OpenPageLink;
   hooks.choose_file = [](platform::WindowId owner, const std::string& name, const auto& chosen) {
-    chosen(shared::win::ShowSaveFileDialog(owner, "", {}, name));
+    chosen(shared::win::ShowSaveFileDialog(owner, GetStringById("STRID_SAVE_AS"), {}, name));
   };
   hooks.choose_folder = [](platform::WindowId owner, const auto& chosen) {
     chosen(shared::win::BrowseForFolder(GetStringById("STRID_ATTACHMENT_CHOOSE_SAVE_PATH"), std::nullopt, owner));

@@ -296,6 +296,16 @@ function moveFocus(event: KeyboardEvent): void {
   views[at + step].element.querySelector<HTMLElement>("button")!.focus();
 }
 
+// The keys scroll the text unless they are for something else. Only who has come by them sees a mark of it.
+function takeKeys(): void {
+  if (!document.hasFocus() || document.activeElement !== document.body) return;
+  page.dataset.unmarked = "";
+  page.focus({ preventScroll: true });
+}
+addEventListener("focus", takeKeys);
+page.addEventListener("blur", () => delete page.dataset.unmarked);
+takeKeys();
+
 const paper = new Sheets(() => ({ title: title.textContent!, views }));
 
 // Folded mails are printed as they are shown.
@@ -326,7 +336,10 @@ expose({
     prepareMails: ({ mails }: MailSet) => ahead.prepare(mails),
     find: (request: { words: string; step: number }) => finder.find(request),
     turnPage: (direction: number) => page.scrollBy(0, direction * (page.clientHeight - 40)),
-    enterText: () => page.focus({ preventScroll: true }),
+    enterText: () => {
+      page.focus({ preventScroll: true });
+      delete page.dataset.unmarked;
+    },
     reselectSelMail: () => select(views.find(one => one.open)),
     resetLoadMoreStatus: () => {
       mayLoadMore = true;
