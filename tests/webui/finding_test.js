@@ -124,11 +124,11 @@ page("the name of a file is found in a mail that is folded", viewer, { answers: 
 
 const late = {};
 page("a new mail is counted again when its text has come", viewer, { answers: counted(late) }, async () => {
-  webui("showMail", set([mail("4", "boats"), mail("3", "next")]));
+  webui("showMail", set([mail("4", "boats")]));
   await stand();
   same(await look("boat"), "1/3 in 0");
   webui("appendNewMail", { ...set([mail("5", "boats")]), appendType: 0 });
-  await until(() => calls("countWords").length === 2, "the first question");
+  await until(() => calls("countWords").length === 1, "the first question");
   await wait(100);
   late[5] = 3;
   updateMailStatus([{ accountId: "1", mailId: "5", summary: "Our sailboat lies" }]);

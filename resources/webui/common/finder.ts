@@ -241,11 +241,11 @@ export class Finder {
     this.busy = search;
     const had = this.total;
     this.look();
-    const isNew = ({ ids, mail }: MailView) => {
+    const isNew = ({ ids, mail, open }: MailView) => {
       const known = this.counts?.get(keyOf(ids));
-      return !known || (!known.isSeen && known.summary !== mail.summary);
+      return !open && (!known || (!known.isSeen && known.summary !== mail.summary));
     };
-    if (this.counts && this.page.getMails().some(isNew) && !(await this.countFolded())) return;
+    if (this.page.count && this.page.getMails().some(isNew) && !(await this.countFolded())) return;
     const part = this.parts.find(({ id }) => id === this.active?.id);
     if (!part?.count) this.active = null;
     else this.active!.index = Math.min(this.active!.index, part.count - 1);
