@@ -1,6 +1,6 @@
 // The read page: one mail, or several with the newest first, of which some are open.
 import { askJson, expose, ready, tell } from "../../common/bridge";
-import { byId, el, fill, icon } from "../../common/dom";
+import { afterPaint, byId, el, fill, icon } from "../../common/dom";
 import { mailCalls } from "../../common/mail/mail_calls";
 import { MailView, markFlag } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
@@ -64,13 +64,16 @@ function select(view?: MailView): void {
   tell("ui.readMailEvent", { selectMail: { ...(view?.ids ?? { accountId: "0", mailId: "0" }), byUser } });
 }
 
-// The engine clears away what mails have left behind only when it needs room, which is after dozens of them. It takes
-// a moment, in which nobody reads on.
-const restMs = 5000;
-let rest = 0;
+// The engine clears away what mails have left behind only when it needs room, which is after dozens of them, and then
+// keeps much of that room. It takes a moment, in which nobody reads on; who reads on and on has it between two mails.
+const restMs = 5000,
+  many = 20;
+let rest = 0,
+  opened = 0;
 function clearAwayLater(): void {
   clearTimeout(rest);
   const collect = () => window.collectGarbage?.({ execution: "async" });
+  if (++opened % many === 0) afterPaint(collect);
   rest = setTimeout(() => {
     collect();
     rest = setTimeout(collect, 1000); // what the first time has only let go
