@@ -128,8 +128,12 @@ page("the mail beside the one that is read is there at once", viewer, { answers:
   same([frame.contentDocument === text, !frame.closest("[data-ahead]")], [true, true], "the same text");
   same(opened(), ["1", "2"]);
   await until(() => document.querySelector("[data-ahead]"), "the one that was read stays near");
+  webui("prepareMails", set([first]));
   dispatchEvent(new Event("beforeprint"));
+  await wait(200); // the engine takes its time
   same(document.querySelector("[data-ahead]"), null, "a text beside the printed one is laid out on paper, too");
+  dispatchEvent(new Event("afterprint"));
+  await until(() => document.querySelector("[data-ahead]"), "it comes again");
   webui("showMail", set([first]));
   same(document.querySelectorAll("article:not([data-ahead])").length, 1);
 });

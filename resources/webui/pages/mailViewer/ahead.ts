@@ -12,6 +12,7 @@ export class Ahead {
   private wanted: Mail[] = [];
   private timer = 0;
   private isUsed = false;
+  private isPrinting = false;
   private painted?: MailView;
 
   constructor(
@@ -20,6 +21,10 @@ export class Ahead {
     private readonly getShown: () => MailView | undefined,
   ) {
     addEventListener("beforeprint", () => this.leavePaper());
+    addEventListener("afterprint", () => {
+      this.isPrinting = false;
+      if (this.isUsed) this.goOn();
+    });
   }
 
   prepare(mails: Mail[]): void {
@@ -39,6 +44,7 @@ export class Ahead {
   // Null: it is not ready.
   take(mail: Mail): MailView | null {
     clearTimeout(this.timer);
+    this.isPrinting = false;
     this.wanted = [];
     const key = keyOf(mail);
     const view = this.views.get(key);
@@ -61,16 +67,17 @@ export class Ahead {
     this.views.set(keyOf(view.ids), view);
   }
 
-  // Printing lays out every text of the page, and one of these may never end on paper. They come again after it.
+  // Printing lays out every text of the page, a moment after it has said so, and one of these may never end on paper.
   private leavePaper(): void {
     for (const view of this.views.values()) view.element.remove();
     this.views.clear();
-    if (this.isUsed) this.goOn();
+    this.isPrinting = true;
   }
 
   // One after the other, once the mail that is read has been painted with its pictures.
   private goOn(): void {
     clearTimeout(this.timer);
+    if (this.isPrinting) return;
     this.timer = setTimeout(() => {
       const coming = [...this.views.values()].find(view => view.arrival === "coming");
       const next = this.wanted.find(mail => !this.views.has(keyOf(mail)));

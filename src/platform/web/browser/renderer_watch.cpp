@@ -14,7 +14,7 @@ namespace platform::web::internal {
 namespace {
 
 constexpr int64_t kLookMs = 1000, kAttentionMs = 8000;
-constexpr int kPaperPatience = 120;
+constexpr int kPaperPatience = 300;  // hundreds of sheets with tables take half a minute on a fast machine
 // Of each look. On a machine that is busy with other things the answer may take long; a page that does nothing at all
 // is held by a dialog or by a debugger.
 constexpr int64_t kBusyMs = 750, kIdleMs = 20;
@@ -54,7 +54,7 @@ void RendererWatch::Look() {
     busy_ms_ = busy;
   } else if (unanswered_ >= patience && busy - busy_ms_ >= patience * kBusyMs) {
     LOG(ERROR) << "A renderer no longer answers and is ended";
-    ended_renderer = renderer;
+    if (!prints) ended_renderer = renderer;
     unanswered_ = 0;
     kill(renderer, SIGKILL);
     return timer_.Stop();

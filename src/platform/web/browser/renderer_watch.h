@@ -15,8 +15,9 @@ class RendererWatch {
  public:
   // The page outlives this. It may be silent for `patience` seconds.
   RendererWatch(QWebEnginePage* page, unsigned world, int patience) : page_(page), world_(world), patience_(patience) {}
-  void Attend();                  // something was asked of the page
-  bool HasEndedRenderer() const;  // the last one: this watch, or that of another of its pages
+  void Attend();  // something was asked of the page
+  // The last one: this watch, or that of another of its pages. Not for paper: what was read has done no harm.
+  bool HasEndedRenderer() const;
 
  private:
   void Look();

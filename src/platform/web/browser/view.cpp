@@ -383,18 +383,21 @@ void View::ReplaceMisspelling(const std::string& word) {
 }
 
 void View::Print(std::function<bool()> may_print, std::function<void(bool)> done) {
-  const auto begun = std::make_shared<bool>();
-  auto finish = ExpectPaper([this, begun, done = std::move(done)](bool ok) {
-    if (*begun && renderer_gone_) listener_->OnPrintFailed();
+  const auto busy = std::make_shared<std::optional<internal::BusyRenderers>>();  // not while a printer is chosen
+  auto finish = Expect(kRenderer, [this, busy, done = std::move(done)](bool ok) {
+    const bool has_begun = busy->has_value();
+    busy->reset();
+    if (has_begun && renderer_gone_) listener_->OnPrintFailed();
     if (done) done(ok);
   });
   const std::function<void()> attend = weak_.Bind([this] {
     if (watch_) watch_->Attend();
   });
-  const auto begin = [begun, attend, may_print = std::move(may_print)] {
-    *begun = may_print();
-    if (*begun) attend();
-    return *begun;
+  const auto begin = [busy, attend, may_print = std::move(may_print)] {
+    if (!may_print()) return false;
+    busy->emplace();
+    attend();
+    return true;
   };
   if (widget()) internal::PrintPage(view_, begin, weak_.Bind([this] { listener_->OnPrintFailed(); }), finish);
 }
