@@ -138,6 +138,22 @@ page("the mail beside the one that is read is there at once", viewer, { answers:
   same(document.querySelectorAll("article:not([data-ahead])").length, 1);
 });
 
+page("the space bar turns the pages of a text that was clicked", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("7", { content: body("boats") })]));
+  const frame = await until(() => document.querySelector("iframe"));
+  await until(() => frame.clientHeight > 1500, "the text");
+  const scroller = document.getElementById("page");
+  const press = (place, shiftKey = false) =>
+    frame.contentDocument
+      .querySelector(place)
+      .dispatchEvent(new KeyboardEvent("keydown", { key: " ", shiftKey, bubbles: true, cancelable: true }));
+  same([press("summary"), scroller.scrollTop], [true, 0], "it is for what can be unfolded");
+  press("body");
+  ok(scroller.scrollTop > 100, "the next page");
+  press("body", true);
+  same(scroller.scrollTop, 0, "and back");
+});
+
 page("a conversation takes its place once its text stands, or after a moment", viewer, { answers: quiet }, async () => {
   const seen = () => {
     const mails = [...document.querySelectorAll("article")];

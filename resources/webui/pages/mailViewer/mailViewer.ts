@@ -309,6 +309,17 @@ addEventListener("focus", takeKeys);
 page.addEventListener("blur", () => delete page.dataset.unmarked);
 takeKeys();
 
+const scrollByPage = (direction: number) => page.scrollBy(0, direction * (page.clientHeight - 40));
+
+// The engine keeps the space bar within the frame of a text, where nothing scrolls.
+function turnBySpace(event: KeyboardEvent): void {
+  const isForOther = event.ctrlKey || event.altKey || event.metaKey;
+  const control = (event.target as Element).closest?.("summary, button, input, select, textarea");
+  if (event.key !== " " || isForOther || control) return;
+  event.preventDefault();
+  scrollByPage(event.shiftKey ? -1 : 1);
+}
+
 const paper = new Sheets(() => ({ title: title.textContent!, views }));
 
 // Folded mails are printed as they are shown.
@@ -338,7 +349,7 @@ expose({
     notifyMailRemoved: ({ mailIds }: { mailIds: Ids[] }) => remove(mailIds),
     prepareMails: ({ mails }: MailSet) => ahead.prepare(mails),
     find: (request: { words: string; step: number }) => finder.find(request),
-    turnPage: (direction: number) => page.scrollBy(0, direction * (page.clientHeight - 40)),
+    turnPage: scrollByPage,
     enterText: () => {
       page.focus({ preventScroll: true });
       delete page.dataset.unmarked;
@@ -388,7 +399,10 @@ expose({
 addEventListener("error", event => {
   if (event.error) tell("ui.readMailEvent", { reloadViewerNextTime: {} });
 });
-list.addEventListener("ready", () => turnPage?.());
+list.addEventListener("ready", event => {
+  (event.target as HTMLIFrameElement).contentDocument?.addEventListener("keydown", turnBySpace);
+  turnPage?.();
+});
 page.addEventListener("scroll", () => void loadMoreIfNear(), { passive: true });
 page.addEventListener("keydown", moveFocus);
 new ResizeObserver(() => void loadMoreIfNear()).observe(page);
