@@ -201,7 +201,10 @@ page("mails are fetched one after the other, and ids keep their digits", viewer,
   rows()[0].click();
   rows()[0].click();
   same(opened(), ["9007199254740995"], "reported before the first has come");
+  const laidOut = () => calls("layOut").at(-1)?.mailId;
+  same(laidOut(), "9007199254740993", "who is blamed if its text is there and never ends");
   resetContentSrc(body("hostile"), "1", "9007199254740995", true);
+  same(laidOut(), "9007199254740995", "who is blamed if the text that has come never ends");
   same(opened().length, 2, "reported after it");
   same(calls("selectMail").map(one => one.byUser), [false, true, true], "who has opened them");
   setLoadFailed("1", opened()[1], 1);

@@ -1,7 +1,7 @@
 // The read page: one mail, or several with the newest first, of which some are open.
 import { askJson, expose, ready, tell } from "../../common/bridge";
 import { afterPaint, byId, el, fill, icon } from "../../common/dom";
-import { mailCalls } from "../../common/mail/mail_calls";
+import { mailCalls, tellLayOut } from "../../common/mail/mail_calls";
 import { MailView, markFlag } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
 import { Finder, type Count } from "../../common/finder";
@@ -41,6 +41,7 @@ let coming = "",
 function report(view: MailView): void {
   queue = [view, ...queue.filter(one => one !== view)];
   if (!coming) reportNext();
+  else tellLayOut(view.ids); // its text may be there before that of the other
 }
 
 function reportNext(): void {
@@ -331,7 +332,9 @@ function getPaper(): Paper {
 }
 
 const calls = mailCalls(find, ids => {
-  if (keyOf(ids) === coming) reportNext();
+  if (keyOf(ids) !== coming) return;
+  reportNext();
+  if (coming) tellLayOut(ids); // the next one is only fetched
 });
 
 expose({
