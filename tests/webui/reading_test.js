@@ -104,6 +104,10 @@ page("a mail that is printed as soon as it is shown has its pictures", viewer, {
   dispatchEvent(new Event("beforeprint"));
   const text = document.querySelector(".sheets .text").shadowRoot;
   same(text.querySelector("img").getAttribute("src"), "quorvane://webui/mailpart/1/5/moon.png");
+  webui("showMail", set([mail("9")]));
+  ok(text.isConnected, "who turns to another mail at once gets an empty sheet");
+  dispatchEvent(new Event("afterprint"));
+  ok(!text.isConnected, "the sheets stay");
 });
 
 page("a text keeps to the pane, and only its table is wider", viewer, { answers: quiet }, async () => {

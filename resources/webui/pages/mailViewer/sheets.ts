@@ -8,13 +8,18 @@ import { arrivalOfPictures, type Arrival, type Sheet } from "../../common/paper"
 export class Sheets {
   private readonly page = el("div", { className: "sheets", "aria-hidden": "true" });
   private readonly sheets = new Map<HTMLIFrameElement, Sheet>();
+  private isPrinting = false; // the engine takes them a moment after it has said so
 
   constructor(private readonly getMails: () => { title: string; views: MailView[] }) {
     addEventListener("beforeprint", () => {
       this.prepare();
       for (const sheet of this.sheets.values()) sheet.fit();
+      this.isPrinting = true;
     });
-    addEventListener("afterprint", () => this.end());
+    addEventListener("afterprint", () => {
+      this.isPrinting = false;
+      this.end();
+    });
   }
 
   getPictures(): Arrival {
@@ -28,6 +33,7 @@ export class Sheets {
   }
 
   end(): void {
+    if (this.isPrinting) return;
     this.page.remove();
     this.sheets.clear();
   }
