@@ -82,8 +82,8 @@ TEST_F(PushTest, AfterAnHourOfSleepMailIsToldOnce) {
 
 TEST_F(PushTest, AServerThatForgotThisClientLearnsOfItAgain) {
   Subscribe(1, kAnna, "anna");
+  services_.Order(R"({"do":"close_lines"})");  // first: a heartbeat on its way would be refused, too
   services_.Order(R"({"do":"forget_push"})");
-  services_.Order(R"({"do":"close_lines"})");
   EXPECT_TRUE(WaitForBinds(3));  // the first of these is refused
   EXPECT_TRUE(HearsOfMail(kAnna));
 }
