@@ -472,6 +472,12 @@ void NativeWindow::moveEvent(QMoveEvent*) {
 }
 
 void NativeWindow::resizeEvent(QResizeEvent*) {
+  // A window that is maximised when it shows hears only of its size: menus would open beside their buttons.
+  const QWindow* const native = windowHandle();
+  if (std::exchange(shows_maximized_, false) && isMaximized() && native && native->position() != pos()) {
+    QMoveEvent move(native->position(), pos());
+    QCoreApplication::sendEvent(windowHandle(), &move);
+  }
   TellGeometry();
 }
 
@@ -486,6 +492,7 @@ void NativeWindow::showEvent(QShowEvent* event) {
   if (!event->spontaneous()) {
     placed_ = geometry().topLeft();
     shown_at_ = TicksMs();
+    shows_maximized_ = isMaximized();
     Tell([](WindowClient& client) { client.OnShow(true); });
   }
   TellGeometry();

@@ -169,9 +169,9 @@ void EditToolbar::OnMenuItem(const std::string& item, const std::string& id) {
 
 void EditToolbar::ChoosePictures() {
   const WeakFlag alive = GetWeakFlag();
-  const std::vector<std::string> paths = shared::win::ShowOpenFileDialog(
-      window_->GetHandle(), GetStringById("STRID_MAILWRITE_INSERT_IMAGE"),
-      {{"图片", "*.png;*.jpg;*.jpeg;*.gif;*.bmp;*.webp"}}, true);
+  const std::vector<std::string> paths =
+      shared::win::ShowOpenFileDialog(window_->GetHandle(), GetStringById("STRID_MAILWRITE_INSERT_IMAGE"),
+                                      {{"图片", "*.png;*.jpg;*.jpeg;*.gif;*.bmp;*.webp"}}, true);
   if (!alive.expired() && !paths.empty()) add_pictures_(paths);
 }
 
