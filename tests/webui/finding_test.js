@@ -51,12 +51,12 @@ page("finding goes down the page, and opens folded mails", viewer, { answers: th
   const mailOf = i => `${(i % 12) + 1}/12 in ${Math.floor((i % 12) / 3)}`;
   same(places, places.map((_, i) => mailOf(i)));
   same(await look("boat", -1), "12/12 in 3", "the last one");
-  // Other words go on from there.
+  // Other words begin at the top.
   const next = [await look("tomorrow"), await look("tomorrow", 1), await look("tomorrow", 1)];
   same(next, ["1/4 in 0", "2/4 in 1", "3/4 in 2"]);
-  same(await look("old"), "3/4 in 2");
+  same(await look("old"), "1/4 in 0");
   const steps = [look("old", 1), look("old", 1), look("old", -1)];
-  same((await Promise.all(steps)).at(-1), "4/4 in 3", "steps that come fast");
+  same((await Promise.all(steps)).at(-1), "2/4 in 1", "steps that come fast");
 });
 
 page("what reads the same is found, and what nobody sees is not", viewer, { answers: counted({}) }, async () => {

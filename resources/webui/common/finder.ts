@@ -1,6 +1,6 @@
-// Finding in mails: down the page from what is in sight, and on from its top. The engine's own finding goes through
-// frames in the order in which they were made, and knows nothing of folded mails. How often the words stand in those
-// native code has counted; such a mail opens when its turn comes.
+// Finding in mails: new words from the top of the page, and step by step down from there. The engine's own finding goes
+// through frames in the order in which they were made, and knows nothing of folded mails. How often the words stand in
+// those native code has counted; such a mail opens when its turn comes.
 import { tell } from "./bridge";
 import { findBelow, Marks, placeOf } from "./find_marks";
 import { FoundText, makePattern, type Hit } from "./find_text";
@@ -57,7 +57,7 @@ export class Finder {
 
   private counts: Map<string, Known> | null = null;
   private texts = new WeakMap<Document | Mail, FoundText>(); // a folded mail has its head only
-  private start: { element: HTMLElement; below: number } | null = null; // where the user was when he began to type
+  private start: { element: HTMLElement; below: number } | null = null; // for new words: the top
   private readonly passed = new Set<MailView>(); // opened by this, and left open only if the user stays
 
   private scroller = document.body;
@@ -84,11 +84,10 @@ export class Finder {
 
   private async begin(words: string): Promise<void> {
     if (!this.words) this.watch();
-    const isSame = words.startsWith(this.words) || this.words.startsWith(words); // more or less of it has been typed
     for (const inside of [document, ...this.page.getMails().map(view => view.frames()[0]?.contentDocument)]) {
       inside?.getSelection()?.removeAllRanges(); // looks like a hit
     }
-    this.start = (isSame ? this.start : null) ?? this.findStart();
+    this.start = { element: this.getElements()[0] ?? this.scroller, below: 0 };
     const search = ++this.search;
     this.busy = search;
     [this.words, this.pattern, this.steps, this.active, this.counts] = [words, makePattern(words), 0, null, null];
@@ -260,14 +259,18 @@ export class Finder {
 
   // Where to go.
 
+  private getElements(): HTMLElement[] {
+    const title = this.page.getTitle?.();
+    return [...(title ? [title] : []), ...this.page.getMails().map(view => view.element)];
+  }
+
   // From the hit at which the user is, else from what is in sight.
   private findStart(): { element: HTMLElement; below: number } {
     const area = this.scroller.getBoundingClientRect();
     const hit = this.getActiveHit();
     const place = hit && placeOf(hit);
     const top = place && place.top >= area.top && place.bottom <= area.bottom ? place.top : area.top;
-    const elements = [this.page.getTitle?.(), ...this.page.getMails().map(view => view.element)].filter(one => one);
-    const element = elements.find(one => one!.getBoundingClientRect().bottom > top) ?? this.scroller;
+    const element = this.getElements().find(one => one.getBoundingClientRect().bottom > top) ?? this.scroller;
     return { element, below: top - element.getBoundingClientRect().top };
   }
 
