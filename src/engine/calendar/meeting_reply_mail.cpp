@@ -8,6 +8,7 @@
 #include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
+#include "protocol/mime/message_builder.h"
 #include "shared/address_text.h"
 #include "shared/text.h"
 #include "storage/mail/mail_text.h"
@@ -140,7 +141,7 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
   meta.account_kind = account.meta.type;
   meta.OrigDate = meta.ReceivedDate = platform::NowMs();
   meta.Froms = entity::ParseMailAddress(sender);
-  meta.MessageId = shared::GenerateMessageId(meta.Froms.mail);
+  mime::EnsureMessageId(&meta);
   meta.Subject =
       shared::GetMeetingSubjectPrefix(cancels ? kIsCancellation : kIsReply, static_cast<int>(reply), english);
   meta.Subject += !from.Subject.empty() ? from.Subject : english ? "(No subject)" : "（无主题）";

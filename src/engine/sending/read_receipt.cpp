@@ -7,7 +7,7 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
-#include "shared/address_text.h"
+#include "protocol/mime/message_builder.h"
 #include "shared/json.h"
 #include "shared/text.h"
 #include "shared/thread_manager.h"
@@ -34,7 +34,7 @@ entity::MailPtr MakeReceiptMail(const ReadReceipt& receipt, const entity::MailMe
   meta.Tos = read.DispositionNotifycationTos;
   meta.Froms = receipt.sender;
   meta.ReceivedDate = meta.OrigDate = platform::NowMs();
-  meta.MessageId = shared::GenerateMessageId(receipt.sender.mail);
+  mime::EnsureMessageId(&meta);
   meta.Subject = (receipt.chinese ? "已读回执： " : "Read Receipt: ") + read.Subject;
   const entity::MailContentPtr text = entity::CreateMailContentForAccountType(read.account_kind);
   text->ContentType = entity::kHtmlBody;

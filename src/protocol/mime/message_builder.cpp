@@ -12,6 +12,7 @@
 #include "protocol/mime/header_text.h"
 #include "protocol/mime/message_tree.h"
 #include "protocol/rorav/control_messages.h"
+#include "shared/address_text.h"
 #include "shared/buffered_file_writer.h"
 
 namespace mime {
@@ -151,6 +152,10 @@ int MessageBuilder::WriteToFile(const std::string& path) {
   if (!stored || (result == kBuilt && !platform::MovePath(written, path))) result = kBuildFile;
   if (result != kBuilt) platform::DeletePath(written, false);
   return result;
+}
+
+void EnsureMessageId(entity::MailMeta* meta) {
+  if (meta->MessageId.empty()) meta->MessageId = shared::GenerateMessageId(meta->Froms.mail);
 }
 
 }  // namespace mime

@@ -28,4 +28,7 @@ class MessageBuilder {
   const BuildOptions options_;
 };
 
+// Every mail needs an id before it is stored or sent: its copies are recognised by it.
+void EnsureMessageId(entity::MailMeta* meta);
+
 }  // namespace mime

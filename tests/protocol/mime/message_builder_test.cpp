@@ -213,5 +213,13 @@ TEST_F(Built, NothingIsLeftOfAFailure) {
   EXPECT_EQ(MessageBuilder(mail).WriteTo([](std::string_view) { return false; }), kBuildFailed);
 }
 
+TEST_F(Built, EveryMailGetsAnId) {
+  EnsureMessageId(mail.meta.get());
+  EXPECT_EQ(mail.meta->MessageId, "id@example.com");
+  mail.meta->MessageId.clear();
+  EnsureMessageId(mail.meta.get());
+  EXPECT_THAT(mail.meta->MessageId, testing::EndsWith("@example.com"));
+}
+
 }  // namespace
 }  // namespace mime
