@@ -85,12 +85,13 @@ class UplinkFixture : public testing::Test {
     client_->OnDb([] { return true; });
   }
 
+  void Pass() {
+    const auto done = client_->Expect<std::function<void()>>();
+    StartSyncUplinkLoop(account_, 2, done);
+    done.Wait();
+  }
   void Replay() {
-    for (int pass = 0; pass < 2; ++pass) {  // the first may have begun, and failed, before
-      const auto done = client_->Expect<std::function<void()>>();
-      StartSyncUplinkLoop(account_, 2, done);
-      done.Wait();
-    }
+    for (int pass = 0; pass < 2; ++pass) Pass();  // the first may have begun, and failed, before
   }
   size_t CountQueued() const {
     storage::SyncCache::Changes changes;

@@ -220,11 +220,11 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailGoesToAServerThatIsInTroubleOnceThatIsOv
   refuse();
   Change("Mine", "b", "Work");
   for (int i = 0; i < 5; ++i) {
-    EXPECT_TRUE(test::RunUntil([&] { return relay.has_struck(); }));
+    EXPECT_TRUE(test::RunUntil([&] {  // a pass that already runs is joined, and may have been refused before
+      Pass();
+      return relay.has_struck();
+    }));
     refuse();
-    const auto done = client_->Expect<std::function<void()>>();
-    StartSyncUplinkLoop(account_, 2, done);
-    done.Wait();
     EXPECT_EQ(Stored("Work"), "b* w.");
   }
   relay.Repair();
