@@ -14,6 +14,13 @@ namespace {
 
 constexpr size_t kLongestHeader = 16 << 10;  // of which it is asked, and that for each line
 
+// Where something is written. A hole may be gigabytes long: it is not looked at byte by byte.
+size_t FindBehindHole(std::string_view text, size_t at) {
+  static constexpr char kHole[4096] = {};
+  while (text.substr(at).starts_with(std::string_view(kHole, sizeof kHole))) at += sizeof kHole;
+  return text.find_first_not_of('\0', at);
+}
+
 // A text may quote the header of another mail, but not all lines of it. Of a damaged one some may be left, or only its
 // begin, where the file was cut off.
 bool BeginsMessage(std::string_view text) {
@@ -35,7 +42,7 @@ bool BeginsMessage(std::string_view text) {
 size_t FindBegin(std::string_view text, size_t line, bool is_behind_hole = false,
                  std::vector<size_t>* remains = nullptr) {
   while (line < text.size()) {
-    const size_t begin = text.find_first_not_of('\0', line);
+    const size_t begin = FindBehindHole(text, line);
     if (begin == text.npos || BeginsMessage(text.substr(begin))) return begin;
     const size_t end = std::min(text.find('\n', begin), text.size());
     is_behind_hole = is_behind_hole || begin > line;
@@ -95,7 +102,8 @@ bool MessageFinder::Next(Found* found) {
     }
     if (begin >= certain) {
       if (!has_more) return false;
-      const size_t line = std::string_view(text_).substr(0, certain).rfind('\n') + 1;  // npos: 0
+      const bool is_hole = begin == text_.npos && FindBehindHole(text_, at_) == text_.npos;
+      const size_t line = is_hole ? 0 : std::string_view(text_).substr(0, certain).rfind('\n') + 1;  // npos: 0
       at_ = begin != text_.npos ? begin : line > at_ ? line : certain;
       if (!Read(piece_)) return false;
       continue;
