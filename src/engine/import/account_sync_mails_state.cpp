@@ -77,8 +77,8 @@ class ServerCopies {
   }
 
  private:
-  // One that no other mail has taken, rather that of the same folder: whoever wrote to himself has two. What he sent
-  // takes none from elsewhere. One that the user has deleted since it was listed comes last. Null: there is none.
+  // One that no other mail has taken, rather that of the same folder: whoever wrote to himself has two. One that the
+  // user has deleted since it was listed comes last. Null: there is none.
   bool FindCopy(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& earlier,
                 entity::MailMetaPtr* copy) const {
     std::vector<int64_t> ids;
@@ -92,7 +92,7 @@ class ServerCopies {
     for (const entity::MailMetaPtr& mail : mails) {
       if (!IsFree(*mail)) continue;
       const bool is_there = mail->Mailbox == target.Id;
-      if (is_there || (!*copy && target.Id != sent_folder_)) *copy = mail;
+      if (is_there || (!*copy && (target.Id != sent_folder_ || HasLeft(*mail, earlier)))) *copy = mail;
       if (is_there) break;
     }
     return true;
@@ -130,6 +130,12 @@ class ServerCopies {
     const auto next = next_uids_.find(mail.Mailbox);
     return mail.RemoteId == entity::kIdOnItsWay ||
            (next != next_uids_.end() && storage::ParseUid(mail.RemoteId) >= next->second);
+  }
+
+  // What he sent takes none from elsewhere, unless he has moved or deleted it since the listing began: a mail that he
+  // got would be longer, by the lines of the servers on its way.
+  bool HasLeft(const entity::MailMeta& mail, const entity::MailMeta& sent) const {
+    return (mail.Deleted || HasComeSince(mail)) && mail.Size == sent.Size;
   }
 
   // So that nobody has to ask the server for it.

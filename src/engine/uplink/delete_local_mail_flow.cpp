@@ -1,5 +1,8 @@
 #include "engine/uplink/delete_local_mail_flow.h"
 
+#include "entity/migration_context.h"
+#include "entity/migration_step.h"
+#include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "shared/thread_manager.h"
@@ -8,6 +11,17 @@
 #include "storage/mail/local_mailboxes.h"
 
 namespace qx {
+
+namespace {
+
+// By its deleted mails an import knows which of the old ones the user does not want.
+bool IsTakingOldMails(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  const auto import = config ? config->MigrationContext : nullptr;
+  return import && import->currentMigrationType != migration::kAccountDone && !import->allMailsDone;
+}
+
+}  // namespace
 
 void DeleteLocalMailFlow::Start() {
   LOG(INFO) << "Start: Start cleanup recycle, account = " << account_id_;
@@ -71,6 +85,7 @@ void DeleteLocalMailFlowScheduler::Start(int64_t delay) {
 void DeleteLocalMailFlowScheduler::Run() {
   if (current_) return;
   pending_ = accounts_;
+  std::erase_if(pending_, IsTakingOldMails);
   DoClean();
 }
 

@@ -201,6 +201,42 @@ TEST_P(ImportBesideServerTest, WhoWroteToHimselfHasWhatHeSentAndWhatHeGot) {
   EXPECT_THAT(read(Sync()), expected);
 }
 
+// Mails that he got have gone through servers, which wrote lines into them.
+TEST_P(ImportBesideServerTest, WhatTheUserDoesMeanwhileToWhatHeHasSentStaysToo) {
+  server_.Deliver(kUser, "INBOX", "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\n" + Message("to himself"));
+  for (const char* name : {"deleted", "filed", "left"}) server_.Deliver(kUser, "Sent", Message(name));
+  server_.Deliver(kUser, "Work", Message("w"));
+  WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\tSent");
+  {
+    test::OldFolder sent(old_ / "acc/sent");
+    for (const char* name : {"deleted", "filed", "left", "to himself"}) sent.Add(Message(name));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  const auto change = [this](const std::string& mailbox, const std::string& subject, entity::SyncType type) {
+    for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, mailbox)) {
+      if (mail->Subject != subject) continue;
+      entity::SyncInfo info =
+          storage::MakeMoveSyncInfo({account_, entity::kImap}, mail->LocalId, mail->RemoteId, mail->Mailbox, "Work");
+      info.Type = type;
+      qx::SyncUplinkService().QueueDelete(account_, 2, {info});
+    }
+    client_->OnDb([] { return true; });
+  };
+  on_first_mails_ = [&] {
+    change("INBOX", "to himself", entity::kDeleteMail);
+    on_first_mails_ = [&] {
+      change("Sent", "deleted", entity::kDeleteMail);
+      change("Sent", "filed", entity::kMoveMail);
+    };
+  };
+  EXPECT_FALSE(Import());
+  const auto expected = UnorderedElementsAre("Sent/left u", "Sent/to himself u", "Work/filed u", "Work/w u");
+  EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  Replay();
+  EXPECT_THAT(Sync(), expected);
+}
+
 TEST_P(ImportBesideServerTest, AClientThatEndsMeanwhileGoesOnAtItsNextStart) {
   constexpr int kMails = 120;
   WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");

@@ -1,6 +1,9 @@
 #include "engine/uplink/delete_local_mail_flow.h"
 
 #include "engine/frame/flow_manager.h"
+#include "entity/migration_context.h"
+#include "entity/migration_step.h"
+#include "model/cache/accounts.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 
@@ -43,6 +46,37 @@ TEST_F(DeleteLocalMailFlowTest, DeletedMailsGoForGoodWhenTheServerKnows) {
     return CountRows("b") == 0;
   }));
   EXPECT_EQ(CountRows("c"), 1u);
+}
+
+// It would take them for mails that its server does not have, and bring the old ones back.
+TEST_F(DeleteLocalMailFlowTest, DeletedMailsStayWhileAnImportComparesWithThem) {
+  Start("ab");
+  auto* const scheduler = FlowManager::GetInstance()->Get<DeleteLocalMailFlowScheduler>();
+  const int64_t importing = account_;
+  const auto set_import = [&](bool all_mails_done) {
+    const auto record = std::make_shared<entity::AccountMigrationContext>();
+    record->currentMigrationType = migration::kTakingServerMails;
+    record->mailboxesSynced = true;
+    record->allMailsDone = all_mails_done;
+    cache::ChangeAccount(importing, [&](entity::AccountInfo* info) { info->config.MigrationContext = record; });
+  };
+  Change("INBOX", "a", "delete");
+  EXPECT_TRUE(IsReplayed());
+  set_import(false);
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  List("INBOX");
+  Change("INBOX", "b", "delete");
+  EXPECT_TRUE(IsReplayed());
+  for (const int64_t account : {importing, account_}) scheduler->AddAccount(account);
+  scheduler->Start(0);
+  EXPECT_TRUE(test::RunUntil([&] { return CountRows("b") == 0; }));  // its turn is the second
+  account_ = importing;
+  EXPECT_EQ(CountRows("a"), 1u);
+  set_import(true);
+  EXPECT_TRUE(test::RunUntil([&] {
+    scheduler->Start(0);
+    return CountRows("a") == 0;
+  }));
 }
 
 }  // namespace
