@@ -15,6 +15,7 @@ struct IndexEntry {
 
   int32_t id = 0;
   bool damaged = false;                    // anything else may be wrong, too
+  bool cut = false;                        // the end of its message is gone
   int32_t sentTime = 0, receivedTime = 0;  // seconds
   int32_t blockCount = 0;
   bool starred = false, deleted = false;

@@ -170,6 +170,7 @@ void MailLoader::AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id, size
   for (IndexEntry& entry : unlisted) {
     entry.id = (*id)++;
     if (!entry.damaged) {
+      if (entry.cut) damaged_.push_back(MakeLoss(Loss::kPartOfMail, MakeTitle(entry), entry));
       entries_.push_back(std::move(entry));
     } else if (named > 0) {
       --named;
@@ -224,7 +225,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
     if (message.mail) {
       batch.bytes += entry.mboxSize;
       Complete(entry, message.mail);
-      if (is_bare) batch.bare.insert(message.mail.get());
+      if (is_bare || entry.cut) batch.bare.insert(message.mail.get());
       batch.mails.push_back(std::move(message.mail));
     } else {
       LOG(ERROR) << "Load mail failure, entry " << entry.id;

@@ -31,7 +31,7 @@ struct MailBatch {
   size_t count = 0;                    // of the mails that were looked at
   std::vector<Loss> losses;            // of what could not be read
   std::vector<std::string> lost_uids;  // theirs: the server may still have the mails
-  std::set<const entity::Mail*> bare;  // only their headers were here
+  std::set<const entity::Mail*> bare;  // not all of them was here
   bool cannot_write = false;           // there is no place for attachments: nothing of this counts
   int64_t bytes = 0;                   // of the messages
 

@@ -114,16 +114,17 @@ std::vector<IndexEntry> MboxFile::FindUnlisted(uint64_t begin, uint64_t end, con
       entity::MailMeta meta;
       header.Parse(message.text);
       header.FillMailMeta(&meta);
-      const bool is_cut = EndsInHeader(message.text, header.size());
+      const bool is_lost = EndsInHeader(message.text, header.size());
       const bool has_text = !shared::TrimAscii(message.text.substr(header.size())).empty();
-      if (!has_text && !is_cut) continue;  // its server has the rest
-      found.push_back({.damaged = is_cut,
+      if (!has_text && !is_lost) continue;  // its server has the rest
+      found.push_back({.damaged = is_lost,
+                       .cut = message.is_cut,
                        .sentTime = static_cast<int32_t>(meta.OrigDate / kSecond),
                        .receivedTime = static_cast<int32_t>(header.GetReceivedDate() / kSecond),
                        .flags = IndexEntry::kRead,
                        .mboxOffset = place(message.offset),
                        .mboxSize = static_cast<int32_t>(message.text.size())});
-      if (is_cut) shared::ConvertUtf8ToCharset(meta.Subject, "utf-16le", &found.back().title);
+      if (is_lost || message.is_cut) shared::ConvertUtf8ToCharset(meta.Subject, "utf-16le", &found.back().title);
     }
     for (const int64_t offset : finder.remains()) found.push_back({.damaged = true, .mboxOffset = place(offset)});
   }

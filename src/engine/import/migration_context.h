@@ -68,7 +68,8 @@ struct Loss {
     kAttachment,
     kServer,
     kPartOfRule,
-    kKnownAccount
+    kKnownAccount,
+    kPartOfMail
   };
   Kind kind = kMail;
   std::string email;   // of its account; "" for what all share

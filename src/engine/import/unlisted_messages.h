@@ -24,10 +24,11 @@ class MessageFinder {
   struct Found {
     int64_t offset = 0;
     std::string_view text;  // until the next call
+    bool is_cut = false;    // it breaks off within its body
   };
   bool Next(Found* found);
-  // Behind what was never written, or was destroyed, comes a message, or what is left of one: where such pieces are.
-  // Complete once there is no next one.
+  // Behind what was never written, or was destroyed, comes a message, or what is left of one: where such pieces are,
+  // and where pieces of other files lie in their place. Complete once there is no next one.
   const std::set<int64_t>& remains() const { return remains_; }
 
  private:
@@ -41,6 +42,7 @@ class MessageFinder {
   int64_t offset_;  // of `text_`
   size_t at_ = 0;   // in `text_`
   std::set<int64_t> remains_;
+  bool told_foreign_ = false;  // among them is one since the last message
 };
 
 // A message that was cut off there. header: its size.

@@ -52,11 +52,11 @@ bool IsDiskFull() {
 }
 
 std::string DescribeLoss(const Loss& loss) {
-  static constexpr const char* kTexts[] = {"STRID_MIGRATE_LOST_ACCOUNT", "STRID_MIGRATE_LOST_FOLDER",
-                                           "STRID_MIGRATE_LOST_MAIL",    "STRID_MIGRATE_LOST_CONTACT",
-                                           "STRID_MIGRATE_LOST_EVENT",   "STRID_MIGRATE_LOST_RULE",
-                                           "STRID_MIGRATE_LOST_FILE",    "STRID_MIGRATE_LOST_SERVER",
-                                           "STRID_MIGRATE_PART_OF_RULE", "STRID_MIGRATE_KNOWN_ACCOUNT"};
+  static constexpr const char* kTexts[] = {
+      "STRID_MIGRATE_LOST_ACCOUNT",  "STRID_MIGRATE_LOST_FOLDER", "STRID_MIGRATE_LOST_MAIL",
+      "STRID_MIGRATE_LOST_CONTACT",  "STRID_MIGRATE_LOST_EVENT",  "STRID_MIGRATE_LOST_RULE",
+      "STRID_MIGRATE_LOST_FILE",     "STRID_MIGRATE_LOST_SERVER", "STRID_MIGRATE_PART_OF_RULE",
+      "STRID_MIGRATE_KNOWN_ACCOUNT", "STRID_MIGRATE_PART_OF_MAIL"};
   std::string where = loss.email;
   const std::string time = loss.time > 0 ? FormatMailTime(loss.time * 1000) : "";
   for (const std::string* part : {&loss.folder, &loss.name, &time}) {

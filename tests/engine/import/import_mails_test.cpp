@@ -226,9 +226,13 @@ TEST_F(ImportMailsTest, MailsBehindTheEndOfACutIndexComeToo) {
 TEST_F(ImportMailsTest, WhatIsLeftOfADamagedMailIsNamedWhereNoIndexKnowsIt) {
   const std::string from = "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\nFrom: a@x\r\n";
   const std::string b = Message("b", from), c = Message("c", from), hole(2000, '\0');
+  const std::string mixed =
+      Message("c", from + "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n") + "--b--\r\n";
   const std::pair<std::string, std::string> behind[] = {{"Hole", b + hole + "of another\r\n" + c},
                                                         {"Begin", "of another\r\n" + b + c},
                                                         {"Cut", b + c + from + "Subject: d\r\nDa"},
+                                                        {"End", b + c.substr(0, c.size() - 4)},
+                                                        {"Half", b + mixed.substr(0, mixed.size() - 7) + hole},
                                                         {"Sound", b + std::string(700, '\0') + c + "\r\n" + hole}};
   std::string folders = "1\t-1\t0\tIn";
   for (int i = 0; i < std::ssize(behind); ++i) {
@@ -248,7 +252,7 @@ TEST_F(ImportMailsTest, WhatIsLeftOfADamagedMailIsNamedWhereNoIndexKnowsIt) {
     for (const char* mail : {"/a u", "/b ", "/c "}) mails.push_back(name + mail);
   }
   EXPECT_THAT(ReadMails(&client, account), testing::UnorderedElementsAreArray(mails));
-  EXPECT_THAT(losses_, UnorderedElementsAre("Hole:#2", "Begin:#1", "Cut:d"));
+  EXPECT_THAT(losses_, UnorderedElementsAre("Hole:#2", "Begin:#1", "Cut:d", "End:c", "Half:c"));
 }
 
 TEST_F(ImportMailsTest, ADamagedEntryStillLeadsToItsMail) {

@@ -6,6 +6,7 @@
 #include "engine/import/uidl_file.h"
 #include "engine/import/unlisted_messages.h"
 #include "platform/files/files.h"
+#include "shared/text.h"
 #include "tests/engine/import/old_folder.h"
 
 namespace migration {
@@ -149,6 +150,29 @@ TEST(MessageFinder, APlainTextEndsWhereWhatIsLeftOfTheNextMailBegins) {
     std::vector<std::string> found;
     for (MessageFinder::Found message; finder.Next(&message);) found.emplace_back(message.text);
     EXPECT_EQ(found, count == 1 ? std::vector{plain + rest} : std::vector({plain, rest}));
+  }
+}
+
+TEST(MessageFinder, WhatWasWrittenOverAMessageBelongsToNoOther) {
+  const std::string header = "Received: x\r\nFrom: a@x\r\n", plain = header + "\r\nText\r\n";
+  const std::string mixed = header + "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nText\r\n--b--\r\n";
+  std::string foreign;
+  for (int i = 0; i < 700; ++i) foreign += static_cast<char>(i * 73 + 1);
+  for (const std::string& over : {foreign, std::string(600, '\0')}) {
+    for (const std::string& before : {plain, mixed}) {
+      const test::TemporaryFolder folder;
+      test::WriteText(folder / "in.mbox", before + over + "rest of its text\r\n" + plain);
+      platform::File file;
+      ASSERT_TRUE(file.Open(folder / "in.mbox", platform::File::kRead));
+      MessageFinder finder(&file, 0, file.size());
+      std::vector<std::string> found;
+      for (MessageFinder::Found message; finder.Next(&message);) {
+        found.emplace_back(shared::TrimAscii(message.text));
+        EXPECT_FALSE(message.is_cut);
+      }
+      EXPECT_EQ(found, std::vector({std::string(shared::TrimAscii(before)), std::string(shared::TrimAscii(plain))}));
+      EXPECT_EQ(finder.remains().size(), 1u);
+    }
   }
 }
 
