@@ -4,7 +4,7 @@ quorvane_tests(platform_crypto_test platform/crypto USES platform_crypto)
 quorvane_tests(platform_sql_test platform/sql USES platform_sql)
 quorvane_tests(platform_sockets_test platform/sockets USES platform_sockets test_peers
                ROOT NetworkMonitorTest.TellsChanges
-               ALONE BlockingStreamTest.SlowPeersHaveTimeAsLongAsBytesGo)
+               ALONE BlockingStreamTest.SlowPeersHaveTimeAsLongAsBytesGo BlockingStreamTest.GivesUpOnASilentPeer)
 quorvane_tests(platform_http_test platform/http USES platform_http test_peers
                ALONE FetcherTest.OtherTasksHaveTheirTurns)
 quorvane_tests(platform_system_test platform/system USES platform_system LIBS PkgConfig::systemd
@@ -24,7 +24,8 @@ quorvane_tests(storage_test storage USES storage)
 quorvane_tests(protocol_test protocol USES protocol test_peers
                ROOT SMTPOperationsTest.SendsThroughARealServer
                     SogoTest.IsFoundAndTellsWhatItCan SogoTest.FoldersAreMadeRenamedAndDeleted
-                    SogoTest.MailsComeChangeMoveAndGo SogoTest.MailsAreSentOrRefused SogoTest.WaitsForNewMail)
+                    SogoTest.MailsComeChangeMoveAndGo SogoTest.MailsAreSentOrRefused SogoTest.WaitsForNewMail
+               ALONE LoginTest.EveryBrokenServerGivesItsErrorInTime)
 
 quorvane_tests(model_test model USES engine_harness)
 quorvane_tests(engine_test engine USES engine_harness TOGETHER

@@ -181,6 +181,7 @@ TEST_F(GoneFoldersTest, MailsArriveBelowAFolderThatIsRenamedOnTheirWay) {
   server_.Deliver(kUser, "Old/Sub", MakeMessage("t"));
   StartWithOldFolder("abcdef");
   List("Old/Sub");
+  AwaitTexts({"Old/Sub"});
   const auto find = [&](const std::string& mailbox, const std::string& subject) {
     const entity::MailMetas mails = client_->ReadStoredMails(account_, mailbox);
     return *std::ranges::find(mails, subject, &entity::MailMeta::Subject);

@@ -37,16 +37,16 @@ TEST_P(LoopTest, RunsTasksInOrderAndDelayedOnesByDueTime) {
   const int64_t start = TicksMs();
   OnThread([&] {
     auto runner = TaskRunner::Current();
-    runner->PostDelayed(60, [&] {
+    runner->PostDelayed(600, [&] {
       order.push_back(5);
       last.release();
     });
-    runner->PostDelayed(30, [&] { order.push_back(4); });
+    runner->PostDelayed(300, [&] { order.push_back(4); });  // long after all are posted
     for (int i = 0; i < 4; ++i) runner->Post([&order, i] { order.push_back(i); });
   });
   last.acquire();
   EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3, 4, 5}));
-  EXPECT_GE(TicksMs() - start, 60);
+  EXPECT_GE(TicksMs() - start, 600);
 }
 
 TEST_P(LoopTest, TimersKeepTimeDuringALongQueue) {

@@ -85,11 +85,12 @@ TEST_F(BlockingStreamTest, GivesUpOnASilentPeer) {
   ASSERT_TRUE(stream);
   stream->SetTimeout(1);
   char byte;
+  const std::string much(50 << 20, 'x');  // more than the system takes
   const int64_t start = TicksMs();
   EXPECT_FALSE(stream->WaitReadable(0));
   EXPECT_EQ(stream->Read(&byte, 1), -1);
   EXPECT_EQ(stream->error(), Result::TimedOut);
-  EXPECT_FALSE(stream->Write(std::string(50 << 20, 'x')));  // more than the system takes
+  EXPECT_FALSE(stream->Write(much));
   EXPECT_EQ(stream->error(), Result::TimedOut);
   EXPECT_FALSE(stream->Write("x"));  // would be taken for the rest
   EXPECT_EQ(stream->StartTls("mail.test"), Result::TimedOut);

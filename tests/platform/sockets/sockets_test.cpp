@@ -32,9 +32,8 @@ class TcpStreamTest : public testing::Test {
     done.acquire();
   }
   bool WaitFor(std::atomic<int>& value, int wanted) {
-    for (const int64_t end = TicksMs() + 10000; TicksMs() < end;) {
+    for (const int64_t end = TicksMs() + 10000; TicksMs() < end; usleep(1000)) {  // and leaves the others the processor
       if (value == wanted) return true;
-      std::this_thread::yield();
     }
     return false;
   }

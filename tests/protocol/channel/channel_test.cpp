@@ -1,3 +1,5 @@
+#include <semaphore>
+
 #include "platform/base/time.h"
 #include "protocol/channel/command_request.h"
 #include "tests/peers/proxy_server.h"
@@ -46,6 +48,16 @@ class ChannelTest : public test::ServicesTest {
     EXPECT_EQ(answer->count, 0);
     return request;
   }
+  // Neither is answered before the other is asked for.
+  void AskTwiceAtOnce() {
+    const auto one = std::make_shared<Answer>(), other = std::make_shared<Answer>();
+    const auto asked = std::make_shared<std::binary_semaphore>(0);
+    shared::PostTaskToMail([asked] { asked->acquire(); });
+    Send(kLogService, "{}", one);
+    Send(kLogService, "{}", other);
+    asked->release();
+    EXPECT_TRUE(test::RunUntil([&] { return one->count + other->count == 2; }));
+  }
   // Where a service is: a small question with a small answer. "": none came.
   std::string Ask(const std::string& user = "anna@mail.example", int32_t service = kLogService) {
     const auto answer = std::make_shared<Answer>();
@@ -61,10 +73,7 @@ TEST_F(ChannelTest, RequestsOfAUserFollowEachOtherOnOneConnection) {
   EXPECT_EQ(Ask(), "");
   EXPECT_EQ(opened(), 2);  // one asked where the service is
   for (int i = 0; i < 2; ++i) {
-    const auto one = std::make_shared<Answer>(), other = std::make_shared<Answer>();
-    Send(kLogService, "{}", one);
-    Send(kLogService, "{}", other);
-    EXPECT_TRUE(test::RunUntil([&] { return one->count + other->count == 2; }));
+    AskTwiceAtOnce();
     EXPECT_EQ(opened(), 3);  // two at the same time need another, which stays
   }
   EXPECT_EQ(services_.Count(R"("kind":"request","service":1)"), 1);
@@ -137,13 +146,10 @@ TEST_F(ChannelTest, ACancelledRequestIsAnsweredOnceAndHoldsUpNobody) {
 }
 
 TEST_F(ChannelTest, ARequestThatIsCancelledWhileItConnectsLeavesTheConnectionToOthers) {
-  const auto cancelled = std::make_shared<Answer>(), one = std::make_shared<Answer>(),
-             other = std::make_shared<Answer>();
+  const auto cancelled = std::make_shared<Answer>();
   EXPECT_TRUE(Send(kLogService, "{}", cancelled)->Cancel());
   EXPECT_EQ(Ask(), "");
-  Send(kLogService, "{}", one);
-  Send(kLogService, "{}", other);
-  EXPECT_TRUE(test::RunUntil([&] { return one->count + other->count == 2; }));
+  AskTwiceAtOnce();
   EXPECT_EQ(cancelled->count, 1);
   EXPECT_EQ(services_.Count(R"("kind":"open")"), 3);
 }
