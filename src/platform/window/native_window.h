@@ -123,6 +123,7 @@ class NativeWindow final : public QWidget {
   void dragMoveEvent(QDragMoveEvent* event) override;
   void dragLeaveEvent(QDragLeaveEvent* event) override;
   void dropEvent(QDropEvent* event) override;
+  bool IsForWindowAbove(const QMouseEvent& press);
   bool IsForChild(const QPoint& position) const;
   HitArea AskArea(const QPoint& position);
   bool SendPointer(PointerEvent::Type type, const QMouseEvent& event, HitArea area);

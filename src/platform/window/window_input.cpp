@@ -85,6 +85,23 @@ const NativeWindow::Input& NativeWindow::last_input() {
   return input;
 }
 
+// Who clicks twice on what closes its window at the first click does not mean what comes to light behind it.
+bool NativeWindow::IsForWindowAbove(const QMouseEvent& press) {
+  static struct {
+    WindowId window = 0;
+    quint64 time = 0;
+    QPointF place;
+  } last;
+  const QStyleHints* const hints = QGuiApplication::styleHints();
+  const bool again = press.timestamp() - last.time < quint64(hints->mouseDoubleClickInterval()) &&
+                     (press.globalPosition() - last.place).manhattanLength() <= hints->mouseDoubleClickDistance();
+  const NativeWindow* const pressed = Get(last.window);
+  const bool is_gone = !pressed || !pressed->isVisible() || pressed->isMinimized();
+  const bool is_for_it = again && last.window != 0 && last.window != id_ && is_gone;
+  last = {is_for_it ? last.window : id_, press.timestamp(), press.globalPosition()};
+  return is_for_it;
+}
+
 bool NativeWindow::eventFilter(QObject* object, QEvent* event) {
   if (object != windowHandle()) {
     if (event->type() == QEvent::Enter) leaveEvent(event);  // into a view in the window
@@ -98,6 +115,8 @@ bool NativeWindow::eventFilter(QObject* object, QEvent* event) {
   if (event->isSinglePointEvent()) {
     input.pointer = ToPoint(static_cast<QSinglePointEvent*>(event)->globalPosition());
   }
+  const bool is_press = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
+  if (is_press && IsForWindowAbove(*static_cast<QMouseEvent*>(event))) return true;
   if (enabled_) return false;
   switch (event->type()) {
     case QEvent::MouseButtonPress:  // not the release, without which Qt takes the button for held

@@ -43,6 +43,36 @@ void MakeNativeHalfAnew(QWidget* widget) {
   widget->show();
 }
 
+TEST_F(WindowTest, TheSecondClickIsNotForWhatTheFirstHasUncovered) {
+  Recorder behind, dialog;
+  const WindowId behind_id = CreateWindow(&behind, {.rect = {100, 100, 300, 200}});
+  const WindowId dialog_id = CreateWindow(&dialog, {.rect = {100, 100, 300, 200}});
+  for (const WindowId id : {behind_id, dialog_id}) ShowWindow(id, Show::kNormal);
+  View view(GetWidget(behind_id));
+  const auto click = [](WindowId id, QPoint place, quint64 time) {
+    for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+      QWindow* const window = GetWidget(id)->windowHandle();
+      const bool down = type == QEvent::MouseButtonPress;
+      QMouseEvent event(type, window->mapFromGlobal(place), place, Qt::LeftButton, down ? Qt::LeftButton : Qt::NoButton,
+                        Qt::NoModifier);
+      event.setTimestamp(time);
+      QCoreApplication::sendEvent(window, &event);
+      act::Settle();
+    }
+  };
+  click(dialog_id, {170, 150}, 1000);
+  ShowWindow(dialog_id, Show::kHide);
+  act::Settle();
+  behind.Take();
+  click(behind_id, {170, 150}, 1150);
+  click(behind_id, {170, 150}, 1300);
+  EXPECT_EQ(view.presses, 0);
+  click(behind_id, {120, 150}, 1350);
+  EXPECT_EQ(behind.Take(), "down left 20,50, up left 20,50") << "somewhere else";
+  click(behind_id, {170, 150}, 1500);
+  EXPECT_EQ(view.presses, 1) << "the one before was for the same window";
+}
+
 TEST_F(WindowTest, ANewNativeHalfHasWhatTheOldOneHad) {
   Recorder client, dialog_client;
   const WindowId id = CreateWindow(&client, {.rect = {100, 100, 300, 200}});
