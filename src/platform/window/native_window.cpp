@@ -27,6 +27,15 @@ QRect ToQRect(const Rect& rect) {
   return {rect.left, rect.top, rect.width(), rect.height()};
 }
 
+bool IsWholeOnMonitors(const Rect& rect) {
+  int64_t hidden = int64_t{rect.width()} * rect.height();
+  for (const Monitor& monitor : GetMonitors()) {
+    const Rect shown = Intersect(monitor.rect, rect);
+    hidden -= int64_t{shown.width()} * shown.height();
+  }
+  return hidden <= 0;
+}
+
 Qt::WindowFlags GetFlags(const WindowOptions& options) {
   Qt::WindowFlags flags = Qt::FramelessWindowHint;
   if (options.kind == WindowOptions::kMain) {
@@ -171,11 +180,24 @@ void NativeWindow::WatchApplication() {
   // Queued: Qt is not done with the windows yet, and a client may open a loop in which they are freed.
   QObject::connect(qApp, &QApplication::focusChanged, qApp, &NativeWindow::UpdateFocus, Qt::QueuedConnection);
   QObject::connect(qApp, &QGuiApplication::focusWindowChanged, qApp, &NativeWindow::UpdateFocus, Qt::QueuedConnection);
-  const auto watch = [](QScreen* screen) {
+  // A window manager moves the windows first, one after the other.
+  constexpr int kSettleMs = 300;
+  auto* const settle = new QTimer(qApp);
+  settle->setSingleShot(true);
+  settle->setInterval(kSettleMs);
+  QObject::connect(settle, &QTimer::timeout, qApp, &NativeWindow::FitToScreens);
+  const auto change = [settle] {
+    for (const auto& [id, window] : windows) window->KeepChosenPlace();
+    settle->start();
+  };
+  const auto watch = [change](QScreen* screen) {
     QObject::connect(screen, &QScreen::logicalDotsPerInchChanged, qApp, &NativeWindow::UpdateScale);
+    QObject::connect(screen, &QScreen::geometryChanged, qApp, change);
   };
   for (QScreen* screen : QGuiApplication::screens()) watch(screen);
   QObject::connect(qApp, &QGuiApplication::screenAdded, qApp, watch);
+  QObject::connect(qApp, &QGuiApplication::screenAdded, qApp, change);
+  QObject::connect(qApp, &QGuiApplication::screenRemoved, qApp, change);
 }
 
 WindowId NativeWindow::active() {
@@ -452,17 +474,38 @@ void NativeWindow::UpdateScale() {
 }
 
 ChosenPlace NativeWindow::chosen_place() const {
-  if (scales_later_ || normal_ == scaled_) return chosen_;
+  if (scales_later_ || keeps_place_ || normal_ == scaled_) return chosen_;
   if (normal_.size() != scaled_.size()) return {normal_rect(), told_dpi_};
   const Rect& old = chosen_.rect;  // it was only moved
   return {Offset(old, normal_.left() - old.left, normal_.top() - old.top), chosen_.dpi};
+}
+
+void NativeWindow::KeepChosenPlace() {
+  chosen_ = chosen_place();
+  keeps_place_ = true;
+}
+
+void NativeWindow::FitToScreens() {
+  for (const auto& [id, unused] : std::map<WindowId, NativeWindow*>(windows)) {
+    NativeWindow* const window = Get(id);
+    if (window && std::exchange(window->keeps_place_, false)) window->TellScale();
+  }
+}
+
+// Back to where it was put, or as near as the monitors have room for it.
+Rect NativeWindow::FindPlace() const {
+  const QRect chosen = ToQRect(chosen_.rect);
+  const Rect place = FromQRect({chosen.topLeft(), chosen.size() * told_dpi_ / chosen_.dpi});
+  if (IsWholeOnMonitors(place)) return place;
+  const Rect here = Offset(place, normal_.x() - place.left, normal_.y() - place.top);
+  return MoveInto(GetMonitorAt(normal_rect()).work_area, here);
 }
 
 void NativeWindow::TellScale() {
   const Calling calling(this);
   scales_later_ = state() != WindowState::kNormal;
   scaled_ = normal_;
-  const Rect proposed = FromQRect({normal_.topLeft(), normal_.size() * told_dpi_ / chosen_.dpi});
+  const Rect proposed = FindPlace();
   Tell([&](WindowClient& client) { client.OnScale(told_dpi_, proposed); });
   scaled_ = normal_;
 }

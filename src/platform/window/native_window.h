@@ -90,6 +90,9 @@ class NativeWindow final : public QWidget {
   void PassActivationOn();
   void FitOutNativeHalf();
   void ShowTitle();
+  void KeepChosenPlace();  // whatever moves the window until FitToScreens
+  static void FitToScreens();
+  Rect FindPlace() const;
   void TellScale();
   void TellGeometry();
   void ClipCorners();
@@ -159,10 +162,12 @@ class NativeWindow final : public QWidget {
   WindowState told_state_ = WindowState::kNormal;
   int told_dpi_ = 96;
   QRect normal_;
-  // Of the last change of scale. While the window is not a normal one, its client cannot follow it with the place.
+  // Of the last change of scale or monitors. While the window is not a normal one, its client cannot follow it with the
+  // place.
   ChosenPlace chosen_;
   QRect scaled_;
   bool scales_later_ = false;
+  bool keeps_place_ = false;
 
   // Qt makes a new native half when a page is painted by the graphics card, and gives it neither.
   QPointer<QWindow> native_;

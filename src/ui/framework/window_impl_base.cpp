@@ -104,10 +104,11 @@ void WindowImplBase::ChangeDpi(int dpi, const Rect& rect) {
 }
 
 // The ring of the shadow has the same width at every scale. A scale that the user chose stays.
-void WindowImplBase::OnScale(int dpi, const Rect&) {
-  if (GetDpiOverride() != 0) return;
+void WindowImplBase::OnScale(int dpi, const Rect& proposed) {
   const platform::ChosenPlace chosen = platform::GetChosenPlace(GetHandle());
-  if (dpi == chosen.dpi) return ChangeDpi(dpi, chosen.rect);
+  const bool keeps_scale = GetDpiOverride() != 0;
+  if (dpi == chosen.dpi) return ChangeDpi(keeps_scale ? GetDpi() : dpi, proposed);
+  if (keeps_scale) return;
   DpiAwareness before, next;
   before.SetDpi(chosen.dpi);
   next.SetDpi(dpi);

@@ -69,6 +69,13 @@ class Display {
   void Button(bool down, int number = 1) { Send(down ? XCB_BUTTON_PRESS : XCB_BUTTON_RELEASE, number, 0, 0); }
   void Key(int code, bool down) { Send(down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, 0, 0); }
 
+  void ShrinkTo800x600() {
+    ASSERT_EQ(system("xrandr --newmode small 38.25 800 832 912 1024 600 603 607 624 && "
+                     "xrandr --addmode screen small && xrandr --output screen --mode small"),
+              0);
+  }
+  void GrowBack() { ASSERT_EQ(system("xrandr --output screen --mode 1280x800"), 0); }
+
   xcb_atom_t Atom(const std::string& name) const {
     xcb_intern_atom_reply_t* reply =
         xcb_intern_atom_reply(connection_, xcb_intern_atom(connection_, false, name.size(), name.c_str()), nullptr);
@@ -274,6 +281,28 @@ TEST_F(DisplayTest, KnowsTheScreen) {
   EXPECT_GE(GetIdleMs(), 300);
   display_.Move(6, 5);
   EXPECT_LT(GetIdleMs(), 300);
+}
+
+TEST_F(DisplayTest, AWindowHasRoomOnASmallerScreenAndComesBackWithTheLargeOne) {
+  struct Follower : Recorder {
+    WindowId id = 0;
+    void OnScale(int, const Rect& proposed) override { SetRect(id, proposed); }
+  };
+  Follower large, moved, maximized;
+  large.id = MakeShown(&large, {250, 100, 1250, 750});
+  moved.id = MakeShown(&moved, {700, 500, 1000, 700});
+  maximized.id = MakeShown(&maximized, {300, 300, 1200, 600});
+  ShowWindow(maximized.id, Show::kMaximized);
+  act::Settle();
+  display_.ShrinkTo800x600();
+  EXPECT_TRUE(RunUntil([&] { return GetRect(large.id) == Rect{0, 0, 800, 600}; }));
+  EXPECT_EQ(GetRect(moved.id), (Rect{500, 400, 800, 600}));
+  SetRect(moved.id, {50, 60, 350, 260});
+  display_.GrowBack();
+  EXPECT_TRUE(RunUntil([&] { return GetRect(large.id) == Rect{250, 100, 1250, 750}; }));
+  EXPECT_EQ(GetRect(moved.id), (Rect{50, 60, 350, 260})) << "where the user has put it meanwhile";
+  ShowWindow(maximized.id, Show::kRestore);
+  EXPECT_TRUE(RunUntil([&] { return GetRect(maximized.id) == Rect{300, 300, 1200, 600}; }));
 }
 
 TEST_F(DisplayTest, AWindowIsFoundWithItsFrameUnlessItIsMaximised) {
