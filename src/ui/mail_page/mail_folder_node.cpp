@@ -90,7 +90,6 @@ void MailFolderNode::SetMode(const MailFolderObject& item) {
     SetToolTipText(account->email);
   }
   UpdateLooks();
-  ShowWhenNeeded();
 }
 
 std::string MailFolderNode::GetDisplayText() const {
@@ -124,7 +123,7 @@ void MailFolderNode::UpdateLooks() {
   if (IsAccountRow()) name_->SetStateTextColor(kStateNormal, "summary");
   name_->SetFont(IsAccountRow() ? (selected ? 1 : 0) : (selected ? 3 : 2));
   ShowCount();
-  if (!selected) ShowWhenNeeded();
+  ShowWhenNeeded();
 }
 
 void MailFolderNode::SetUnreadCount(int64_t count) {

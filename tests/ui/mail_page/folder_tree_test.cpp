@@ -187,6 +187,27 @@ TEST_F(FolderTreeTest, WhenTheSelectedFolderGoesItsNeighbourIsSelected) {
   EXPECT_EQ(remove("B"), std::vector<std::string>{"C"});
 }
 
+TEST_F(FolderTreeTest, TheOutboxShowsWhileItHoldsSomethingOrIsLookedAt) {
+  const int64_t account = AddAccountWithFolders("lin@a.example", {"A"});
+  Open();
+  const Mailbox outbox = cache::GetMailboxByType(account, entity::kOutbox);
+  EXPECT_FALSE(Row(outbox.Id)->IsVisible());
+  tree_->SelectMailbox(account, outbox.Id);
+  EXPECT_TRUE(Row(outbox.Id)->IsVisible());
+  const std::string state = tree_->BuildStateJson();
+  host_->Destroy();
+
+  ui::SetAccountListStatus(state);
+  Open();
+  EXPECT_TRUE(Row(outbox.Id)->IsVisible());
+  EXPECT_TRUE(Row(outbox.Id)->IsSelected());
+  tree_->SetUnreadCount(outbox, 1);
+  tree_->SelectMailbox(account, "A");
+  EXPECT_TRUE(Row(outbox.Id)->IsVisible());
+  tree_->SetUnreadCount(outbox, 0);
+  EXPECT_FALSE(Row(outbox.Id)->IsVisible());
+}
+
 TEST_F(FolderTreeTest, AFolderThatTheServerGetsIsNoLongerMarkedAsOnlyHere) {
   const int64_t account = AddAccountWithFolders("lin@a.example", {"A"});
   Mailbox folder = cache::GetMailboxById(account, "A");
