@@ -59,6 +59,23 @@ TEST_F(ComposeWindowTest, AMailIsTypedAndSent) {
   EXPECT_TRUE(ReadLocalDrafts().empty());
 }
 
+TEST_F(ComposeWindowTest, APressBesideAFieldGoesIntoIt) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  for (const char* name : {"rch_edt_sbj", "rch_edt_rcvr"}) {
+    const Control* const field = GetWindow()->FindControl(name);
+    const Rect row = field->GetParent()->GetPos(), place = field->GetPos();
+    const Point on_name = {row.left + 5, place.top + 5}, before = {place.left - 3, place.top + 5},
+                above = {place.left + 50, row.top + 3};
+    for (const Point point : {on_name, before, above}) {
+      GetWindow()->KillFocus();
+      test::act::Click(GetWindow()->GetHandle(), point);
+      EXPECT_EQ(GetWindow()->GetFocusControl(), field) << name << " " << point.x << "," << point.y;
+    }
+  }
+}
+
 TEST_F(ComposeWindowTest, TheKeysStayWhereSomebodyWrites) {
   account_ = AddAccount(kUser);
   ASSERT_TRUE(WriteMail(account_));

@@ -16,6 +16,16 @@ void WritingWindow::InitHead(std::set<int> absent_tools) {
       this, RecipientRows::Events{.changed = [this] { DidChangePeople(); },
                                   .left = [this] { subject_->SetFocus(); },
                                   .forgotten = [this](const std::string& address) { DidForgetContact(address); }});
+  // A press on the name of a field, or beside it in its row, is for the field.
+  for (const char* name : {"rch_edt_rcvr", "rch_edt_cc", "rch_edt_bcc", "rch_edt_show_one_rcpt", "rch_edt_sbj"}) {
+    Control* const field = FindControl(name);
+    for (Control* part : {static_cast<Control*>(field->GetParent()), field->GetParent()->GetItemAt(0)}) {
+      part->AttachButtonDown([field](const EventArgs&) {
+        field->SetFocus();
+        return true;
+      });
+    }
+  }
   const auto go_to_text = [this] {
     editor_->SetEditFocus();
     rows_->HideEmptyRows();

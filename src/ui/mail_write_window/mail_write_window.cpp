@@ -54,13 +54,6 @@ void MailWriteWindow::InitWindow() {
       return true;
     });
   }
-  for (const char* edit : {"rch_edt_rcvr", "rch_edt_cc", "rch_edt_bcc", "rch_edt_show_one_rcpt", "rch_edt_sbj"}) {
-    Control* const control = FindControl(edit);
-    control->GetParent()->GetItemAt(0)->AttachButtonDown([control](const EventArgs&) {  // its name, before it
-      control->SetFocus();
-      return true;
-    });
-  }
   SetAcceptsDrops(true);
   root->AttachEvent(kEventDrop, [this](const EventArgs& args) {
     std::vector<std::string> files;
