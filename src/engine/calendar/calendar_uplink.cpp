@@ -164,32 +164,36 @@ void CalendarUplink::DoDeleteEvents() {
 void CalendarUplink::DoPutEvents() {
   ++waiting_for_;
   next_step_ = [this] { Finish(nullptr); };
-  const auto put = [this](int64_t calendar, Upload upload) {
-    ++waiting_for_;
-    auto request = server_.MakeRequest<caldav::ICalendarRequestSerializer>(webdav::Method::kPut, upload.href);
-    request->etag = std::exchange(upload.etag, {});
-    request->events = upload.events;
-    requests_.Send(request, std::make_shared<webdav::PutResponseSerializer>(),
-                   [this, calendar, upload = std::move(upload)](std::optional<std::string> etag,
-                                                                const shared::ErrorPtr& error) mutable {
-                     if (etag) upload.etag = *etag;
-                     DidUplinkEvent(calendar, upload, error);
-                   });
-  };
   for (const auto& [id, events] : events_) {
     const CalendarMeta& calendar = *calendars_[id];
     // What the user may do in a calendar that was just made is not known yet: all.
     const bool is_new = calendar.SyncId.empty();
     if (is_new || caldav::CanCreateEvents(calendar.Privileges)) {
       for (const auto& [uid, group] : events.created) {
-        put(id, {.href = server_.GetNewEventPath(calendar.CollectionName, uid), .events = group});
+        DoPutEvent(id, {.href = server_.GetNewEventPath(calendar.CollectionName, uid), .events = group});
       }
     }
     if (is_new || caldav::CanWriteContent(calendar.Privileges)) {
-      for (const auto& [href, group] : events.changed) put(id, {href, group.front()->ETag, group});
+      for (const auto& [href, group] : events.changed) {
+        DoPutEvent(id, {href, group.front()->ETag, group});
+      }
     }
   }
   EndRequest();
+}
+
+void CalendarUplink::DoPutEvent(int64_t calendar, Upload upload) {
+  ++waiting_for_;
+  auto request = server_.MakeRequest<caldav::ICalendarRequestSerializer>(webdav::Method::kPut, upload.href);
+  request->etag = std::exchange(upload.etag, {});
+  request->in_any_state = upload.in_any_state;
+  request->events = upload.events;
+  requests_.Send(request, std::make_shared<webdav::PutResponseSerializer>(),
+                 [this, calendar, upload = std::move(upload)](std::optional<std::string> etag,
+                                                              const shared::ErrorPtr& error) mutable {
+                   if (etag) upload.etag = *etag;
+                   DidUplinkEvent(calendar, upload, error);
+                 });
 }
 
 void CalendarUplink::DidUplinkEvent(int64_t calendar, const Upload& upload, const shared::ErrorPtr& error) {
@@ -198,9 +202,15 @@ void CalendarUplink::DidUplinkEvent(int64_t calendar, const Upload& upload, cons
   if (error) {
     LOG(WARNING) << "Sync calendar (type " << (upload.deleted ? "delete" : "put") << ") with " << upload.href
                  << " skipped error code " << error->code;
-    // What the server never had is tried again, unless it is there: the answer to an earlier run was lost.
     constexpr uint32_t kIsThere = 412;
-    const bool is_new = !upload.deleted && upload.events.front()->HRef.empty();
+    const ical::Event& first = *upload.events.front();
+    const bool is_new = !upload.deleted && first.HRef.empty();
+    // Some servers do not say what they have made of an event. Until it has been read again, it is the user's.
+    if (error->code == kIsThere && !upload.deleted && !is_new && first.ETag.empty() && !upload.in_any_state) {
+      DoPutEvent(calendar, {.href = upload.href, .events = upload.events, .in_any_state = true});
+      return EndRequest();
+    }
+    // What the server never had is tried again, unless it is there: the answer to an earlier run was lost.
     settled = is_new ? error->code == kIsThere : IsConflict(error);
     settled ? void(stale_.insert(calendar)) : KeepError(error);
   }

@@ -28,6 +28,7 @@ class CalendarUplink {
     std::string href, etag;
     std::vector<ical::EventPtr> events;  // as they are sent: the series first
     bool deleted = false;
+    bool in_any_state = false;  // that it has there
   };
   using DirtyEvents = std::map<int64_t, storage::DirtyEvents>;
 
@@ -39,6 +40,7 @@ class CalendarUplink {
   void DidReadEvents(std::optional<DirtyEvents> events);
   void DoDeleteEvents();
   void DoPutEvents();
+  void DoPutEvent(int64_t calendar, Upload upload);
   void DidUplinkEvent(int64_t calendar, const Upload& upload, const shared::ErrorPtr& error);
 
   void KeepError(const shared::ErrorPtr& error);

@@ -95,6 +95,20 @@ class SyncCalendarFlowTest : public testing::Test {
   }
   static int64_t Time(const char* text) { return ical::ParseTimeText(text, "").value(); }
   std::string ReadServer(const std::string& uid) { return server_.Get(kWork + uid + ".ics"); }
+  // To the server, for one that stands between.
+  test::HttpAnswer PassOn(const test::HttpRequest& request) const {
+    std::vector<std::string> headers;
+    for (const char* name : {"Depth", "If-Match", "If-None-Match", "Content-Type"}) {
+      const std::string value = request.Header(platform::ToLowerAscii(name));
+      if (!value.empty()) headers.push_back(name + (": " + value));
+    }
+    test::HttpAnswer answer = server_.Ask(request.method, request.target, request.body, headers);
+    std::erase_if(answer.headers, [](const std::string& line) {
+      return !line.starts_with("ETag") && !line.starts_with("Allow") && !line.starts_with("DAV") &&
+             !line.starts_with("Location");
+    });
+    return answer;
+  }
   static void ExpectLines(const std::string& text, std::initializer_list<const char*> lines) {
     for (const char* line : lines) EXPECT_NE(text.find(line), std::string::npos) << line << "\n" << text;
   }
@@ -246,17 +260,7 @@ TEST_F(SyncCalendarFlowTest, WhatIsRefusedStopsNothingElse) {
   const test::HttpServer between([&](const test::HttpRequest& request) {
     const auto fault = faults.find(request.method + " " + request.target);
     if (fault != faults.end()) return test::HttpAnswer{.code = fault->second, .body = "no"};
-    std::vector<std::string> headers;
-    for (const char* name : {"Depth", "If-Match", "If-None-Match", "Content-Type"}) {
-      const std::string value = request.Header(platform::ToLowerAscii(name));
-      if (!value.empty()) headers.push_back(name + (": " + value));
-    }
-    test::HttpAnswer answer = server_.Ask(request.method, request.target, request.body, headers);
-    std::erase_if(answer.headers, [](const std::string& line) {
-      return !line.starts_with("ETag") && !line.starts_with("Allow") && !line.starts_with("DAV") &&
-             !line.starts_with("Location");
-    });
-    return answer;
+    return PassOn(request);
   });
   UseServer("127.0.0.1:" + std::to_string(between.port()));
   faults = {{"REPORT /anna/broken/", 503}};
@@ -280,6 +284,35 @@ TEST_F(SyncCalendarFlowTest, WhatIsRefusedStopsNothingElse) {
   faults.clear();
   EXPECT_EQ(Sync(), -1);
   EXPECT_NE(ReadServer("full"), "");
+}
+
+// It says no tag for what it takes, and the connection breaks before the event is read again.
+TEST_F(SyncCalendarFlowTest, WhatIsEditedAfterAnUploadWithoutAnAnswerIsNotLost) {
+  std::atomic<bool> broken = false;
+  const test::HttpServer between([&](const test::HttpRequest& request) {
+    if (broken && request.method == "REPORT") return test::HttpAnswer{.code = 503, .body = "no"};
+    test::HttpAnswer answer = PassOn(request);
+    const auto is_tag = [](const std::string& line) { return line.starts_with("ETag"); };
+    if (request.method == "PUT") std::erase_if(answer.headers, is_tag);
+    return answer;
+  });
+  UseServer("127.0.0.1:" + std::to_string(between.port()));
+  ASSERT_EQ(Sync(), -1);
+  ical::Event event{.CalendarId = Calendars().at(0)->Id, .Uid = "mine", .DTStart = Time("20300107T080000Z")};
+  const auto save = [&](const char* title) {
+    event.Summary = title;
+    Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&event, true); });
+  };
+  save("First");
+  broken = true;
+  EXPECT_EQ(Sync(), 503);
+  ExpectLines(ReadServer("mine"), {"SUMMARY:First"});
+  event = Find("mine");
+  save("Second");
+  broken = false;
+  EXPECT_EQ(Sync(), -1);
+  EXPECT_EQ(Find("mine").Summary, "Second");
+  ExpectLines(ReadServer("mine"), {"SUMMARY:Second"});
 }
 
 TEST_F(SyncCalendarFlowTest, AServerThatHasLostItsEventsGetsThemAgain) {
