@@ -1,6 +1,7 @@
 #include "entity/event_text.h"
 
 #include "entity/ical_recurrence.h"
+#include "entity/series_change.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 
@@ -98,17 +99,19 @@ std::string FormatEventTime(const ical::Event& event) {
   } else {
     text += (one_day ? "～" : " ") + FormatTime(end);
   }
-  if (!event.RRule.empty()) text += "，重复时间：" + DescribeRecurrenceRule(event.RRule, true);
+  if (!event.RRule.empty()) text += "，重复时间：" + DescribeRecurrenceRule(GetRuleHere(event), true);
   return text;
 }
 
 std::string DescribeRecurrenceRule(std::string_view text, bool show_until) {
   if (text.empty()) return {};
-  const std::optional<RecurrenceRule> rule = ical::ParseRecurrenceRule(text);
+  std::optional<RecurrenceRule> rule = ical::ParseRecurrenceRule(text);
   if (!rule || rule->frequency < RecurrenceRule::kDaily) {
     LOG(ERROR) << "Unable to describe a rrule";
     return "不可描述的重复";
   }
+  const bool is_daily = rule->frequency == RecurrenceRule::kDaily && rule->interval == 1;
+  if (is_daily && !rule->days.empty()) rule->frequency = RecurrenceRule::kWeekly;  // the same
   constexpr const char* kUnits[] = {"天", "周", "月", "年"};
   std::string result = "每";
   if (rule->interval > 1) result += std::to_string(rule->interval);

@@ -47,26 +47,35 @@ std::string MoveNumber(std::string_view item, int from, int to, int from_length,
   return std::string(item);
 }
 
-std::string MoveRule(std::string_view rule, const CalendarTime& from, const CalendarTime& to) {
-  const std::optional<RecurrenceRule> read = ical::ParseRecurrenceRule(rule);
-  if (!read || CountDay(from) == CountDay(to) || !read->set_positions.empty()) return std::string(rule);
+// With each item of its lists, as "BYDAY" and "2TU", in other words.
+template <class Change>
+std::string ChangeItems(std::string_view rule, Change change) {
   std::string text;
   for (const std::string_view part : SplitAndTrim(rule, ';')) {
     const size_t equals = std::min(part.find('='), part.size());
     const std::string_view name = part.substr(0, equals);
     std::vector<std::string> items;
     for (const std::string_view item : SplitAndTrim(part.substr(std::min(equals + 1, part.size())), ',')) {
-      std::string moved = name == "BYDAY" ? MoveWeekday(item, from, to)
-                          : name == "BYMONTHDAY"
-                              ? MoveNumber(item, from.day, to.day, GetMonthLength(from), GetMonthLength(to))
-                          : name == "BYMONTH" ? MoveNumber(item, from.month, to.month, 0, 0)
-                                              : std::string(item);
-      if (std::ranges::find(items, moved) == items.end()) items.push_back(std::move(moved));
+      std::string changed = change(name, item);
+      if (std::ranges::find(items, changed) == items.end()) items.push_back(std::move(changed));
     }
     text.append(text.empty() ? "" : ";").append(name).append("=");
     for (const std::string& item : items) text += (&item == &items.front() ? "" : ",") + item;
   }
   return text;
+}
+
+std::string MoveDate(std::string_view name, std::string_view item, const CalendarTime& from, const CalendarTime& to) {
+  if (name == "BYMONTHDAY") return MoveNumber(item, from.day, to.day, GetMonthLength(from), GetMonthLength(to));
+  return name == "BYMONTH" ? MoveNumber(item, from.month, to.month, 0, 0) : std::string(item);
+}
+
+std::string MoveRule(std::string_view rule, const CalendarTime& from, const CalendarTime& to) {
+  const std::optional<RecurrenceRule> read = ical::ParseRecurrenceRule(rule);
+  if (!read || CountDay(from) == CountDay(to) || !read->set_positions.empty()) return std::string(rule);
+  return ChangeItems(rule, [&](std::string_view name, std::string_view item) {
+    return name == "BYDAY" ? MoveWeekday(item, from, to) : MoveDate(name, item, from, to);
+  });
 }
 
 // Without what was taken out of it.
@@ -99,6 +108,19 @@ std::optional<int64_t> FindInWeek(const ical::Event& before, const RecurrenceRul
 }
 
 }  // namespace
+
+std::string GetRuleHere(const ical::Event& series) {
+  const CalendarTime there = ReadClock(series, series.DTStart);
+  const CalendarTime here = series.AllDay ? there : platform::ToLocal(series.DTStart * 1000);
+  const int64_t days = CountDay(here) - CountDay(there);
+  if (days == 0) return series.RRule;
+  return ChangeItems(series.RRule, [&](std::string_view name, std::string_view item) {
+    if (name != "BYDAY") return MoveDate(name, item, there, here);
+    const auto* const day = std::ranges::find_if(kWeekdays, [&](const char* one) { return item.ends_with(one); });
+    if (day == std::end(kWeekdays)) return std::string(item);
+    return std::string(item.substr(0, item.size() - 2)) + kWeekdays[(day - kWeekdays + days + 7) % 7];
+  });
+}
 
 void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
   const std::string zone = series->AllDay ? "" : series->TimeZone;

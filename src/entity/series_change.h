@@ -2,11 +2,16 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 
 #include "entity/ical.h"
 
 // What a change of a whole series means for its rule and its occurrences.
 namespace shared {
+
+// The rule in the days of this computer's clock: what is on Wednesday evenings in New York is on Thursdays in Shanghai.
+// For reading only.
+std::string GetRuleHere(const ical::Event& series);
 
 // Moves the series so that its occurrence at `from` begins at `to`: by the clock of its own zone, and with the days
 // that its rule names. Of several days of the week only that one moves. The length stays.

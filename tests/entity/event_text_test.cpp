@@ -13,6 +13,7 @@ TEST(EventTextTest, RulesInWords) {
       {"FREQ=DAILY", "每天"},
       {"FREQ=DAILY;INTERVAL=3;COUNT=4", "每3天"},
       {"FREQ=WEEKLY;BYDAY=MO,WE", "每周的周一、周三"},
+      {"FREQ=DAILY;BYDAY=MO,FR", "每周的周一、周五"},
       {"FREQ=MONTHLY;BYMONTHDAY=1,-1", "每月的第1天、倒数第1天"},
       {"FREQ=MONTHLY;BYDAY=SU;BYSETPOS=-1", "每月倒数第1个星期的周日"},
       {"FREQ=MONTHLY;BYDAY=SU;BYSETPOS=-1,2,-3", "每月第2个星期、倒数第3个星期、倒数第1个星期的周日"},
@@ -50,6 +51,25 @@ TEST(EventTextTest, TimesOfEvents) {
     EXPECT_EQ(FormatEventTime(event), text);
     event.RRule = "FREQ=DAILY";
     EXPECT_EQ(FormatEventTime(event), text + std::string("，重复时间：每天"));
+  }
+}
+
+// People elsewhere name the days of their own calendar.
+TEST(EventTextTest, RulesOfOtherZones) {
+  const struct {
+    const char *start, *zone, *rule, *text;
+  } cases[] = {
+      {"20261230T210000", "America/New_York", "FREQ=WEEKLY;BYDAY=WE,SA", "每周的周四、周日"},
+      {"20261230T090000", "America/New_York", "FREQ=WEEKLY;BYDAY=WE", "每周的周三"},
+      {"20261230T030000", "Pacific/Auckland", "FREQ=WEEKLY;BYDAY=WE", "每周的周二"},
+      {"20261231T210000", "America/New_York", "FREQ=YEARLY;BYMONTH=12;BYMONTHDAY=31", "每年1月的第1天"},
+      {"20261230T210000", "America/New_York", "FREQ=DAILY", "每天"},
+  };
+  setenv("TZ", "Asia/Shanghai", 1);
+  tzset();
+  for (const auto& [start, zone, rule, text] : cases) {
+    const ical::Event event{.DTStart = ical::ParseTimeText(start, zone).value(), .TimeZone = zone, .RRule = rule};
+    EXPECT_TRUE(FormatEventTime(event).ends_with(text)) << FormatEventTime(event);
   }
 }
 

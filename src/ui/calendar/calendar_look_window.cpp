@@ -1,6 +1,7 @@
 #include "ui/calendar/calendar_look_window.h"
 
 #include "entity/event_text.h"
+#include "entity/series_change.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/calendar_prompts.h"
 #include "ui/calendar/event_bubble.h"
@@ -43,7 +44,7 @@ void CalendarLookWindow::InitContent() {
   FindControl<Label>("cal_state")
       ->SetText(GetStringById(is_cancelled ? "STRID_CAL_CANCELLED" : "STRID_CAL_UNANSWERED"));
   FindControl("cal_state")->SetVisible(is_cancelled || is_open);
-  show_text("cal_repeat", shared::DescribeRecurrenceRule(event_.RRule, true));
+  show_text("cal_repeat", shared::DescribeRecurrenceRule(shared::GetRuleHere(event_), true));
   std::string reminders;
   for (const ical::Alarm& alarm : event_.alarms) {
     CalendarUtil::ReminderPreset preset;

@@ -173,11 +173,14 @@ std::string ReminderToText(const ical::Alarm& reminder, ReminderPreset* preset) 
   if (reminder.TriggerType == 1) text = GetStringById("STRID_CAL_TIME_END");
   if (reminder.TriggerType == 0 && reminder.Timestamp >= 0) text = GetStringById("STRID_CAL_TIME_BEGIN");
   if (const int64_t length = std::abs(reminder.Timestamp); length != 0) {
-    const auto [unit, id] = length < kMinute ? std::pair(int64_t{1}, "STRID_CAL_TIME_SECOND")
-                            : length < kHour ? std::pair(kMinute, "STRID_CAL_TIME_MINUTE")
-                            : length < kDay  ? std::pair(kHour, "STRID_CAL_TIME_HOUR")
-                            : length < kWeek ? std::pair(kDay, "STRID_CAL_TIME_DAY")
-                                             : std::pair(kWeek, "STRID_CAL_TIME_WEEK");
+    constexpr std::pair<int64_t, const char*> kUnits[] = {{kWeek, "STRID_CAL_TIME_WEEK"},
+                                                          {kDay, "STRID_CAL_TIME_DAY"},
+                                                          {kHour, "STRID_CAL_TIME_HOUR"},
+                                                          {kMinute, "STRID_CAL_TIME_MINUTE"},
+                                                          {1, "STRID_CAL_TIME_SECOND"}};
+    // An hour and a half are 90 minutes.
+    const auto says_it = [length](int64_t unit) { return length >= unit && (length % unit < kMinute); };
+    const auto& [unit, id] = *std::ranges::find_if(kUnits, says_it, &std::pair<int64_t, const char*>::first);
     text += FormatString(GetStringById(id), length / unit) +
             GetStringById(reminder.Timestamp < 0 ? "STRID_CAL_TIME_BEFORE" : "STRID_CAL_TIME_AFTER");
   }

@@ -58,9 +58,12 @@ std::optional<Time> ReadLastDay(const std::string& until) {
 // What none of the choices says.
 bool IsUnusual(const std::string& rule) {
   const std::optional<ical::RecurrenceRule> read = ical::ParseRecurrenceRule(rule);
-  return !read || read->count != 0 || !read->set_positions.empty() ||
+  const bool names_weekdays = read && !read->days.empty();
+  return !read || read->count != 0 || !read->set_positions.empty() || read->month_days.size() > 1 ||
+         (!read->month_days.empty() && read->month_days.front() < 0) ||
          (read->days.size() > 1 && !rule.contains("MO,TU,WE,TH,FR")) ||
-         (read->frequency == ical::RecurrenceRule::kYearly && !read->days.empty());
+         (read->frequency == ical::RecurrenceRule::kYearly && names_weekdays) ||
+         (read->frequency == ical::RecurrenceRule::kDaily && names_weekdays);
 }
 
 }  // namespace
@@ -85,13 +88,14 @@ void EventDraft::Load(const ical::Event& event, int64_t occurrence_start, int64_
   length_ = all_day_ ? GetCalendarSettings().CalendarDuration : CountMinutes(end_) - CountMinutes(begin_);
   in_one_day_ = all_day_ || IsSameDay(begin_, end_);
 
+  const std::string rule = shared::GetRuleHere(event);
   std::string until;
   repeat_text_.clear();
-  if (event.RRule.empty()) {
+  if (rule.empty()) {
     repeat_ = kNoRepeat;
-  } else if (IsUnusual(event.RRule) || !GetRRuleText(event.RRule, begin_, &repeat_text_, &until, &repeat_)) {
+  } else if (IsUnusual(rule) || !GetRRuleText(rule, begin_, &repeat_text_, &until, &repeat_)) {
     repeat_ = kOwnRule;
-    repeat_text_ = shared::DescribeRecurrenceRule(event.RRule, true);
+    repeat_text_ = shared::DescribeRecurrenceRule(rule, true);
   }
   last_day_ = ReadLastDay(until);
   repeat_chosen_ = times_changed_ = false;
@@ -236,7 +240,9 @@ void EventDraft::Write(bool whole_series, ical::Event* event) const {
     event->ClearRecurrence();
     event->RRule = MakeRule();
     const bool has_zone = !event->TimeZone.empty() && event->TimeZone != "UTC";
-    if (!event->RRule.empty() && !event->AllDay && !has_zone) event->TimeZone = ical::GetLocalZone();
+    // It names days here, which may be others there.
+    const bool same_day = IsSameDay(ical::ToWallClock(GetStart(), event->TimeZone), begin_);
+    if (!event->RRule.empty() && !event->AllDay && !(has_zone && same_day)) event->TimeZone = ical::GetLocalZone();
     if (is_series) shared::MoveSeries(event->DTStart, event->DTStart, event);  // to the first day of the new rule
   }
 }

@@ -342,7 +342,10 @@ std::string MeetingPanel::BuildInvitation(const std::string& organizer, const st
                                           std::vector<ical::Attendee> attendees, bool send) {
   UpdateEvent();
   const int64_t now = platform::NowSeconds();
-  event_.TimeZone = ical::GetLocalZone();
+  // A series goes on by the clock by which it began, wherever the user is now.
+  if (!event_.IsRecurring() || event_.TimeZone.empty() || event_.TimeZone == "UTC") {
+    event_.TimeZone = ical::GetLocalZone();
+  }
   event_.Organizer = "ORGANIZER:mailto:" + organizer;
   event_.Summary = summary;
   event_.attendees = std::move(attendees);

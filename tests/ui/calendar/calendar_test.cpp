@@ -102,6 +102,7 @@ TEST_F(CalendarTest, EveryUsualReminderIsKnownByItsText) {
       {0, -1800, k30Minutes, "30分钟前"},    {0, -3600, k1Hour, "1小时前"},
       {0, -86'400, k1Day, "1天前"},          {0, -604'800, k1Week, "1周前"},
       {0, -90, kOwnDesign, "1分钟前"},       {1, 600, kOwnDesign, "日程结束10分钟后"},
+      {0, -5400, kOwnDesign, "90分钟前"},    {1, -93'600, kOwnDesign, "日程结束26小时前"},
       {0, -6 * 86'400, kOwnDesign, "6天前"}, {2, At(5, 14, 9, 5), kOwnDesign, "2026年5月14日 9:05"},
   };
   for (const auto& [kind, value, expected, text] : cases) {
@@ -348,6 +349,25 @@ TEST_F(CalendarTest, ASeriesOfAnotherZoneKeepsItsHourWhenOnlyItsTitleChanges) {
   EXPECT_EQ(stored.Summary, "周会");
   EXPECT_EQ(stored.DTStart, kInWinter);
   EXPECT_EQ(stored.DTEnd, kInWinter + kHour);
+}
+
+// On Tuesday evenings here it is Wednesday there.
+TEST_F(CalendarTest, AChosenRepetitionNamesDaysHere) {
+  ical::Event event{.CalendarId = calendar_,
+                    .DTStart = At(5, 5, 21),
+                    .DTEnd = At(5, 5, 22),
+                    .TimeZone = "Asia/Shanghai",
+                    .RRule = "FREQ=MONTHLY;BYMONTHDAY=6"};
+  ui::EventDraft draft;
+  draft.Load(event, event.DTStart, event.DTEnd);
+  EXPECT_EQ(draft.repeat_text(), "每月5日");
+  draft.ChooseRepeat(kWeekly);
+  draft.Write(true, &event);
+  EXPECT_EQ(event.RRule, "FREQ=WEEKLY;BYDAY=TU");
+  EXPECT_EQ(event.DTStart, At(5, 5, 21));
+  const auto next = shared::GetInstances(event, {At(5, 6), At(5, 14)}, {});
+  ASSERT_EQ(next.size(), 1u);
+  EXPECT_EQ(next.begin()->start, At(5, 12, 21));
 }
 
 // Drawn over two hours, it lasts two hours; the bubble that looks at it can delete it.

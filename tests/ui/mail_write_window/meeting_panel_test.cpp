@@ -130,6 +130,7 @@ TEST_F(MeetingPanelTest, WhatItCannotShowStaysAsItIs) {
   ical::Calendar calendar;
   ical::Event event{.Uid = "m", .Summary = "Plans", .DTStart = Local(14, 9, 0), .DTEnd = Local(14, 10, 0)};
   event.RRule = "FREQ=DAILY;INTERVAL=2";
+  event.TimeZone = "America/New_York";  // from where the user has come
   event.AddAlarm(-900);
   event.sequence = 3;
   calendar.method = 1;
@@ -138,6 +139,7 @@ TEST_F(MeetingPanelTest, WhatItCannotShowStaysAsItIs) {
   panel_->LoadInvitation(text, true);
   const ical::Event draft = Read(false), sent = Read(), again = Read();
   EXPECT_EQ(sent.RRule, "FREQ=DAILY;INTERVAL=2");
+  EXPECT_EQ(sent.TimeZone, "America/New_York");
   ASSERT_EQ(sent.alarms.size(), 1u);
   EXPECT_EQ(sent.alarms[0].Timestamp, -900);
   EXPECT_EQ(draft.sequence, 3);
