@@ -34,7 +34,7 @@ ContactField GuessContactField(std::string_view header) {
   };
   static const Keywords kKeywords[] = {
       // Of other people, or about another column
-      {kNoField, {"assistant", "manager", "spouse", "助理", "配偶", "phonetic", "yomi", "拼音", "label"}},
+      {kNoField, {"assistant", "manager", "spouse", "助理", "经理", "配偶", "phonetic", "yomi", "拼音", "label"}},
       {kNoField, {"prefix", "suffix", "nick", "昵称", "mail display name", "邮件显示名"}},
       {kEmailField, {"邮箱", "邮件", "mail"}},
       {kCompanyField, {"company name", "organization name", "organization 1 - name"}},

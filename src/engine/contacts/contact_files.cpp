@@ -148,13 +148,14 @@ std::string Join(const std::vector<std::string>& texts, const char* between) {
   return joined;
 }
 
-// Some programs put all values of a kind into one column.
-std::vector<std::string> SplitValues(std::string_view value) {
+// Some programs put all values of a kind into one column. Their line ends become those of a card, which knows no "\r".
+std::vector<std::string> SplitValues(std::string value) {
   constexpr std::string_view kBetween = ":::";
   std::vector<std::string> values;
+  std::erase(value, '\r');
   for (size_t begin = 0; begin <= value.size();) {
     const size_t end = std::min(value.find(kBetween, begin), value.size());
-    values.emplace_back(shared::TrimAscii(value.substr(begin, end - begin)));
+    values.emplace_back(shared::TrimAscii(std::string_view(value).substr(begin, end - begin)));
     begin = end + kBetween.size();
   }
   return values;

@@ -51,11 +51,12 @@ TEST(ContactFilesTest, ABrokenCardCostsOnlyItselfAndGroupsAreNoPeople) {
 TEST(ContactFilesTest, ARecordOfATableBecomesOneCard) {
   using namespace qx;
   entity::ContactDetail card(entity::kPersonalContact);
-  ASSERT_TRUE(
-      ReadContactRecord({"", "SMTP", "a@b.example ::: c@d.example", "Road 1", "Town", "1", "Second road", "Mobile"},
-                        {kNameField, kEmailField, kEmailField, kAddressField, kAddressField, kTelephoneField,
-                         kAddressField, kTelephoneField},
-                        &card));
+  ASSERT_TRUE(ReadContactRecord(
+      {"", "SMTP", "a@b.example ::: c@d.example", "Road 1", "Town", "1", "Second road", "Mobile", "Two\r\nlines"},
+      {kNameField, kEmailField, kEmailField, kAddressField, kAddressField, kTelephoneField, kAddressField,
+       kTelephoneField, kNoteField},
+      &card));
+  EXPECT_EQ(card.note.value, "Two\nlines");
   EXPECT_EQ(Describe(card), "a|a||a@b.example|c@d.example|=1");
   ASSERT_EQ(card.addresses.size(), 2u);
   EXPECT_EQ(card.addresses[0].street, "Road 1 Town");
@@ -90,9 +91,10 @@ TEST(ContactFilesTest, ColumnsAreKnownByTheirNames) {
         "Address 1 - Label", "Address 1 - Formatted", "Address 1 - City", "Address 2 - City"},
        {kNoField, kNoField, kCompanyField, kPositionField, kEmailField, kNoField, kNoField, kAddressField,
         kNextAddressField}},
-      {{"姓", "名", "单位", "职务", "电子邮件地址", "移动电话", "商务地址 街道", "住宅地址 国家/地区", "国家"},
+      {{"姓", "名", "单位", "职务", "电子邮件地址", "移动电话", "商务地址 街道", "住宅地址 国家/地区", "国家",
+        "经理姓名"},
        {kFamilyNameField, kGivenNameField, kCompanyField, kPositionField, kEmailField, kTelephoneField, kAddressField,
-        kNextAddressField, kAddressField}}};
+        kNextAddressField, kAddressField, kNoField}}};
   for (const auto& [columns, expected] : kTables) {
     std::vector<int> fields;
     for (const std::string& column : columns) fields.push_back(GuessContactField(column));
