@@ -18,6 +18,8 @@ namespace {
 
 using shared::Json;
 
+constexpr int32_t kCancelled = 1;  // storage::MeetingStat::MeetingStatus
+
 enum Status { kNotInvited = 0, kOpen = 1, kAccepted = 2, kDeclined = 3, kTentative = 4 };  // as the page knows them
 
 int GetStatus(int32_t attendee_status) {
@@ -57,11 +59,16 @@ Json MakeReplies(const std::vector<storage::CalendarReply>& replies) {
 
 // 0 none, 1 cancelled, 2 changed since, by the organiser or whoever has sent this. One occurrence also goes with its
 // series.
-int GetUpdate(storage::CalendarReplyProvider* provider, ical::Event event, const std::string& sender) {
+int GetUpdate(storage::CalendarReplyProvider* provider, ical::Event event, const std::string& sender,
+              bool is_invitation) {
   for (;; event.RecurrenceID = 0) {
     for (const std::string& key : {shared::GetMeetingKey(event), shared::GetMeetingKey(event, sender)}) {
       storage::MeetingStat update;
-      if (provider->GetUpdate(key, &update) && update.CorrespondSequence > event.sequence) return update.MeetingStatus;
+      if (!provider->GetUpdate(key, &update)) continue;
+      // Many services do not count their cancellations.
+      const bool is_over = is_invitation && update.MeetingStatus == kCancelled &&
+                           update.CorrespondSequence == event.sequence && update.MailTime > event.TimeStamp;
+      if (is_over || update.CorrespondSequence > event.sequence) return update.MeetingStatus;
     }
     if (event.RecurrenceID == 0) return 0;
   }
@@ -122,7 +129,7 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   json.Set("organizer", MakePerson(organizer));
   json.Set("isOrganizer", !own_address.empty() && platform::EqualsIgnoringCase(organizer.Email, own_address));
   const bool by_organizer = organizer.Email.empty() || platform::EqualsIgnoringCase(organizer.Email, sender);
-  constexpr int32_t kRequest = 1, kCancelled = 1;
+  constexpr int32_t kRequest = 1;
   storage::MeetingStat cancelled;
   const bool is_cancelled = provider->GetUpdate(shared::GetMeetingKey(event), &cancelled) &&
                             cancelled.MeetingStatus == kCancelled && cancelled.CorrespondSequence >= event.sequence;
@@ -136,7 +143,7 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   json.Set("attendees", std::move(attendees));
   json.Set("status", GetOwnStatus(replies, keys, event, own_address));
   json.Set("replies", MakeReplies(replies));
-  json.Set("update", GetUpdate(provider, event, sender));
+  json.Set("update", GetUpdate(provider, event, sender, calendar.method == kRequest));
   json.Set("before", MakeBefore(account, event, sender));
   json.Set("expired", !event.IsRecurring() && event.GetEndTime() < platform::NowSeconds());
   return shared::JsonWrite(json);

@@ -71,7 +71,7 @@ void AddNews(const entity::Mail& mail, CalendarAppStorage* calendars, MeetingNew
          .Uid = GetMeetingKey(event, GetAsker(event, *mail.meta)),
          .Sequence = event.sequence,
          .Replyer = replier});
-  } else if ((calendar.method == kRequest || calendar.method == kCancel) && event.sequence > 0) {
+  } else if (calendar.method == kCancel || (calendar.method == kRequest && event.sequence > 0)) {
     AddUpdate(*mail.meta, event, calendar.method, text, calendars, news);
   }
 }

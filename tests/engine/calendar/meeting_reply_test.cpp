@@ -186,6 +186,20 @@ TEST_F(MeetingReplyFlowTest, WhoeverHasSentTheAcceptedInvitationCancelsIt) {
   }
 }
 
+// Many services do not count their cancellations.
+TEST_F(MeetingReplyFlowTest, ACancellationMayHaveTheNumberOfItsInvitation) {
+  const int64_t invitation = StoreInvitation("Plans", "boss@example.com", kInvitation);
+  ASSERT_TRUE(Reply(invitation, MeetingReply::kAccept));
+  std::string cancellation = kInvitation;
+  cancellation.replace(cancellation.find("REQUEST"), 7, "CANCEL");
+  cancellation.replace(cancellation.find("SEQUENCE:3"), 10, "SEQUENCE:3\r\nDTSTAMP:20300101T000000Z");
+  const int64_t mail = StoreInvitation("Cancelled", "boss@example.com", cancellation);
+  const auto load = [&] { return shared::SaveCalendarHelper({storage::LoadFullMail(account_, mail)}, account_); };
+  ASSERT_TRUE(client_->OnDb(load));
+  EXPECT_EQ(CountEvents(), 0u);
+  EXPECT_EQ(ReadCard(invitation, "update"), 1);
+}
+
 TEST_F(MeetingReplyFlowTest, EverybodyGetsAnAnswer) {
   EXPECT_FALSE(Reply(4711, MeetingReply::kAccept));  // it is gone
   EXPECT_FALSE(Reply(StoreInvitation("Torn", "boss@example.com", "BEGIN:"), MeetingReply::kAccept));

@@ -67,6 +67,13 @@ TEST_F(MeetingMailsTest, OnlyTheOrganiserCancels) {
   }
 }
 
+// As many services write it.
+TEST_F(MeetingMailsTest, ACancellationWithoutANumberCancels) {
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", "DTSTAMP:20250201T000000Z\nDTSTART:20250303T090000Z")));
+  ASSERT_TRUE(Receive("boss@example.com", MakeCalendar("CANCEL", "DTSTAMP:20250202T000000Z")));
+  EXPECT_EQ(CountInMarch(), 0u);
+}
+
 // Whatever the user answers to somebody who knows its Uid, also when he names its organiser, or none.
 TEST_F(MeetingMailsTest, AStrangersInvitationIsAnotherMeeting) {
   const std::string li = "li@example.com", evil = "evil@example.com";
