@@ -199,7 +199,8 @@ bool CalendarAppStorage::Store(const std::vector<EventPtr>& events, const std::v
   const auto is_whole = [](const EventPtr& event) { return event->RecurrenceID == 0; };
   const auto old = std::ranges::find_if(stored, is_whole);
   const EventPtr& first = events.front();
-  if (old == stored.end() || (!is_whole(first) && !(*old)->IsRecurring())) return ReplaceSeries(events);
+  if (old == stored.end() || (!is_whole(first) && !(*old)->IsRecurring()))
+    return ReplaceSeries(WithAccepted(stored, events));
   int64_t series = (*old)->Id;
   if (is_whole(first)) {
     first->Id = series;
@@ -224,6 +225,23 @@ bool CalendarAppStorage::Store(const std::vector<EventPtr>& events, const std::v
     }
     return provider_->SaveEvent(event.get(), true);
   });
+}
+
+// The changed occurrences that came, and were accepted, before their series.
+std::vector<EventPtr> CalendarAppStorage::WithAccepted(const Events& stored, Events events) {
+  const int32_t sequence = events.front()->sequence;
+  if (!events.front()->IsRecurring()) return events;
+  for (const EventPtr& one : stored) {
+    const bool is_known = std::ranges::find(events, one->RecurrenceID, &Event::RecurrenceID) != events.end();
+    if (is_known || one->sequence < sequence) continue;
+    const auto kept = std::make_shared<Event>(Event{.Id = one->Id});
+    if (!provider_->GetEvent(kept.get())) continue;
+    kept->Id = 0;
+    kept->HRef.clear();
+    kept->ETag.clear();
+    events.push_back(kept);
+  }
+  return events;
 }
 
 bool CalendarAppStorage::ReplaceSeries(const std::vector<EventPtr>& events) {

@@ -62,6 +62,7 @@ class CalendarAppStorage {
   bool FindMeeting(const std::string& uid, Events* events);
   bool FindMeetingOf(const std::string& organizer, const MeetingSender& sender, std::string* uid, Events* events);
   bool Remove(const std::string& uid, int64_t recurrence_id);
+  Events WithAccepted(const Events& stored, Events events);
   bool ReplaceSeries(const std::vector<ical::EventPtr>& events);
 
   const int64_t account_id_;

@@ -67,6 +67,17 @@ TEST_F(MeetingMailsTest, OnlyTheOrganiserCancels) {
   }
 }
 
+TEST_F(MeetingMailsTest, AChangedOccurrenceMayBeAcceptedBeforeItsSeries) {
+  const std::string moved =
+      MakeCalendar("REQUEST", "RECURRENCE-ID:20250310T090000Z\nDTSTART:20250311T150000Z\nSUMMARY:Later\nSEQUENCE:2");
+  ASSERT_TRUE(Answer(1, moved));
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_)));
+  EXPECT_EQ(CountInMarch(), 4u);
+  const auto found = GetEventInstances({Time("20250310"), Time("20250312")});
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].event->Summary, "Later");
+}
+
 // As many services write it.
 TEST_F(MeetingMailsTest, ACancellationWithoutANumberCancels) {
   ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", "DTSTAMP:20250201T000000Z\nDTSTART:20250303T090000Z")));
