@@ -24,8 +24,7 @@ const counted = (texts, files = {}) => ({
       : "{}",
 });
 const mails = () => [...document.querySelectorAll("article")];
-const stand = () =>
-  until(() => mails().every(one => !one.matches(".open") || one.querySelector("iframe")?.style.height));
+const stand = () => until(() => mails().every(one => !one.matches(".open") || ready.has(one.querySelector("iframe"))));
 const marked = () => document.querySelector(".hits > .on")?.getBoundingClientRect();
 
 // "2/7 in 1": the hit, and which mail it is marked in.

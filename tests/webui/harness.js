@@ -46,6 +46,14 @@ const calls = name =>
     method === name ? [params] : method.endsWith("Event") && name in params ? [params[name]] : [],
   );
 const find = selector => until(() => document.querySelector(selector), selector);
+// The frame of a mail once its text stands: the page has said so, and done with it what it does with each.
+const ready = new WeakSet();
+document.addEventListener("ready", ({ target }) => ready.add(target));
+const findText = selector =>
+  until(() => {
+    const frame = document.querySelector(selector);
+    return ready.has(frame) && frame;
+  }, `the text in ${selector}`);
 const click = async selector => (await find(selector)).click();
 function key(target, name, more = {}) {
   return target.dispatchEvent(new KeyboardEvent("keydown", { key: name, bubbles: true, cancelable: true, ...more }));

@@ -24,9 +24,8 @@ page("a hostile mail reaches neither the page nor the bridge", viewer, { answers
       title: "<img src=x onerror='broken = 1'>",
     }),
   );
-  const frame = await until(() => document.querySelector("iframe"));
-  const inside = await until(() => frame.contentDocument?.getElementById("below") && frame.contentDocument);
-  await wait(50);
+  const frame = await findText("iframe");
+  const inside = frame.contentDocument;
   resetInlineAttachment("moon@x", "quorvane://webui/mailpart/1/5/moon.png", "1", "9007199254740995");
   same(inside.getElementById("late").getAttribute("src"), "quorvane://webui/mailpart/1/5/moon.png");
   for (const id of ["script", "link", "anchor", "send"]) inside.getElementById(id).click();
@@ -46,10 +45,10 @@ page("a hostile mail reaches neither the page nor the bridge", viewer, { answers
 page("a mail that its own styles hide is read without them", viewer, { answers: quiet }, async () => {
   const find = async (name, id) => {
     webui("showMail", set([mail("7", { content: body(name) })]));
-    return until(() => document.querySelector("iframe:not(.coming)")?.contentDocument?.getElementById(id));
+    return (await findText("iframe:not(.coming)")).contentDocument.getElementById(id);
   };
   const text = await find("hidden", "text");
-  await until(() => text.offsetHeight > 0);
+  ok(text.offsetHeight > 0, "it is hidden");
   same(getComputedStyle(text).visibility, "visible");
   same(getComputedStyle(text.ownerDocument.body).opacity, "1");
   same((await find("next", "preview")).offsetHeight, 0, "what only lists of mails show is");
@@ -58,10 +57,7 @@ page("a mail that its own styles hide is read without them", viewer, { answers: 
 page("a mail that will show something keeps its styles", viewer, { answers: quiet }, async () => {
   for (const name of ["fading", "picture"]) {
     webui("showMail", set([mail(name, { content: body(name) })]));
-    const text = await until(() =>
-      document.querySelector("iframe:not(.coming)")?.contentDocument?.querySelector(`#${name}`),
-    );
-    await wait(100);
+    const text = (await findText("iframe:not(.coming)")).contentDocument.getElementById(name);
     same(getComputedStyle(text).color, "rgb(1, 2, 3)", name);
   }
 });
@@ -80,8 +76,7 @@ page("the next mail is laid out ahead, and its pictures come once it is read", v
   const next = set([mail("8", { content: body("next") })]);
   webui("showMail", set([mail("7", { content: body("wide") })]));
   webui("prepareMails", next);
-  const ahead = await until(() => document.querySelector("[data-ahead] iframe"));
-  const picture = await until(() => ahead.style.height && ahead.contentDocument.getElementById("moon"));
+  const picture = (await findText("[data-ahead] iframe")).contentDocument.getElementById("moon");
   await wait(100);
   ok(picture.dataset.held, "a mail that nobody reads asks for its pictures");
   webui("showMail", next);
@@ -98,8 +93,7 @@ page("a mail that is printed as soon as it is shown has its pictures", viewer, {
   const next = set([mail("8", { content: body("next") })]);
   webui("showMail", set([mail("7", { content: body("wide") })]));
   webui("prepareMails", next);
-  await until(() => document.querySelector("[data-ahead] iframe")?.style.height);
-  await wait(100);
+  await findText("[data-ahead] iframe");
   webui("showMail", next);
   dispatchEvent(new Event("beforeprint"));
   const text = document.querySelector(".sheets .text").shadowRoot;
@@ -144,8 +138,8 @@ page("the mail beside the one that is read is there at once", viewer, { answers:
 
 page("the space bar turns the pages of a text that was clicked", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("7", { content: body("boats") })]));
-  const frame = await until(() => document.querySelector("iframe"));
-  await until(() => frame.clientHeight > 1500, "the text");
+  const frame = await findText("iframe");
+  await until(() => frame.clientHeight > 1500, "room for the text");
   const scroller = document.getElementById("page");
   const press = (place, shiftKey = false) =>
     frame.contentDocument
@@ -168,13 +162,17 @@ page("a conversation takes its place once its text stands, or after a moment", v
     webui("showMail", set(mails, { title: subject }));
   };
   webui("showMail", set([mail("9", { content: body("wide") })]));
-  await until(() => document.querySelector("iframe")?.style.height);
+  await findText("iframe");
+  // However long the text takes here, the moment is longer.
+  const later = setTimeout;
+  window.setTimeout = (work, time, ...more) => (time === 100 ? 0 : later(work, time, ...more));
   two("wide", "3");
   two("wide", "4");
   same([seen().length, document.querySelector("h1").textContent], [1, "海报"], "what was read");
   await until(() => seen().length === 2, "the conversation");
   same([document.querySelectorAll("article").length, document.querySelector("h1").textContent], [2, "4"], "what is there");
-  ok(document.querySelector("iframe").style.height, "its text does not stand");
+  ok(ready.has(document.querySelector("iframe")), "its text does not stand");
+  window.setTimeout = later;
   two("missing", "5");
   await until(() => seen().length === 2 && seen().every(text => text.includes("5")), "one whose text does not come");
 });
@@ -276,9 +274,7 @@ page(
       mailId: "2",
       attaches: JSON.stringify([{ id: "7", name: "a.pdf", size: 1, type: 2 }]),
     });
-    const inside = await until(() => document.querySelector("iframe").contentDocument?.getElementById("link"));
-    await wait(50);
-    inside.click();
+    (await findText("iframe")).contentDocument.getElementById("link").click();
     same(calls("openFakeMailURL").length, 1);
     same(calls("ui.webviewLinkClicked").length, 0, "links opened unasked");
     await click(".file .open");
