@@ -5,6 +5,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <map>
+#include <span>
+
 namespace test {
 
 HttpServer::HttpServer(std::function<std::string(const std::string&)> answer) : answer_(std::move(answer)) {
@@ -40,32 +43,38 @@ std::string HttpServer::Page(const std::string& body, const std::string& headers
 }
 
 void HttpServer::Serve() {
+  std::map<int, std::string> peers;  // what each has sent: browsers open connections ahead, and may leave them silent
   while (!stop_) {
-    pollfd waiting = {listener_, POLLIN, 0};
-    if (poll(&waiting, 1, 20) <= 0) continue;
-    const int peer = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
-    std::string request;
-    char buffer[4096];
-    // Browsers open connections ahead and may leave them silent.
-    pollfd reading = {peer, POLLIN, 0};
-    while (request.find("\r\n\r\n") == std::string::npos && poll(&reading, 1, 200) > 0) {
-      const ssize_t count = read(peer, buffer, sizeof buffer);
-      if (count <= 0) break;
-      request.append(buffer, count);
+    std::vector<pollfd> waiting = {{listener_, POLLIN, 0}};
+    for (const auto& [peer, request] : peers) waiting.push_back({peer, POLLIN, 0});
+    if (poll(waiting.data(), waiting.size(), 20) <= 0) continue;
+    if (waiting[0].revents) peers[accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC)];
+    for (const pollfd& one : std::span(waiting).subspan(1)) {
+      if (!one.revents) continue;
+      char buffer[4096];
+      const ssize_t count = read(one.fd, buffer, sizeof buffer);
+      std::string& request = peers[one.fd];
+      if (count > 0) request.append(buffer, count);
+      const bool is_whole = request.find("\r\n\r\n") != std::string::npos;
+      if (count > 0 && !is_whole) continue;
+      if (is_whole) Answer(one.fd, request);
+      close(one.fd);
+      peers.erase(one.fd);
     }
-    if (!request.empty()) {
-      {
-        std::lock_guard guard(lock_);
-        requests_.push_back(request);
-      }
-      const std::string answer = answer_(request);
-      for (size_t sent = 0; sent < answer.size();) {
-        const ssize_t count = send(peer, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
-        if (count <= 0) break;
-        sent += count;
-      }
-    }
-    close(peer);
+  }
+  for (const auto& [peer, request] : peers) close(peer);
+}
+
+void HttpServer::Answer(int peer, const std::string& request) {
+  {
+    std::lock_guard guard(lock_);
+    requests_.push_back(request);
+  }
+  const std::string answer = answer_(request);
+  for (size_t sent = 0; sent < answer.size();) {
+    const ssize_t count = send(peer, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
+    if (count <= 0) break;
+    sent += count;
   }
 }
 

@@ -24,6 +24,7 @@ class HttpServer {
 
  private:
   void Serve();
+  void Answer(int peer, const std::string& request);
 
   const std::function<std::string(const std::string&)> answer_;
   int listener_ = -1, port_ = 0;
