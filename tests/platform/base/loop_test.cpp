@@ -51,23 +51,23 @@ TEST_P(LoopTest, RunsTasksInOrderAndDelayedOnesByDueTime) {
 
 TEST_P(LoopTest, TimersKeepTimeDuringALongQueue) {
   ASSERT_TRUE(thread_.Start());
-  int64_t late = -1;
-  std::binary_semaphore end(0);
+  bool has_run = false;
+  int overtaking = 0;  // tasks that began when the timer was due already
   OnThread([&] {
     auto runner = TaskRunner::Current();
     const int64_t due = TicksMs() + 20;
-    runner->PostDelayed(20, [&late, due] { late = TicksMs() - due; });
+    runner->PostDelayed(20, [&] { has_run = true; });
     for (int i = 0; i < 300; ++i) {
-      runner->Post([] {
+      runner->Post([&, due] {
+        overtaking += !has_run && TicksMs() > due;
         for (const int64_t until = TicksMs() + 1; TicksMs() <= until;) {
         }
       });
     }
-    runner->Post([&] { end.release(); });
   });
-  end.acquire();
-  EXPECT_GE(late, 0);
-  EXPECT_LT(late, 100);
+  OnThread([] {});  // after all of them
+  EXPECT_TRUE(has_run);
+  EXPECT_LE(overtaking, 1);
 }
 
 TEST_P(LoopTest, RunsWhatItAcceptedAndRefusesTheRest) {

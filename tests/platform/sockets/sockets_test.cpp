@@ -31,12 +31,16 @@ class TcpStreamTest : public testing::Test {
     }));
     done.acquire();
   }
+  // False: nothing has come for ten seconds.
   bool WaitFor(std::atomic<int>& value, int wanted) {
-    for (const int64_t end = TicksMs() + 10000; TicksMs() < end; usleep(1000)) {  // and leaves the others the processor
+    size_t seen = 0;
+    for (int64_t end = TicksMs() + 10000; TicksMs() < end; usleep(1000)) {
       if (value == wanted) return true;
+      if (const size_t now = received_; std::exchange(seen, now) != now) end = TicksMs() + 10000;
     }
     return false;
   }
+  std::atomic<size_t> received_ = 0;  // bytes
   Thread thread_{"mail", Thread::kIo};
 };
 
@@ -45,7 +49,6 @@ TEST_F(TcpStreamTest, CarriesBothWays) {
   Server server([&](Peer& peer) { peer.Write(peer.ReadExactly(much.size())); });
   auto stream = std::make_unique<TcpStream>();
   std::atomic<int> steps = 0;
-  size_t received = 0;
   bool returned = false;
   OnThread([&] {
     stream->Connect("127.0.0.1", server.port(), [&](const std::string& error) {
@@ -53,7 +56,7 @@ TEST_F(TcpStreamTest, CarriesBothWays) {
       EXPECT_EQ(error, "");
       stream->StartReading([&](std::string_view data, const std::string& error) {
         EXPECT_EQ(error, "");
-        received += data.size();
+        received_ += data.size();
         if (!data.empty()) return;
         ++steps;
         stream.reset();  // in its own callback
@@ -64,7 +67,7 @@ TEST_F(TcpStreamTest, CarriesBothWays) {
     returned = true;
   });
   EXPECT_TRUE(WaitFor(steps, 3));
-  EXPECT_EQ(received, much.size());
+  EXPECT_EQ(received_, much.size());
 }
 
 TEST_F(TcpStreamTest, SaysWhatWentWrongAndNothingAfterClose) {

@@ -20,15 +20,15 @@ TEST_F(DesktopLoopTest, RunsTasksInOrderAndDelayedOnesByDueTime) {
   RunLoop loop;
   std::vector<int> order;
   const int64_t start = TicksMs();
-  runner->PostDelayed(60, [&] {
+  runner->PostDelayed(600, [&] {
     order.push_back(5);
     loop.Quit();
   });
-  runner->PostDelayed(30, [&] { order.push_back(4); });
+  runner->PostDelayed(300, [&] { order.push_back(4); });  // long after all are posted
   for (int i = 0; i < 4; ++i) runner->Post([&, i] { order.push_back(i); });
   loop.Run();
   EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3, 4, 5}));
-  EXPECT_GE(TicksMs() - start, 59);
+  EXPECT_GE(TicksMs() - start, 599);
 }
 
 TEST_F(DesktopLoopTest, AnswersOtherThreadsAtOnce) {

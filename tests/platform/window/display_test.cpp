@@ -279,8 +279,10 @@ TEST_F(DisplayTest, KnowsTheScreen) {
   EXPECT_LT(GetIdleMs(), 1000);
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   EXPECT_GE(GetIdleMs(), 300);
+  const int64_t moved = TicksMs();
   display_.Move(6, 5);
-  EXPECT_LT(GetIdleMs(), 300);
+  const int64_t idle = GetIdleMs();
+  EXPECT_LE(idle, TicksMs() - moved + 1);
 }
 
 TEST_F(DisplayTest, AWindowHasRoomOnASmallerScreenAndComesBackWithTheLargeOne) {
@@ -370,8 +372,8 @@ TEST_F(DisplayTest, DragsDataBetweenWindows) {
     int step = 0;
     Timer user;
     user.StartRepeating(20, [&] {
-      if (++step <= 10) display_.Move(200 + 30 * step, 200);
-      if (step == 15) display_.Button(false);
+      if (std::ranges::count(target.calls, "over dragged") > 1) return display_.Button(false);
+      display_.Move(++step <= 10 ? 200 + 30 * step : 500 + step % 2, 200);
     });
     effect = DragData(source_id, {.text = "dragged"}, nullptr, {});
     loop.Quit();
