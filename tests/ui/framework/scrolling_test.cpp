@@ -189,25 +189,35 @@ TEST_F(ScrollingTest, AHiddenBarShowsUnderThePointer) {
 // Who is destroyed in which event. The address sanitizer sees whoever touches it afterwards.
 TEST_F(ScrollingTest, CallbacksDestroyWhatCallsThem) {
   using Window = std::unique_ptr<SkinWindow>;
-  const std::vector<std::pair<const char*, std::function<void(SkinWindow*)>>> ways = {
+  const struct {
+    const char* name;
+    std::function<void(SkinWindow*)> scroll;
+    std::vector<ui::EventType> events;  // that come of it, some of them later
+  } ways[] = {
       {"wheel",
        [](SkinWindow* window) {
          window->OnWheel({.delta = -120, .position = {50, 50}});
-       }},
+       },
+       {ui::kEventScrollChange}},
       {"thumb",
        [](SkinWindow* window) {
          act::Drag(window->GetHandle(), {194, 20}, {194, 99});
-       }},
+       },
+       {ui::kEventScrollChange, ui::kEventScrollDownOver}},
       {"track",
        [](SkinWindow* window) {
          act::Click(window->GetHandle(), {194, 90});
-       }},
+       },
+       {ui::kEventScrollChange}},
       {"layout",
        [](SkinWindow* window) {
          window->FindControl("row0")->SetFixedHeight(900);
          window->Layout();
-       }},
-      {"end", [](SkinWindow* window) { window->FindControl<ui::ListBox>("list")->EndDown(); }},
+       },
+       {ui::kEventScrollAppear}},
+      {"end",
+       [](SkinWindow* window) { window->FindControl<ui::ListBox>("list")->EndDown(); },
+       {ui::kEventScrollChange, ui::kEventScrollDownOver}},
   };
   const std::vector<std::pair<const char*, std::function<void(Window&)>>> acts = {
       {"the list",
@@ -218,9 +228,8 @@ TEST_F(ScrollingTest, CallbacksDestroyWhatCallsThem) {
        }},
       {"the window", [](Window& window) { window.reset(); }},
   };
-  for (const auto& [way, scroll] : ways) {
-    int calls = 0;
-    for (const ui::EventType type : {ui::kEventScrollChange, ui::kEventScrollDownOver, ui::kEventScrollAppear}) {
+  for (const auto& [way, scroll, events] : ways) {
+    for (const ui::EventType type : events) {
       for (const auto& [name, destroy] : acts) {
         SCOPED_TRACE(name + std::string(" in event ") + std::to_string(type) + " of " + way);
         auto window = std::make_unique<SkinWindow>(MakeList(R"(holdend="true")"));
@@ -230,11 +239,9 @@ TEST_F(ScrollingTest, CallbacksDestroyWhatCallsThem) {
           return true;
         });
         scroll(window.get());
-        test::RunUntil([&called] { return called; }, 100);
-        calls += called;
+        EXPECT_TRUE(test::RunUntil([&called] { return called; }));
       }
     }
-    EXPECT_GE(calls, 2) << way;
   }
 }
 

@@ -46,6 +46,7 @@ void SaveWindows(const std::vector<platform::WindowId>& windows, const std::stri
     canvas.FillRect({0, 0, all.width(), all.height()}, kDesk);
     for (const platform::WindowId window : windows) {
       const platform::ImagePtr one = act::Grab(window);
+      if (!one) continue;  // some go by themselves, and on a busy machine meanwhile
       canvas.DrawImage(one, {0, 0, one->width(), one->height()},
                        platform::Offset(platform::GetRect(window), -all.left, -all.top));
     }
