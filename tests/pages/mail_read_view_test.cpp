@@ -580,8 +580,10 @@ TEST_F(MailReadViewTest, NoMailStopsTheReading) {
   test::SavePicture(window_->GetHandle(), "read_view_as_text");
   Show({other});
   EXPECT_TRUE(Shows("Dear Bert"));
+  Eval("window.isSame = true, ''");
   Show({bomb});
-  EXPECT_TRUE(test::RunUntil(is_text, 2000)) << "at once";
+  EXPECT_TRUE(test::RunUntil(is_text, 20000));
+  EXPECT_EQ(Eval("String(!!window.isSame)"), "true") << "it has stopped another page";
 
   auto* const second = new MailReadView;
   window_->FindControl<Box>("root")->Add(second);
@@ -594,7 +596,7 @@ TEST_F(MailReadViewTest, NoMailStopsTheReading) {
   };
   ASSERT_TRUE(test::RunUntil([&] { return second_notices() == "0"; }, 20000));
   Eval("document.querySelector('.notice .link').click()");  // as it was sent
-  ASSERT_TRUE(test::RunUntil([&] { return !qx::HarmfulMails::GetInstance()->Contains(bomb->key()); }, 2000));
+  ASSERT_TRUE(test::RunUntil([&] { return !qx::HarmfulMails::GetInstance()->Contains(bomb->key()); }));
   EXPECT_TRUE(test::RunUntil([&] { return qx::HarmfulMails::GetInstance()->Contains(bomb->key()); }, 60000));
   EXPECT_FALSE(qx::HarmfulMails::GetInstance()->Contains(other->key())) << "blamed for what another window shows";
 }

@@ -84,7 +84,7 @@ Browser::~Browser() {
 bool Browser::Open(const std::string& url) {
   const int before = loads;
   view->Load(url);
-  return RunUntil([&] { return loads > before; }, 20000);
+  return RunUntil([&] { return loads > before; }, 60000);  // beside other tests a page of a megabyte takes half of it
 }
 
 std::string Browser::Eval(const std::string& script) {

@@ -28,7 +28,7 @@ TEST(Scheme, ShowsLargePages) {
   EXPECT_EQ(browser.status, 200);
   EXPECT_EQ(browser.Eval("last.textContent"), "the end");
   browser.view->Reload();
-  ASSERT_TRUE(test::RunUntil([&] { return browser.loads == 2; }));
+  ASSERT_TRUE(test::RunUntil([&] { return browser.loads == 2; }, 60000));
   EXPECT_EQ(browser.Eval("last.textContent"), "the end");
 }
 

@@ -121,9 +121,12 @@ TEST(View, TellsWhatTheMenuIsFor) {
   ASSERT_TRUE(browser.WaitFor("text.value", "tset "));
   Point word = Find(browser, "text");
   word.x = 40;
+  // The engine looks for mistakes when it has nothing else to do, such as answering clicks.
   ASSERT_TRUE(test::RunUntil([&] {
+    const size_t before = browser.menus.size();
     platform::testing::Click(browser.window, word, Button::kRight);
-    return !browser.menus.back().misspelled_word.empty();
+    return test::RunUntil([&] { return browser.menus.size() > before; }) &&
+           !browser.menus.back().misspelled_word.empty();
   }));
   EXPECT_EQ(browser.menus.back().misspelled_word, "tset");
   EXPECT_EQ(browser.menus.back().suggestions, std::vector<std::string>{"test"});

@@ -35,8 +35,9 @@ class MailSearchTest : public test::WindowTest {
   int Count() const { return page_->GetListState().count; }
   void Search(const std::string& text) {
     page_->FocusSearch();
-    window_->FindControl<ui::RichEdit>("re_search_mail")->SetSelAll();
-    test::act::Type(text);
+    auto* const edit = window_->FindControl<ui::RichEdit>("re_search_mail");
+    edit->SetSelAll();
+    edit->ReplaceSel(text, true);  // at once: who types slowly finds something for the first letters, too
   }
   // What was listed a moment ago comes into the index soon.
   bool IsIndexed(const std::string& word) {
