@@ -650,10 +650,10 @@ class FoundMailsTest : public MailControllerTest {
   void SelectFound(ui::MailController::AcceptCallback accepts) {
     UseAccount(AddAccount("lin@a.example"));
     search::SearchIndexUtil::AddIndex(account_, Store(entity::kInbox, "inbox", kMails));
-    const auto is_indexed = std::make_shared<bool>(false);
-    ASSERT_TRUE(test::RunUntil([&] {
-      qx::AreIndexesBehind({account_}, [is_indexed](bool behind) { *is_indexed = !behind; });
-      return *is_indexed;
+    ASSERT_TRUE(test::RunUntil([&] {  // one question after the other, or they hold the index up
+      const auto answered = client_.Expect<std::function<void(bool)>>();
+      qx::AreIndexesBehind({account_}, answered);
+      return !std::get<0>(answered.Wait());
     }));
     controller_->ShowFoundMails(
         {.expression = std::make_shared<storage::MatchExpression>(storage::MatchWordPrefixes({"inbox"}))},
