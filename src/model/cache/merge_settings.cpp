@@ -83,7 +83,10 @@ Json KeepCommon(const Json& base, const Json& ours, const Json& theirs) {
   const List known(base), mine(ours), others(theirs);
   Json common = Json::MakeArray();
   for (const std::string& key : known.order) {
-    if (mine.items.contains(key) && others.items.contains(key)) common.Add(known.items.at(key));
+    const Json& item = known.items.at(key);
+    const Json* const edited_at = item.Find(kEditedAt);
+    const bool is_here = mine.items.contains(key) || (edited_at && mine.items.contains(JsonWrite(*edited_at)));
+    if (is_here && others.items.contains(key)) common.Add(item);
   }
   return common;
 }

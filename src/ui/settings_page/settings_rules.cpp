@@ -50,7 +50,9 @@ void SettingsViewController::ChangeRule(int64_t account, const Rule& rule,
     LOG(WARNING) << "A mail rule has changed meanwhile, and stays as it is";
     return OnRulesChanged(account);
   }
-  change(&rules, found - rules.begin());
+  const size_t place = found - rules.begin(), count = rules.size();
+  change(&rules, place);
+  if (rules.size() == count) qx::NoteEditedRule(account, rule.timestamp, rules[place].timestamp);
   StoreRules(account, std::move(rules));
 }
 

@@ -4,6 +4,7 @@
 #include "engine/cloud/cloud_groups.h"
 #include "engine/lock/shortcut_manager.h"
 #include "engine/rules/filter_manager.h"
+#include "engine/rules/rule_folders.h"
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
@@ -173,6 +174,36 @@ TEST_F(CloudCachesTest, MailRulesTravelWithoutTheirVerdict) {
   ASSERT_EQ(rules.size(), 1u);
   EXPECT_EQ(rules[0].conditions.at(0).value, "invoice");
   EXPECT_TRUE(rules[0].invalid);  // found out here
+}
+
+TEST_F(CloudCachesTest, ARuleThatWasEditedDuringALogoutTakesThePlaceOfItsOldVersion) {
+  const auto make = [](int32_t timestamp, const char* value) {
+    shared::filter::Rule rule;
+    rule.conditions = {{.type = 3, .value = value}};
+    rule.operations = {{.type = 1}};
+    rule.timestamp = timestamp;
+    return rule;
+  };
+  const auto describe = [&] {
+    std::string text;
+    for (const auto& rule : qx::FilterManager::GetInstance()->GetRules(account_))
+      text += rule.conditions.at(0).value + " ";
+    return text;
+  };
+  qx::FilterManager::GetInstance()->set_rules(account_, {make(1, "edited"), make(2, "deleted"), make(3, "kept")});
+  Cloud()->MarkChanged(kClassifyRules);
+  const shared::Json there = JsonRead(Exchange().uploads.at(kClassifyRules));
+  Cloud()->SetTag(kClassifyRules, "1");
+  Cloud()->ForgetCopies();
+  int32_t timestamp = 1;
+  for (const int32_t now : {8, 9}) {
+    qx::FilterManager::GetInstance()->set_rules(account_, {make(3, "kept"), make(now, "new")});
+    qx::NoteEditedRule(account_, std::exchange(timestamp, now), now);
+    qx::SyncRulesToCloud(account_);
+  }
+  Restart();
+  Groups().Apply(kClassifyRules, there, "2");
+  EXPECT_EQ(describe(), "deleted kept new ");
 }
 
 TEST_F(CloudCachesTest, TheCloudAccountIsKeptSealedUntilTheLogout) {
