@@ -7,6 +7,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
+#include "platform/crypto/crypto.h"
 #include "shared/security.h"
 
 namespace cache {
@@ -37,6 +38,26 @@ void ReadProfile(const shared::Json& settings, CloudProfile* profile) {
   for (const auto& field : kProfileFields) settings.Get(field.key, &(profile->*field.member));
 }
 
+// Profiles that were changed before a logout and could not be sent, by the account to which they belong. Its id is a
+// secret.
+constexpr char kUnsent[] = "Unsent";
+
+shared::Json ReadUnsentProfiles() {
+  const shared::Json stored = ReadStoredObject(config::GetAppString("CloudProfiles"), "ReadUnsentProfiles");
+  const shared::Json* const unsent = stored.Find(kUnsent);
+  return unsent ? *unsent : shared::Json();
+}
+
+void StoreUnsentProfiles(shared::Json unsent) {
+  shared::Json stored = ReadStoredObject(config::GetAppString("CloudProfiles"), "StoreUnsentProfiles");
+  stored.Set(kUnsent, std::move(unsent));
+  config::StoreAppText("CloudProfiles", shared::JsonWrite(stored));
+}
+
+std::string HashOwner(const std::string& cloud_id) {
+  return platform::crypto::HashHex(platform::crypto::HashKind::kSha256, cloud_id);
+}
+
 }  // namespace
 
 std::string AppCloudCache::GetSyncTag(int group) const {
@@ -54,11 +75,26 @@ void AppCloudCache::SetCloudToken(const std::string& token) {
 void AppCloudCache::SetCloudId(const std::string& id) {
   info_.cloud_id = id;
   SaveCloudInfo();
+  shared::Json unsent = ReadUnsentProfiles();
+  const shared::Json* const profile = id.empty() ? nullptr : unsent.Find(HashOwner(id));
+  if (!profile) return;
+  profile_sync_.Read(*profile);
+  if (const shared::Json* const settings = profile->Find("Settings")) ReadProfile(*settings, &profile_);
+  unsent.Remove(HashOwner(id));
+  StoreUnsentProfiles(std::move(unsent));
+  SaveProfile();
 }
 
 void AppCloudCache::Clear() {
   hotkeys_sync_.ForgetCopy();
   SaveHotkeys();
+  if (profile_sync_.MustUpload() && !info_.cloud_id.empty()) {
+    profile_sync_.ForgetCopy();
+    shared::Json unsent = ReadUnsentProfiles(), profile = profile_sync_.ToJson();
+    profile.Set("Settings", WriteProfile());
+    unsent.Set(HashOwner(info_.cloud_id), std::move(profile));
+    StoreUnsentProfiles(std::move(unsent));
+  }
   profile_sync_ = {};
   profile_ = {};
   SaveProfile();
@@ -261,6 +297,7 @@ void AppCloudCache::SaveHotkeys() const {
 void AppCloudCache::SaveProfile() const {
   shared::Json value = profile_sync_.ToJson();
   value.Set("Settings", WriteProfile());
+  if (shared::Json unsent = ReadUnsentProfiles(); !unsent.IsNull()) value.Set(kUnsent, std::move(unsent));
   config::StoreAppText("CloudProfiles", shared::JsonWrite(value));
 }
 

@@ -206,6 +206,24 @@ TEST_F(CloudCachesTest, ARuleThatWasEditedDuringALogoutTakesThePlaceOfItsOldVers
   EXPECT_EQ(describe(), "deleted kept new ");
 }
 
+TEST_F(CloudCachesTest, AProfileThatCouldNotBeSentBeforeTheLogoutWaitsForItsAccount) {
+  AppCloudCache* cloud = GetAppCloudCache();
+  cloud->SetCloudId("one");
+  cloud->ApplyProfile(JsonRead(R"({"nickname":"An","company":"Firm"})"), "1");
+  cloud->SetProfileField(AppCloudCache::kNickname, "Anna");
+  cloud->Clear();
+  EXPECT_EQ(cloud->GetProfile().nickname, "");
+  Restart();
+  cloud = GetAppCloudCache();
+  cloud->SetCloudId("another");
+  EXPECT_EQ(cloud->GetProfile().nickname, "");
+  cloud->Clear();
+  cloud->SetCloudId("one");
+  cloud->ApplyProfile(JsonRead(R"({"nickname":"An","company":"Other"})"), "2");  // changed elsewhere meanwhile
+  EXPECT_EQ(cloud->GetProfile().nickname + cloud->GetProfile().company, "AnnaOther");
+  EXPECT_TRUE(cloud->profile_sync()->MustUpload());
+}
+
 TEST_F(CloudCachesTest, TheCloudAccountIsKeptSealedUntilTheLogout) {
   GetAppCloudCache()->SetCloudToken("the token");
   GetAppCloudCache()->SetBinding(2, {"old", "Anna", "picture"});
