@@ -50,7 +50,10 @@ bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts
   if (card.CID > 0 && !provider->GetEtag(card.CID, &etag)) return true;  // its account has just gone
   card.Status = entity::kCardInStep;
   const std::string there = card.Raw;
-  if (card.CID > 0 && provider->GetVCard(card.CID, &old)) {
+  const bool is_here = card.CID > 0 && provider->GetVCard(card.CID, &old);
+  // Deleted before it was known that the server has it: it still has to go there.
+  if (card.CID > 0 && !is_here && etag.empty()) return provider->SetEtag(card.CID, card.Etag);
+  if (is_here) {
     // A telephone that takes the group for a person may have stored it as one.
     const bool lost_members = old.Type == entity::kContactGroup && !IsGroup(storage, card);
     if (lost_members || old.Status == entity::kCardToBeUploaded) {
@@ -78,14 +81,11 @@ bool KeepGroupHere(ContactsStorage* storage, entity::VCard refused, entity::VCar
 
 bool NoteUpload(ContactsStorage* storage, entity::VCard card, const std::string& edited) {
   storage::VCardSyncProvider* const provider = storage->vcard_provider();
-  std::string etag;
-  if (!provider->GetEtag(card.CID,
-                         &etag)) {  // deleted before the server was known to have it: it still has to go there
+  entity::VCard now;
+  if (!provider->GetVCard(card.CID, &now)) {  // deleted meanwhile: it still has to go there
     card.Status = entity::kCardToBeDeleted;
     return provider->Save(&card);
   }
-  entity::VCard now;
-  if (!provider->GetVCard(card.CID, &now)) return provider->SetEtag(card.CID, card.Etag);
   if (now.Type == entity::kContactGroup && !IsGroup(storage, card))
     return KeepGroupHere(storage, std::move(card), std::move(now));
   if (now.Raw != edited) {

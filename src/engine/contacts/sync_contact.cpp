@@ -1,6 +1,10 @@
 #include "engine/contacts/sync_contact.h"
 
+#include "engine/contacts/address_books.h"
 #include "entity/vcard.h"
+#include "model/cache/accounts.h"
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
 #include "model/lookup/contact_factory.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
@@ -41,6 +45,34 @@ int64_t SaveEditedCard(entity::VCard card, const std::string& original, StoredCo
   return card.CID;
 }
 
+std::set<int64_t> GetSynchronisedBooks() {
+  std::set<int64_t> books;
+  if (cache::GetAppCloudCache()->HasAnyBinding()) books.insert(kLocalBook);
+  for (const int64_t account : cache::GetAccountIds()) {
+    if (cache::HasContactServer(account)) books.insert(account);
+  }
+  return books;
+}
+
+// A server may have a card of which it is not known, from an upload whose answer was lost: it is to be deleted there,
+// too.
+bool DeleteCards(const std::vector<int64_t>& cids, const std::set<int64_t>& books) {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  return storage->ExecuteInTransaction([&] {
+    std::vector<entity::VCard> doubtful;
+    for (const int64_t cid : cids) {
+      entity::VCard card;
+      const bool is_stored = storage->vcard_provider()->GetVCard(cid, &card);
+      if (is_stored && card.Etag.empty() && !card.Href.empty() && books.contains(card.AccountId)) {
+        card.Status = entity::kCardToBeDeleted;
+        doubtful.push_back(std::move(card));
+      }
+    }
+    return storage->DeleteContacts(cids, false) &&
+           std::ranges::all_of(doubtful, [&](entity::VCard& card) { return storage->vcard_provider()->Save(&card); });
+  });
+}
+
 }  // namespace
 
 bool ReadStoredContact(int64_t cid, StoredContacts* stored) {
@@ -65,7 +97,7 @@ bool ReadStoredContact(int64_t cid, StoredContacts* stored) {
 
 void SyncContact::Delele(const std::vector<int64_t>& cids, std::function<void()> callback) {
   shared::PostTaskForResult(
-      shared::QX_DB, [cids] { return storage::ContactsStorage::GetInstance()->DeleteContacts(cids, false); },
+      shared::QX_DB, [cids, books = GetSynchronisedBooks()] { return DeleteCards(cids, books); },
       [cids, callback = std::move(callback)](bool deleted) {
         if (deleted) {
           ContactFactory::UpdateContactViews(cids, {});

@@ -489,6 +489,36 @@ TEST_F(ContactSyncTest, NoCardGoesWithoutTheServersWord) {
   EXPECT_EQ(ReadHere(cid).CID, 0);
 }
 
+// The server has taken the card, and its answer was lost. The user deletes it before the next synchronisation, or while
+// that has just found the card there.
+TEST_F(ContactSyncTest, ACardWhoseUploadBrokeOffIsDeletedThereToo) {
+  ASSERT_EQ(Sync(), nullptr);
+  for (const bool found : {false, true}) {
+    const int64_t cid = SaveHere(0, "u", "FN:Ann");
+    PutThere("u", "FN:Ann");
+    DeleteHere(cid);
+    if (found) {
+      std::string etag;
+      for (const std::string& header : server_.Ask("GET", Path("u.vcf")).headers) {
+        if (header.starts_with("ETag: ")) etag = header.substr(6);
+      }
+      const auto taken = client_.Expect<std::function<void(const StoredContacts&, const shared::ErrorPtr&)>>();
+      ContactSyncVCardDefaultStorage({.account_id = account_})
+          .UpdateVCards({{.CID = cid,
+                          .AccountId = account_,
+                          .Type = kPersonal,
+                          .Etag = etag,
+                          .Href = "u.vcf",
+                          .Raw = MakeCard("u", "FN:Ann")}},
+                        taken);
+      EXPECT_EQ(std::get<1>(taken.Wait()), nullptr);
+    }
+    ASSERT_EQ(Sync(), nullptr);
+    EXPECT_EQ(Contacts(), "");
+    EXPECT_EQ(server_.Get(Path("u.vcf")), "");
+  }
+}
+
 // Whatever happens while a synchronisation runs, the next ones make both sides alike.
 TEST_F(ContactSyncTest, BothSidesAgreeInTheEnd) {
   ASSERT_EQ(Sync(), nullptr);
