@@ -23,6 +23,8 @@
 namespace qx {
 namespace {
 
+using Attachments = std::vector<entity::MailAttachmentPtr>;
+
 constexpr const char* kName = "qx::SaveDraftFlowIMAP";
 
 shared::ErrorPtr MakeConfigError() {
@@ -34,8 +36,8 @@ shared::ErrorPtr MakeStorageError() {
   return shared::MakeLogicError(0, kName, "The draft cannot be read or marked now.");
 }
 
-// Whoever moves an old mail wants it on the server, though one of its files is gone for good. QX_DB.
-bool LeaveOutLostFiles(storage::AccountStorage* storage, entity::Mail* mail) {
+// Whoever saves a draft, or moves an old mail, wants it on the server, though one of its files is gone for good. QX_DB.
+bool LeaveOutLostFiles(storage::AccountStorage* storage, entity::Mail* mail, Attachments* left_out) {
   const auto lost = std::ranges::stable_partition(mail->attachments, [](const entity::MailAttachmentPtr& attachment) {
     return platform::PathExists(entity::GetFilePath(*attachment));
   });
@@ -45,6 +47,7 @@ bool LeaveOutLostFiles(storage::AccountStorage* storage, entity::Mail* mail) {
     if (part) part->RemoteId.clear();  // there it is another part's
     return storage->attachment_provider()->UpdateAttachment(*attachment);
   });
+  left_out->assign(lost.begin(), lost.end());
   mail->attachments.erase(lost.begin(), lost.end());
   return stored;
 }
@@ -89,8 +92,8 @@ SaveDraftFlowIMAP::Draft SaveDraftFlowIMAP::LoadDraft(int64_t account, int64_t m
   } else {
     draft.may_be_there = true;
   }
-  if (draft.mail && !draft.mail->meta->BelongsToServer()) {
-    draft.readable = draft.readable && LeaveOutLostFiles(storage, draft.mail.get());
+  if (draft.mail) {
+    draft.readable = draft.readable && LeaveOutLostFiles(storage, draft.mail.get(), &draft.lost);
   }
   return draft;
 }
@@ -99,6 +102,7 @@ void SaveDraftFlowIMAP::DidGetLocalMail(const Draft& draft) {
   if (!draft.readable) return FinishWith(MakeStorageError());
   if (!draft.mail) return FinishWithSuccess();
   mail_ = draft.mail;
+  if (cache::GetMailboxById(account_id_, mail_->meta->Mailbox).Type == entity::kDrafts) lost_ = draft.lost;
   if (draft.may_be_there) return FindOnServer();
   UploadAttach();
 }

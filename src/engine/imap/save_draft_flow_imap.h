@@ -24,6 +24,7 @@ class SaveDraftFlowIMAP final : public SaveDraftFlow {
     bool readable = false;               // false: the account's database cannot be used now
     std::shared_ptr<entity::Mail> mail;  // null: deleted, or already there
     bool may_be_there = false;
+    Attachments lost;  // which `mail` has no more
   };
   static Draft LoadDraft(int64_t account, int64_t mail);  // QX_DB
   struct Stored {

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "engine/frame/detach_flow.h"
+#include "entity/mail.h"
 #include "model/lookup/flow_types.h"
 
 namespace qx {
@@ -17,13 +18,19 @@ class SaveDraftFlow : public DetachFlow {
   virtual void Run() = 0;                                                       // once; keeps the flow until it ends
 
  protected:
+  using Attachments = std::vector<entity::MailAttachmentPtr>;
   void FinishWith(const shared::ErrorPtr& error);
 
   const int64_t account_id_, mail_id_;
   const int priority_;
+  Attachments lost_;  // files of the draft that are gone: it goes without them, and the user hears of it then
 
  private:
   DoneCallback callback_;
 };
+
+// The main window sets it, and tells the user: the draft has gone to the server without files that are lost.
+using LostFilesHook = std::function<void(const entity::MailKey& draft, const std::vector<entity::MailAttachmentPtr>&)>;
+LostFilesHook& GetLostFilesHook();
 
 }  // namespace qx

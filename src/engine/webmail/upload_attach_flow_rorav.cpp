@@ -63,6 +63,10 @@ UploadAttachFlowRorav::Origin UploadAttachFlowRorav::FindOrigin(const entity::Ma
   return {};
 }
 
+bool UploadAttachFlowRorav::IsLost(const entity::MailAttachment& file) {
+  return !FindServerCopy(file) && !platform::PathExists(entity::GetFilePath(file));
+}
+
 UploadAttachFlowRorav::UploadAttachFlowRorav(std::shared_ptr<entity::Mail> mail)
     : mail_(std::move(mail)), account_(mail_->meta->account_id), origin_(FindOrigin(*mail_->meta)) {}
 

@@ -27,6 +27,7 @@ class UploadAttachFlowRorav {
 
   explicit UploadAttachFlowRorav(std::shared_ptr<entity::Mail> mail);  // which is the flow's own: its text changes
   void Start(ProgressCallback progress, Callback callback);            // once
+  static bool IsLost(const entity::MailAttachment& file);              // neither the disk nor the server has it
 
   const entity::Mail& mail() const { return *mail_; }
   // Of each attachment of the mail, in the composition. 0: the server did not tell it.

@@ -260,13 +260,26 @@ void SendMailFlowRorav::MarkOriginal() const {
 void SaveDraftFlowRorav::Run() {
   Start();
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_id_, mail = mail_id_] { return storage::LoadFullMail(account, mail); },
-      weak_.Bind([this](const std::shared_ptr<entity::Mail>& draft) { DidLoadDraft(draft); }));
+      shared::QX_DB, [account = account_id_, mail = mail_id_] { return LoadDraft(account, mail); },
+      weak_.Bind([this](const Draft& draft) { DidLoadDraft(draft); }));
   if (!posted) FinishWith(MakeNoAccountError("qx::SaveDraftFlowRorav"));
 }
 
-void SaveDraftFlowRorav::DidLoadDraft(const std::shared_ptr<entity::Mail>& draft) {
-  if (!draft) return FinishWith(nullptr);  // deleted meanwhile
+SaveDraftFlowRorav::Draft SaveDraftFlowRorav::LoadDraft(int64_t account, int64_t mail) {
+  Draft draft{.mail = storage::LoadFullMail(account, mail)};
+  if (!draft.mail) return draft;
+  Attachments& files = draft.mail->attachments;
+  const auto lost = std::ranges::stable_partition(
+      files, [](const entity::MailAttachmentPtr& file) { return !UploadAttachFlowRorav::IsLost(*file); });
+  draft.lost.assign(lost.begin(), lost.end());
+  files.erase(lost.begin(), lost.end());
+  return draft;
+}
+
+void SaveDraftFlowRorav::DidLoadDraft(const Draft& loaded) {
+  const std::shared_ptr<entity::Mail>& draft = loaded.mail;
+  if (!draft) return FinishWith(nullptr);
+  lost_ = loaded.lost;
   if (storage::IsValidRemoteId(draft->meta->RemoteId)) old_id_ = draft->meta->RemoteId;
   if (IsComposedThere(*draft)) {
     uploader_ = std::make_unique<UploadAttachFlowRorav>(draft);

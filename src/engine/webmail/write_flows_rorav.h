@@ -49,7 +49,13 @@ class SaveDraftFlowRorav final : public SaveDraftFlow {
  private:
   using Parts = std::vector<std::pair<int64_t, int64_t>>;  // attachment → part of the server's new version
 
-  void DidLoadDraft(const std::shared_ptr<entity::Mail>& draft);
+  struct Draft {
+    std::shared_ptr<entity::Mail> mail;  // null: deleted meanwhile
+    Attachments lost;                    // which it has no more
+  };
+  static Draft LoadDraft(int64_t account, int64_t mail);  // QX_DB
+
+  void DidLoadDraft(const Draft& draft);
   void DidWriteMessage(const std::shared_ptr<mail::MessageSource>& message);
   void SaveComposition(const std::string& composition);
   void DidSave(const std::string& new_id, const Parts& parts);

@@ -5,6 +5,7 @@
 
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
+#include "engine/uplink/save_draft_flow.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/statistics.h"
 #include "entity/account_traits.h"
@@ -22,6 +23,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sent_mail.h"
 #include "ui/base/main_window_base.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/reverify_util.h"
@@ -50,11 +52,11 @@ bool WaitsForUser(const entity::MailMeta& mail, storage::MailPropertyProvider* p
 }
 
 // "": all files are there.
-std::string DescribeMissingAttachments(const entity::Mail& mail) {
+std::string DescribeMissingAttachments(const std::vector<entity::MailAttachmentPtr>& attachments) {
   constexpr int kLongestName = 20;
   std::string name;
   int count = 0;
-  for (const entity::MailAttachmentPtr& attachment : mail.attachments) {
+  for (const entity::MailAttachmentPtr& attachment : attachments) {
     if (entity::HasWholeFile(*attachment)) continue;
     ++count;
     if (name.empty()) name = attachment->Name.empty() ? platform::NameOf(attachment->LocalPath) : attachment->Name;
@@ -63,6 +65,24 @@ std::string DescribeMissingAttachments(const entity::Mail& mail) {
   const char* const text =
       count == 1 ? "STRID_MAIL_WRITE_ATTACH_IS_INVALID_RESEND2" : "STRID_MAIL_WRITE_ATTACH_IS_INVALID_RESEND1";
   return FormatString(GetStringById(text), shared::Utf16Prefix(name, kLongestName), count);
+}
+
+MsgBox* MakeLostFilesBox(const entity::MailKey& mail, const std::string& text) {
+  const std::string id = "lost files " + std::to_string(mail.account_id) + " " + std::to_string(mail.mail_id);
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(id)) open->Destroy();
+  auto* const box = new MsgBox;
+  box->SetWindowId(id);
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(text);
+  box->SetButtonTexts("STRID_SEND_MAIL_ERROR_REWRITE", "", "STRID_CANCEL");
+  box->CloseOnAccountEvent(mail.account_id);
+  return box;
+}
+
+std::function<void(int result)> EditWhenAsked(const entity::MailKey& mail) {
+  return [mail](int result) {
+    if (result == MsgBox::kYes) EditMail(mail);
+  };
 }
 
 void ShowFailure(int64_t account, int64_t mail, const std::string& subject, const qx::SendFailure& failure) {
@@ -88,12 +108,14 @@ MainWindowSending::MainWindowSending(MainWindowBase* window) : window_(window) {
   qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = ask_login};
   accounts_.OnAccountAdded = [this](const entity::AccountMeta& account) { RememberLogin(account.id); };
   accounts_.OnAccountVerified = [this](const entity::AccountMeta& account) { SendWaitingMails(account.id); };
+  qx::GetLostFilesHook() = std::bind_front(&MainWindowSending::OnDraftFilesLost, this);
   reports_.OnSendReport = std::bind_front(&MainWindowSending::OnReport, this);
 }
 
 MainWindowSending::~MainWindowSending() {
   current = nullptr;
   qx::GetSendFailureWindows() = {};
+  qx::GetLostFilesHook() = {};
 }
 
 void MainWindowSending::RememberLogin(int64_t account) {
@@ -171,17 +193,21 @@ void MainWindowSending::DidLoadMail(const entity::MailKey& key, const StoredMail
 }
 
 bool MainWindowSending::CheckSendAttachments(const entity::Mail& mail) {
-  const std::string text = DescribeMissingAttachments(mail);
+  const std::string text = DescribeMissingAttachments(mail.attachments);
   if (text.empty()) return true;
-  auto* const box = new MsgBox;
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubject(text);
-  box->SetButtonTexts("STRID_SEND_MAIL_ERROR_REWRITE", "", "STRID_CANCEL");
-  box->CloseOnAccountEvent(mail.meta->account_id);
-  box->ShowModal(window_->GetHandle(), [key = mail.meta->key()](int result) {
-    if (result == MsgBox::kYes) EditMail(key);
-  });
+  const entity::MailKey key = mail.meta->key();
+  told_of_lost_files_.insert(key);
+  MakeLostFilesBox(key, text)->ShowModal(window_->GetHandle(), EditWhenAsked(key));
   return false;
+}
+
+// Who has tried to send it, or is writing on it, knows.
+void MainWindowSending::OnDraftFilesLost(const entity::MailKey& draft,
+                                         const std::vector<entity::MailAttachmentPtr>& lost) {
+  if (FindMailWriteWindow(draft) || !told_of_lost_files_.insert(draft).second) return;
+  const WindowId main = window_->GetHandle();
+  MakeLostFilesBox(draft, DescribeMissingAttachments(lost))
+      ->ShowAbove(platform::IsVisible(main) ? main : 0, platform::Show::kNoActivate, EditWhenAsked(draft));
 }
 
 void MainWindowSending::DidSaveToOutbox(const StoredMail& stored, const entity::MailPtr& queued,

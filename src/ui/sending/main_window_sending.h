@@ -37,6 +37,7 @@ class MainWindowSending {
   void RememberLogin(int64_t account);
   void SendWaitingMails(int64_t account);  // which only lacked the right password, also since an earlier run
   void OnReport(const std::vector<qx::SendMailResult>& results);
+  void OnDraftFilesLost(const entity::MailKey& draft, const std::vector<entity::MailAttachmentPtr>& lost);
 
   struct StoredMail {
     entity::MailPtr mail;  // null: there is none to be sent
@@ -54,7 +55,8 @@ class MainWindowSending {
   // By account, how it logged in for sending when a mail was refused, or at the start. Mails wait until that changes:
   // an account is also verified whenever it has received, which says nothing about sending.
   std::map<int64_t, std::shared_ptr<const entity::SMTPServerConfig>> logins_;
-  std::set<int64_t> refused_;  // accounts; until one of their mails is sent, or the login is another
+  std::set<int64_t> refused_;                     // accounts; until one of their mails is sent, or the login is another
+  std::set<entity::MailKey> told_of_lost_files_;  // drafts, in this run
   notify::AccountNotificationDelegate accounts_;
   notify::SendNotificationDelegate reports_;
   platform::WeakBinder weak_;

@@ -8,6 +8,7 @@
 #include "engine/uplink/uplink_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/ids.h"
+#include "platform/files/files.h"
 #include "storage/mail/server_ids.h"
 #include "tests/engine_harness/client.h"
 
@@ -105,6 +106,35 @@ TEST_F(SaveDraftFlowTest, OneThatWasSavedOfflineComesWithItsFolder) {
   server_.Start();
   EXPECT_TRUE(sync_folders());
   ExpectDrafts(&client, account, {{"offline", 1}});
+}
+
+TEST_F(SaveDraftFlowTest, ADraftWhoseFileIsGoneGoesWithoutItAndTheUserHearsOfThatOnce) {
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret");
+  std::vector<std::string> told;
+  GetLostFilesHook() = [&](const entity::MailKey&, const std::vector<entity::MailAttachmentPtr>& lost) {
+    for (const entity::MailAttachmentPtr& file : lost) told.push_back(file->Name);
+  };
+  server_.Kill();
+  const auto mail = Write(account, "with files");
+  for (const std::string name : {"lost", "here"}) {
+    const std::string path = profile_ / name;
+    test::WriteText(path, "file " + name);
+    mail->attachments.push_back(entity::CreateMailAttachmentForAccountType(entity::kImap));
+    mail->attachments.back()->Name = name;
+    mail->attachments.back()->LocalPath = path;
+  }
+  const entity::MailPtr draft = Save(&client, mail, {});
+  ASSERT_TRUE(draft && platform::DeletePath(draft->attachments[0]->LocalPath, false));
+  server_.Start();
+  const auto synced = client.Expect<SyncFoldersCallback>();
+  SyncFolders(account, 2, synced);
+  EXPECT_FALSE(std::get<2>(synced.Wait()));
+  for (int pass = 0; pass < 2; ++pass) ExpectDrafts(&client, account, {{"with files", 1}});
+  EXPECT_EQ(told, std::vector<std::string>{"lost"});
+  const std::string there = server_.ReadMails(kUser, kDrafts).at(0);
+  EXPECT_TRUE(there.contains("ZmlsZSBoZXJl")) << there;  // "file here"
+  GetLostFilesHook() = {};
 }
 
 TEST_F(SaveDraftFlowTest, AClientThatIsKilledKeepsEachDraftOnce) {

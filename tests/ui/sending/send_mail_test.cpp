@@ -1,5 +1,6 @@
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
+#include "engine/uplink/save_draft_flow.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
@@ -214,6 +215,20 @@ TEST_F(SendMailTest, AMailWhoseFileIsGoneIsNotSent) {
     EXPECT_EQ(test::TakeWrittenMail(), "4 " + std::to_string(draft->meta->LocalId));
     EXPECT_TRUE(ReadOutbox().empty());
   }
+}
+
+TEST_F(SendMailTest, OfADraftThatWentToTheServerWithoutItsFileTheUserHearsOnce) {
+  const entity::MailPtr draft = SaveDraft("bert@example.com", {"plan.pdf"});
+  platform::DeletePath(draft->attachments[0]->LocalPath, false);
+  const auto tell = [&] {
+    qx::GetLostFilesHook()(draft->meta->key(), draft->attachments);
+    return test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 500);
+  };
+  ASSERT_TRUE(tell());
+  EXPECT_EQ(test::TextOf(test::FindOpen<MsgBox>(), "subject"), "附件“plan.pdf”已不存在，请重新编辑后发送");
+  test::Click(test::FindOpen<MsgBox>(), "btn_cancel");
+  ASSERT_TRUE(test::RunUntil([] { return !test::FindOpen<MsgBox>(); }));
+  EXPECT_FALSE(tell());
 }
 
 class SendMailErrorWindowTest : public test::WindowTest {
