@@ -1,6 +1,7 @@
 #include "engine/exchange/exchange_command.h"
 
 #include "engine/accounts/heard_logins.h"
+#include "engine/accounts/refused_logins.h"
 #include "engine/exchange/exchange_account.h"
 #include "engine/exchange/exchange_repairs.h"
 #include "engine/frame/flow_scheduler.h"
@@ -27,6 +28,13 @@ void ExchangeCommand::Send() {
   if (!server_) {
     // Never during Run.
     shared::PostTaskToMain(weak_.Bind([this] { Fail(MakeNoAccountError("qx::ExchangeCommand")); }));
+    return;
+  }
+  if (const shared::ErrorPtr refusal = RefusedLogins::GetInstance()->FindRefusal(account_, server_->pass)) {
+    shared::PostTaskToMain(weak_.Bind([this, refusal] {
+      const auto fail = fail_;  // it may delete this
+      fail(refusal);
+    }));
     return;
   }
   send_(server_);
@@ -64,7 +72,10 @@ void ExchangeCommand::Fail(const shared::ErrorPtr& error) {
   // With another password somebody has only been too late.
   const as::ServerPtr server = GetExchangeServer(account_);
   const bool is_refused = error->domain == kHttpDomain && error->code == 401;
-  if (is_refused && server && server->pass == server_->pass) HearLogin(account_, false);
+  if (is_refused && server && server->pass == server_->pass) {
+    RefusedLogins::GetInstance()->DidRefuse(account_, server->pass, error);
+    HearLogin(account_, false);
+  }
   const auto fail = fail_;  // it may delete this
   fail(error);
 }

@@ -12,6 +12,7 @@
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "protocol/base/operation_manager.h"
+#include "protocol/base/session_manager.h"
 #include "protocol/smtp/smtp_operations.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_app_storage.h"
@@ -117,7 +118,9 @@ void SendMailFlowSMTP::Run() {
             << ", ssl: " << static_cast<int>(server.sslType) << ", user: " << server.user
             << ", pass empty: " << server.pass.empty();
 
-  auto operation = std::make_shared<mail::SMTPSendOperation>(CreateSMTPSessionInfo(server), 2);
+  const auto login = CreateSMTPSessionInfo(server);
+  mail::SessionManager::GetInstance()->LetLoginBeTried(*login);
+  auto operation = std::make_shared<mail::SMTPSendOperation>(login, 2);
   operation->SetMail(mail_);
   operation->SetSender(from);
   operation->SetRecipients(recipients);

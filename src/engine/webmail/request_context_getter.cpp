@@ -1,8 +1,12 @@
 #include "engine/webmail/request_context_getter.h"
 
+#include "engine/accounts/heard_logins.h"
+#include "engine/accounts/refused_logins.h"
 #include "engine/cloud/velmark_core.h"
 #include "model/cache/accounts.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/rorav/token_manager.h"
+#include "shared/thread_manager.h"
 
 namespace qx {
 namespace {
@@ -14,7 +18,19 @@ class StoredLogins final : public rorav::TokenProvider {
     const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
     auto* const tokens = rorav::TokenManager::GetInstance();
     if (!config || !config->RoravServerConfig) return tokens->GetTokenInfo(account, std::move(callback));
-    tokens->Login(account, config->RoravServerConfig->user, config->RoravServerConfig->pass, std::move(callback));
+    const auto server = config->RoravServerConfig;
+    if (const shared::ErrorPtr refusal = RefusedLogins::GetInstance()->FindRefusal(account, server->pass)) {
+      shared::PostTaskToMain([callback = std::move(callback), refusal] { callback(nullptr, refusal); });
+      return;
+    }
+    tokens->Login(account, server->user, server->pass,
+                  [account, password = server->pass, callback = std::move(callback)](const rorav::TokenInfoPtr& token,
+                                                                                     const shared::ErrorPtr& error) {
+                    const bool is_refused = mail::MeaningOf(error) == mail::Meaning::kLoginRefused;
+                    if (is_refused) RefusedLogins::GetInstance()->DidRefuse(account, password, error);
+                    if (!error || is_refused) HearLogin(account, !error);
+                    callback(token, error);
+                  });
   }
   void Invalidate(int64_t account) override { rorav::TokenManager::GetInstance()->Invalidate(account); }
 };

@@ -33,14 +33,13 @@ SessionManager::~SessionManager() {
   EndThreads();
 }
 
+void SessionManager::LetLoginBeTried(const SessionInfo& info) {
+  if (const std::shared_ptr<SessionQueue> queue = FindQueue(info.GetKey())) queue->LetLoginBeTried();
+}
+
 void SessionManager::RemoveSessions(const std::string& key) {
-  std::shared_ptr<SessionQueue> queue;
-  {
-    std::lock_guard guard(lock_);
-    const auto found = queues_.find(key);
-    if (found == queues_.end()) return;
-    queue = found->second;
-  }
+  const std::shared_ptr<SessionQueue> queue = FindQueue(key);
+  if (!queue) return;
   queue->LiftConfinement();
   LOG(INFO) << "Removing all " << queue->EndSessions() << " sessions associated to key: " << key;
 }
@@ -59,6 +58,12 @@ std::shared_ptr<SessionQueue> SessionManager::GetQueue(const SessionInfo& info, 
   std::shared_ptr<SessionQueue>& queue = queues_[info.GetKey()];
   if (!queue) queue = std::make_shared<SessionQueue>(protocol);
   return queue;
+}
+
+std::shared_ptr<SessionQueue> SessionManager::FindQueue(const std::string& key) const {
+  std::lock_guard guard(lock_);
+  const auto found = queues_.find(key);
+  return found == queues_.end() ? nullptr : found->second;
 }
 
 std::vector<std::shared_ptr<SessionQueue>> SessionManager::GetQueues() const {

@@ -20,6 +20,8 @@ class SessionManager : public platform::NetworkObserver, public proxy::CustomPro
 
   // Ends resting sessions now and busy ones after their operation; lifts the key's confinement.
   void RemoveSessions(const std::string& key);
+  // The user wants something of the server: a login that it has refused is tried now, unless that was done just before.
+  void LetLoginBeTried(const SessionInfo& info);
   // The proxy or the network changed: the same for all keys, and waiting IDLEs connect anew at once.
   void RemoveAllSessions();
 
@@ -31,6 +33,7 @@ class SessionManager : public platform::NetworkObserver, public proxy::CustomPro
 
   std::shared_ptr<SessionQueue> GetQueue(const SessionInfo& info,
                                          const SessionProtocol& protocol);  // null after the shut-down
+  std::shared_ptr<SessionQueue> FindQueue(const std::string& key) const;    // null: nobody has asked for it yet
   bool RaisePriority(uint64_t id, int priority);
   void Shutdown();
   void EndThreads();

@@ -11,7 +11,6 @@ namespace mail {
 namespace {
 
 constexpr int kBackgroundPriority = 1;  // and below
-constexpr int64_t kConfinementMs = 15 * 60 * 1000;
 constexpr int64_t kShortageMs = 10 * 60 * 1000;
 constexpr std::chrono::seconds kPauseBeforeIdle(1);  // work seldom comes alone
 
@@ -118,6 +117,11 @@ void SessionQueue::InterruptIdle() {
 void SessionQueue::LiftConfinement() {
   std::lock_guard guard(lock_);
   refused_ = accepted_ = nullptr;
+}
+
+void SessionQueue::LetLoginBeTried() {
+  std::lock_guard guard(lock_);
+  pauses_.LetBeTried();
 }
 
 bool SessionQueue::HasOperations() const {
@@ -228,8 +232,7 @@ int SessionQueue::CountOthers(const Worker* worker) const {
 // from before tells nothing of the login.
 bool SessionQueue::IsConfined(MailOperation* operation) {
   if (!refused_ || operation->passes_confinement_ || !refused_->HasCredentialsOf(*operation->info_)) return false;
-  if (platform::TicksMs() < confined_until_) return true;
-  confined_until_ = platform::TicksMs() + kConfinementMs;
+  if (!pauses_.MayTry()) return true;
   operation->fresh_connection_ = true;
   return false;
 }
@@ -357,8 +360,9 @@ void SessionQueue::DidLogIn(ErrorCode code, const SessionInfoPtr& info) {
   {
     std::lock_guard guard(lock_);
     if (accepted || code == ErrorCode::Authentication) {
+      if (!refused_ || !refused_->HasCredentialsOf(*info)) pauses_ = {};
       refused_ = accepted ? nullptr : info;
-      confined_until_ = platform::TicksMs() + kConfinementMs;
+      if (!accepted) pauses_.DidRefuse();
     }
     if (std::exchange(accepted_, accepted ? info : nullptr) && accepted) return;
   }

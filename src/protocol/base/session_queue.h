@@ -16,6 +16,7 @@
 #include <thread>
 #include <vector>
 
+#include "protocol/base/login_pauses.h"
 #include "protocol/base/mail_operation.h"
 #include "protocol/base/session.h"
 #include "protocol/base/session_protocol.h"
@@ -38,6 +39,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   int EndSessions();
   void InterruptIdle();  // waiting IDLEs connect anew
   void LiftConfinement();
+  void LetLoginBeTried();
   bool ends_its_work() const { return protocol_.ends_its_work; }
   bool HasOperations() const;
   bool HasSessions() const;
@@ -89,7 +91,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   int64_t short_until_ = 0;
   int64_t disconnected_at_ = 0;  // ticks. One of ours ended. 0: none did
   SessionInfoPtr refused_;       // null: not confined. Its credentials are not tried again
-  int64_t confined_until_ = 0;   // ticks
+  LoginPauses pauses_;           // of these
   SessionInfoPtr accepted_;      // by the last login. null: it was refused, or there was none
 };
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "engine/accounts/log_in.h"
 #include "engine/conversations/list_session_service.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
@@ -225,6 +226,7 @@ void MailController::DownlinkTopMails() {
   PreloadAction(true);
   top_load_.Cancel();
   const entity::Mailbox mailbox = GetListKey().mailbox;
+  qx::LetLoginBeTried(mailbox.account_id);
   const auto listed = top_load_.ToWeakCallback(
       [this](const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult&) {
         if (!error) MergeMails(mails);

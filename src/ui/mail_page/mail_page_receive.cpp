@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "engine/accounts/log_in.h"
 #include "engine/listing/mail_list_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_util.h"
@@ -58,6 +59,14 @@ void MailPage::DoListAccountAllMails(int64_t account, const Barrier& barrier, bo
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
   const auto told = std::make_shared<bool>(false);
+  if (!cache::GetAccountConfig(account)->Authentication) {  // its mails come with the login
+    return qx::LogIn(
+        account, kPriority,
+        [this, alive = weak_.token(), barrier, key = meta->key(), cloud_sync, told](const shared::ErrorPtr& error) {
+          if (!alive.expired())
+            error ? OnListFailed(key, error, cloud_sync, told) : OnAccountVerifyResult(key, nullptr);
+        });
+  }
   for (const entity::Mailbox& mailbox : qx::MailboxUtil::GetWatchedMailboxes(account)) {
     qx::ListNewMails(mailbox, {}, qx::kAllMails, kPriority,
                      [this, alive = weak_.token(), barrier, key = meta->key(), cloud_sync, told](

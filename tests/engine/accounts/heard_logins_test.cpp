@@ -1,5 +1,6 @@
 #include "engine/accounts/heard_logins.h"
 
+#include "engine/accounts/log_in.h"
 #include "engine/listing/mail_list_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -43,6 +44,32 @@ TEST(HeardLoginsTest, APasswordThatWasChangedElsewhereIsToldOnceAndUnasked) {
   EXPECT_FALSE(std::get<0>(listed.Wait()));
   EXPECT_TRUE(test::RunUntil([&] { return verified == 1; }));
   EXPECT_TRUE(cache::GetAccountConfig(account)->Authentication);
+}
+
+// Polling does not try it again so soon: the server might lock the account.
+TEST(HeardLoginsTest, WhoAsksForHisMailsWhenTheServerTakesHisPasswordAgainGetsThem) {
+  constexpr const char* kUser = "anna@example.org";
+  const test::TemporaryFolder profile;
+  test::Dovecot server;
+  server.AddUser(kUser, "secret");
+  test::Client client(profile.path());
+  test::FakeServices::Install();
+  const int64_t account = client.AddIMAPAccount(server, kUser, "secret");
+  const auto list = [&] {
+    const auto listed = client.Expect<ListMailCallback>();
+    ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, kAllMails, 2, listed);
+    return std::get<0>(listed.Wait());
+  };
+  server.AddUser(kUser, "changed");
+  server.Kill();
+  server.Start();
+  EXPECT_NE(list(), nullptr);
+  server.AddUser(kUser, "secret");
+  EXPECT_NE(list(), nullptr);
+  const auto logged_in = client.Expect<DoneCallback>();
+  LogIn(account, 2, logged_in);
+  EXPECT_EQ(std::get<0>(logged_in.Wait()), nullptr);
+  EXPECT_EQ(list(), nullptr);
 }
 
 }  // namespace

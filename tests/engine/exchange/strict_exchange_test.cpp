@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "engine/accounts/log_in.h"
 #include "engine/care/mail_space_manager.h"
 #include "engine/exchange/active_sync_ping.h"
 #include "engine/fetching/fetch_message_flow.h"
@@ -15,6 +16,7 @@
 #include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/sockets/trust.h"
+#include "protocol/base/error_meaning.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
@@ -22,6 +24,7 @@
 #include "storage/mail/server_ids.h"
 #include "tests/engine/exchange/strict_exchange.h"
 #include "tests/engine_harness/client.h"
+#include "tests/engine_harness/fake_services.h"
 
 namespace qx {
 namespace {
@@ -172,6 +175,23 @@ TEST_F(StrictExchangeTest, NeverFollowsAServerToAnOpenLine) {
   EXPECT_EQ(settings()->url, url);
   EXPECT_THAT(open.Requests("Sync"), IsEmpty());
   platform::SetExtraCaFile("");
+}
+
+// It might lock the account.
+TEST_F(StrictExchangeTest, AServerThatHasRefusedThePasswordIsAskedAgainWhenTheUserWantsIt) {
+  AddAccount();
+  test::FakeServices::Install().logins->login_refused = [](const entity::AccountMeta& account) {
+    cache::UpdateAccountAuthentication(account.id, false);
+  };
+  server_->AnswerNext("Sync", {.code = 401});
+  EXPECT_NE(TryToList("in"), nullptr);
+  const size_t asked = server_->Requests("Sync").size();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(mail::MeaningOf(TryToList("in")), mail::Meaning::kLoginRefused);
+  EXPECT_EQ(server_->Requests("Sync").size(), asked);
+  LetLoginBeTried(account_);
+  EXPECT_EQ(TryToList("in"), nullptr);
+  EXPECT_TRUE(cache::GetAccountConfig(account_)->Authentication);
+  EXPECT_EQ(TryToList("in"), nullptr);
 }
 
 TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {

@@ -93,6 +93,11 @@ TEST_F(LoginTest, ARefusedPasswordIsNotTriedAgainAndAgain) {
   EXPECT_EQ(list("other"), ErrorCode::Authentication);
   SessionManager::GetInstance()->RemoveSessions(info->GetKey());
   EXPECT_EQ(list("other"), ErrorCode::Authentication);
+  // The user asks for it, again and again.
+  for (const ErrorCode code : {ErrorCode::Authentication, ErrorCode::QXAuthConfined}) {
+    SessionManager::GetInstance()->LetLoginBeTried(*info);
+    EXPECT_EQ(list("other"), code);
+  }
 }
 
 TEST_F(LoginTest, EveryBrokenServerGivesItsErrorInTime) {
