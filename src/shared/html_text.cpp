@@ -219,7 +219,7 @@ class PlainTextWriter {
   }
 
  private:
-  static constexpr int kMostMarks = 20;  // each writes the whole text again, and mails nest as deep as they like
+  static constexpr int kDeepest = 20;  // cells and quotations: each writes its text again, and mails nest at will
 
   struct List {
     bool numbered;
@@ -258,13 +258,14 @@ class PlainTextWriter {
         return;
       case GUMBO_TAG_TD:
       case GUMBO_TAG_TH:
+        if (++cells_ > kDeepest) return texts_.back().EndBlock();
         texts_.emplace_back();
         return;
       case GUMBO_TAG_A:
         links_.push_back({texts_.size(), texts_.back().size()});
         return;
       case GUMBO_TAG_BLOCKQUOTE:
-        if (IsQuotation(element) && ++quotations_ <= kMostMarks) texts_.emplace_back();
+        if (IsQuotation(element) && ++quotations_ <= kDeepest) texts_.emplace_back();
         return;
       default:
         return;
@@ -286,13 +287,14 @@ class PlainTextWriter {
         return rows_.pop_back();
       case GUMBO_TAG_TD:
       case GUMBO_TAG_TH:
+        if (cells_-- > kDeepest) return texts_.back().EndBlock();
         if (!rows_.empty()) rows_.back().push_back(texts_.back().Take());
         return texts_.pop_back();
       case GUMBO_TAG_A:
         AddAddress(links_.back(), TrimAscii(GetAttribute(element, "href")));
         return links_.pop_back();
       case GUMBO_TAG_BLOCKQUOTE:
-        if (IsQuotation(element) && quotations_-- <= kMostMarks) AddQuotation();
+        if (IsQuotation(element) && quotations_-- <= kDeepest) AddQuotation();
         return;
       default:
         return;
@@ -343,7 +345,7 @@ class PlainTextWriter {
   std::vector<std::vector<std::string>> rows_;  // with the cells that are done
   std::vector<List> lists_;
   std::vector<Link> links_;
-  int as_written_ = 0, quotations_ = 0;
+  int as_written_ = 0, quotations_ = 0, cells_ = 0;  // around the walk
 };
 
 }  // namespace

@@ -72,6 +72,15 @@ TEST(HtmlTextTest, HoweverDeepQuotationsNestTheirPlainFormStaysSmall) {
   EXPECT_LT(text.size(), 5000u);
 }
 
+TEST(HtmlTextTest, CellsThatNestDeepAreReadOneBelowTheOther) {
+  std::string html;
+  for (int i = 0; i < 1000; ++i) html += "<table><tr><td>" + std::to_string(i);
+  const std::string text = MakePlainText(html + Repeat("a ", 50'000) + "<td>b");
+  EXPECT_TRUE(text.starts_with("0\n1\n2\n")) << text.substr(0, 100);
+  EXPECT_TRUE(text.contains("\n998\n999a a")) << text.substr(0, 10'000);
+  EXPECT_TRUE(text.ends_with("a\nb"));
+}
+
 TEST(HtmlRewriterTest, WholeDocuments) {
   constexpr std::string_view kHtml =
       "<!DOCTYPE html PUBLIC \"a\" \"b\"><head><meta charset=gbk><base target=_top><base href=x><!--[if "
