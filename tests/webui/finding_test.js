@@ -33,7 +33,7 @@ async function look(words, step = 0) {
   webui("find", { words, step });
   await until(() => calls("found").length > before, `an answer to ${words}`);
   const { active, count } = calls("found").at(-1);
-  const place = marked();
+  const place = active ? await until(marked, `the mark of ${words}`) : null;
   const seen = place && document.elementFromPoint(place.x + 2, place.y + 2);
   return `${active}/${count} in ${mails().indexOf(seen?.closest("article"))}`;
 }
@@ -64,7 +64,7 @@ page("what reads the same is found, and what nobody sees is not", viewer, { answ
   const counts = {
     boat: 3, SAILBOAT: 1, strasse: 1, "grosse  straße": 1, jose: 1, harbour: 2, "no.7": 1, "see you tomorrow": 1,
     "a.m": 1, "a?m": 0, lists: 0, 沈青禾: 1, "q@x": 1, 详情: 0,
-    οδος: 1, レポート: 1, 한: 1, "❤\uFE0F it": 1,
+    οδος: 1, レポート: 1, 한: 1, "❤\uFE0F it": 1, отчёт: 1, أحمد: 1,
   };
   for (const [words, count] of Object.entries(counts)) {
     await look(words);
@@ -99,6 +99,9 @@ page("marks stay in the box of their text, and go with it", viewer, { answers: c
   await until(() => Math.abs(marked().y - before + 10) < 1, "its mark to follow");
   same(await look("mast", -21), "41/41 in 0");
   ok(within(marked(), place(line)) && line.scrollLeft > 0, "a hit in what is cut off");
+  same(await look("mas"), "1/41 in 0", "other words, in a box that has been scrolled");
+  ok(within(marked(), place(log)), "the first hit in the box");
+  await look("mas", -1);
   webui("find", { words: "", step: 0 });
   same(line.scrollLeft, 0, "the line as it was");
 });

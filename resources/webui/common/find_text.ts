@@ -3,11 +3,11 @@
 
 const whole: Record<string, string> = { ß: "ss", ø: "o", ł: "l", đ: "d", ı: "i", æ: "ae", œ: "oe", ς: "σ" };
 const unseen = /[\u0300-\u036f\p{Default_Ignorable_Code_Point}]/u; // marks above letters, and where a word may be parted
-// Japanese and Korean letters in pieces, as some computers name their files, and all but those that stay as they are.
+// Letters in pieces, as some computers name their files, and all but those that stay as they are.
 const special = new RegExp(
-  "[\\u3041-\\u30fa][\\u3099\\u309a]|[\\uff66-\\uff9d][\\uff9e\\uff9f]|" +
-    "[\\u1100-\\u1112][\\u1161-\\u1175][\\u11a8-\\u11c2]?|" +
-    "[^\\x00-\\x7f\\u3000-\\u3002\\u3041-\\u3096\\u30a1-\\u30fa\\u4e00-\\u9fff]",
+  "\\P{M}\\p{M}+|[\\uff66-\\uff9d][\\uff9e\\uff9f]|[\\u1100-\\u1112][\\u1161-\\u1175][\\u11a8-\\u11c2]?|" +
+    "[^\\x00-\\x7f\\u0400-\\u045f\\u05d0-\\u05ea\\u0621-\\u064a" +
+    "\\u3000-\\u3002\\u3041-\\u3096\\u30a1-\\u30fa\\u4e00-\\u9fff]",
   "gu",
 );
 const known = new Map<string, string>();
@@ -30,16 +30,17 @@ const fold = (text: string) => text.replace(special, foldLetter).toLowerCase();
 
 // Where each folded letter has been, and where the text ends. Null: in the same places.
 function findPlaces(text: string): number[] | null {
-  const letters = [...text.matchAll(special)];
-  if (letters.every(([letter]) => foldLetter(letter).length === letter.length)) return null;
-  const places: number[] = [];
+  let places: number[] | null = null;
   let at = 0;
-  for (const { 0: letter, index } of letters) {
+  for (const { 0: letter, index } of text.matchAll(special)) {
+    const { length } = foldLetter(letter);
+    if (length === letter.length && !places) continue;
+    places ??= [];
     while (at < index!) places.push(at++);
-    for (let i = 0; i < foldLetter(letter).length; ++i) places.push(at + Math.min(i, letter.length - 1));
+    for (let i = 0; i < length; ++i) places.push(at + Math.min(i, letter.length - 1));
     at += letter.length;
   }
-  while (at <= text.length) places.push(at++);
+  while (places && at <= text.length) places.push(at++);
   return places;
 }
 

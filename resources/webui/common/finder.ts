@@ -57,7 +57,7 @@ export class Finder {
 
   private counts: Map<string, Known> | null = null;
   private texts = new WeakMap<Document | Mail, FoundText>(); // a folded mail has its head only
-  private start: { element: HTMLElement; below: number } | null = null; // for new words: the top
+  private isNew = false; // the words, and nobody has gone on from the top of the page
   private readonly passed = new Set<MailView>(); // opened by this, and left open only if the user stays
 
   private scroller = document.body;
@@ -87,7 +87,7 @@ export class Finder {
     for (const inside of [document, ...this.page.getMails().map(view => view.frames()[0]?.contentDocument)]) {
       inside?.getSelection()?.removeAllRanges(); // looks like a hit
     }
-    this.start = { element: this.getElements()[0] ?? this.scroller, below: 0 };
+    this.isNew = true;
     const search = ++this.search;
     this.busy = search;
     [this.words, this.pattern, this.steps, this.active, this.counts] = [words, makePattern(words), 0, null, null];
@@ -122,7 +122,7 @@ export class Finder {
     while (this.steps) {
       const steps = this.steps;
       this.steps = 0;
-      this.start = null;
+      this.isNew = false;
       this.passed.clear();
       await this.go(this.findTarget(steps), steps);
       if (search !== this.search) return;
@@ -136,7 +136,7 @@ export class Finder {
   end(): void {
     if (!this.words) return;
     ++this.search;
-    [this.words, this.pattern, this.parts, this.active, this.start, this.held] = ["", null, [], null, null, null];
+    [this.words, this.pattern, this.parts, this.active, this.held] = ["", null, [], null, null];
     this.texts = new WeakMap();
     this.passed.clear();
     this.marks.end();
@@ -259,25 +259,17 @@ export class Finder {
 
   // Where to go.
 
-  private getElements(): HTMLElement[] {
-    const title = this.page.getTitle?.();
-    return [...(title ? [title] : []), ...this.page.getMails().map(view => view.element)];
-  }
-
   // From the hit at which the user is, else from what is in sight.
-  private findStart(): { element: HTMLElement; below: number } {
+  private findStart(): number {
     const area = this.scroller.getBoundingClientRect();
     const hit = this.getActiveHit();
     const place = hit && placeOf(hit);
-    const top = place && place.top >= area.top && place.bottom <= area.bottom ? place.top : area.top;
-    const element = this.getElements().find(one => one.getBoundingClientRect().bottom > top) ?? this.scroller;
-    return { element, below: top - element.getBoundingClientRect().top };
+    return place && place.top >= area.top && place.bottom <= area.bottom ? place.top : area.top;
   }
 
   // Null: there is none, or nobody knows yet.
   private findFirst(): Target | null {
-    const start = this.start ?? this.findStart();
-    const top = start.element.getBoundingClientRect().top + start.below;
+    const top = this.isNew ? -Infinity : this.findStart();
     let above: Target | null = null,
       isKnown = true;
     for (const part of this.parts) {
@@ -378,7 +370,8 @@ export class Finder {
   }
 
   private readonly leaveToUser = (): void => {
-    this.held = this.start = null;
+    this.held = null;
+    this.isNew = false;
     this.passed.clear();
   };
 
