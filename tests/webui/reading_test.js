@@ -196,6 +196,18 @@ page("a mail is read once it is opened", viewer, { answers: quiet }, async () =>
   same(read(), [["3", false], ["2", false]]);
 });
 
+const unfolds = {
+  "ui.readMailEvent": ({ layOut }) => void (layOut?.mailId === "8" && document.querySelector(".line")?.click()),
+};
+page("a text that somebody unfolds is laid out alone", viewer, { answers: unfolds }, async () => {
+  webui("showMail", set([mail("2", { content: body("wide") }), mail("1", { content: body("log") })]));
+  webui("prepareMails", set([mail("8", { content: body("next") })]));
+  await until(() => !document.querySelector(".line"), "the other mail to unfold");
+  same(document.querySelector("[data-ahead]"), null, "another text is laid out beside it");
+  await until(() => document.querySelector("[data-ahead]"));
+  ok(document.querySelectorAll(".body")[1].querySelector("iframe").style.height, "it comes before the text stands");
+});
+
 page("mails are fetched one after the other, and ids keep their digits", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("9007199254740995"), mail("9007199254740993"), mail("9007199254740994")]));
   same([...document.querySelectorAll(".mail")].length, 3, "number of mails");

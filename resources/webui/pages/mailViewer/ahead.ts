@@ -13,12 +13,12 @@ export class Ahead {
   private timer = 0;
   private isUsed = false;
   private isPrinting = false;
-  private painted?: MailView;
+  private readonly painted = new WeakSet<MailView>();
 
   constructor(
     private readonly list: HTMLElement,
     private readonly makeView: (mail: Mail) => MailView,
-    private readonly getShown: () => MailView | undefined,
+    private readonly getShown: () => MailView[], // those that are open
   ) {
     addEventListener("beforeprint", () => this.leavePaper());
     addEventListener("afterprint", () => {
@@ -30,7 +30,7 @@ export class Ahead {
   prepare(mails: Mail[]): void {
     this.isUsed = true;
     const shown = this.getShown();
-    const isShown = (mail: Mail) => !!shown && keyOf(shown.ids) === keyOf(mail);
+    const isShown = (mail: Mail) => shown.some(view => keyOf(view.ids) === keyOf(mail));
     this.wanted = mails.filter(mail => mail.content && !mail.asText && !isShown(mail));
     const keys = new Set(this.wanted.map(keyOf));
     for (const [key, view] of this.views) {
@@ -60,6 +60,16 @@ export class Ahead {
     return view;
   }
 
+  // A text that is to be read comes alone: should it never end, no other is blamed.
+  giveWay(): void {
+    for (const [key, view] of this.views) {
+      if (view.arrival !== "coming") continue;
+      view.element.remove();
+      this.views.delete(key);
+    }
+    if (this.wanted.length) this.goOn();
+  }
+
   // What was just read is near, too, where mails are read in a row.
   keep(view: MailView): void {
     if (!this.isUsed) return;
@@ -74,7 +84,7 @@ export class Ahead {
     this.isPrinting = true;
   }
 
-  // One after the other, once the mail that is read has been painted with its pictures.
+  // One after the other, once the mails that are read have been painted with their pictures.
   private goOn(): void {
     clearTimeout(this.timer);
     if (this.isPrinting) return;
@@ -82,14 +92,14 @@ export class Ahead {
       const coming = [...this.views.values()].find(view => view.arrival === "coming");
       const next = this.wanted.find(mail => !this.views.has(keyOf(mail)));
       const shown = this.getShown();
-      if (coming || (shown && !shown.isWhole)) return this.goOn();
-      if (shown && shown !== this.painted) {
+      if (coming || shown.some(view => !view.isWhole)) return this.goOn();
+      if (shown.some(view => !this.painted.has(view))) {
         return afterPaint(() => {
-          this.painted = shown;
+          for (const view of shown) this.painted.add(view);
           this.goOn();
         });
       }
-      if (!next) return shown && tellLayOut(shown.ids);
+      if (!next) return shown[0] && tellLayOut(shown[0].ids);
       tellLayOut(next);
       const view = this.makeView(next);
       this.views.set(keyOf(next), view);

@@ -39,6 +39,7 @@ let coming = "",
   timer = 0;
 
 function report(view: MailView): void {
+  ahead.giveWay();
   queue = [view, ...queue.filter(one => one !== view)];
   if (!coming) reportNext();
   else tellLayOut(view.ids); // its text may be there before that of the other
@@ -123,7 +124,7 @@ function add(mails: Mail[], isNew = false): void {
 
 const makeView = (mail: Mail) =>
   new MailView(mail, { showSubject: set.sessionType === 2 || set.sessionType === 3, onToggle: toggle });
-const ahead = new Ahead(list, makeView, () => views[0]);
+const ahead = new Ahead(list, makeView, () => views.filter(view => view.open));
 
 function insert(mails: Mail[], isNew = false): void {
   const known = new Map(views.map(view => [keyOf(view.ids), view]));
