@@ -56,8 +56,7 @@ TEST(ContactFilesTest, ARecordOfATableBecomesOneCard) {
       {kNameField, kEmailField, kEmailField, kAddressField, kAddressField, kTelephoneField, kAddressField,
        kTelephoneField, kNoteField},
       &card));
-  EXPECT_EQ(card.note.value, "Two\nlines");
-  EXPECT_EQ(Describe(card), "a|a||a@b.example|c@d.example|=1");
+  EXPECT_EQ(Describe(card), "a|a||a@b.example|c@d.example|=1|Two\nlines");
   ASSERT_EQ(card.addresses.size(), 2u);
   EXPECT_EQ(card.addresses[0].street, "Road 1 Town");
 

@@ -54,9 +54,11 @@ class MailRecallTest : public WindowTest {
   }
   void Answer(const char* text, const char* button) {
     ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); })) << text;
-    EXPECT_EQ(TextOf(FindOpen<ui::MsgBox>(), "subject"), ui::GetStringById(text));
-    Click(FindOpen<ui::MsgBox>(), button);
-    ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>(); }));
+    ui::MsgBox* const box = FindOpen<ui::MsgBox>();
+    const platform::WindowId window = box->GetHandle();
+    EXPECT_EQ(TextOf(box, "subject"), ui::GetStringById(text));
+    Click(box, button);
+    ASSERT_TRUE(RunUntil([&] { return !platform::IsWindow(window); }));  // the next one may open at once
   }
   void Expect(const char* address, const char* text) {
     const std::string expected = std::string(address) + " " + ui::GetStringById(text) + ";";
