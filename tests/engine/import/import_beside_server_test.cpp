@@ -93,6 +93,10 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
   EXPECT_THAT(Sync(), UnorderedElementsAre("In/a u", "In/b u", "In/newer u", "In/gone there u", "In/nameless u",
                                            "Done/c u", "Mine/d u", "Sent/sent u"));
   EXPECT_EQ(Sync().size(), 8u);
+  EXPECT_TRUE(test::RunUntil([&] {  // its text is fetched behind the listing
+    return std::ranges::any_of(client_->ReadStoredMails(account_, "INBOX"),
+                               [](const auto& mail) { return mail->Subject == "newer" && mail->Summary; });
+  }));
   EXPECT_EQ(CountBodies(), 1);  // the new one
 }
 
