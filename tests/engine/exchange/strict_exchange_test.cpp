@@ -22,6 +22,7 @@
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
+#include "storage/mail/sync_cache.h"
 #include "tests/engine/exchange/strict_exchange.h"
 #include "tests/engine_harness/client.h"
 #include "tests/engine_harness/fake_services.h"
@@ -97,12 +98,19 @@ class StrictExchangeTest : public testing::Test {
     std::erase_if(found, [&](const auto& mail) { return mail->Subject != subject; });
     return found;
   }
-  // Until the server has been asked.
+  // Until the server has been asked, and the pass has what came of it: who starts one before would only join it.
+  void Change(const char* command, const std::function<void()>& change) {
+    const size_t asked = server_->Requests(command).size();
+    const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
+    const auto has_ended = std::make_shared<bool>(false);
+    queue->SetRemovedCallback([has_ended](bool, const auto&) { *has_ended = true; });
+    change();
+    EXPECT_TRUE(test::RunUntil([&] { return server_->Requests(command).size() > asked; }));
+    EXPECT_TRUE(test::RunUntil([&] { return *has_ended; }));
+    queue->ClearRemovedCallback();
+  }
   void Move(const std::string& subject, const std::string& target) {
-    const size_t asked = server_->Requests("MoveItems").size();
-    MarkMoved(Find("in", subject), target);
-    EXPECT_TRUE(test::RunUntil([&] { return server_->Requests("MoveItems").size() > asked; }));
-    test::RunUntil([] { return false; }, 200);
+    Change("MoveItems", [&] { MarkMoved(Find("in", subject), target); });
   }
   void SyncUp() {
     bool done = false;
@@ -246,10 +254,7 @@ TEST_F(StrictExchangeTest, AServerWithoutTimeIsAskedAgain) {
   AddAccount();
   List("in");
   server_->AnswerNext("Sync", {503, "", {"Retry-After: 30"}});
-  const size_t asked = server_->Requests("Sync").size();
-  SyncMail::MarkFlagged(Find("in", "one"));
-  EXPECT_TRUE(test::RunUntil([&] { return server_->Requests("Sync").size() > asked; }));
-  test::RunUntil([] { return false; }, 200);
+  Change("Sync", [&] { SyncMail::MarkFlagged(Find("in", "one")); });
   EXPECT_THAT(server_->Subjects("in"), ElementsAre("one!"));
   SyncUp();
   EXPECT_THAT(server_->Subjects("in"), ElementsAre("one!*"));
