@@ -11,6 +11,7 @@
 #include "shared/charset.h"
 #include "shared/html_parser.h"
 #include "shared/html_tokens.h"
+#include "shared/paragraph_margins.h"
 #include "shared/regex.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
@@ -157,9 +158,10 @@ class TextLines {
   void EndBlock() {
     if (open_) EndLine();
   }
+  // What comes next stands apart from this.
   void LeaveLine() {
     EndBlock();
-    if (!text_.empty() && !text_.ends_with("\n\n")) EndLine();
+    apart_ = true;
   }
   void OpenItem(std::string mark) {
     ShowMark();
@@ -186,6 +188,7 @@ class TextLines {
   }
   void Begin() {
     if (std::exchange(open_, true)) return;
+    if (std::exchange(apart_, false) && !text_.empty() && !text_.ends_with("\n\n")) text_ += '\n';
     size_t indent = 0;
     for (const size_t width : items_) indent += width;
     text_.append(indent - mark_.size(), ' ').append(std::exchange(mark_, {}));
@@ -198,7 +201,7 @@ class TextLines {
   std::string text_;
   std::vector<size_t> items_;  // of the lists around the line: how wide their marks are
   std::string mark_;           // of an item that has no text yet
-  bool open_ = false, blank_ = false;
+  bool open_ = false, blank_ = false, apart_ = false;
 };
 
 class PlainTextWriter {
@@ -235,6 +238,11 @@ class PlainTextWriter {
         return texts_.back().EndLine();
       case GUMBO_TAG_HR:
         return texts_.back().LeaveLine();
+      case GUMBO_TAG_STYLE:
+        return ReadSheet(element);
+      case GUMBO_TAG_P:
+        if (FindMargins(element).above.value_or(true)) texts_.back().LeaveLine();
+        return;
       case GUMBO_TAG_DIV:  // with the same line: an answered mail begins so
         if (GetAttribute(element, "style").contains("border-top:")) texts_.back().LeaveLine();
         return;
@@ -274,6 +282,9 @@ class PlainTextWriter {
 
   void Leave(const GumboElement& element) {
     switch (element.tag) {
+      case GUMBO_TAG_P:
+        if (FindMargins(element).below.value_or(true)) texts_.back().LeaveLine();
+        return;
       case GUMBO_TAG_PRE:
         --as_written_;
         return;
@@ -299,6 +310,15 @@ class PlainTextWriter {
       default:
         return;
     }
+  }
+
+  void ReadSheet(const GumboElement& style) {
+    if (style.children.length == 0) return;
+    const auto* const text = static_cast<const GumboNode*>(style.children.data[0]);
+    if (text->type == GUMBO_NODE_TEXT) margins_.ReadSheet(text->v.text.text);
+  }
+  ParagraphMargins::Sides FindMargins(const GumboElement& paragraph) const {
+    return margins_.Find(GetAttribute(paragraph, "class"), GetAttribute(paragraph, "style"));
   }
 
   // What somebody else wrote. Without the type it is only set in.
@@ -345,6 +365,7 @@ class PlainTextWriter {
   std::vector<std::vector<std::string>> rows_;  // with the cells that are done
   std::vector<List> lists_;
   std::vector<Link> links_;
+  ParagraphMargins margins_;
   int as_written_ = 0, quotations_ = 0, cells_ = 0;  // around the walk
 };
 

@@ -52,13 +52,18 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
       {"<ol start=9><li>a</li><li><div>b</div><div>c</div><ul><li>d</li><li></li></ul></li></ol>e",
        "9. a\n10. b\n    c\n    - d\n    - \ne"},
       {"<table><tr><th>x<th>y<tr><td>1<td><div>2</div><tr><td><td></table>z", "x\ty\n1\t2\nz"},
-      {"<table><tr><td><p>a</p><p>b</p><td>c</table>", "a\nb\nc"},
+      {"<table><tr><td><p>a</p><p>b</p><td>c</table>", "a\n\nb\nc"},
       {"<ul><li><table><tr><td>a<td>b<tr><td>c</table></ul>", "- a\tb\n  c"},
       {"<pre>a   b\n  c</pre><style>x</style><title>t</title>d", "a   b\n  c\nd"},
       {"a<blockquote type=cite><p>b</p><br>c<blockquote "
        "type=cite>d</blockquote></blockquote>e<blockquote>f</blockquote>",
        "a\n> b\n>\n> c\n>> d\ne\nf"},
       {"<hr>a<div style='border-top: 1px solid'>b</div><br><hr>c", "a\n\nb\n\nc"},
+      {"a<p>b</p><p><br></p><p>c</p><div>d</div>e<p style='MARGIN:0 0 1em'>f<p style='margin:0'>g<p>",
+       "a\n\nb\n\nc\n\nd\ne\nf\n\ng"},
+      {"<style>@media all{.s p.Mso, a{margin:0cm;margin-bottom:.0001pt}}.b{margin-bottom:8pt}</style>"
+       "<p class=Mso>a<p class=Mso>b<p class='Mso b'>c<p class=Mso>d<p class=x>e",
+       "a\nb\nc\nd\n\ne"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(MakePlainText(html), text) << html;
 }
