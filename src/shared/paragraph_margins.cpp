@@ -1,6 +1,7 @@
 #include "shared/paragraph_margins.h"
 
 #include <charconv>
+#include <utility>
 #include <vector>
 
 #include "platform/base/ascii.h"
@@ -10,13 +11,16 @@ namespace shared {
 namespace {
 
 std::optional<bool> IsSeen(std::string_view written) {
-  constexpr double kPixelsOfLetter = 14, kLeastSeen = 4;
+  constexpr double kLeastPixels = 4;
+  constexpr std::pair<std::string_view, double> kUnits[] = {
+      {"em", 14}, {"rem", 14}, {"cm", 38}, {"mm", 3.8}, {"in", 96}};
   double length = 0;
   const auto [end, error] = std::from_chars(written.data(), written.data() + written.size(), length);
   if (error != std::errc()) return std::nullopt;
-  const std::string_view unit = written.substr(end - written.data());
-  const bool is_small = unit.empty() || unit.starts_with("px") || unit.starts_with("pt");
-  return length * (is_small ? 1 : kPixelsOfLetter) >= kLeastSeen;
+  for (const auto& [unit, pixels] : kUnits) {
+    if (written.substr(end - written.data()).starts_with(unit)) length *= pixels;
+  }
+  return length >= kLeastPixels;
 }
 
 ParagraphMargins::Sides ReadStyle(std::string_view written) {

@@ -61,9 +61,9 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
       {"<hr>a<div style='border-top: 1px solid'>b</div><br><hr>c", "a\n\nb\n\nc"},
       {"a<p>b</p><p><br></p><p>c</p><div>d</div>e<p style='MARGIN:0 0 1em'>f<p style='margin:0'>g<p>",
        "a\n\nb\n\nc\n\nd\ne\nf\n\ng"},
-      {"<style>@media all{.s p.Mso, a{margin:0cm;margin-bottom:.0001pt}}.b{margin-bottom:8pt}</style>"
-       "<p class=Mso>a<p class=Mso>b<p class='Mso b'>c<p class=Mso>d<p class=x>e",
-       "a\nb\nc\nd\n\ne"},
+      {"<style>@media all{.s p.Mso, a{margin:0cm;margin-bottom:.0001pt}}.b{margin:0 0 .1in}</style>"
+       "<p class=Mso>a<p class=Mso>b<p class='Mso b'>c<p class=Mso>d<p class=b>e<p class=b>f",
+       "a\nb\nc\nd\ne\n\nf"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(MakePlainText(html), text) << html;
 }

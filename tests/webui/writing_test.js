@@ -259,6 +259,50 @@ page(
   },
 );
 
+page("a table stays whole, whatever is done in its cells", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  const paste = (kind, piece) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData(kind, piece);
+    text().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  };
+  const select = (from, to = from) => {
+    const nodes = document.createTreeWalker(text(), NodeFilter.SHOW_TEXT);
+    const found = {};
+    while (nodes.nextNode()) found[nodes.currentNode.data] = nodes.currentNode;
+    getSelection().setBaseAndExtent(found[from], 0, found[to], from === to ? 0 : 1);
+  };
+  for (const [what, act, rows] of [
+    ["lines joined", () => (select("乙"), press("Backspace")), ["甲乙,丙", "丁,戊"]],
+    ["a letter over two lines", () => (select("甲", "乙"), press("x")), [",丙", "丁,戊"]],
+    ["a list", () => (select("乙"), cmd.insertOrderedList()), ["甲乙,丙", "丁,戊"]],
+    ["a list in several", () => (select("丙", "戊"), cmd.insertOrderedList()), ["甲乙,丙", "丁,戊"]],
+    ["a table within", () => (select("乙"), webui("insertTable", { row: 1, col: 1 })), ["甲乙,丙", "丁,戊"]],
+    ["lines pasted", () => (select("丙"), paste("text/plain", "子\n丑")), ["甲乙,子丑丙", "丁,戊"]],
+    ["lines pasted over several", () => (select("丙", "丁"), paste("text/html", "<p>子<p>丑")), ["甲乙,子丑", ",戊"]],
+    ["cells cut", () => (select("丁", "戊"), document.execCommand("cut")), ["甲乙,丙", ","]],
+  ]) {
+    text().innerHTML =
+      "<table><tr><td><div>甲</div><div>乙</div></td><td>丙</td></tr><tr><td>丁</td><td><div>戊</div></td></tr></table><div><br></div>";
+    await wait(0);
+    act();
+    await wait(0);
+    const cells = row => [...row.cells].map(cell => cell.textContent.replaceAll("\u200B", "").trim()).join();
+    same([...text().querySelector("table").rows].map(cells), rows, what);
+    same([...text().children].map(one => one.tagName), ["TABLE", "DIV"], `${what}: the text`);
+  }
+  paste("text/html", "<table><colgroup width=74></colgroup><tr><td>甲</td></tr></table>");
+  same(parsed().querySelectorAll(".qx-mail > br").length, 0, "ends of lines that receivers find outside of the table");
+});
+
+page("the keys that lead a page on are the engine's", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  text().innerHTML = "<div>a</div><div>b</div><div>c</div>";
+  getSelection().setPosition(text().children[1].firstChild, 0);
+  for (const name of ["PageDown", "PageUp"]) press(name);
+  same(getSelection().anchorNode.textContent, "b");
+});
+
 page(
   "a picture is put in, chosen without a change, and taken over",
   path,

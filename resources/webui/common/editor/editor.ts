@@ -6,7 +6,7 @@ import { handleCopies } from "./copy";
 import { FormatBrush } from "./painter";
 import { preparePasted, readPasted } from "./paste";
 import { handleTabs } from "./tabs";
-import { handleTableKeys, insertTable } from "./table";
+import { handleTableKeys, insertTable, keepTablesWhole } from "./table";
 import { ToolbarState } from "./toolbar_state";
 
 export interface EditorOptions {
@@ -53,7 +53,9 @@ export class Editor {
       didError: error => console.error(error),
     });
     this.squire._setRawHTML = html => this.undoTo(html);
+    for (const key of ["PageUp", "PageDown"]) this.squire.setKeyHandler(key, null); // which lead to the text's ends
     this.keepSwitchedOff();
+    keepTablesWhole(this);
     // Keys can come before the page hears that it has the focus. Squire would not know where they have led the caret.
     root.addEventListener("beforeinput", () => (this.squire._isFocused = true), true);
     // A click on a picture is no change: only dragging its handles is one.

@@ -39,13 +39,21 @@ function writeStylesIntoElements(page: Document): void {
 // The user's own files are nobody's business: native code gives out only what lies on the clipboard.
 const localPicture = "data-clipboard-picture";
 
+// Squire would put a line end into a group of columns that names none, and readers find that above the table.
+function nameColumns(piece: DocumentFragment): DocumentFragment {
+  for (const group of piece.querySelectorAll("colgroup")) {
+    if (!group.querySelector("col")) group.replaceChildren(el("col", { span: group.span, width: group.getAttribute("width") }));
+  }
+  return piece;
+}
+
 export function readPasted(html: string): DocumentFragment {
-  if (!/<style|["'\s=]file:/i.test(html)) return purify(html);
+  if (!/<style|["'\s=]file:/i.test(html)) return nameColumns(purify(html));
   const page = new DOMParser().parseFromString(html, "text/html");
   writeStylesIntoElements(page);
   for (const picture of page.querySelectorAll('img[src^="file:" i]'))
     picture.setAttribute(localPicture, picture.getAttribute("src")!);
-  return purify(page.body.innerHTML);
+  return nameColumns(purify(page.body.innerHTML));
 }
 
 // The first line joins the one in which the caret is, and would leave its own type behind.

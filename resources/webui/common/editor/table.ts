@@ -1,4 +1,5 @@
 // Tables: every cell holds lines, so that the editor never takes a cell for one.
+import type Squire from "squire-rte";
 import { askJson } from "../bridge";
 import { el } from "../dom";
 import { line, type Editor } from "./editor";
@@ -48,6 +49,85 @@ function selectedCells(editor: Editor, range: Range): HTMLTableCellElement[] {
   }
   const cells = [...table.rows].flatMap(row => [...row.cells]).filter(cell => range.intersectsNode(cell));
   return cells.length > 1 ? cells : [];
+}
+
+function contentsOf(cell: Element): Range {
+  const range = document.createRange();
+  range.selectNodeContents(cell);
+  return range;
+}
+
+// The selected text goes, the cells stay.
+function clearCells(editor: Editor, cells: HTMLTableCellElement[]): void {
+  if (!cells.length) return;
+  const { startContainer, startOffset, endContainer, endOffset } = editor.squire.getSelection();
+  editor.change(() => {
+    for (const cell of cells) {
+      const piece = contentsOf(cell);
+      if (cell.contains(startContainer)) piece.setStart(startContainer, startOffset);
+      if (cell.contains(endContainer)) piece.setEnd(endContainer, endOffset);
+      piece.deleteContents();
+      if (!cell.textContent && !cell.querySelector("img")) cell.replaceChildren(line());
+    }
+    editor.setCaret(startContainer.isConnected ? startContainer : cells[0].firstChild!, startContainer.isConnected ? startOffset : 0);
+  });
+}
+
+// Cells of other programs hold mere text, which Squire would take for a line: the cell itself.
+function fillWithLines(editor: Editor, cell: HTMLTableCellElement): void {
+  if (cell.querySelector(":scope > :is(div, p, ul, ol, table, blockquote, pre, h1, h2, h3, h4, h5, h6)")) return;
+  const { squire } = editor;
+  const range = squire.getSelection();
+  const { startContainer, startOffset, endContainer, endOffset } = range;
+  editor.quietly(() => {
+    const row = line(...cell.childNodes);
+    cell.append(row);
+    range.setStart(startContainer === cell ? row : startContainer, startOffset);
+    range.setEnd(endContainer === cell ? row : endContainer, endOffset);
+    squire.setSelection(range);
+    squire._docWasChanged(); // it remembers what a line is
+  });
+}
+
+// Squire takes the text apart up to its root, and joins what looks alike then: of a table two would be left, or one
+// without a row. So within a cell this is the root.
+export function keepTablesWhole(editor: Editor): void {
+  const { squire } = editor;
+  const findCell = () => cellOf(editor, squire.getSelection().commonAncestorContainer);
+  const within = (cell: HTMLElement | null) =>
+    cell &&
+    new Proxy(squire, {
+      get(_, name) {
+        const value = name === "_root" ? cell : Reflect.get(squire, name);
+        return typeof value === "function" ? value.bind(squire) : value;
+      },
+    });
+  for (const name of ["insertHTML", "insertElement", "modifyBlocks"] as const) {
+    const act = squire[name] as (...values: unknown[]) => Squire;
+    squire[name] = (...values: unknown[]) => {
+      const selected = selectedCells(editor, squire.getSelection());
+      if (name !== "modifyBlocks") clearCells(editor, selected);
+      else if (selected.length) {
+        for (const cell of selected) {
+          squire.setSelection(contentsOf(cell));
+          squire.modifyBlocks(...(values as Parameters<Squire["modifyBlocks"]>));
+        }
+        return squire;
+      }
+      const cell = findCell();
+      if (cell) fillWithLines(editor, cell);
+      act.apply(within(cell) ?? squire, values);
+      return squire;
+    };
+  }
+  const fire = squire.fireEvent;
+  squire.fireEvent = (type, event) => {
+    const selected = type === "cut" ? selectedCells(editor, squire.getSelection()) : [];
+    const removes = type === "keydown" || type === "cut";
+    fire.call((removes && within(findCell())) || squire, selected.length ? "copy" : type, event);
+    clearCells(editor, selected);
+    return squire;
+  };
 }
 
 async function removeCells(editor: Editor, cells: HTMLTableCellElement[]): Promise<void> {
@@ -108,6 +188,8 @@ export function handleTableKeys(editor: Editor): void {
         } else if (range.collapsed && cell && atEdge(cell, range, event.key === "Backspace")) {
           take();
         }
+      } else if (!event.ctrlKey && !event.altKey && /^(.|Enter|Process)$/u.test(event.key)) {
+        clearCells(editor, selectedCells(editor, range));
       } else if (event.key === "Tab" && !event.ctrlKey && !event.altKey) {
         const cell = cellOf(editor, range.startContainer);
         const table = cell?.closest("table");
