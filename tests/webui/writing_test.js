@@ -288,11 +288,24 @@ page("a table stays whole, whatever is done in its cells", path, { data: compose
     act();
     await wait(0);
     const cells = row => [...row.cells].map(cell => cell.textContent.replaceAll("\u200B", "").trim()).join();
-    same([...text().querySelector("table").rows].map(cells), rows, what);
+    const shown = () => [...text().querySelector("table").rows].map(cells);
+    await until(() => shown().join("/") === rows.join("/"), `${what}: ${rows}`).catch(() => same(shown(), rows, what));
     same([...text().children].map(one => one.tagName), ["TABLE", "DIV"], `${what}: the text`);
   }
   paste("text/html", "<table><colgroup width=74></colgroup><tr><td>甲</td></tr></table>");
   same(parsed().querySelectorAll(".qx-mail > br").length, 0, "ends of lines that receivers find outside of the table");
+});
+
+page("an address ends where Chinese goes on, and pasted tabs are seen", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  type("看https://a.example/b?c=1。谢谢");
+  enter();
+  const link = await find("a");
+  same([link.getAttribute("href"), link.nextSibling.data], ["https://a.example/b?c=1", "。谢谢"]);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "if a:\n\tb");
+  text().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  await until(() => text().textContent.includes("\u00A0".repeat(4) + "b"), "a tab that is seen");
 });
 
 page("the keys that lead a page on are the engine's", path, { data: compose({ type: "normal" }) }, async () => {

@@ -5,7 +5,7 @@ import { makeCommands, type Commands } from "./commands";
 import { handleCopies } from "./copy";
 import { FormatBrush } from "./painter";
 import { preparePasted, readPasted } from "./paste";
-import { handleTabs } from "./tabs";
+import { handlePastedTabs, handleTabs } from "./tabs";
 import { handleTableKeys, insertTable, keepTablesWhole } from "./table";
 import { ToolbarState } from "./toolbar_state";
 
@@ -53,6 +53,9 @@ export class Editor {
       didError: error => console.error(error),
     });
     this.squire._setRawHTML = html => this.undoTo(html);
+    // Chinese goes on behind an address without a blank.
+    this.squire.linkRegExp = new RegExp(this.squire.linkRegExp.source.replaceAll("[^\\s", "[^\\s\\u0080-\\uffff"), "i");
+    handlePastedTabs(this);
     for (const key of ["PageUp", "PageDown"]) this.squire.setKeyHandler(key, null); // which lead to the text's ends
     this.keepSwitchedOff();
     keepTablesWhole(this);

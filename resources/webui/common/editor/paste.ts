@@ -42,7 +42,8 @@ const localPicture = "data-clipboard-picture";
 // Squire would put a line end into a group of columns that names none, and readers find that above the table.
 function nameColumns(piece: DocumentFragment): DocumentFragment {
   for (const group of piece.querySelectorAll("colgroup")) {
-    if (!group.querySelector("col")) group.replaceChildren(el("col", { span: group.span, width: group.getAttribute("width") }));
+    if (group.querySelector("col")) continue;
+    group.replaceChildren(el("col", { span: group.span, width: group.getAttribute("width") }));
   }
   return piece;
 }

@@ -69,7 +69,8 @@ function clearCells(editor: Editor, cells: HTMLTableCellElement[]): void {
       piece.deleteContents();
       if (!cell.textContent && !cell.querySelector("img")) cell.replaceChildren(line());
     }
-    editor.setCaret(startContainer.isConnected ? startContainer : cells[0].firstChild!, startContainer.isConnected ? startOffset : 0);
+    if (startContainer.isConnected) editor.setCaret(startContainer, startOffset);
+    else editor.setCaret(cells[0].firstChild!);
   });
 }
 

@@ -32,6 +32,12 @@ export function handleTabs(editor: Editor): void {
   );
 }
 
+// In HTML a tab is no more than a blank: code would lose its shape, and a table its columns.
+export function handlePastedTabs({ squire }: Editor): void {
+  const insert = squire.insertPlainText;
+  squire.insertPlainText = (text, isPaste) => insert.call(squire, text.replaceAll("\t", blank), isPaste);
+}
+
 // The engine gives the keys to a page, and to nothing in it.
 export function writeAtOnce(editor: () => Editor): void {
   addEventListener("focus", () => {
