@@ -243,9 +243,12 @@ class PlainTextWriter {
       case GUMBO_TAG_P:
         if (FindMargins(element).above.value_or(true)) texts_.back().LeaveLine();
         return;
-      case GUMBO_TAG_DIV:  // with the same line: an answered mail begins so
-        if (GetAttribute(element, "style").contains("border-top:")) texts_.back().LeaveLine();
+      case GUMBO_TAG_DIV: {  // an answered mail begins with a line, a signature with some room
+        const std::string_view style = GetAttribute(element, "style");
+        const bool stands_apart = style.contains("border-top:") || ReadBlockMargins(style).above.value_or(false);
+        if (stands_apart) texts_.back().LeaveLine();
         return;
+      }
       case GUMBO_TAG_PRE:
         ++as_written_;
         return;
@@ -317,7 +320,7 @@ class PlainTextWriter {
     const auto* const text = static_cast<const GumboNode*>(style.children.data[0]);
     if (text->type == GUMBO_NODE_TEXT) margins_.ReadSheet(text->v.text.text);
   }
-  ParagraphMargins::Sides FindMargins(const GumboElement& paragraph) const {
+  BlockMargins FindMargins(const GumboElement& paragraph) const {
     return margins_.Find(GetAttribute(paragraph, "class"), GetAttribute(paragraph, "style"));
   }
 

@@ -23,8 +23,15 @@ std::optional<bool> IsSeen(std::string_view written) {
   return length >= kLeastPixels;
 }
 
-ParagraphMargins::Sides ReadStyle(std::string_view written) {
-  ParagraphMargins::Sides sides;
+void Add(const BlockMargins& later, BlockMargins* sides) {
+  if (later.above) sides->above = later.above;
+  if (later.below) sides->below = later.below;
+}
+
+}  // namespace
+
+BlockMargins ReadBlockMargins(std::string_view written) {
+  BlockMargins sides;
   const std::string style = platform::ToLowerAscii(written);
   for (const std::string_view part : SplitAndTrim(style, ';')) {
     const size_t colon = part.find(':');
@@ -37,19 +44,12 @@ ParagraphMargins::Sides ReadStyle(std::string_view written) {
   return sides;
 }
 
-void Add(const ParagraphMargins::Sides& later, ParagraphMargins::Sides* sides) {
-  if (later.above) sides->above = later.above;
-  if (later.below) sides->below = later.below;
-}
-
-}  // namespace
-
 void ParagraphMargins::ReadSheet(std::string_view css) {
   for (size_t end, begin = 0; (end = css.find('}', begin)) != css.npos; begin = end + 1) {
     const std::string_view rule = css.substr(begin, end - begin);
     const size_t open = rule.rfind('{');
     if (open == rule.npos) continue;
-    const Sides sides = ReadStyle(rule.substr(open + 1));
+    const BlockMargins sides = ReadBlockMargins(rule.substr(open + 1));
     if (!sides.above && !sides.below) continue;
     std::string_view selectors = rule.substr(0, open);
     selectors.remove_prefix(selectors.rfind('{') + 1);  // of "@media", in which it stands
@@ -61,8 +61,8 @@ void ParagraphMargins::ReadSheet(std::string_view css) {
   }
 }
 
-ParagraphMargins::Sides ParagraphMargins::Find(std::string_view classes, std::string_view style) const {
-  Sides sides;
+BlockMargins ParagraphMargins::Find(std::string_view classes, std::string_view style) const {
+  BlockMargins sides;
   const auto add = [&](const std::string& selector) {
     if (const auto rule = rules_.find(selector); rule != rules_.end()) Add(rule->second, &sides);
   };
@@ -71,7 +71,7 @@ ParagraphMargins::Sides ParagraphMargins::Find(std::string_view classes, std::st
   for (const char* const before : {".", "p."}) {
     for (const std::string_view name : SplitAndTrim(classes, ' ')) add(before + std::string(name));
   }
-  Add(ReadStyle(style), &sides);
+  Add(ReadBlockMargins(style), &sides);
   return sides;
 }
 

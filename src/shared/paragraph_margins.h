@@ -7,19 +7,21 @@
 
 namespace shared {
 
-// Whether a reader sees an empty line above and below a paragraph. Browsers show one; office programs write every line
-// as a paragraph, and take the room away in its style or in that of its class.
+// Whether a reader sees room above and below a block.
+struct BlockMargins {
+  std::optional<bool> above, below;  // nothing: it is not said
+};
+BlockMargins ReadBlockMargins(std::string_view style);
+
+// Browsers part paragraphs by an empty line. Office programs write every line as a paragraph, and take the room away in
+// its style or in that of its class.
 class ParagraphMargins {
  public:
-  struct Sides {
-    std::optional<bool> above, below;  // nothing: it is not said
-  };
-
   void ReadSheet(std::string_view css);  // of a <style>
-  Sides Find(std::string_view classes, std::string_view style) const;
+  BlockMargins Find(std::string_view classes, std::string_view style) const;
 
  private:
-  std::map<std::string, Sides, std::less<>> rules_;  // by "*", "p", ".class" and "p.class"
+  std::map<std::string, BlockMargins, std::less<>> rules_;  // by "*", "p", ".class" and "p.class"
 };
 
 }  // namespace shared

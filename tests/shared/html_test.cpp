@@ -59,6 +59,7 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
        "type=cite>d</blockquote></blockquote>e<blockquote>f</blockquote>",
        "a\n> b\n>\n> c\n>> d\ne\nf"},
       {"<hr>a<div style='border-top: 1px solid'>b</div><br><hr>c", "a\n\nb\n\nc"},
+      {"a<div style='margin-top: 18px'>b</div><div style='margin: 0 9px'>c</div>", "a\n\nb\nc"},
       {"a<p>b</p><p><br></p><p>c</p><div>d</div>e<p style='MARGIN:0 0 1em'>f<p style='margin:0'>g<p>",
        "a\n\nb\n\nc\n\nd\ne\nf\n\ng"},
       {"<style>@media all{.s p.Mso, a{margin:0cm;margin-bottom:.0001pt}}.b{margin:0 0 .1in}</style>"

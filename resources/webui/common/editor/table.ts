@@ -189,7 +189,7 @@ export function handleTableKeys(editor: Editor): void {
         } else if (range.collapsed && cell && atEdge(cell, range, event.key === "Backspace")) {
           take();
         }
-      } else if (!event.ctrlKey && !event.altKey && /^(.|Enter|Process)$/u.test(event.key)) {
+      } else if (!event.ctrlKey && !event.altKey && /^(.|Dead|Enter|Process)$/u.test(event.key)) {
         clearCells(editor, selectedCells(editor, range));
       } else if (event.key === "Tab" && !event.ctrlKey && !event.altKey) {
         const cell = cellOf(editor, range.startContainer);
