@@ -261,39 +261,45 @@ page(
 
 page("a table stays whole, whatever is done in its cells", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
-  const paste = (kind, piece) => {
+  const paste = (kind, piece, event = "paste") => {
     const clipboardData = new DataTransfer();
     clipboardData.setData(kind, piece);
-    text().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    text().dispatchEvent(new ClipboardEvent(event, { clipboardData, bubbles: true, cancelable: true }));
   };
-  const select = (from, to = from) => {
+  const select = (from, to = from, start = 0) => {
     const nodes = document.createTreeWalker(text(), NodeFilter.SHOW_TEXT);
     const found = {};
     while (nodes.nextNode()) found[nodes.currentNode.data] = nodes.currentNode;
-    getSelection().setBaseAndExtent(found[from], 0, found[to], from === to ? 0 : 1);
+    getSelection().setBaseAndExtent(found[from], start, found[to], from === to ? start : 1);
   };
   for (const [what, act, rows] of [
     ["lines joined", () => (select("乙"), press("Backspace")), ["甲乙,丙", "丁,戊"]],
     ["a letter over two lines", () => (select("甲", "乙"), press("x")), [",丙", "丁,戊"]],
-    ["a list", () => (select("乙"), cmd.insertOrderedList()), ["甲乙,丙", "丁,戊"]],
-    ["a list in several", () => (select("丙", "戊"), cmd.insertOrderedList()), ["甲乙,丙", "丁,戊"]],
-    ["a table within", () => (select("乙"), webui("insertTable", { row: 1, col: 1 })), ["甲乙,丙", "丁,戊"]],
-    ["lines pasted", () => (select("丙"), paste("text/plain", "子\n丑")), ["甲乙,子丑丙", "丁,戊"]],
-    ["lines pasted over several", () => (select("丙", "丁"), paste("text/html", "<p>子<p>丑")), ["甲乙,子丑", ",戊"]],
-    ["cells cut", () => (select("丁", "戊"), document.execCommand("cut")), ["甲乙,丙", ","]],
+    ["a list", () => (select("乙"), cmd.insertOrderedList()), ["甲 乙,丙", "丁,戊"]],
+    ["a list in several", () => (select("丙", "戊"), cmd.insertOrderedList()), ["甲 乙,丙", "丁,戊"]],
+    ["a table within", () => (select("乙"), webui("insertTable", { row: 1, col: 1 })), ["甲 乙,丙", "丁,戊"]],
+    ["a new line", () => (select("丙", "丙", 1), enter(), type("丑")), ["甲 乙,丙 丑", "丁,戊"]],
+    ["lines pasted", () => (select("丙"), paste("text/plain", "子\n丑")), ["甲 乙,子 丑丙", "丁,戊"]],
+    ["lines pasted over several", () => (select("丙", "丁"), paste("text/html", "<p>子<p>丑")), ["甲 乙,子 丑", ",戊"]],
+    ["cells cut", () => (select("丁", "戊"), paste("text/plain", "", "cut")), ["甲 乙,丙", ","]],
   ]) {
     text().innerHTML =
       "<table><tr><td><div>甲</div><div>乙</div></td><td>丙</td></tr><tr><td>丁</td><td><div>戊</div></td></tr></table><div><br></div>";
     await wait(0);
     act();
     await wait(0);
-    const cells = row => [...row.cells].map(cell => cell.textContent.replaceAll("\u200B", "").trim()).join();
+    const cells = row => [...row.cells].map(cell => cell.innerText.replace(/[\s\u200B]+/g, " ").trim()).join();
     const shown = () => [...text().querySelector("table").rows].map(cells);
     await until(() => shown().join("/") === rows.join("/"), `${what}: ${rows}`).catch(() => same(shown(), rows, what));
     same([...text().children].map(one => one.tagName), ["TABLE", "DIV"], `${what}: the text`);
   }
+  text().innerHTML = "<div><br></div>";
+  getSelection().setPosition(text().firstElementChild, 0);
   paste("text/html", "<table><colgroup width=74></colgroup><tr><td>甲</td></tr></table>");
+  await find("colgroup");
+  type("乙");
   same(parsed().querySelectorAll(".qx-mail > br").length, 0, "ends of lines that receivers find outside of the table");
+  same([...text().children].map(one => one.innerText.trim()), ["甲", "乙"], "what is written behind a pasted table");
 });
 
 page("an address ends where Chinese goes on, and pasted tabs are seen", path, { data: compose({ type: "normal" }) }, async () => {

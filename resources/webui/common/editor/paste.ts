@@ -2,7 +2,7 @@
 import { ask } from "../bridge";
 import { el } from "../dom";
 import { purify } from "../foreign";
-import { type Editor } from "./editor";
+import { line, type Editor } from "./editor";
 
 const lost = "这张图片没有一起复制过来";
 
@@ -75,6 +75,7 @@ function keepTypeOfFirstLine(piece: DocumentFragment): void {
 export function preparePasted(piece: DocumentFragment | undefined, editor: Editor): void {
   if (!piece) return; // plain text
   keepTypeOfFirstLine(piece);
+  if (piece.lastElementChild?.matches("table")) piece.append(line()); // or one would write on in its last cell
   for (const picture of piece.querySelectorAll("img")) {
     const url = picture.getAttribute("src") ?? "";
     const elsewhere = picture.getAttribute(localPicture) ?? (url.startsWith("data:") ? url : "");

@@ -103,7 +103,7 @@ export function keepTablesWhole(editor: Editor): void {
         return typeof value === "function" ? value.bind(squire) : value;
       },
     });
-  for (const name of ["insertHTML", "insertElement", "modifyBlocks"] as const) {
+  for (const name of ["insertHTML", "insertElement", "modifyBlocks", "splitBlock"] as const) {
     const act = squire[name] as (...values: unknown[]) => Squire;
     squire[name] = (...values: unknown[]) => {
       const selected = selectedCells(editor, squire.getSelection());
