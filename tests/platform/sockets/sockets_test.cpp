@@ -31,24 +31,32 @@ class TcpStreamTest : public testing::Test {
     }));
     done.acquire();
   }
-  // False: nothing has come for ten seconds.
+  // False: nothing has moved for ten seconds.
   bool WaitFor(std::atomic<int>& value, int wanted) {
     size_t seen = 0;
     for (int64_t end = TicksMs() + 10000; TicksMs() < end; usleep(1000)) {
       if (value == wanted) return true;
-      if (const size_t now = received_; std::exchange(seen, now) != now) end = TicksMs() + 10000;
+      if (const size_t now = moved_; std::exchange(seen, now) != now) end = TicksMs() + 10000;
     }
     return false;
   }
-  std::atomic<size_t> received_ = 0;  // bytes
+  std::atomic<size_t> moved_ = 0;  // bytes, in both directions
   Thread thread_{"mail", Thread::kIo};
 };
 
 TEST_F(TcpStreamTest, CarriesBothWays) {
   const std::string much(20 << 20, 'm');
-  Server server([&](Peer& peer) { peer.Write(peer.ReadExactly(much.size())); });
+  Server server([&](Peer& peer) {
+    std::string all;
+    for (std::string piece = "-"; !piece.empty(); moved_ += piece.size()) {
+      piece = peer.ReadExactly(std::min(much.size() - all.size(), size_t{1} << 20));
+      all += piece;
+    }
+    peer.Write(all);
+  });
   auto stream = std::make_unique<TcpStream>();
   std::atomic<int> steps = 0;
+  size_t received = 0;
   bool returned = false;
   OnThread([&] {
     stream->Connect("127.0.0.1", server.port(), [&](const std::string& error) {
@@ -56,7 +64,8 @@ TEST_F(TcpStreamTest, CarriesBothWays) {
       EXPECT_EQ(error, "");
       stream->StartReading([&](std::string_view data, const std::string& error) {
         EXPECT_EQ(error, "");
-        received_ += data.size();
+        received += data.size();
+        moved_ += data.size();
         if (!data.empty()) return;
         ++steps;
         stream.reset();  // in its own callback
@@ -67,7 +76,7 @@ TEST_F(TcpStreamTest, CarriesBothWays) {
     returned = true;
   });
   EXPECT_TRUE(WaitFor(steps, 3));
-  EXPECT_EQ(received_, much.size());
+  EXPECT_EQ(received, much.size());
 }
 
 TEST_F(TcpStreamTest, SaysWhatWentWrongAndNothingAfterClose) {
