@@ -49,6 +49,7 @@ SyncUplinkLoop::Verdict SyncUplinkLoopImap::Judge(const shared::ErrorPtr& error)
     case mail::ErrorCode::File:
     case mail::ErrorCode::Memory:
     case mail::ErrorCode::System:
+    case mail::ErrorCode::MailboxFull:
       return Verdict::kFailed;
     default:
       return Verdict::kUnreachable;

@@ -8,7 +8,6 @@
 #include "engine/server_ids/vanished_mails.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
-#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "protocol/base/operation_manager.h"
@@ -226,9 +225,7 @@ void SyncUplinkLoopImap::DidStoreMoves(const shared::ErrorPtr& error, const std:
 void SyncUplinkLoopImap::DidUploadOldMail(const shared::ErrorPtr& error, bool refused, const DoneCallback& done) {
   constexpr int kMostFailures = 3;
   if (!error) failed_old_mails_ = 0;
-  const bool has_no_room = mail::CodeOf(error) == mail::ErrorCode::System &&
-                           platform::ToLowerAscii(error->description).contains("quota") &&
-                           ++failed_old_mails_ >= kMostFailures;
+  const bool has_no_room = mail::CodeOf(error) == mail::ErrorCode::MailboxFull && ++failed_old_mails_ >= kMostFailures;
   if (!refused && !has_no_room) return done(error);
   LOG(ERROR) << "An old mail goes back to its folder, error " << error;
   const bool posted = shared::PostTaskForResult(

@@ -34,6 +34,7 @@ std::string ErrorName(ErrorCode code) {
       {ErrorCode::AddressUnavailable, "AddressUnavailable"},
       {ErrorCode::Send, "Send"},
       {ErrorCode::TooLarge, "TooLarge"},
+      {ErrorCode::MailboxFull, "MailboxFull"},
       {ErrorCode::AuthenticationRequired, "AuthenticationRequired"},
       {ErrorCode::FetchMessageList, "FetchMessageList"},
       {ErrorCode::File, "File"},

@@ -52,6 +52,7 @@ enum class ErrorCode : uint32_t {
   PassChanged = 51,
   QXAuthConfined = 52,
   TooLarge = 53,  // the mail, for the server
+  MailboxFull = 54,
 };
 
 std::string ErrorName(ErrorCode code);  // "Connection"; "Unknown" for a number without a name

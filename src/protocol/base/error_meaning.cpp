@@ -27,6 +27,8 @@ Meaning OfMailSession(ErrorCode code) {
     case SystemBusy:
     case TooOften:
       return Meaning::kLater;
+    case MailboxFull:
+      return Meaning::kFull;
     case NonExistantFolder:
     case Rename:
     case Delete:

@@ -236,22 +236,43 @@ ErrorCode IMAPSession::JudgeRefusal(ErrorCode refused) const {
   constexpr ErrorCode kFinal[] = {ErrorCode::NonExistantFolder, ErrorCode::Append, ErrorCode::Copy, ErrorCode::Expunge,
                                   ErrorCode::Store};
   if (std::ranges::find(kFinal, refused) == std::end(kFinal)) return refused;
-  if (!IsPassingRefusal()) return refused;
+  const Refusal refusal = WeighRefusal();
+  if (refusal == Refusal::kForGood) return refused;
+  const bool adds_mail = refused == ErrorCode::Append || refused == ErrorCode::Copy;
+  if (refusal == Refusal::kNoRoom && adds_mail) return ErrorCode::MailboxFull;
   // The server is busy with other things; or it cannot do just this now, and other changes need not wait for it.
   const std::string code = ToUpper(status_.code);
   return code == "UNAVAILABLE" || code == "INUSE" ? ErrorCode::SystemBusy : ErrorCode::System;
 }
 
-// The server may do later what it refuses now. Not all servers have codes for that.
-bool IMAPSession::IsPassingRefusal() const {
-  constexpr std::string_view kCodes[] = {"UNAVAILABLE", "INUSE", "OVERQUOTA", "LIMIT", "SERVERBUG"};
-  constexpr std::string_view kWords[] = {"quota", "unavailable", "in use", "temporar", "try again"};
-  // With these the words say nothing: they may be those of a folder's name.
-  constexpr std::string_view kLasting[] = {"NONEXISTENT", "TRYCREATE", "ALREADYEXISTS", "NOPERM", "CANNOT"};
-  const std::string code = ToUpper(status_.code), text = platform::ToLowerAscii(status_.text);
-  if (std::ranges::find(kLasting, code) != std::end(kLasting)) return false;
-  return std::ranges::find(kCodes, code) != std::end(kCodes) ||
-         std::ranges::any_of(kWords, [&](std::string_view word) { return text.contains(word); });
+// The server may do later what it refuses now. Where its code says nothing of that, its words may.
+IMAPSession::Refusal IMAPSession::WeighRefusal() const {
+  using enum Refusal;
+  // With the first ones the words say nothing: they may be those of a folder's name.
+  constexpr std::pair<std::string_view, Refusal> kCodes[] = {
+      {"NONEXISTENT", kForGood}, {"TRYCREATE", kForGood}, {"ALREADYEXISTS", kForGood}, {"NOPERM", kForGood},
+      {"CANNOT", kForGood},      {"TOOBIG", kForGood},    {"OVERQUOTA", kNoRoom},      {"LIMIT", kNoRoom},
+      {"UNAVAILABLE", kForNow},  {"INUSE", kForNow},      {"SERVERBUG", kForNow}};
+  constexpr std::pair<std::string_view, Refusal> kWords[] = {{"quota", kNoRoom},
+                                                             {"mailbox full", kNoRoom},
+                                                             {"mailbox is full", kNoRoom},
+                                                             {"insufficient storage", kNoRoom},
+                                                             {"enough space", kNoRoom},
+                                                             {"disk space", kNoRoom},
+                                                             {"disk full", kNoRoom},
+                                                             {"配额", kNoRoom},
+                                                             {"容量", kNoRoom},
+                                                             {"空间", kNoRoom},
+                                                             {"已满", kNoRoom},
+                                                             {"unavailable", kForNow},
+                                                             {"in use", kForNow},
+                                                             {"temporar", kForNow},
+                                                             {"try again", kForNow}};
+  const std::string text = platform::ToLowerAscii(status_.text);
+  const auto code = std::ranges::find(kCodes, ToUpper(status_.code), [](const auto& each) { return each.first; });
+  if (code != std::end(kCodes)) return code->second;
+  const auto word = std::ranges::find_if(kWords, [&](const auto& each) { return text.contains(each.first); });
+  return word == std::end(kWords) ? kForGood : word->second;
 }
 
 IMAPSession::Status IMAPSession::ParseStatus(const Response& response) {

@@ -91,7 +91,8 @@ class IMAPSession final : public Session {
   // messages are at fault, and it is Parse.
   ErrorCode Fetch(const IMAPCommand& command, const Untagged& untagged = {});
   ErrorCode JudgeRefusal(ErrorCode refused) const;  // of the last command
-  bool IsPassingRefusal() const;
+  enum class Refusal { kForGood, kForNow, kNoRoom };
+  Refusal WeighRefusal() const;                                 // likewise
   ErrorCode AllowLong(const std::function<ErrorCode()>& work);  // the server may take its time
   // go_ahead null: up to the tagged answer; else also up to "+", which makes it true.
   ErrorCode ReadAnswer(ErrorCode refused, const Untagged& untagged, bool* go_ahead);

@@ -100,7 +100,7 @@ ErrorCode IMAPSession::CreateFolder(const std::string& path) {
     return code == ErrorCode::Create ? ErrorCode::None : code;
   }
   const std::string reason = server_text();
-  const bool passes = IsPassingRefusal();
+  const bool passes = WeighRefusal() != Refusal::kForGood;
   std::vector<IMAPFolder> existing;
   const ErrorCode listed = List(IMAPCommand(R"(LIST "" )").AddText(path), &existing);
   SetServerText(reason);

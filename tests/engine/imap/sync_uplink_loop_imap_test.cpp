@@ -238,7 +238,7 @@ class FullServerTest : public SyncUplinkLoopImapTest {
   FullServerTest()
       : SyncUplinkLoopImapTest(
             "mail_plugins = quota\nplugin {\n  quota = count:all\n  quota_vsizes = yes\n"
-            "  quota_rule = *:messages=3\n}\n") {}
+            "  quota_rule = *:messages=3\n  quota_exceeded_message = No more mails fit in\n}\n") {}
 };
 
 TEST_F(FullServerTest, OldMailsForWhichThereIsNoRoomKeepNothingElseWaiting) {

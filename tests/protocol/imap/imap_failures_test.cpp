@@ -209,6 +209,31 @@ TEST_F(IMAPFailuresTest, AChangeIsRefusedForGoodOrForNow) {
   }
 }
 
+TEST_F(IMAPFailuresTest, AFullServerIsKnownByItsCodeOrElseByItsWords) {
+  const test::TemporaryFolder folder;
+  test::WriteText(folder / "mail.eml", "Subject: a\r\n\r\nText\r\n");
+  const std::pair<const char*, ErrorCode> cases[] = {
+      {"[OVERQUOTA] Sorry", ErrorCode::MailboxFull},
+      {"[LIMIT] Too many messages", ErrorCode::MailboxFull},
+      {"[ALERT] You exceeded your mail quota", ErrorCode::MailboxFull},
+      {"Insufficient storage", ErrorCode::MailboxFull},
+      {"邮箱空间已超出", ErrorCode::MailboxFull},
+      {"[SERVERBUG] The disk space cannot be read", ErrorCode::System},
+      {"[TOOBIG] Larger than your quota", ErrorCode::Append},
+      {"[NOPERM] Not into 'Mailbox full'", ErrorCode::Append},
+      {"Insufficient rights", ErrorCode::Append},
+  };
+  for (const auto& [answer, code] : cases) {
+    const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
+      return command.starts_with("APPEND") ? "$ NO " + std::string(answer) + "\r\n" : "";
+    });
+    auto append = std::make_shared<IMAPAppendMailOperation>(Info(server), 2);
+    append->SetFolder("Work");
+    append->SetFilePath(folder / "mail.eml");
+    EXPECT_EQ(Run(append).code, code) << answer;
+  }
+}
+
 TEST(MessageBatchesTest, OnlyWhatAFailureLeftOpenIsAskedForInSmallBatches) {
   constexpr uint64_t kBad = 1500;
   for (const bool by_chance : {false, true}) {
