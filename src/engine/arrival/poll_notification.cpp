@@ -5,6 +5,7 @@
 #include "engine/arrival/mail_notification_flow.h"
 #include "engine/arrival/push_service.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/frame/flow_scheduler.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/list_mail_flow_scheduler.h"
 #include "engine/rules/automator_cache.h"
@@ -107,6 +108,7 @@ void PollNotification::BringHome(int64_t account, const entity::Mailboxes& mailb
 void PollNotification::ListAllMails(int64_t account) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta || platform::CommandLine::ForProcess().Has("imap-no-list-all")) return;
+  if (RefuseWhileMigrating(account, "Migration is running, can't list all mails")) return;
   entity::Mailboxes mailboxes = cache::GetMailboxes(account);
   std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return !CanBeListed(mailbox); });
   list_all_queues_.erase(account);

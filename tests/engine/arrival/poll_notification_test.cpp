@@ -6,9 +6,13 @@
 #include "engine/accounts/account_life_span.h"
 #include "engine/imap/push_service_imap.h"
 #include "engine/listing/mail_list_service.h"
+#include "entity/migration_context.h"
+#include "entity/migration_step.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/notification_center.h"
 #include "model/settings/services.h"
+#include "storage/account/account_config_provider.h"
 #include "tests/engine_harness/client.h"
 
 namespace qx {
@@ -101,6 +105,30 @@ TEST(PollNotificationLimitTest, AnAccountLivesOnOneConnection) {
     // The answer may be that of a listing which had asked before.
     EXPECT_TRUE(test::RunUntil([&] { return client.ReadStoredMails(account, "INBOX").size() == count; })) << count;
   }
+}
+
+// Each of its server's mails would be there twice.
+TEST_F(PollNotificationTest, AnAccountThatIsBeingImportedIsListedAfterwards) {
+  Deliver("INBOX", "a");
+  client_ = std::make_unique<test::Client>(profile_.path());
+  const int64_t imported = client_->AddIMAPAccount(server_, kUser, "secret");
+  const auto store = [&](int32_t step) {
+    const auto record = std::make_shared<entity::AccountMigrationContext>();
+    record->qxId = imported;
+    record->accountType = entity::kImap;
+    record->currentMigrationType = step;
+    cache::ChangeAccount(imported, [&](entity::AccountInfo* info) { info->config.MigrationContext = record; });
+    return client_->OnDb([&] { return storage::GetAccountConfigProvider(imported)->SetMigrationContext(record); });
+  };
+  ASSERT_TRUE(store(migration::kTakingMails));
+  Start();
+  const int64_t other = client_->AddIMAPAccount(server_, kUser, "secret");
+  EXPECT_TRUE(ComesIn(other, "INBOX", 1));
+  EXPECT_TRUE(client_->ReadStoredMails(imported, "INBOX").empty());
+  ASSERT_TRUE(store(migration::kAccountDone));
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,
+                                                 *cache::GetAccountMeta(imported));
+  EXPECT_TRUE(ComesIn(imported, "INBOX", 1));
 }
 
 TEST_F(PollNotificationTest, APOPAccountIsListedAtTheStart) {
