@@ -336,6 +336,12 @@ page("a meeting is answered, a receipt written", viewer, { answers: quiet }, asy
   ok(receipt.content.includes("会议 &lt;b&gt;"), receipt.content);
 });
 
+page("whoever is invited by a list can answer, too", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("24")]));
+  resetCalendarSrc("quorvane://webui/mailcalendar/1/24/calendar.json", "1", "24");
+  await until(() => document.querySelectorAll(".meeting button").length === 3);
+});
+
 page("after midnight an open mail is of yesterday", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("23", { date: `${new Date().toISOString().slice(0, 10)} 0:05:00` })]));
   const text = () => document.querySelector(".mail time").textContent;

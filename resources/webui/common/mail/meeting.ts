@@ -96,7 +96,8 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
         ),
       );
     }
-  } else if (meeting.status > 0) {
+  } else {
+    // Also who is not named: a list has passed it on to him.
     for (const [text, drawing, status] of answers) {
       const chosen = meeting.status === status + 1;
       tools.append(
