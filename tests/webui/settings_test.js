@@ -96,6 +96,12 @@ page(
   },
 );
 
+page("who chooses a section by the keys goes on in it", path, {}, async () => {
+  webui("init", settings());
+  press("网络代理");
+  same(document.activeElement.getAttribute("aria-label"), "网络代理");
+});
+
 page(
   "a proxy is applied only when it is whole",
   path,

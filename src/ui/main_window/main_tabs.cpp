@@ -79,12 +79,13 @@ Box* MainTabs::MakePage(MainTab tab) {
 }
 
 // A moment later: a web view that has just been shown, or whose window has just become active, does not keep it.
-void MainTabs::FocusPage() {
+void MainTabs::FocusPage(bool keep) {
   constexpr int64_t kSettleMs = 100;
-  focus_timer_.Start(kSettleMs, [this] {
+  focus_timer_.Start(kSettleMs, [this, keep] {
     TabPage* const page = PageAs<TabPage>(current_);
     if (!page || platform::GetActiveWindow() != page->GetWindow()->GetHandle()) return;
-    if (!dynamic_cast<RichEdit*>(page->GetWindow()->GetFocusControl())) page->TakeFocus();
+    const Control* const focus = page->GetWindow()->GetFocusControl();
+    if (keep ? !focus : !dynamic_cast<const RichEdit*>(focus)) page->TakeFocus();
   });
 }
 

@@ -22,7 +22,8 @@ class MainTabs {
 
   MainTab current() const { return current_; }
   void SwitchTo(MainTab tab);
-  void FocusPage();     // unless the user types in a field, or in another window
+  // Unless the user types in a field, or in another window. `keep`: or anything in this window has the focus.
+  void FocusPage(bool keep = false);
   void InitWebViews();  // the browser engine is there
 
   // Null: it is not made.

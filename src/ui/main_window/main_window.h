@@ -173,6 +173,7 @@ class MainWindow final : public MainWindowBase,
   platform::Timer start_timer_;
 
   int64_t last_closed_ = 0;              // ticks; something above this window or in it
+  bool walks_by_keys_ = false;           // the user has gone on with Tab since the last press of a button
   bool maximized_ = false;               // also while it is hidden or minimised
   bool maximize_when_restored_ = false;  // it was minimised before it had ever shown
   int last_width_ = 0;

@@ -49,6 +49,7 @@ platform::HitArea MainWindow::HitTest(Point position) {
 
 bool MainWindow::OnPointer(const platform::PointerEvent& event) {
   using platform::PointerEvent;
+  if (event.type == PointerEvent::kDown) walks_by_keys_ = false;
   if (MailTabPage* page = GetActiveMailPage()) {
     const bool on_frame = event.area != platform::HitArea::kClient;
     if (event.type == PointerEvent::kDown && on_frame && page->IsSearchFocused()) KillFocus();
@@ -71,6 +72,7 @@ bool MainWindow::OnWheel(const platform::WheelEvent& event) {
 // Keys.
 
 bool MainWindow::OnKey(const platform::KeyEvent& event) {
+  if (event.key == platform::kKeyTab) walks_by_keys_ = true;
   if (OnShortcut(event)) return true;
   MailTabPage* const page = GetActiveMailPage();
   return (page && event.down && page->HandleKey(event)) || WindowEx::OnKey(event);

@@ -94,7 +94,7 @@ void MainWindow::OnActivate(bool active) {
   if (!active || !tabs_) return;
   last_closed_ = platform::TicksMs();
   GetTrayIcon()->SetState(TrayIcon::kNormal);
-  if (!IsCurrentTab(kTabContacts)) tabs_->FocusPage();
+  if (!IsCurrentTab(kTabContacts)) tabs_->FocusPage(walks_by_keys_ && IsMailTabActive());
   if (IsCurrentTab(kTabSettings)) GetSettingsViewController()->PushDefaultClientEnabled();
   // The user may have mended elsewhere what a tip complains of.
   if (bottom_tips_->IsTipShown(MainBottomTips::kDefaultClient)) CheckDefaultClient();

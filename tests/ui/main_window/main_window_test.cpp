@@ -192,6 +192,33 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
   EXPECT_THAT(TakeCalls(), IsEmpty());
 }
 
+TEST_F(MainWindowTest, WhoWalksByTheKeysFindsTheFocusWhereItWas) {
+  constexpr int64_t kSettledMs = 300;
+  UseRecordingPages();
+  AddAccount("anna@example.org");
+  Open();
+  const auto come_back = [&] {
+    const int focused = mail_->focused;
+    HostWindow::Open()->Destroy();
+    window_->ActivateWindow();
+    EXPECT_TRUE(RunUntil([this] { return platform::GetActiveWindow() == handle(); }));
+    const int64_t start = platform::TicksMs();
+    RunUntil([&] { return platform::TicksMs() - start > kSettledMs; });
+    return mail_->focused - focused;
+  };
+  window_->FindControl("btn_skin")->SetFocus();
+  act::Press(platform::kKeyTab);
+  ui::Control* const focus = window_->FindControl("btn_feedback");
+  ASSERT_EQ(window_->GetFocusControl(), focus);
+  EXPECT_EQ(come_back(), 0);
+  EXPECT_EQ(window_->GetFocusControl(), focus);
+  window_->KillFocus();
+  EXPECT_EQ(come_back(), 1) << "what had it has gone";
+  focus->SetFocus();
+  act::Click(handle(), {window_->GetPos().width() / 2, 5});
+  EXPECT_EQ(come_back(), 1) << "the pointer is used again";
+}
+
 TEST_F(MainWindowTest, TheWheelAtTheEndsOfTheListLoadsMails) {
   UseRecordingPages();
   Open();

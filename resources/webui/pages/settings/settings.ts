@@ -53,8 +53,12 @@ const parts = new Map<Name, { part: HTMLElement; place: HTMLElement; content: HT
 
 for (const [name, title, drawing] of sections) {
   const content = el("div");
-  const part = el("section", { className: "part", "aria-label": title }, el("h2", null, title), content);
-  const place = el("button", { className: "place", title, onclick: () => go(name) }, icon(drawing), title);
+  const part = el("section", { className: "part", "aria-label": title, tabIndex: -1 }, el("h2", null, title), content);
+  const enter = () => {
+    go(name);
+    part.focus({ preventScroll: true }); // the next Tab leads to its first field
+  };
+  const place = el("button", { className: "place", title, onclick: enter }, icon(drawing), title);
   parts.set(name, { part, place, content });
 }
 
