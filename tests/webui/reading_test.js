@@ -196,6 +196,17 @@ page("a mail is read once it is opened", viewer, { answers: quiet }, async () =>
   same(read(), [["3", false], ["2", false]]);
 });
 
+page("who turns to another window and back sees no mark of the keys", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  const text = document.getElementById("page");
+  const isMarked = () => text.dataset.unmarked === undefined;
+  same([document.activeElement === text, isMarked()], [true, false]);
+  text.dispatchEvent(new Event("blur")); // as the engine does when the window loses the keys
+  ok(!isMarked(), "a mark at the side of the text");
+  document.querySelector(".mark").focus();
+  ok(isMarked(), "who comes back by the keys sees none");
+});
+
 const unfolds = {
   "ui.readMailEvent": ({ layOut }) => void (layOut?.mailId === "8" && document.querySelector(".line")?.click()),
 };

@@ -308,7 +308,9 @@ function takeKeys(): void {
   page.focus({ preventScroll: true });
 }
 addEventListener("focus", takeKeys);
-page.addEventListener("blur", () => delete page.dataset.unmarked);
+page.addEventListener("blur", () => {
+  if (document.activeElement !== page) delete page.dataset.unmarked; // else only the window has lost the keys
+});
 takeKeys();
 
 const scrollByPage = (direction: number) => page.scrollBy(0, direction * (page.clientHeight - 40));
