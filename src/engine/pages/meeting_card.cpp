@@ -38,13 +38,21 @@ Json MakePerson(const ical::Attendee& person) {
   return json;
 }
 
+bool Contains(const std::vector<std::string>& addresses, const std::string& address) {
+  return !address.empty() &&
+         std::ranges::any_of(addresses, [&](const auto& one) { return platform::EqualsIgnoringCase(one, address); });
+}
+
 // What the user has answered since; before that, what the invitation says of him. keys: of answers to this meeting.
 int GetOwnStatus(const std::vector<storage::CalendarReply>& replies, const std::set<std::string>& keys,
-                 const ical::Event& event, const std::string& address) {
+                 const ical::Event& event, const std::vector<std::string>& addresses) {
   const auto answer = std::ranges::find_if(replies, [&](const storage::CalendarReply& reply) {
-    return platform::EqualsIgnoringCase(reply.Replyer, address) && keys.contains(reply.Uid);
+    return Contains(addresses, reply.Replyer) && keys.contains(reply.Uid);
   });
-  return GetStatus(answer != replies.end() ? answer->Status : event.GetAttendeeStatus(address));
+  if (answer != replies.end()) return GetStatus(answer->Status);
+  int32_t status = 0;
+  for (const std::string& address : addresses) status = std::max(status, event.GetAttendeeStatus(address));
+  return GetStatus(status);
 }
 
 Json MakeReplies(const std::vector<storage::CalendarReply>& replies) {
@@ -92,7 +100,8 @@ Json MakeBefore(int64_t account, const ical::Event& event, const std::string& se
 
 }  // namespace
 
-std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string& own_address, bool half_days) {
+std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::vector<std::string>& own_addresses,
+                            bool half_days) {
   storage::AccountStorage* storage = storage::GetAccountStorage(account);
   const std::shared_ptr<entity::Mail> mail = storage ? storage::LoadFullMail(storage, mail_id) : nullptr;
   const entity::MailContentPtr part = mail ? mail->GetCalendarContent() : nullptr;
@@ -127,21 +136,21 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::string&
   json.Set("location", event.Location);
   json.Set("description", event.Description);
   json.Set("organizer", MakePerson(organizer));
-  json.Set("isOrganizer", !own_address.empty() && platform::EqualsIgnoringCase(organizer.Email, own_address));
+  json.Set("isOrganizer", Contains(own_addresses, organizer.Email));
   const bool by_organizer = organizer.Email.empty() || platform::EqualsIgnoringCase(organizer.Email, sender);
   constexpr int32_t kRequest = 1;
   storage::MeetingStat cancelled;
   const bool is_cancelled = provider->GetUpdate(shared::GetMeetingKey(event), &cancelled) &&
                             cancelled.MeetingStatus == kCancelled && cancelled.CorrespondSequence >= event.sequence;
   json.Set("byOrganizer", by_organizer || (calendar.method != kRequest && is_cancelled));  // or for him
-  const bool is_own = platform::EqualsIgnoringCase(sender, own_address);
+  const bool is_own = Contains(own_addresses, sender);
   const bool is_another = calendar.method == kRequest && !by_organizer && !is_own &&
                           shared::CalendarAppStorage(account).HasFromAnother(event, sender);
   if (is_another) json.Set("another", true);
   std::set<std::string> keys = {shared::GetReplyKey(event), shared::GetMeetingKey(event, sender)};
   if (!is_another) keys.insert(shared::GetMeetingKey(event));  // by which other programs answer
   json.Set("attendees", std::move(attendees));
-  json.Set("status", GetOwnStatus(replies, keys, event, own_address));
+  json.Set("status", GetOwnStatus(replies, keys, event, own_addresses));
   json.Set("replies", MakeReplies(replies));
   json.Set("update", GetUpdate(provider, event, sender, calendar.method == kRequest));
   json.Set("before", MakeBefore(account, event, sender));

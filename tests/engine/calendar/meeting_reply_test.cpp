@@ -100,8 +100,8 @@ class MeetingReplyFlowTest : public testing::Test {
   }
 
   int ReadCard(int64_t mail, const char* value) { return ReadCard(mail).Get(value, -1); }
-  shared::Json ReadCard(int64_t mail) {
-    return shared::JsonRead(client_->OnDb([&] { return LoadMeetingCard(account_, mail, kUser); }));
+  shared::Json ReadCard(int64_t mail, const std::vector<std::string>& addresses = {kUser}) {
+    return shared::JsonRead(client_->OnDb([&] { return LoadMeetingCard(account_, mail, addresses); }));
   }
 
   const test::TemporaryFolder profile_;
@@ -114,6 +114,8 @@ class MeetingReplyFlowTest : public testing::Test {
 TEST_F(MeetingReplyFlowTest, TheCalendarAndTheOrganiserHearIt) {
   const int64_t invitation = StoreInvitation("Plans", "desk@example.com", kInvitation);  // who has passed it on
   EXPECT_EQ(ReadCard(invitation, "status"), 1);                                          // open
+  EXPECT_FALSE(ReadCard(invitation).Get("isOrganizer", true));
+  EXPECT_TRUE(ReadCard(invitation, {kUser, "Boss@example.com"}).Get("isOrganizer", false)) << "who sends by that name";
   ASSERT_TRUE(Reply(invitation, MeetingReply::kAccept));
   EXPECT_EQ(CountEvents(), 1u);
   EXPECT_EQ(shared::JsonWrite(*ReadCard(invitation).Find("before")), "{}") << "nobody has changed it";
