@@ -1,9 +1,12 @@
 #include "ui/application/migrate_msg_box.h"
 
+#include <algorithm>
+
 #include "engine/application/startup_state.h"
 #include "engine/import/migration.h"
 #include "engine/import/qx_info.h"
 #include "engine/usage/update_statistics.h"
+#include "model/cache/accounts.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
@@ -45,10 +48,16 @@ std::string DescribeNeededSpace(const std::string& bytes) {
   return FormatString(GetStringById("STRID_MIGRATE_SPCACE_NOT_ENOUGH_DETAIL"), count.number, count.unit);
 }
 
+// Accounts may lie on another disk.
 bool IsDiskFull() {
-  constexpr int64_t kLeastBytes = 32 << 20;
-  const int64_t free = platform::FreeBytes(shared::GetPath(shared::paths::DIR_DATA));
-  return free >= 0 && free < kLeastBytes;
+  const auto is_full = [](const std::string& folder) {
+    constexpr int64_t kLeastBytes = 32 << 20;
+    const int64_t free = platform::FreeBytes(folder);
+    return free >= 0 && free < kLeastBytes;
+  };
+  return is_full(shared::GetPath(shared::paths::DIR_DATA)) ||
+         std::ranges::any_of(cache::GetAccounts(),
+                             [&](const auto& account) { return is_full(account->meta.data_path); });
 }
 
 std::string DescribeLoss(const Loss& loss) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "model/cache/accounts.h"
 #include "model/notify/delegates.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/windows_manager.h"
@@ -59,6 +60,11 @@ TEST_F(MigrateMsgBoxTest, SaysWhyAndOffersTheWaysOn) {
     SavePicture(box->GetHandle(), "migrate_error_" + std::to_string(code));
     box->Destroy();
   }
+}
+
+TEST_F(MigrateMsgBoxTest, ADiskThatHoldsAccountsAloneIsCalledFull) {
+  cache::ChangeAccount(AddAccount("li@example.org"), [](entity::AccountInfo* info) { info->meta.data_path = "/proc"; });
+  EXPECT_THAT(TextOf(Show(MigrationContext::kCannotStore, ""), "re_error"), HasSubstr("磁盘已满"));
 }
 
 TEST_F(MigrateMsgBoxTest, AnAccountIsSkippedByItsButtonAlone) {
