@@ -314,6 +314,14 @@ page("an address ends where Chinese goes on, and pasted tabs are seen", path, { 
   await until(() => text().textContent.includes("\u00A0".repeat(4) + "b"), "a tab that is seen");
 });
 
+page("who writes before the window is ready goes on there", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  type("一");
+  writeMail.cursorFocus();
+  type("二");
+  same(text().textContent, "一二");
+});
+
 page("the keys that lead a page on are the engine's", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   text().innerHTML = "<div>a</div><div>b</div><div>c</div>";

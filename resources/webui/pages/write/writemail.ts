@@ -204,9 +204,13 @@ function insertMention({ name, email }: { name: string; email: string }): void {
   });
 }
 
+let typed = false, // by the user
+  placed = false; // the caret
+
 build();
 writeAtOnce(() => active);
 text.addEventListener("input", event => {
+  typed = true;
   if ((event as InputEvent).data?.endsWith("@")) offerContacts();
 });
 // The empty ground below the text belongs to it.
@@ -255,9 +259,11 @@ expose({
         }),
       fillMailTemplate: (values: TemplateValues) => editor.change(() => fillMarks(text, values)),
       cursorFocus: () => {
-        if (meta.caret) editor.squire.focus();
+        // Who has begun to write before the window was ready goes on where he is.
+        if (meta.caret || (typed && !placed)) editor.squire.focus();
         else focusCursorMark(editor);
         meta.caret = 0;
+        placed = true;
       },
     },
     signature: {
