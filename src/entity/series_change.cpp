@@ -110,6 +110,7 @@ std::optional<int64_t> FindInWeek(const ical::Event& before, const RecurrenceRul
 }  // namespace
 
 std::string GetRuleHere(const ical::Event& series) {
+  if (series.RRule.empty()) return {};
   const CalendarTime there = ReadClock(series, series.DTStart);
   const CalendarTime here = series.AllDay ? there : platform::ToLocal(series.DTStart * 1000);
   const int64_t days = CountDay(here) - CountDay(there);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "entity/ical_event_text.h"
+#include "entity/series_change.h"
 
 namespace shared {
 namespace {
@@ -71,6 +72,8 @@ TEST(EventTextTest, RulesOfOtherZones) {
     const ical::Event event{.DTStart = ical::ParseTimeText(start, zone).value(), .TimeZone = zone, .RRule = rule};
     EXPECT_TRUE(FormatEventTime(event).ends_with(text)) << FormatEventTime(event);
   }
+  const int64_t evening = ical::ParseTimeText("20261230T210000", "America/New_York").value();
+  EXPECT_EQ(GetRuleHere({.DTStart = evening, .TimeZone = "America/New_York"}), "");  // what happens once does so here
 }
 
 TEST(EventTextTest, SubjectsOfAnswers) {
