@@ -164,3 +164,19 @@ page("a month names its days and holidays as they are", path, { answers: native 
   await find(".undo button");
   same(calls("deleteEvent"), []);
 });
+
+const full = {
+  "ui.calendarEvent": params => {
+    if (!("queryCalendarEvents" in params)) return native["ui.calendarEvent"](params);
+    const normal = Array.from({ length: 12 }, (_, i) => item(20 + i, 1, `Termin ${i}`, clock(9, 25), clock(10, 25)));
+    return { repeat: [], multi: [], single: [], normal };
+  },
+};
+
+page("the list of a full day in the last week of a month is whole", path, { answers: full }, async () => {
+  await click("[aria-label=月视图]");
+  await click("#grid .fc-daygrid-more-link");
+  const list = await find("#grid .fc-popover");
+  await until(() => list.getBoundingClientRect().bottom <= innerHeight, "it ends in the window");
+  ok(list.getBoundingClientRect().top >= 0, "and begins there");
+});

@@ -126,6 +126,15 @@ const grid = new FullCalendar(byId("grid"), {
   eventResize: move,
 });
 
+// The list of a day keeps to the window at its other sides by itself.
+function raiseList(): void {
+  const list = document.querySelector<HTMLElement>("#grid .fc-popover");
+  const { top = 0, bottom = 0 } = list?.getBoundingClientRect() ?? {};
+  const hidden = Math.min(bottom + 10 - innerHeight, top - 10);
+  if (list && hidden > 0) list.style.top = `${list.offsetTop - hidden}px`;
+}
+new MutationObserver(raiseList).observe(byId("grid"), { childList: true, subtree: true });
+
 const notes = (one: EventApi) =>
   (one.extendedProps.cancelled ? "\n已取消" : "") + (one.extendedProps.unanswered ? "\n会议已更改，还没有答复" : "");
 const idOf = (one: EventApi) => Number(one.extendedProps.eventId);
