@@ -1,6 +1,8 @@
 #include "storage/mail/attachment_provider.h"
 
 #include "entity/part_kinds.h"
+#include "platform/files/files.h"
+#include "storage/account/vfs.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_files.h"
@@ -10,6 +12,14 @@ namespace storage {
 namespace {
 
 constexpr int kTypeColumn = 2;
+
+// Rows name whole paths, and the folder of the account may have been elsewhere when they were written.
+void FollowMovedAccount(entity::MailAttachment* attachment) {
+  const AccountStorage* const storage = GetAccountStorage(attachment->account_id);
+  if (!storage) return;
+  std::string path = storage->vfs()->PathOf(attachment->LocalId);
+  if (path != attachment->LocalPath && platform::PathExists(path)) attachment->LocalPath = std::move(path);
+}
 
 }  // namespace
 
@@ -33,6 +43,7 @@ entity::MailAttachmentPtr AttachmentProvider::ReadAttachment(const Statement& ro
   }
   table_->ReadRecord(row, attachment.get());
   attachment->account_id = account_.id;
+  if (!attachment->IsHuge() && !attachment->LocalPath.empty()) FollowMovedAccount(attachment.get());
   return attachment;
 }
 

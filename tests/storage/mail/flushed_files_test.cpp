@@ -5,7 +5,9 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "storage/account/vfs.h"
+#include "storage/app/account_meta_provider.h"
 #include "storage/mail/attachment_provider.h"
+#include "storage/mail/load_mail.h"
 #include "storage/mail/save_mail.h"
 #include "tests/storage/mail/account_fixture.h"
 
@@ -67,6 +69,22 @@ TEST_F(FlushedFilesTest, AnAttachmentIsOnTheDiskBeforeItsMail) {
   EXPECT_TRUE(entity::HasWholeFile(*mail->attachments[0]));
   test::WriteText(file, "");  // as such a cut has left it earlier
   EXPECT_FALSE(entity::HasWholeFile(*mail->attachments[0]));
+}
+
+// Else a draft that waits for the server would go there without it.
+TEST_F(FlushedFilesTest, AnAttachmentIsThereWhereverItsAccountHasMoved) {
+  AccountStorage* storage = AddAccount(entity::kPop);
+  const auto mail = MakeMail(storage, folder_ / "received");
+  ASSERT_TRUE(SaveMail(mail));
+  const int64_t account = storage->account().id;
+  const std::string old_folder = storage->folder(), new_folder = folder_ / "another disk";
+  ASSERT_TRUE(MainStorage::GetInstance()->account_meta_provider()->UpdateDataPath(account, new_folder));
+  MainStorage::GetInstance()->Close();
+  ASSERT_TRUE(platform::MovePath(old_folder, new_folder));
+  ASSERT_TRUE(MainStorage::GetInstance()->Initialize() && GetAccountStorage(account));
+  const auto moved = LoadFullMail(account, mail->meta->LocalId);
+  ASSERT_TRUE(moved && moved->attachments.size() == 1);
+  EXPECT_TRUE(entity::HasWholeFile(*moved->attachments[0])) << moved->attachments[0]->LocalPath;
 }
 
 }  // namespace
