@@ -233,7 +233,7 @@ int SessionQueue::CountOthers(const Worker* worker) const {
 bool SessionQueue::IsConfined(MailOperation* operation) {
   if (!refused_ || operation->passes_confinement_ || !refused_->HasCredentialsOf(*operation->info_)) return false;
   if (!pauses_.MayTry()) return true;
-  operation->fresh_connection_ = true;
+  operation->fresh_connection_ = operation->passes_confinement_ = true;  // also when it has to wait for a connection
   return false;
 }
 

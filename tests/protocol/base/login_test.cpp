@@ -4,6 +4,7 @@
 #include "protocol/imap/imap_operations.h"
 #include "protocol/pop/pop_operations.h"
 #include "protocol/smtp/smtp_operations.h"
+#include "tests/peers/connection_limit.h"
 #include "tests/peers/dovecot.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/peers/server.h"
@@ -98,6 +99,27 @@ TEST_F(LoginTest, ARefusedPasswordIsNotTriedAgainAndAgain) {
     SessionManager::GetInstance()->LetLoginBeTried(*info);
     EXPECT_EQ(list("other"), code);
   }
+}
+
+TEST_F(LoginTest, ARefusedLoginThatMayBeTriedAgainAlsoGetsItsTurnOnAFullServer) {
+  test::Dovecot server;
+  for (const char* const user : {"anna", "bert"}) server.AddUser(user, "secret");
+  const test::ConnectionLimit limit(server.imap_port(), 2);
+  const auto list = [&](const char* user) {
+    const auto info =
+        std::make_shared<IMAPSessionInfo>("127.0.0.1", user, "secret", entity::ConnectionSecurity::Clear, limit.port());
+    return Run(std::make_shared<IMAPFetchFoldersOperation>(info, 2)).code;
+  };
+  const auto info = Info(ServerKind::IMAP, limit.port(), entity::ConnectionSecurity::Clear, "secret");
+  const auto idle = Start<IdleResult>(std::make_shared<IMAPIdleOperation>(info, 2));
+  test::RunUntil([] { return false; }, 500);
+  server.AddUser("anna", "changed");
+  EXPECT_EQ(list("anna"), ErrorCode::Authentication);
+  server.AddUser("anna", "secret");
+  EXPECT_EQ(list("bert"), ErrorCode::None);  // and keeps the connection
+  SessionManager::GetInstance()->LetLoginBeTried(*info);
+  EXPECT_EQ(list("anna"), ErrorCode::None);
+  EXPECT_GT(limit.refused(), 0);
 }
 
 TEST_F(LoginTest, EveryBrokenServerGivesItsErrorInTime) {
