@@ -30,13 +30,16 @@ void ExchangeCommand::Send() {
     shared::PostTaskToMain(weak_.Bind([this] { Fail(MakeNoAccountError("qx::ExchangeCommand")); }));
     return;
   }
-  if (const shared::ErrorPtr refusal = RefusedLogins::GetInstance()->FindRefusal(account_, server_->pass)) {
+  const shared::ErrorPtr refusal =
+      may_log_in_ ? nullptr : RefusedLogins::GetInstance()->FindRefusal(account_, server_->pass);
+  if (refusal) {
     shared::PostTaskToMain(weak_.Bind([this, refusal] {
       const auto fail = fail_;  // it may delete this
       fail(refusal);
     }));
     return;
   }
+  may_log_in_ = true;
   send_(server_);
   request_->SetErrorHandler(this);
   request_->Start();

@@ -24,6 +24,7 @@ class ExchangeCommand final : public as::ExchangeHTTPErrorHandler {
     using Result = typename Serializer::Result;
     account_ = account;
     repeats_ = 0;
+    may_log_in_ = false;
     may_come_twice_ = command.command() & (as::kSync | as::kFolderSync | as::kPing);
     fail_ = [callback](const shared::ErrorPtr& error) { callback(nullptr, error); };
     send_ = [this, command = std::move(command), callback = std::move(callback)](const as::ServerPtr& server) {
@@ -50,7 +51,8 @@ class ExchangeCommand final : public as::ExchangeHTTPErrorHandler {
 
   int64_t account_ = 0;
   int repeats_ = 0;
-  as::ServerPtr server_;  // that was asked
+  bool may_log_in_ = false;  // though the server has refused it before
+  as::ServerPtr server_;     // that was asked
   bool has_answered_ = false;
   bool may_come_twice_ = false;  // the key says to the server which answer has come
   std::function<void(const as::ServerPtr& server)> send_;

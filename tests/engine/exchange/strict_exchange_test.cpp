@@ -197,6 +197,7 @@ TEST_F(StrictExchangeTest, AServerThatHasRefusedThePasswordIsAskedAgainWhenTheUs
   for (int i = 0; i < 3; ++i) EXPECT_EQ(mail::MeaningOf(TryToList("in")), mail::Meaning::kLoginRefused);
   EXPECT_EQ(server_->Requests("Sync").size(), asked);
   LetLoginBeTried(account_);
+  server_->AnswerNext("Sync", {.code = 449});  // the login is good, but there is a new policy to accept
   EXPECT_EQ(TryToList("in"), nullptr);
   EXPECT_TRUE(cache::GetAccountConfig(account_)->Authentication);
   EXPECT_EQ(TryToList("in"), nullptr);
