@@ -85,7 +85,8 @@ const NativeWindow::Input& NativeWindow::last_input() {
   return input;
 }
 
-// Who clicks twice on what closes its window at the first click does not mean what comes to light behind it.
+// Who clicks twice on what closes its window at the first click does not mean what comes to light behind it. Who goes
+// on clicking does, so the time counts from the first.
 bool NativeWindow::IsForWindowAbove(const QMouseEvent& press) {
   static struct {
     WindowId window = 0;
@@ -98,7 +99,7 @@ bool NativeWindow::IsForWindowAbove(const QMouseEvent& press) {
   const NativeWindow* const pressed = Get(last.window);
   const bool is_gone = !pressed || !pressed->isVisible() || pressed->isMinimized();
   const bool is_for_it = again && last.window != 0 && last.window != id_ && is_gone;
-  last = {is_for_it ? last.window : id_, press.timestamp(), press.globalPosition()};
+  if (!is_for_it) last = {id_, press.timestamp(), press.globalPosition()};
   return is_for_it;
 }
 

@@ -71,6 +71,13 @@ TEST_F(WindowTest, TheSecondClickIsNotForWhatTheFirstHasUncovered) {
   EXPECT_EQ(behind.Take(), "down left 20,50, up left 20,50") << "somewhere else";
   click(behind_id, {170, 150}, 1500);
   EXPECT_EQ(view.presses, 1) << "the one before was for the same window";
+
+  ShowWindow(dialog_id, Show::kNormal);
+  click(dialog_id, {170, 150}, 3000);
+  ShowWindow(dialog_id, Show::kHide);
+  act::Settle();
+  for (const quint64 time : {3250, 3500, 3750}) click(behind_id, {170, 150}, time);
+  EXPECT_EQ(view.presses, 3) << "who goes on clicking means what he sees";
 }
 
 TEST_F(WindowTest, ANewNativeHalfHasWhatTheOldOneHad) {
