@@ -308,6 +308,10 @@ page("an address ends where Chinese goes on, and pasted tabs are seen", path, { 
   enter();
   const link = await find("a");
   same([link.getAttribute("href"), link.nextSibling.data], ["https://a.example/b?c=1", "。谢谢"]);
+  type("https://a.example/Köln");
+  enter();
+  await until(() => document.querySelectorAll("a").length === 2, "another link");
+  same(document.querySelectorAll("a")[1].textContent, "https://a.example/Köln");
   const clipboardData = new DataTransfer();
   clipboardData.setData("text/plain", "if a:\n\tb");
   text().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));

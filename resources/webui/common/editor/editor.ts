@@ -53,8 +53,8 @@ export class Editor {
       didError: error => console.error(error),
     });
     this.squire._setRawHTML = html => this.undoTo(html);
-    // Chinese goes on behind an address without a blank.
-    this.squire.linkRegExp = new RegExp(this.squire.linkRegExp.source.replaceAll("[^\\s", "[^\\s\\u0080-\\uffff"), "i");
+    // Chinese goes on behind an address without a blank; letters with accents belong to it.
+    this.squire.linkRegExp = new RegExp(this.squire.linkRegExp.source.replaceAll("[^\\s", "[^\\s\\u2000-\\uffff"), "i");
     handlePastedTabs(this);
     for (const key of ["PageUp", "PageDown"]) this.squire.setKeyHandler(key, null); // which lead to the text's ends
     this.keepSwitchedOff();
