@@ -17,7 +17,8 @@ std::set<NativeWindow*> waiting;  // destroyed, not yet freed
 WindowId last_id = 0;
 WindowId activation_asked_for = 0;  // the desktop has not answered yet
 int dpi_for_tests = 0;
-QString replaced_title;  // all windows have it instead of their own
+std::vector<Monitor> settled_monitors;  // on which the windows were put
+QString replaced_title;                 // all windows have it instead of their own
 
 Rect FromQRect(const QRect& rect) {
   return {rect.x(), rect.y(), rect.x() + rect.width(), rect.y() + rect.height()};
@@ -27,13 +28,13 @@ QRect ToQRect(const Rect& rect) {
   return {rect.left, rect.top, rect.width(), rect.height()};
 }
 
-bool IsWholeOnMonitors(const Rect& rect) {
+int64_t CountHiddenPixels(const Rect& rect, const std::vector<Monitor>& monitors) {
   int64_t hidden = int64_t{rect.width()} * rect.height();
-  for (const Monitor& monitor : GetMonitors()) {
+  for (const Monitor& monitor : monitors) {
     const Rect shown = Intersect(monitor.rect, rect);
     hidden -= int64_t{shown.width()} * shown.height();
   }
-  return hidden <= 0;
+  return std::max<int64_t>(hidden, 0);
 }
 
 Qt::WindowFlags GetFlags(const WindowOptions& options) {
@@ -180,6 +181,7 @@ void NativeWindow::WatchApplication() {
   // Queued: Qt is not done with the windows yet, and a client may open a loop in which they are freed.
   QObject::connect(qApp, &QApplication::focusChanged, qApp, &NativeWindow::UpdateFocus, Qt::QueuedConnection);
   QObject::connect(qApp, &QGuiApplication::focusWindowChanged, qApp, &NativeWindow::UpdateFocus, Qt::QueuedConnection);
+  settled_monitors = GetMonitors();
   // A window manager moves the windows first, one after the other.
   constexpr int kSettleMs = 300;
   auto* const settle = new QTimer(qApp);
@@ -467,6 +469,7 @@ void NativeWindow::UpdateScale() {
     NativeWindow* window = Get(id);
     if (!window || window->told_dpi_ == GetDpi()) continue;
     const Calling calling(window);
+    window->TakeNormalPlace();
     window->chosen_ = window->chosen_place();
     window->told_dpi_ = GetDpi();
     window->TellScale();
@@ -480,8 +483,16 @@ ChosenPlace NativeWindow::chosen_place() const {
   return {Offset(old, normal_.left() - old.left, normal_.top() - old.top), chosen_.dpi};
 }
 
+// TellGeometry passes over what fills the screen, since it may be about to be maximised.
+void NativeWindow::TakeNormalPlace() {
+  if (state() == WindowState::kNormal) normal_ = geometry();
+}
+
 void NativeWindow::KeepChosenPlace() {
-  chosen_ = chosen_place();
+  TakeNormalPlace();
+  const ChosenPlace place = chosen_place();
+  if (place.rect != chosen_.rect) hidden_pixels_ = CountHiddenPixels(place.rect, settled_monitors);
+  chosen_ = place;
   keeps_place_ = true;
 }
 
@@ -490,13 +501,14 @@ void NativeWindow::FitToScreens() {
     NativeWindow* const window = Get(id);
     if (window && std::exchange(window->keeps_place_, false)) window->TellScale();
   }
+  settled_monitors = GetMonitors();
 }
 
 // Back to where it was put, or as near as the monitors have room for it.
 Rect NativeWindow::FindPlace() const {
   const QRect chosen = ToQRect(chosen_.rect);
   const Rect place = FromQRect({chosen.topLeft(), chosen.size() * told_dpi_ / chosen_.dpi});
-  if (IsWholeOnMonitors(place)) return place;
+  if (CountHiddenPixels(place, GetMonitors()) <= hidden_pixels_) return place;
   const Rect here = Offset(place, normal_.x() - place.left, normal_.y() - place.top);
   return MoveInto(GetMonitorAt(normal_rect()).work_area, here);
 }
@@ -507,6 +519,7 @@ void NativeWindow::TellScale() {
   scaled_ = normal_;
   const Rect proposed = FindPlace();
   Tell([&](WindowClient& client) { client.OnScale(told_dpi_, proposed); });
+  TakeNormalPlace();
   scaled_ = normal_;
 }
 

@@ -90,6 +90,7 @@ class NativeWindow final : public QWidget {
   void PassActivationOn();
   void FitOutNativeHalf();
   void ShowTitle();
+  void TakeNormalPlace();
   void KeepChosenPlace();  // whatever moves the window until FitToScreens
   static void FitToScreens();
   Rect FindPlace() const;
@@ -165,6 +166,7 @@ class NativeWindow final : public QWidget {
   // Of the last change of scale or monitors. While the window is not a normal one, its client cannot follow it with the
   // place.
   ChosenPlace chosen_;
+  int64_t hidden_pixels_ = 0;  // of it, since the user had put the window over the edge
   QRect scaled_;
   bool scales_later_ = false;
   bool keeps_place_ = false;

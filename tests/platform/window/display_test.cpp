@@ -290,19 +290,26 @@ TEST_F(DisplayTest, AWindowHasRoomOnASmallerScreenAndComesBackWithTheLargeOne) {
     WindowId id = 0;
     void OnScale(int, const Rect& proposed) override { SetRect(id, proposed); }
   };
-  Follower large, moved, maximized;
+  Follower large, moved, maximized, filling, cut_off;
   large.id = MakeShown(&large, {250, 100, 1250, 750});
   moved.id = MakeShown(&moved, {700, 500, 1000, 700});
   maximized.id = MakeShown(&maximized, {300, 300, 1200, 600});
   ShowWindow(maximized.id, Show::kMaximized);
+  filling.id = MakeShown(&filling, {300, 200, 700, 500});
+  SetRect(filling.id, {0, 0, 1280, 800});  // by hand
+  cut_off.id = MakeShown(&cut_off, {1100, 100, 1400, 300});
   act::Settle();
   display_.ShrinkTo800x600();
   EXPECT_TRUE(RunUntil([&] { return GetRect(large.id) == Rect{0, 0, 800, 600}; }));
   EXPECT_EQ(GetRect(moved.id), (Rect{500, 400, 800, 600}));
+  EXPECT_EQ(GetRect(filling.id), (Rect{0, 0, 800, 600}));
+  EXPECT_EQ(GetRect(cut_off.id), (Rect{500, 100, 800, 300}));
   SetRect(moved.id, {50, 60, 350, 260});
   display_.GrowBack();
   EXPECT_TRUE(RunUntil([&] { return GetRect(large.id) == Rect{250, 100, 1250, 750}; }));
   EXPECT_EQ(GetRect(moved.id), (Rect{50, 60, 350, 260})) << "where the user has put it meanwhile";
+  EXPECT_EQ(GetRect(filling.id), (Rect{0, 0, 1280, 800}));
+  EXPECT_EQ(GetRect(cut_off.id), (Rect{1100, 100, 1400, 300}));
   ShowWindow(maximized.id, Show::kRestore);
   EXPECT_TRUE(RunUntil([&] { return GetRect(maximized.id) == Rect{300, 300, 1200, 600}; }));
 }
