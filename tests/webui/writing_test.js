@@ -293,6 +293,16 @@ page("a table stays whole, whatever is done in its cells", path, { data: compose
     await until(() => shown().join("/") === rows.join("/"), `${what}: ${rows}`).catch(() => same(shown(), rows, what));
     same([...text().children].map(one => one.tagName), ["TABLE", "DIV"], `${what}: the text`);
   }
+  for (const [what, act] of [
+    ["a list of all", () => (select("甲", "丁"), cmd.insertOrderedList())],
+    ["Delete above", () => (select("甲", "甲", 1), press("Delete"))],
+  ]) {
+    text().innerHTML = "<div>甲</div><table><tr><td>乙</td><td>丙</td></tr></table><div>丁</div>";
+    await wait(0);
+    act();
+    await wait(0);
+    same([...text().querySelectorAll("tr > td")].map(cell => cell.innerText.trim()), ["乙", "丙"], what);
+  }
   text().innerHTML = "<div><br></div>";
   getSelection().setPosition(text().firstElementChild, 0);
   paste("text/html", "<table><colgroup width=74></colgroup><tr><td>甲</td></tr></table>");

@@ -75,7 +75,7 @@ function clearCells(editor: Editor, cells: HTMLTableCellElement[]): void {
 }
 
 // Cells of other programs hold mere text, which Squire would take for a line: the cell itself.
-function fillWithLines(editor: Editor, cell: HTMLTableCellElement): void {
+function fillWithLines(editor: Editor, cell: Element): void {
   if (cell.querySelector(":scope > :is(div, p, ul, ol, table, blockquote, pre, h1, h2, h3, h4, h5, h6)")) return;
   const { squire } = editor;
   const range = squire.getSelection();
@@ -116,7 +116,9 @@ export function keepTablesWhole(editor: Editor): void {
         return squire;
       }
       const cell = findCell();
-      if (cell) fillWithLines(editor, cell);
+      const range = squire.getSelection();
+      const cells = cell ? [cell] : name === "modifyBlocks" ? [...editor.root.querySelectorAll("td, th")] : [];
+      for (const one of cells.filter(one => range.intersectsNode(one))) fillWithLines(editor, one);
       act.apply(within(cell) ?? squire, values);
       return squire;
     };
@@ -170,7 +172,20 @@ export function atEdge(cell: Element, range: Range, start: boolean): boolean {
   );
 }
 
-// Squire would join a cell with its neighbour, and split it.
+// The first cell of the table that follows the line in which the caret is, when it stands at the end of that.
+function cellBelow(editor: Editor, range: Range): { line: Element; cell: Element } | null {
+  const { startContainer } = range;
+  const start = startContainer instanceof Element ? startContainer : startContainer.parentElement;
+  const line = start?.closest("div, p, li, h1, h2, h3, h4, h5, h6, pre");
+  if (!line || line === editor.root || !editor.root.contains(line) || !atEdge(line, range, false)) return null;
+  let last = line;
+  while (!last.nextElementSibling && last.parentElement !== editor.root) last = last.parentElement!;
+  const next = last.nextElementSibling;
+  const cell = next instanceof HTMLTableElement ? next.rows[0]?.cells[0] : null;
+  return cell ? { line, cell } : null;
+}
+
+// Squire would join a cell with its neighbour or with the line above the table, and split it.
 export function handleTableKeys(editor: Editor): void {
   editor.root.addEventListener(
     "keydown",
@@ -188,6 +203,13 @@ export function handleTableKeys(editor: Editor): void {
           void removeCells(editor, cells);
         } else if (range.collapsed && cell && atEdge(cell, range, event.key === "Backspace")) {
           take();
+        } else if (range.collapsed && event.key === "Delete") {
+          const below = cellBelow(editor, range);
+          if (!below) return;
+          take();
+          const isEmpty = below.line.matches("div, p") && atEdge(below.line, range, true);
+          if (isEmpty) editor.change(() => below.line.remove());
+          enter(editor, below.cell);
         }
       } else if (!event.ctrlKey && !event.altKey && /^(.|Dead|Enter|Process)$/u.test(event.key)) {
         clearCells(editor, selectedCells(editor, range));
