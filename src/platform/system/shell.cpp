@@ -120,7 +120,11 @@ bool OpenDocument(const std::string& path) {
     LOG(WARNING) << "Refused to open " << path;
     return false;
   }
-  return StartProcessWell({"xdg-open", path}, kNoProgramMs);
+  // Where no program is there for a file, some desktops take a text browser: without a terminal it shows nothing, and
+  // reports success.
+  const char* browser = getenv("BROWSER");
+  const std::string variable = std::string("BROWSER=") + (browser && *browser ? browser : "x-www-browser");
+  return StartProcessWell({"/usr/bin/env", variable, "xdg-open", path}, kNoProgramMs);
 }
 
 bool ShowInFolder(const std::vector<std::string>& paths) {

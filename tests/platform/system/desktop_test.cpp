@@ -94,6 +94,25 @@ TEST_F(DesktopTest, OpensOnlyWhatCannotRun) {
   EXPECT_FALSE(OpenDocument("letter.pdf"));
 }
 
+// As xdg-open does on desktops that it does not know, when no program is there for the type of the file.
+TEST_F(DesktopTest, ATextBrowserWithoutATerminalOpensNoDocument) {
+  AddProgram("w3m");
+  test::WriteText(
+      home_ / "bin/xdg-open",
+      "#!/bin/sh\nfor browser in ${BROWSER:-x-www-browser w3m}; do $browser \"$1\" && exit 0; done\nexit 3\n");
+  chmod((home_ / "bin/xdg-open").c_str(), 0755);
+  const std::string letter = home_ / "letter.pdf";
+  test::WriteText(letter, "%PDF-1.4");
+  unsetenv("BROWSER");
+  EXPECT_FALSE(OpenDocument(letter));
+  AddProgram("x-www-browser");
+  EXPECT_TRUE(OpenDocument(letter));
+  AddProgram("chosen");
+  setenv("BROWSER", "chosen", 1);
+  EXPECT_TRUE(OpenDocument(letter));
+  EXPECT_EQ(TakeCalls(letter), "x-www-browser|" + letter + "|chosen|" + letter + "|");
+}
+
 TEST_F(DesktopTest, ShowsFilesInTheFileManagerOrTheirFolder) {
   AddProgram("xdg-open");
   test::WriteText(home_ / "a b%.txt", "");
