@@ -2,6 +2,7 @@
 
 #include "engine/accounts/log_in.h"
 #include "engine/listing/mail_list_service.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/notify/notification_center.h"
@@ -59,7 +60,8 @@ void MailPage::DoListAccountAllMails(int64_t account, const Barrier& barrier, bo
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
   const auto told = std::make_shared<bool>(false);
-  if (!cache::GetAccountConfig(account)->Authentication) {  // its mails come with the login
+  if (entity::TraitsOf(meta->type).keeps_folders && !cache::GetAccountConfig(account)->Authentication) {
+    // Its mails come with the login.
     return qx::LogIn(
         account, kPriority,
         [this, alive = weak_.token(), barrier, key = meta->key(), cloud_sync, told](const shared::ErrorPtr& error) {
@@ -67,6 +69,7 @@ void MailPage::DoListAccountAllMails(int64_t account, const Barrier& barrier, bo
             error ? OnListFailed(key, error, cloud_sync, told) : OnAccountVerifyResult(key, nullptr);
         });
   }
+  qx::LetLoginBeTried(account);
   for (const entity::Mailbox& mailbox : qx::MailboxUtil::GetWatchedMailboxes(account)) {
     qx::ListNewMails(mailbox, {}, qx::kAllMails, kPriority,
                      [this, alive = weak_.token(), barrier, key = meta->key(), cloud_sync, told](

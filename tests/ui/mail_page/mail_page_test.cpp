@@ -9,12 +9,14 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "tests/peers/dovecot.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/label.h"
 #include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/main_window/main_window.h"
+#include "ui/utils/loading_state.h"
 
 namespace {
 
@@ -108,6 +110,25 @@ TEST_F(MailPageTest, AFirmIsShownByItsOwnPicture) {
   Photos::GetList()->Notify(&Photos::Observer::OnMerchPhotoReady, std::string("17"), file);
   Photos::GetList()->Notify(&Photos::Observer::OnPhotoReady, std::string("a0@b.example"), std::string("/other.png"));
   EXPECT_EQ(page_->FindSubControl("head_portrait")->GetBkImage(), file);
+}
+
+// The server would lock the account.
+TEST_F(MailPageTest, WhoAsksForHisMailsAgainAndAgainDoesNotSendARefusedPasswordEachTime) {
+  constexpr char kUser[] = "anna@example.org";
+  test::Dovecot server;
+  server.AddUser(kUser, "changed");
+  client_.AddPOPAccount(server, kUser, "secret");
+  Open();
+  const auto* const refresh = static_cast<const ui::LoadingState*>(window_->FindControl("mf_refresh"));
+  for (int i = 0; i < 6; ++i) {
+    page_->FetchAllAccounts();
+    ASSERT_TRUE(test::RunUntil([&] { return !refresh->IsRefreshing(); }, 30000));
+  }
+  const std::string log = server.ReadLog();
+  int refusals = 0;
+  for (size_t at = log.find("auth failed"); at != log.npos; at = log.find("auth failed", at + 1)) ++refusals;
+  EXPECT_GE(refusals, 1) << log;
+  EXPECT_LE(refusals, 3) << log;
 }
 
 TEST_F(MailPageTest, AMailThatIsNoAdvertisingIsNoLongerReadAsSuch) {
