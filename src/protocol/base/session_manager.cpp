@@ -46,7 +46,7 @@ void SessionManager::RemoveSessions(const std::string& key) {
 
 void SessionManager::RemoveAllSessions() {
   for (const auto& queue : GetQueues()) {
-    queue->LiftConfinement();
+    queue->OnNetworkChanged();
     queue->EndSessions();
     queue->InterruptIdle();
   }

@@ -22,7 +22,8 @@ class SessionManager : public platform::NetworkObserver, public proxy::CustomPro
   void RemoveSessions(const std::string& key);
   // The user wants something of the server: a login that it has refused is tried now, unless that was done just before.
   void LetLoginBeTried(const SessionInfo& info);
-  // The proxy or the network changed: the same for all keys, and waiting IDLEs connect anew at once.
+  // The proxy or the network changed: all sessions end, waiting IDLEs connect anew at once, and refused logins may be
+  // tried as if the user had asked for it.
   void RemoveAllSessions();
 
  private:

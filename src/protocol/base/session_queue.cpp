@@ -124,6 +124,12 @@ void SessionQueue::LetLoginBeTried() {
   pauses_.LetBeTried();
 }
 
+void SessionQueue::OnNetworkChanged() {
+  std::lock_guard guard(lock_);
+  pauses_.LetBeTried();
+  accepted_ = nullptr;
+}
+
 bool SessionQueue::HasOperations() const {
   std::lock_guard guard(lock_);
   return !waiting_.empty() ||

@@ -40,6 +40,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   void InterruptIdle();  // waiting IDLEs connect anew
   void LiftConfinement();
   void LetLoginBeTried();
+  void OnNetworkChanged();  // its server may judge logins otherwise
   bool ends_its_work() const { return protocol_.ends_its_work; }
   bool HasOperations() const;
   bool HasSessions() const;

@@ -99,6 +99,8 @@ TEST_F(LoginTest, ARefusedPasswordIsNotTriedAgainAndAgain) {
     SessionManager::GetInstance()->LetLoginBeTried(*info);
     EXPECT_EQ(list("other"), code);
   }
+  SessionManager::GetInstance()->RemoveAllSessions();  // a computer that wakes up finds its network in several steps
+  EXPECT_EQ(list("other"), ErrorCode::QXAuthConfined);
 }
 
 TEST_F(LoginTest, ARefusedLoginThatMayBeTriedAgainAlsoGetsItsTurnOnAFullServer) {
