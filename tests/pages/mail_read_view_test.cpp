@@ -558,9 +558,8 @@ TEST_F(MailReadViewTest, TheKeysScrollTheText) {
   EXPECT_TRUE(test::RunUntil([&] { return Eval("document.activeElement?.id ?? ''") == "page"; }, 20000));
 }
 
-// The mail that has stopped the page is a text from then on, and those after it are read as ever.
-TEST_F(MailReadViewTest, NoMailStopsTheReading) {
-  // A picture of pictures of pictures …
+// A picture of pictures of pictures …
+std::string MakeBomb() {
   std::string drawing =
       "<svg xmlns='http://www.w3.org/2000/svg' width='99' height='99'><g id='a0'><rect width='9' height='9'/></g>";
   for (int i = 1; i < 12; ++i) {
@@ -568,8 +567,12 @@ TEST_F(MailReadViewTest, NoMailStopsTheReading) {
     for (int copy = 0; copy < 10; ++copy) drawing += "<use href='%23a" + std::to_string(i - 1) + "'/>";
     drawing += "</g>";
   }
-  const auto bomb = Store("Bomb", "<p>Dear Anna</p><img src=\"data:image/svg+xml," + drawing + "</svg>\">"),
-             other = Store("Dinner", "<p>Dear Bert");
+  return "<p>Dear Anna</p><img src=\"data:image/svg+xml," + drawing + "</svg>\">";
+}
+
+// The mail that has stopped the page is a text from then on, and those after it are read as ever.
+TEST_F(MailReadViewTest, NoMailStopsTheReading) {
+  const auto bomb = Store("Bomb", MakeBomb()), other = Store("Dinner", "<p>Dear Bert");
   Show({bomb});
   EXPECT_TRUE(test::RunUntil(
       [&] { return Eval("document.querySelector('.notice')?.textContent ?? ''").contains("只显示文字"); }, 60000));
@@ -599,6 +602,15 @@ TEST_F(MailReadViewTest, NoMailStopsTheReading) {
   ASSERT_TRUE(test::RunUntil([&] { return !qx::HarmfulMails::GetInstance()->Contains(bomb->key()); }));
   EXPECT_TRUE(test::RunUntil([&] { return qx::HarmfulMails::GetInstance()->Contains(bomb->key()); }, 60000));
   EXPECT_FALSE(qx::HarmfulMails::GetInstance()->Contains(other->key())) << "blamed for what another window shows";
+}
+
+TEST_F(MailReadViewTest, AFoldedMailThatStopsThePageStandsThereAsText) {
+  const auto bomb = Store("Bomb", MakeBomb(), "trip"), last = Store("Dinner", "<p>Dear Bert", "trip");
+  Show({last, bomb});
+  ASSERT_TRUE(Shows("Dear Bert"));
+  Eval("document.querySelectorAll('article')[1].querySelector('button').click(), ''");
+  EXPECT_TRUE(test::RunUntil(
+      [&] { return Eval("document.querySelector('.notice')?.textContent ?? ''").contains("只显示文字"); }, 60000));
 }
 
 // Whatever the page was doing when its renderer died, the mail comes back.

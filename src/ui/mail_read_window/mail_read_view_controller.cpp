@@ -20,6 +20,8 @@ constexpr char kSessionKey[] = "SessionWebready";  // the page has been given th
 
 // All read pages share a renderer. What one of them has laid out last is what has stopped it.
 entity::MailKey last_opened;
+// It stands unfolded, as text, when its page is back.
+entity::MailKey stopped_by;
 
 // Who learns first of the loss judges. A renderer that has died may do so by chance, but not twice of one mail.
 void FindHarmfulMail(bool hung) {
@@ -30,7 +32,10 @@ void FindHarmfulMail(bool hung) {
   if (mail == entity::MailKey()) return;
   const int64_t now = platform::TicksMs();
   const bool again = mail == suspect && now - suspected_ms < kForgottenMs;
-  if (hung || again) qx::HarmfulMails::GetInstance()->Add(mail);
+  if (hung || again) {
+    qx::HarmfulMails::GetInstance()->Add(mail);
+    stopped_by = mail;
+  }
   suspect = mail;
   suspected_ms = now;
 }
@@ -206,6 +211,10 @@ void MailReadViewController::NotifyWebuiShowMail() {
     ExecuteScriptWithCallback(WebUICall("showMail", document), show_.Bind([this] { view()->FindAgain(); }),
                               kDefaultWebReadyKey);
     SetWebReady(kSessionKey);
+    if (model_->FindMail(stopped_by)) {
+      const entity::MailKey mail = std::exchange(stopped_by, {});
+      CallSet(WebUICall("unfoldMail", shared::JsonWrite(MailReadViewHelper::BuildMailKeysJson({mail}))));
+    }
     StartPreload();
   }));
 }

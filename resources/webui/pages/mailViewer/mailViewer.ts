@@ -352,6 +352,10 @@ expose({
       set.total = document.total;
       add(document.mails, document.appendType === 0);
     },
+    unfoldMail: ([mail]: Ids[]) => {
+      const view = find(mail);
+      if (view && !view.open) toggle(view);
+    },
     notifyMailRemoved: ({ mailIds }: { mailIds: Ids[] }) => remove(mailIds),
     prepareMails: ({ mails }: MailSet) => ahead.prepare(mails),
     find: (request: { words: string; step: number }) => finder.find(request),
