@@ -104,13 +104,16 @@ bool NoteAnswer(int64_t account_id, const std::string& address, const MeetingSen
                                        .Sequence = event.sequence,
                                        .Replyer = address});
   }
+  const bool changes =
+      type == kRequest && event.sequence > 0 && platform::EqualsIgnoringCase(event.GetOrganizerEmail(), address);
   bool stored = false;
-  return type != kCancel || provider->SaveUpdateIfNewer({.CalUid = GetMeetingKey(event),
-                                                         .MailTime = now,
-                                                         .MeetingStatus = 1,
-                                                         .CorrespondSequence = event.sequence + 1,
-                                                         .EndTime = event.IsRecurring() ? 0 : event.GetEndTime()},
-                                                        &stored);
+  return (type != kCancel && !changes) ||
+         provider->SaveUpdateIfNewer({.CalUid = GetMeetingKey(event),
+                                      .MailTime = now,
+                                      .MeetingStatus = changes ? 2 : 1,
+                                      .CorrespondSequence = event.sequence + !changes,
+                                      .EndTime = event.IsRecurring() ? 0 : event.GetEndTime()},
+                                     &stored);
 }
 
 }  // namespace

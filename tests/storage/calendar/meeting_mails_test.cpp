@@ -78,6 +78,25 @@ TEST_F(MeetingMailsTest, AChangedOccurrenceMayBeAcceptedBeforeItsSeries) {
   EXPECT_EQ(found[0].event->Summary, "Later");
 }
 
+TEST_F(MeetingMailsTest, AnInvitationThatTheUserSendsAgainReplacesHisFirstOne) {
+  const auto send = [&](const char* organizer, int sequence) {
+    const std::string text = MakeCalendar("REQUEST", "DTSTART:20250303T090000Z\nSEQUENCE:" + std::to_string(sequence));
+    return ApplyMeetingAnswerToCalendar(account_->account().id, organizer, std::nullopt, MakePart(text), 1, 0, true);
+  };
+  const auto is_changed = [&] {
+    ical::Event event{.Uid = "m", .Organizer = "ORGANIZER:mailto:boss@example.com"};
+    storage::MeetingStat update;
+    return account_->calendar_reply_provider()->GetUpdate(GetMeetingKey(event), &update) &&
+           std::pair(update.MeetingStatus, update.CorrespondSequence) == std::pair(2, 1);
+  };
+  ASSERT_TRUE(send("boss@example.com", 0));
+  EXPECT_FALSE(is_changed());
+  ASSERT_TRUE(send("li@example.com", 1));  // who has only passed it on
+  EXPECT_FALSE(is_changed());
+  ASSERT_TRUE(send("boss@example.com", 1));
+  EXPECT_TRUE(is_changed());
+}
+
 // As many services write it.
 TEST_F(MeetingMailsTest, ACancellationWithoutANumberCancels) {
   ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", "DTSTAMP:20250201T000000Z\nDTSTART:20250303T090000Z")));
