@@ -59,7 +59,7 @@ void SaveSentCalendar(const entity::Mail& mail) {
   const int64_t account = mail.meta->account_id;
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account, id = mail.meta->LocalId, user = config->GetUserName(), calendar] {
+      [account, id = mail.meta->LocalId, user = config->GetSenderAddress(), calendar] {
         const bool saved = shared::ApplyMeetingAnswerToCalendar(account, user, std::nullopt, calendar, 1, 0, true);
         if (auto* const properties = storage::GetMailPropertyProvider(account))
           properties->SetMeetingToEnter(id, false);

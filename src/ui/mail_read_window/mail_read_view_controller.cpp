@@ -20,7 +20,7 @@ constexpr char kSessionKey[] = "SessionWebready";  // the page has been given th
 
 // All read pages share a renderer. What one of them has laid out last is what has stopped it.
 entity::MailKey last_opened;
-// It stands unfolded, as text, when its page is back.
+// It stands unfolded, as text, when its page is back. Not one that was a text already: that is not what stops the page.
 entity::MailKey stopped_by;
 
 // Who learns first of the loss judges. A renderer that has died may do so by chance, but not twice of one mail.
@@ -33,8 +33,8 @@ void FindHarmfulMail(bool hung) {
   const int64_t now = platform::TicksMs();
   const bool again = mail == suspect && now - suspected_ms < kForgottenMs;
   if (hung || again) {
+    stopped_by = qx::HarmfulMails::GetInstance()->Contains(mail) ? entity::MailKey() : mail;
     qx::HarmfulMails::GetInstance()->Add(mail);
-    stopped_by = mail;
   }
   suspect = mail;
   suspected_ms = now;
@@ -211,8 +211,8 @@ void MailReadViewController::NotifyWebuiShowMail() {
     ExecuteScriptWithCallback(WebUICall("showMail", document), show_.Bind([this] { view()->FindAgain(); }),
                               kDefaultWebReadyKey);
     SetWebReady(kSessionKey);
-    if (model_->FindMail(stopped_by)) {
-      const entity::MailKey mail = std::exchange(stopped_by, {});
+    const entity::MailKey mail = std::exchange(stopped_by, {});  // of another set: the user has gone on
+    if (model_->FindMail(mail)) {
       CallSet(WebUICall("unfoldMail", shared::JsonWrite(MailReadViewHelper::BuildMailKeysJson({mail}))));
     }
     StartPreload();

@@ -271,6 +271,11 @@ function remove(ids: Ids[]): void {
   void loadMoreIfNear();
 }
 
+function unfold(view: MailView): void {
+  view.setOpen(true);
+  report(view);
+}
+
 const finder = new Finder({
   getScroller: () => page,
   getTitle: () => title,
@@ -286,10 +291,7 @@ const finder = new Finder({
     return new Map(found.map(one => [keyOf(one), one]));
   },
   // Nobody has chosen to read it.
-  open: view => {
-    view.setOpen(true);
-    report(view);
-  },
+  open: unfold,
 });
 
 // Up and down go from mail to mail while a mail, not its text, has the focus.
@@ -354,7 +356,7 @@ expose({
     },
     unfoldMail: ([mail]: Ids[]) => {
       const view = find(mail);
-      if (view && !view.open) toggle(view);
+      if (view && !view.open) unfold(view);
     },
     notifyMailRemoved: ({ mailIds }: { mailIds: Ids[] }) => remove(mailIds),
     prepareMails: ({ mails }: MailSet) => ahead.prepare(mails),
