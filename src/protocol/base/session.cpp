@@ -30,6 +30,31 @@ const char* DescribeFault(BlockingStream::CertificateFault fault) {
   }
 }
 
+const char* DescribeEnd(BlockingStream::Result result) {
+  using enum BlockingStream::Result;
+  switch (result) {
+    case Ok:
+      return "by the client";
+    case NoAddress:
+      return "the name has no address";
+    case Refused:
+      return "the server cannot be reached";
+    case TimedOut:
+      return "the server does not answer";
+    case Cancelled:
+      return "cancelled";
+    case Closed:
+      return "by the server";
+    case BadCertificate:
+      return "its certificate is not trusted";
+    case TlsFailed:
+      return "TLS failed";
+    case NoTls:
+      return "the server speaks no TLS";
+  }
+  return "";
+}
+
 }  // namespace
 
 Session::Session() : canceller_(std::make_shared<Canceller>()) {}
@@ -58,7 +83,7 @@ ErrorCode Session::ConnectAndLogIn() {
   ErrorCode code = Connect();
   if (code == ErrorCode::None) code = Greet();
   if (code == ErrorCode::None) code = LogIn();
-  is_new_ = code == ErrorCode::None;
+  is_new_ = has_login_ = code == ErrorCode::None;
   if (!is_new_) Disconnect();
   using enum BlockingStream::Result;
   turned_away_ = code == ErrorCode::Connection && (end_ == Ok || end_ == Closed || end_ == TlsFailed);
@@ -79,6 +104,7 @@ ErrorCode Session::GetAccessToken(const std::string& refused) {
 }
 
 ErrorCode Session::Connect() {
+  log_.Begin(*info_);
   const SessionServices& services = GetSessionServices();
   const std::shared_ptr<Canceller> canceller = GetCanceller();
   const auto proxy = services.find_proxy ? services.find_proxy(*info_, canceller.get())
@@ -86,9 +112,11 @@ ErrorCode Session::Connect() {
   if (proxy) {
     ProxyResult result;
     stream_ = ConnectThroughProxy(*proxy, info_->host(), info_->port(), services.connect, canceller, &result);
+    log_.Note(stream_ ? "connected through the proxy" : "not connected: the proxy does not lead there");
   } else {
     BlockingStream::Result result;
     stream_ = BlockingStream::Connect(info_->host(), info_->port(), services.connect, canceller, &result);
+    log_.Note(stream_ ? "connected" : std::string("not connected: ") + DescribeEnd(result));
   }
   if (!stream_) return ErrorCode::Connection;
   stream_->SetTimeout(services.answer);
@@ -98,6 +126,7 @@ ErrorCode Session::Connect() {
 ErrorCode Session::StartTls() {
   const BlockingStream::Result result = stream_->StartTls(info_->host());
   encrypted_ = result == BlockingStream::Result::Ok;
+  if (encrypted_) log_.Note("encrypted");
   if (encrypted_) return ErrorCode::None;
   if (result == BlockingStream::Result::BadCertificate) SetServerText(DescribeFault(stream_->certificate_fault()));
   if (result == BlockingStream::Result::NoTls) SetServerText(kNoTls);
@@ -117,9 +146,12 @@ void Session::Close() {
 }
 
 ErrorCode Session::Disconnect() {
-  if (stream_) end_ = stream_->error();
+  if (stream_) {
+    end_ = stream_->error();
+    log_.Note("disconnected from " + info_->host() + ":" + std::to_string(info_->port()) + ": " + DescribeEnd(end_));
+  }
   stream_.reset();
-  encrypted_ = false;
+  encrypted_ = has_login_ = false;
   DidDisconnect();
   return ErrorCode::Connection;
 }
@@ -196,6 +228,28 @@ bool Session::interrupted() const {
 void Session::SetServerText(std::string_view text) {
   constexpr size_t kLongest = 1000;
   server_text_ = shared::ToValidUtf8(text.substr(0, kLongest));
+}
+
+ErrorCode Session::Say(const std::string& line, const std::string& secret) {
+  if (!stream_) return Disconnect();
+  if (secret.size() > 1) RememberSecret(line + secret);  // "*" and "=" are none
+  if (ConversationLog::IsOn()) log_.Said(line + (secret.empty() ? "" : "…"));
+  return stream_->Write(line + secret + "\r\n") ? ErrorCode::None : Disconnect();
+}
+
+void Session::RememberSecret(std::string_view said) {
+  constexpr size_t kEnough = 40;  // of a long line they repeat the beginning
+  secret_ = said.substr(0, kEnough);
+}
+
+void Session::RemoveSecret(std::string* refusal) const {
+  const size_t at = secret_.empty() ? std::string::npos : refusal->find(secret_);
+  if (at != std::string::npos) refusal->replace(at, std::string::npos, "…");
+}
+
+void Session::LogHeard(std::string_view line, bool is_answer) const {
+  if (!ConversationLog::IsOn()) return;
+  log_.Heard(is_answer || !has_login_ ? std::string(line) : "no answer, " + std::to_string(line.size()) + " bytes");
 }
 
 ErrorCode Session::ClassifyRefusal(std::string_view code, std::string_view text) const {

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "platform/sockets/blocking_stream.h"
+#include "protocol/base/conversation_log.h"
 #include "protocol/base/error_code.h"
 #include "protocol/base/session_info.h"
 
@@ -59,6 +60,15 @@ class Session {
   ErrorCode Reopen() { return Open(info_, true); }
   void SetServerText(std::string_view text);
 
+  // Sends a line. secret: its end, which nobody may read in the log.
+  ErrorCode Say(const std::string& line, const std::string& secret = {});
+  // Some servers repeat what they refuse. Takes it out of their answer, which the log and the user get to see.
+  void RemoveSecret(std::string* refusal) const;
+  void RememberSecret(std::string_view said);
+  // is_answer false: the protocol does not know such a line. After the login it may belong to a mail.
+  void LogHeard(std::string_view line, bool is_answer) const;
+  const ConversationLog& log() const { return log_; }
+
  private:
   bool MayBeGone();  // after a rest, or when something came that nobody asked for
   ErrorCode Connect();
@@ -69,7 +79,9 @@ class Session {
   std::unique_ptr<platform::BlockingStream> stream_;
   SessionInfoPtr info_;
   std::string server_text_, access_token_;
-  bool encrypted_ = false, turned_away_ = false, is_new_ = false;
+  std::string secret_;  // the beginning of the last line that had one
+  ConversationLog log_;
+  bool encrypted_ = false, has_login_ = false, turned_away_ = false, is_new_ = false;
   platform::BlockingStream::Result end_ = platform::BlockingStream::Result::Ok;  // of the last connection
   int64_t rests_since_ = 0;                                                      // ticks
 

@@ -133,17 +133,25 @@ std::string NameOf(Tag tag) {
   return "page" + std::to_string(tag.page) + ":" + std::to_string(tag.token);
 }
 
+// Folders, ids and counts, but no keys and passwords. On the other pages stands what people write.
+bool MayBeRead(Tag tag) {
+  constexpr uint8_t kPages[] = {0, 5, 7, 13, 14, 18};
+  constexpr Tag kSecrets[] = {"Provision:PolicyKey", "Settings:DevicePassword", "Settings:Password"};
+  constexpr Tag kOthers[] = {"Email:DateReceived", "Email:Read", "ComposeMail:Status"};
+  const auto is_in = [&](const auto& list, const auto& value) {
+    return std::ranges::find(list, value) != std::end(list);
+  };
+  return is_in(kPages, tag.page) ? !is_in(kSecrets, tag) : is_in(kOthers, tag);
+}
+
 void AddXml(const Element& element, int depth, std::string* out) {
   constexpr size_t kMostText = 200;
   const std::string name = NameOf(element.tag);
   out->append(2 * static_cast<size_t>(depth), ' ');
   *out += "<" + name + ">";
-  if (element.tag == Tag("Provision:PolicyKey") || element.tag == Tag("Settings:Password")) {
-    *out += "…";
-  } else {
-    *out += element.text.substr(0, kMostText);
-    if (element.text.size() > kMostText) *out += "… (" + std::to_string(element.text.size()) + " bytes)";
-  }
+  const size_t shown = MayBeRead(element.tag) ? kMostText : 0;
+  *out += element.text.substr(0, shown);
+  if (element.text.size() > shown) *out += "…";
   if (!element.children.empty()) {
     *out += "\n";
     for (const Element& child : element.children) AddXml(child, depth + 1, out);

@@ -26,7 +26,7 @@ struct Element {
 // None: it is broken or cut, or larger than any honest answer.
 std::optional<Element> ReadWbxml(std::string_view data);
 
-// For the log: without passwords and policy keys, long texts shortened.
+// For the log: without passwords, policy keys and the texts of mails.
 std::string WBXMLToXML(std::string_view data);
 
 class WbxmlWriter {

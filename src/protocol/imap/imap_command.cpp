@@ -38,6 +38,18 @@ IMAPCommand& IMAPCommand::AddText(std::string_view text) {
   return *this;
 }
 
+IMAPCommand& IMAPCommand::BeginSecret() {
+  if (!has_secret()) public_size_ = GetPublicText().size();
+  return *this;
+}
+
+std::string IMAPCommand::GetPublicText() const {
+  std::string text;
+  for (const std::string& piece : pieces_) text += piece;
+  if (has_secret()) text.replace(public_size_, std::string::npos, "…");
+  return text;
+}
+
 std::vector<std::string> SplitUids(const shared::IndexSet& uids) {
   std::vector<std::string> sets;
   for (size_t i = 0; i < uids.RangesCount(); ++i) {
@@ -61,7 +73,7 @@ void AddSearchKey(const IMAPSearchExpression& expression, IMAPCommand* command) 
       command->Add("UID " + FormatUids(expression.uids));
       break;
     case Expression::Recipients:
-      command->Add("OR TO ").AddText(expression.word);
+      command->Add("OR TO ").BeginSecret().AddText(expression.word);
       command->Add(" OR CC ").AddText(expression.word);
       command->Add(" BCC ").AddText(expression.word);
       break;
@@ -75,7 +87,7 @@ void AddSearchKey(const IMAPSearchExpression& expression, IMAPCommand* command) 
       command->Add(")");
       break;
     default:
-      command->Add(kNames[expression.kind - Expression::From]).AddText(expression.word);
+      command->Add(kNames[expression.kind - Expression::From]).BeginSecret().AddText(expression.word);
   }
 }
 

@@ -15,11 +15,16 @@ class IMAPCommand {
   explicit IMAPCommand(std::string text) : pieces_{std::move(text)} {}
   IMAPCommand& Add(std::string_view text);      // as it is
   IMAPCommand& AddText(std::string_view text);  // quoted, or a literal
+  // A password follows, or what the user looks for: the log ends here.
+  IMAPCommand& BeginSecret();
   // Plain text and literals take turns.
   const std::vector<std::string>& pieces() const { return pieces_; }
+  std::string GetPublicText() const;
+  bool has_secret() const { return public_size_ != std::string::npos; }
 
  private:
   std::vector<std::string> pieces_;
+  size_t public_size_ = std::string::npos;  // of all pieces together
 };
 
 // The sets that one command after the other names: "1:5,7". Each has at most 50 ranges, so that no line gets too long.

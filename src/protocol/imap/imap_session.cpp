@@ -7,6 +7,7 @@
 #include "platform/base/time.h"
 #include "protocol/base/sasl_login.h"
 #include "protocol/base/session_services.h"
+#include "protocol/imap/response_text.h"
 #include "shared/text.h"
 #include "shared/version.h"
 
@@ -42,7 +43,7 @@ void IMAPSession::DidDisconnect() {
 ErrorCode IMAPSession::Greet() {
   MakeReader();
   Response greeting;
-  if (!reader_->Next(&greeting)) return DropConnection();
+  if (!ReadResponse(&greeting)) return DropConnection();
   const bool is_greeting = greeting.size() == 3 && greeting[0].text == "*";
   if (!is_greeting) return ErrorCode::Parse;
   HandleUntagged(greeting);
@@ -101,7 +102,7 @@ ErrorCode IMAPSession::Authenticate(std::string_view mechanisms, bool* tried) {
   if (!*tried) return ErrorCode::Authentication;
   IMAPCommand command("AUTHENTICATE " + mechanism);
   if (first && Has("SASL-IR")) {
-    command.Add(" ").Add(first->empty() ? "=" : *first);
+    command.Add(" ").BeginSecret().Add(first->empty() ? "=" : *first);
     first.reset();
   }
   bool answered = false;
@@ -116,7 +117,7 @@ ErrorCode IMAPSession::Authenticate(std::string_view mechanisms, bool* tried) {
     } else if (!login.Step(challenge_, &answer)) {
       answer = "*";
     }
-    code = Write(answer + "\r\n");
+    code = Say("", answer);
   }
   return code == ErrorCode::None ? ErrorCode::Parse : code;
 }
@@ -126,7 +127,7 @@ ErrorCode IMAPSession::LogInPlainly() {
   if (info().uses_oauth()) return ErrorCode::Authentication;
   if (Has("LOGINDISABLED")) return ErrorCode::TLSNotAvailable;
   IMAPCommand command("LOGIN ");
-  command.AddText(info().user()).Add(" ").AddText(info().password());
+  command.AddText(info().user()).Add(" ").BeginSecret().AddText(info().password());
   return Run(command, ErrorCode::Authentication);
 }
 
@@ -186,6 +187,8 @@ ErrorCode IMAPSession::Send(const IMAPCommand& command, ErrorCode refused, const
   if (!stream()) return ErrorCode::Connection;
   tag_ = "Q" + std::to_string(++tag_number_);
   std::string text = tag_ + " ";
+  if (ConversationLog::IsOn()) log().Said(text + command.GetPublicText());
+  if (command.has_secret() && command.pieces().size() == 1) RememberSecret(command.pieces()[0]);
   for (size_t i = 0; i < command.pieces().size(); ++i) {
     const std::string& piece = command.pieces()[i];
     if (i % 2 == 1) {
@@ -204,10 +207,24 @@ ErrorCode IMAPSession::Send(const IMAPCommand& command, ErrorCode refused, const
   return Write(text + "\r\n");
 }
 
+bool IMAPSession::ReadResponse(Response* response) {
+  const bool read = reader_->Next(response);
+  if (read && response->size() == 3 && response->back().kind == IMAPValue::String) {
+    RemoveSecret(&response->back().text);
+  }
+  if (!ConversationLog::IsOn() || response->empty()) return read;
+  const std::string& first = response->front().text;
+  std::string line = first == "+" ? "+ …" : FormatForLog(*response, reader_->body_size());
+  const bool found = reader_->search_result && response->size() == 2 && response->back().Is("SEARCH");
+  if (found) line += " " + FormatUids(*reader_->search_result);
+  LogHeard(read ? line : line + " (cannot be read further)", first == "*" || first == "+" || first == tag_);
+  return read;
+}
+
 ErrorCode IMAPSession::ReadAnswer(ErrorCode refused, const Untagged& untagged, bool* go_ahead) {
   Response response;
   for (;;) {
-    if (!stream() || !reader_->Next(&response)) return DropConnection();
+    if (!stream() || !ReadResponse(&response)) return DropConnection();
     const std::string& first = response[0].text;
     if (first == "*") {
       HandleUntagged(response);
@@ -387,7 +404,7 @@ ErrorCode IMAPSession::WaitForNews(bool* ended) {
       break;
     }
     Response response;
-    if (!reader_->Next(&response)) return DropConnection();
+    if (!ReadResponse(&response)) return DropConnection();
     if (response[0].text == "*") HandleUntagged(response);
     if (response[0].text != tag_) continue;
     *ended = true;
@@ -409,7 +426,7 @@ ErrorCode IMAPSession::Idle(IdleResult* news) {
   code = WaitForNews(&ended);
   constexpr int kSecondsForTheNext = 5;
   if (code == ErrorCode::None && makes_way()) stream()->SetTimeout(kSecondsForTheNext);
-  if (code == ErrorCode::None && !ended) code = Write("DONE\r\n");
+  if (code == ErrorCode::None && !ended) code = Say("DONE");
   if (code == ErrorCode::None && !ended) code = ReadAnswer(ErrorCode::Idle, {}, nullptr);
   if (stream()) stream()->SetTimeout(GetSessionServices().answer);
   *news = {.messages = std::exchange(has_news_, false), .marks = std::exchange(has_marks_, false)};

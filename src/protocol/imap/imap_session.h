@@ -94,6 +94,7 @@ class IMAPSession final : public Session {
   enum class Refusal { kForGood, kForNow, kNoRoom };
   Refusal WeighRefusal() const;                                 // likewise
   ErrorCode AllowLong(const std::function<ErrorCode()>& work);  // the server may take its time
+  bool ReadResponse(Response* response);
   // go_ahead null: up to the tagged answer; else also up to "+", which makes it true.
   ErrorCode ReadAnswer(ErrorCode refused, const Untagged& untagged, bool* go_ahead);
   ErrorCode Send(const IMAPCommand& command, ErrorCode refused, const Untagged& untagged, bool* answered);

@@ -77,7 +77,7 @@ shared::IndexSet ParseIndexSet(std::string_view text) {
 
 bool ResponseReader::Next(std::vector<IMAPValue>* response) {
   response->clear();
-  memory_ = 0;
+  memory_ = body_size_ = 0;
   return !malformed_ && ReadValues(response);
 }
 
@@ -149,6 +149,7 @@ bool ResponseReader::ReadValue(std::vector<IMAPValue>* list) {
   }
   if (!is_body || value.kind == IMAPValue::Atom) return true;
   const std::string body = std::exchange(value.text, {});
+  body_size_ = body.size();
   return body_sink(body, body.size());
 }
 
@@ -211,6 +212,7 @@ bool ResponseReader::ReadLiteral(std::string* text, bool is_body) {
       return bytes_.LookAtByte() < 0 ? false : Malformed();
     }
   }
+  if (is_body) body_size_ = total;
   if (is_body && total == 0) return body_sink({}, 0);
   if (!is_body) {
     if (!Charge(total)) return false;

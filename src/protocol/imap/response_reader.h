@@ -39,6 +39,7 @@ class ResponseReader {
   std::function<bool(std::string_view piece, uint64_t total)> body_sink;
   // Takes the numbers of SEARCH and ESEARCH instead of values.
   shared::IndexSet* search_result = nullptr;
+  uint64_t body_size() const { return body_size_; }  // what body_sink got of the last response
 
  private:
   bool ReadValues(std::vector<IMAPValue>* response);
@@ -54,6 +55,7 @@ class ResponseReader {
   ByteReader bytes_;
   bool malformed_ = false;
   size_t memory_ = 0;  // of the current response
+  uint64_t body_size_ = 0;
 };
 
 }  // namespace mail

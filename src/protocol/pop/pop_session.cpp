@@ -41,14 +41,17 @@ void POPSession::DidDisconnect() {
 ErrorCode POPSession::ReadAnswer(ErrorCode refused, std::string* answer) {
   std::string line;
   if (!reader_ || !reader_->ReadLine(&line)) return Disconnect();
+  const bool accepts = line.starts_with("+OK"), refuses = line.starts_with("-ERR");
+  if (refuses) RemoveSecret(&line);
+  asks_ = !accepts && line.starts_with('+');  // a step of a login
+  LogHeard(asks_ ? "+ …" : line, accepts || refuses || asks_);
   std::string_view text = line;
   text = shared::TrimAscii(text.substr(std::min(text.find(' '), text.size())));
-  if (line.starts_with('+')) {  // "+OK", and "+" before a step of a login
-    asks_ = !line.starts_with("+OK");
+  if (accepts || asks_) {
     if (answer) *answer = text;
     return ErrorCode::None;
   }
-  if (!line.starts_with("-ERR")) {
+  if (!refuses) {
     Disconnect();
     return ErrorCode::Parse;
   }
@@ -61,9 +64,10 @@ ErrorCode POPSession::ReadAnswer(ErrorCode refused, std::string* answer) {
   return refused;
 }
 
-ErrorCode POPSession::Command(const std::string& line, ErrorCode refused, std::string* answer) {
-  if (!stream() || !stream()->Write(line + "\r\n")) return Disconnect();
-  return ReadAnswer(refused, answer);
+ErrorCode POPSession::Command(const std::string& line, ErrorCode refused, std::string* answer,
+                              const std::string& secret) {
+  const ErrorCode code = Say(line, secret);
+  return code == ErrorCode::None ? ReadAnswer(refused, answer) : code;
 }
 
 ErrorCode POPSession::CommandWithLines(const std::string& line, ErrorCode refused,
@@ -76,6 +80,7 @@ ErrorCode POPSession::CommandWithLines(const std::string& line, ErrorCode refuse
     return text.size() <= kMostBytes;
   });
   if (!read) return Disconnect();
+  log().Heard(text);
   for (size_t at = 0; at < text.size(); at = std::min(text.find('\n', at), text.size()) + 1) {
     take(shared::TrimAscii(std::string_view(text).substr(at, text.find('\n', at) - at)));
   }
@@ -120,7 +125,7 @@ ErrorCode POPSession::LogIn() {
     code = Command("USER " + info().user(), ErrorCode::Authentication);
     const bool wants_tls = !encrypted() && offers_tls_ && !takes_user_;
     if (code == ErrorCode::Authentication && wants_tls) return ErrorCode::TLSNotAvailable;
-    if (code == ErrorCode::None) code = Command("PASS " + info().password(), ErrorCode::Authentication);
+    if (code == ErrorCode::None) code = Command("PASS ", ErrorCode::Authentication, nullptr, info().password());
   }
   if (code != ErrorCode::Authentication) return code;
   code = ClassifyRefusal(refusal_code_, server_text());
@@ -136,19 +141,21 @@ ErrorCode POPSession::Authenticate(bool* tried) {
   if (!*tried) return ErrorCode::Authentication;
   // Longer lines are refused, so that what does not fit is said when the server asks.
   constexpr size_t kLongestLine = 250;
-  std::string line = "AUTH " + mechanism;
+  std::string line = "AUTH " + mechanism, secret;
   if (first && line.size() + 1 + first->size() <= kLongestLine) {
-    line += " " + (first->empty() ? "=" : *first);
+    line += " ";
+    secret = first->empty() ? "=" : *first;
     first.reset();
   }
   for (int step = 0; step < kMostSteps; ++step) {
     std::string challenge;
-    const ErrorCode code = Command(line, ErrorCode::Authentication, &challenge);
+    const ErrorCode code = Command(line, ErrorCode::Authentication, &challenge, secret);
     if (code != ErrorCode::None || !asks_) return code;
+    line.clear();
     if (first) {
-      line = *std::exchange(first, std::nullopt);
-    } else if (!login.Step(challenge, &line)) {
-      line = "*";
+      secret = *std::exchange(first, std::nullopt);
+    } else if (!login.Step(challenge, &secret)) {
+      secret = "*";
     }
   }
   return ErrorCode::Parse;
@@ -216,6 +223,7 @@ ErrorCode POPSession::Fetch(const POPMessageEntry& message, std::string* raw, co
     progress(raw->size(), message.size);
     return raw->size() <= kLongestMessage;
   });
+  if (complete) log().Heard("(" + std::to_string(raw->size()) + " bytes)");
   return complete ? ErrorCode::None : Disconnect();
 }
 

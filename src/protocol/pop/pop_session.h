@@ -28,8 +28,9 @@ class POPSession final : public Session {
   void DidDisconnect() override;
 
  private:
-  // refused: what "-ERR" means.
-  ErrorCode Command(const std::string& line, ErrorCode refused, std::string* answer = nullptr);
+  // refused: what "-ERR" means. secret: the end of the line.
+  ErrorCode Command(const std::string& line, ErrorCode refused, std::string* answer = nullptr,
+                    const std::string& secret = {});
   ErrorCode ReadAnswer(ErrorCode refused, std::string* answer);
   ErrorCode CommandWithLines(const std::string& line, ErrorCode refused,
                              const std::function<void(std::string_view line)>& take);

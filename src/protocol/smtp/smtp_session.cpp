@@ -47,6 +47,8 @@ ErrorCode SMTPSession::ReadReply(Reply* reply) {
     const auto [end, error] = std::from_chars(line.data(), line.data() + std::min<size_t>(3, line.size()), reply->code);
     const bool is_reply =
         error == std::errc() && end == line.data() + 3 && (line.size() == 3 || line[3] == ' ' || line[3] == '-');
+    if (reply->code >= 400) RemoveSecret(&line);
+    LogHeard(reply->code == 334 ? "334 …" : line, is_reply);
     if (!is_reply || reply->text.size() > kLongest) {
       Disconnect();
       return ErrorCode::Parse;
@@ -59,9 +61,9 @@ ErrorCode SMTPSession::ReadReply(Reply* reply) {
   return Disconnect();
 }
 
-ErrorCode SMTPSession::Command(const std::string& line, Reply* reply) {
-  if (!stream() || !stream()->Write(line + "\r\n")) return Disconnect();
-  return ReadReply(reply);
+ErrorCode SMTPSession::Command(const std::string& line, Reply* reply, const std::string& secret) {
+  const ErrorCode code = Say(line, secret);
+  return code == ErrorCode::None ? ReadReply(reply) : code;
 }
 
 ErrorCode SMTPSession::Refused(const Reply& reply, const std::string& address) {
@@ -150,13 +152,12 @@ ErrorCode SMTPSession::LogInBy(const std::string& mechanisms, bool* tried, Reply
   std::optional<std::string> first;
   *tried = login.Start(mechanisms, encrypted(), &mechanism, &first);
   if (!*tried) return ErrorCode::None;
-  std::string line = "AUTH " + mechanism;
-  if (first) line += " " + (first->empty() ? "=" : *first);
-  ErrorCode code = Command(line, reply);
+  ErrorCode code = first ? Command("AUTH " + mechanism + " ", reply, first->empty() ? "=" : *first)
+                         : Command("AUTH " + mechanism, reply);
   for (int step = 0; code == ErrorCode::None && reply->code == 334; ++step) {
     std::string answer;
     if (step >= kMostSteps || !login.Step(reply->text, &answer)) answer = "*";
-    code = step > kMostSteps ? ErrorCode::Parse : Command(answer, reply);
+    code = step > kMostSteps ? ErrorCode::Parse : Command("", reply, answer);
   }
   return code;
 }
@@ -202,8 +203,10 @@ ErrorCode SMTPSession::SendEnvelope(const std::string& from, const std::vector<s
   for (size_t begin = 0; begin < recipients.size() && code == ErrorCode::None; begin += at_once) {
     const size_t end = std::min(begin + at_once, recipients.size());
     std::string lines;
-    for (size_t i = begin; i < end; ++i) lines += "RCPT TO:<" + recipients[i] + ">\r\n";
-    if (!stream()->Write(lines)) return Disconnect();
+    for (size_t i = begin; i < end; ++i) {
+      lines += (i == begin ? "" : "\r\n") + ("RCPT TO:<" + recipients[i] + ">");
+    }
+    if (code = Say(lines); code != ErrorCode::None) return code;
     for (size_t i = begin; i < end && stream(); ++i) {
       ErrorCode taken = ReadReply(&reply);
       if (taken == ErrorCode::None && reply.code / 10 != 25 && code == ErrorCode::None) {
@@ -261,6 +264,7 @@ ErrorCode SMTPSession::SendData(MessageSource* message, const Progress& progress
     sent += count;
     if (progress) progress(sent, message->size());
   }
+  log().Said("(" + std::to_string(message->size()) + " bytes)");
   const SessionServices& services = GetSessionServices();
   stream()->SetTimeout(services.long_answer);
   Reply reply;

@@ -43,7 +43,8 @@ class SMTPSession final : public Session {
     std::string enhanced, text;  // "5.7.8"; all lines
   };
 
-  ErrorCode Command(const std::string& line, Reply* reply);  // None: there is a reply, whatever it says
+  // None: there is a reply, whatever it says. secret: the end of the line.
+  ErrorCode Command(const std::string& line, Reply* reply, const std::string& secret = {});
   ErrorCode ReadReply(Reply* reply);
   ErrorCode SayHello();
   ErrorCode LogInBy(const std::string& mechanisms, bool* tried, Reply* reply);

@@ -119,6 +119,7 @@ TEST_F(ExchangeRequestTest, SaysWhoAsksAndWhat) {
   std::string sent;
   body->Take("ComposeMail:Mime", &sent);
   EXPECT_EQ(sent, mail);
+  EXPECT_THAT(WBXMLToXML(request.body), testing::Not(HasSubstr("Subject")));  // which the log gets
 
   // The first key comes alone; only with it there are changes to get.
   for (const std::string key : {"", "0", "5"}) {
