@@ -49,7 +49,6 @@ const ConfigValueMap& GetAppKeyTable() {
       {"HotkeySetting", ""},
       {"HotmailOAuthSwitchStatus", ""},
       {"LegalNoticeUrl", "https://www.brellin.example/legal"},
-      {"MacGuidanceSettings", ""},
       {"OAuthSwitchStatus", ""},
       {"PrivacyPolicyUrl", "https://www.brellin.example/quorvane/privacy-eu"},
       {"ProductPageUrl", ""},
