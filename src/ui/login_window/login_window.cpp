@@ -200,6 +200,8 @@ void LoginWindow::OnAddressChanged() {
   FindControl("btn_open_severs_config")->SetVisible(may_type_servers);
   account_edit_->SetAttribute("padding", may_type_servers ? kPaddingBesideButton : kPadding);
   if (was_removed || activates_) ShowActivationState(was_removed ? kOffered : kNoOffer);
+  const bool needs_code = shared::IsQQMailDomain(shared::GetMailDomain(address));
+  password_edit_->SetPromptTextId(needs_code ? "STRID_LOGIN_QQ_RETRY_TIPS" : "STRID_PASSWORD");
   if (complete && !was_removed) ShowAddressTips(shared::GetMailDomain(address));
   if (address.empty()) password_edit_->SetText("");
 }

@@ -181,6 +181,7 @@ TEST_F(LoginWindowTest, WhoNeedsACodeOfQQReadsSoInPlaceOfTheLogin) {
     ui::LoginWindow* const window = Open();
     const auto is_there = [&] { return platform::IsVisible(window->GetHandle()); };
     window->SetAddress("anna@qq.com");
+    EXPECT_EQ(window->FindControl<ui::RichEdit>("password_edit")->GetPromptText(), "输入授权码");
     LogIn("secret");
     ASSERT_TRUE(RunUntil(has_keys));
     EXPECT_FALSE(is_there());

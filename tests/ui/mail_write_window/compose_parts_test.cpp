@@ -27,6 +27,7 @@ namespace test {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 class ComposePartsTest : public WindowTest {
  protected:
@@ -335,6 +336,14 @@ TEST_F(ComposePartsTest, PeopleBesideTheMailAreFoldedFoundAndAdded) {
   list->Search(" wa ");
   ASSERT_TRUE(RunUntil([&] { return rows().size() == 1; }));
   EXPECT_THAT(rows(), ElementsAre("Wang"));
+  added.clear();
+  list->Search("nobody");
+  ASSERT_TRUE(RunUntil([&] { return rows()[0] != "Wang"; }));
+  EXPECT_THAT(rows(), ElementsAre("没有找到联系人"));
+  SavePicture(host_->GetHandle(), "nobody");
+  click(0);
+  for (const int key : {platform::kKeyUp, platform::kKeyReturn}) act::Press(key);
+  EXPECT_THAT(added, IsEmpty()) << "it is nobody to write to";
   list->Search("");
   ASSERT_TRUE(RunUntil([&] { return rows().size() > 1; }));
   list->RemoveRecent("li@home.org");

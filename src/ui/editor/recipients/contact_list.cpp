@@ -17,6 +17,10 @@ bool IsHeading(ContactRowKind kind) {
   return kind == ContactRowKind::FixedSection || kind == ContactRowKind::GroupSection;
 }
 
+bool CanBePressed(ContactRowKind kind) {
+  return kind != ContactRowKind::MultiAddressName && kind != ContactRowKind::NothingFound;
+}
+
 std::string GetRowText(const MWriteContact& contact) {
   switch (contact.kind) {
     case ContactRowKind::Myself:
@@ -29,6 +33,8 @@ std::string GetRowText(const MWriteContact& contact) {
       return FormatString("%s (%d)", contact.name, contact.count);
     case ContactRowKind::MultiAddressItem:
       return contact.address;
+    case ContactRowKind::NothingFound:
+      return GetStringById("STRID_MW_SEARCH_NULL");
     default:
       return contact.name;
   }
@@ -50,10 +56,12 @@ class MailWriteContactNode final : public ButtonBox {
     angle_->SetVisible(is_heading);
     angle_->SetBkImage(contact.expanded ? "../public/icon/chevron-down.svg" : "../public/icon/chevron-right.svg");
     name_->SetText(GetRowText(contact));
-    name_->SetMargin(is_address ? 44 : 30, 0, 4, 0);
-    name_->SetStateTextColor(kStateNormal, is_address || is_heading ? "gray" : "subject");
+    const bool is_empty = contact.kind == ContactRowKind::NothingFound;
+    name_->SetMargin(is_address ? 44 : is_empty ? 4 : 30, 0, 4, 0);
+    name_->SetAttribute("align", is_empty ? "hcenter vcenter" : "left vcenter");
+    name_->SetStateTextColor(kStateNormal, is_address || is_heading || is_empty ? "gray" : "subject");
     SetToolTipText(contact.address == contact.name ? "" : contact.address);
-    SetMouseEnabled(contact.kind != ContactRowKind::MultiAddressName);
+    SetMouseEnabled(CanBePressed(contact.kind));
     SetCursorType(is_heading ? kCursorArrow : kCursorHand);
     ShowButtons(IsUnderPointer());
   }
@@ -123,7 +131,7 @@ void MailWriteContactList::FillElement(Control* element, int index) {
 void MailWriteContactList::OnArrowKeyDown(int key) {
   const int step = key == platform::kKeyDown ? 1 : -1;
   int row = key_row_ + step;
-  while (row >= 0 && row < GetDataCount() && model_.GetRow(row).kind == ContactRowKind::MultiAddressName) row += step;
+  while (row >= 0 && row < GetDataCount() && !CanBePressed(model_.GetRow(row).kind)) row += step;
   if (row < 0 || row >= GetDataCount()) return;
   key_row_ = row;
   EnsureVisible(row, false);
@@ -133,7 +141,8 @@ void MailWriteContactList::OnArrowKeyDown(int key) {
 void MailWriteContactList::HandleMessage(const EventArgs& args) {
   const bool is_key = args.type == kEventKeyDown && args.sender == this && key_row_ < GetDataCount();
   if (is_key && (args.key == platform::kKeyReturn || args.key == platform::kKeySpace)) {
-    return DidClick(model_.GetRow(key_row_));
+    if (const MWriteContact row = model_.GetRow(key_row_); CanBePressed(row.kind)) DidClick(row);
+    return;
   }
   if (is_key && args.key == platform::kKeyDelete && model_.GetRow(key_row_).recent) {
     if (const std::string address = model_.GetRow(key_row_).address; !address.empty()) DeleteRecent(address);

@@ -152,6 +152,7 @@ void MailWriteContactModel::Rebuild() {
     section.SortMembers();
     AddMembers(i);
   }
+  if (rows_.empty()) rows_.push_back({ContactRowKind::NothingFound});
 }
 
 void MailWriteContactModel::AddMembers(int section) {
@@ -172,6 +173,7 @@ void MailWriteContactModel::AddMembers(int section) {
 MWriteContact MailWriteContactModel::GetRow(int index) const {
   const Row& row = rows_[static_cast<size_t>(index)];
   if (row.kind == ContactRowKind::Myself) return {.kind = row.kind, .address = myself_};
+  if (row.kind == ContactRowKind::NothingFound) return {.kind = row.kind};
   const MailWriteContactSection& section = sections_[row.section];
   MWriteContact contact{.kind = row.kind, .section = section.key, .expanded = section.expanded};
   if (row.kind == ContactRowKind::FixedSection || row.kind == ContactRowKind::GroupSection) {

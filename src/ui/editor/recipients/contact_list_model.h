@@ -18,7 +18,8 @@ enum class ContactRowKind {
   GroupSection,
   SingleAddress,
   MultiAddressName,  // has its addresses below it
-  MultiAddressItem
+  MultiAddressItem,
+  NothingFound  // in place of all rows
 };
 
 struct MWriteContact {
