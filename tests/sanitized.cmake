@@ -47,7 +47,7 @@ quorvane_tests(setup_test setup USES setup_windows
                    START_SETUP=${QUORVANE_OUTPUT}/start_setup)
 target_sources(setup_test PRIVATE install/package.cpp)
 add_dependencies(setup_test start_setup)
-quorvane_tests(ui_test ui USES window_support TOGETHER EXCLUDE "/ui/(framework|support)/"
+quorvane_tests(ui_test ui USES window_support LIBS ical TOGETHER EXCLUDE "/ui/(framework|support)/"
                ENV QT_QPA_PLATFORM=offscreen QTWEBENGINE_DISABLE_SANDBOX=1
                ROOT LoginWindowTest.AnExchangeServerHasFieldsOfItsOwn
                     LoginWindowTest.AnExchangeServerIsFoundByTheAddressAlone)
