@@ -45,7 +45,6 @@ const ConfigValueMap& GetAppKeyTable() {
       {"DownloadPageUrl", ""},
       {"FindPasswordUrl", ""},
       {"HelpCenterUrl", ""},
-      {"FeedbackAddress", "feedback@brellin.example"},
       {"HotkeySetting", ""},
       {"HotmailOAuthSwitchStatus", ""},
       {"LegalNoticeUrl", "https://www.brellin.example/legal"},

@@ -7,6 +7,7 @@
 #include "protocol/base/error_meaning.h"
 #include "protocol/rorav/login_request.h"
 #include "shared/mail_domains.h"
+#include "shared/service_settings.h"
 
 namespace ui {
 namespace {
@@ -68,29 +69,38 @@ Meaning GetMeaning(const shared::Error& error, const DetectInfo& server) {
   }
 }
 
-const char* GetWebmailText(const shared::Error& error) {
-  if (mail::SourceOf(error) == mail::ErrorSource::kChannel) return "STRID_LOGIN_ERROR_NET_LINK";
+Meaning GetWebmailMeaning(const shared::Error& error) {
+  if (mail::SourceOf(error) == mail::ErrorSource::kChannel) return {"STRID_LOGIN_ERROR_NET_LINK"};
   switch (error.code) {
     case rorav::kWrongPassword:
-      return "STRID_LOGIN_ERROR_AUTHFAIL";
+      return {"STRID_LOGIN_ERROR_AUTHFAIL"};
     case rorav::kAddressRejected:
-      return "STRID_LOGIN_ERROR_IP_REJECT1";
+      return {"STRID_LOGIN_ERROR_IP_REJECT1", LoginFailure::kNetwork};
     case rorav::kAccountLocked:
-      return "STRID_LOGIN_ERROR_LOCKED";
+      return {"STRID_LOGIN_ERROR_LOCKED", LoginFailure::kUnlock};
     case rorav::kUserError:
-      return "STRID_LOGIN_ERROR_TIMEOUT";
+      return {"STRID_LOGIN_ERROR_TIMEOUT"};
     case rorav::kLoginRefused:
-      return "STRID_LOGIN_ERROR_UNKOWN";
-    case rorav::kFaceCheckNeeded:
+      return {"STRID_LOGIN_ERROR_UNKOWN", LoginFailure::kFeedback};
     case rorav::kWebLoginNeeded:
-      return "STRID_LOGIN_ERROR_ONLY_WEB_LOGIN";
+      return {"STRID_LOGIN_ERROR_ONLY_WEB_LOGIN", error.user_info.empty() ? LoginFailure::kNone : LoginFailure::kSms};
+    case rorav::kFaceCheckNeeded:
+      return {"STRID_LOGIN_ERROR_ONLY_WEB_LOGIN"};
     case rorav::kLoginTooOften:
-      return "STRID_LOGIN_ERROR_LOGIN_OFTEN";
+      return {"STRID_LOGIN_ERROR_LOGIN_OFTEN"};
     case rorav::kLoginBusy:
-      return "STRID_LOGIN_ERROR_SERVER_BUSY";
+      return {"STRID_LOGIN_ERROR_SERVER_BUSY"};
     default:
-      return "STRID_LOGIN_ERROR_DEFAULT";
+      return {"STRID_LOGIN_ERROR_DEFAULT"};
   }
+}
+
+LoginFailure DescribeWebmailFailure(const shared::Error& error) {
+  const Meaning meaning = GetWebmailMeaning(error);
+  LoginFailure failure{.help = meaning.help, .text_id = meaning.text_id};
+  if (failure.help == LoginFailure::kSms) failure.cookies = error.user_info;
+  if (failure.help == LoginFailure::kUnlock) failure.page = shared::GetServiceText("pages.account_security");
+  return failure;
 }
 
 int GetServerType(const std::string& error_domain) {
@@ -162,9 +172,7 @@ LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_vie
   if (error->domain == qx::kExchangeErrorDomain) return DescribeExchangeFailure(*error);
   const mail::ErrorSource source = mail::SourceOf(*error);
   if (source == mail::ErrorSource::kWebmailLogin || source == mail::ErrorSource::kChannel) {
-    const bool by_sms = source == mail::ErrorSource::kWebmailLogin && error->code == rorav::kWebLoginNeeded;
-    if (!by_sms || error->user_info.empty()) return {.text_id = GetWebmailText(*error)};
-    return {.help = LoginFailure::kSms, .text_id = GetWebmailText(*error), .cookies = error->user_info};
+    return DescribeWebmailFailure(*error);
   }
   const Meaning meaning = GetMeaning(*error, server);
   LoginFailure failure{.help = meaning.help,

@@ -108,8 +108,9 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void ShowFailure(const LoginFailure& failure);
   void ShowError(const std::string& text);
   void ShowTips(const std::string& first, const std::string& second = {});
-  void ShowErrorLink(const std::string& before, const std::string& link, const std::string& after,
-                     const std::string& data);
+  void ShowHelp(const LoginFailure& failure);
+  void ShowErrorLink(const char* line_name, const char* before_id, const char* link_id, const std::string& data,
+                     const char* after_id = nullptr);
   void HideMessages();
   bool OnLink(const EventArgs& args);
 

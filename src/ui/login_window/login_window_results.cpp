@@ -13,11 +13,14 @@
 #include "ui/login_window/auto_completion_window.h"
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/server_page.h"
+#include "ui/mail_write_window/compose.h"
+#include "ui/remind/feedback_remind_window.h"
 
 namespace ui {
 namespace {
 
-constexpr char kServersLink[] = "OpenSeverConfigPage";
+constexpr char kServersLink[] = "OpenSeverConfigPage", kFeedbackLink[] = "FeedBack";
+constexpr char kFirstLine[] = "reminder_edit1", kSecondLine[] = "reminder_edit2";
 
 void ShowInbox(int64_t account) {
   MainWindowBase* const window = GetMainWindow();
@@ -135,15 +138,7 @@ void LoginWindow::ShowFailure(const LoginFailure& failure) {
   if (IsServerPageOpen()) return server_page_->ShowError(failure);
   other_has_logged_in_ = !failure.text.empty();
   ShowError(failure.text.empty() ? GetStringById(failure.text_id) : failure.text);
-  if (failure.help == LoginFailure::kServers && has_servers) {
-    ShowErrorLink(GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED2"),
-                  GetStringById("STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED3"), "", kServersLink);
-  } else if (!failure.page.empty() &&
-             (failure.help == LoginFailure::kWebMail || failure.help == LoginFailure::kAppPassword)) {
-    const bool app_password = failure.help == LoginFailure::kAppPassword;
-    ShowErrorLink(GetStringById("STRID_LOGIN_ERROR_TPIS2"), GetStringById("STRID_LOGIN_ERROR_TPIS3"),
-                  GetStringById(app_password ? "STRID_LOGIN_GET_AUTH_CODE" : "STRID_LOGIN_ERROR_TPIS4"), failure.page);
-  }
+  if (failure.help != LoginFailure::kServers || has_servers) ShowHelp(failure);
   if (provider_) return FindControl("btn_login")->SetFocus();
   const bool needs_code = failure.help == LoginFailure::kAppPassword;
   if (needs_code && shared::IsQQMailDomain(shared::GetMailDomain(GetAddress()))) ShowQQGuide();
@@ -152,20 +147,48 @@ void LoginWindow::ShowFailure(const LoginFailure& failure) {
   field->SetSelAll();
 }
 
+// Below the error, or in its place. What no page or address is known for is not offered.
+void LoginWindow::ShowHelp(const LoginFailure& failure) {
+  switch (failure.help) {
+    case LoginFailure::kServers:
+      return ShowErrorLink(kSecondLine, "STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED2",
+                           "STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED3", kServersLink);
+    case LoginFailure::kWebMail:
+    case LoginFailure::kAppPassword: {
+      const bool app_password = failure.help == LoginFailure::kAppPassword;
+      return ShowErrorLink(kSecondLine, "STRID_LOGIN_ERROR_TPIS2", "STRID_LOGIN_ERROR_TPIS3", failure.page,
+                           app_password ? "STRID_LOGIN_GET_AUTH_CODE" : "STRID_LOGIN_ERROR_TPIS4");
+    }
+    case LoginFailure::kNetwork:
+      FindControl<RichEdit>(kSecondLine)->SetText(GetStringById("STRID_LOGIN_ERROR_IP_REJECT2"));
+      return FindControl(kSecondLine)->SetVisible(true);
+    case LoginFailure::kUnlock:
+      return ShowErrorLink(kFirstLine, "STRID_LOGIN_ERROR_AUTHE_LOCKED1", "STRID_LOGIN_ERROR_AUTHE_LOCKED2",
+                           failure.page);
+    case LoginFailure::kFeedback:
+      if (IsShownWhenLocked()) return;  // the windows for it are held back
+      return ShowErrorLink(kFirstLine, "STRID_LOGIN_ERROR_UNKOWN1", "STRID_LOGIN_ERROR_UNKOWN2",
+                           CanWriteFeedback() ? kFeedbackLink : "");
+    default:
+      return;
+  }
+}
+
 void LoginWindow::ShowError(const std::string& text) {
   FindControl("tips_box")->SetVisible(false);
   FindControl("error_box")->SetVisible(true);
-  FindControl("reminder_edit2")->SetVisible(false);
-  FindControl<RichEdit>("reminder_edit1")->SetText(text);
+  FindControl(kSecondLine)->SetVisible(false);
+  FindControl<RichEdit>(kFirstLine)->SetText(text);
 }
 
-void LoginWindow::ShowErrorLink(const std::string& before, const std::string& link, const std::string& after,
-                                const std::string& data) {
-  auto* const line = FindControl<RichEdit>("reminder_edit2");
-  line->SetText(before);
+void LoginWindow::ShowErrorLink(const char* line_name, const char* before_id, const char* link_id,
+                                const std::string& data, const char* after_id) {
+  if (data.empty()) return;
+  auto* const line = FindControl<RichEdit>(line_name);
+  line->SetText(GetStringById(before_id));
   line->SetSel(-1, -1);
-  line->AppendLinkText(link, "sk_theme_text", data);
-  line->AppendText(after, false);
+  line->AppendLinkText(GetStringById(link_id), "sk_theme_text", data);
+  if (after_id) line->AppendText(GetStringById(after_id), false);
   line->SetVisible(true);
 }
 
@@ -187,6 +210,8 @@ bool LoginWindow::OnLink(const EventArgs& args) {
   if (!static_cast<RichEdit*>(args.sender)->GetLinkAtPoint(GetMousePos(), &data)) return true;
   if (data == kServersLink) {
     ShowServerPage(true);
+  } else if (data == kFeedbackLink) {
+    if (!GetMainWindow() || !WriteFeedback()) ShowFeedbackRemindWindow(GetHandle());
   } else {
     shared::win::SafeOpenUrlOnWokerPool(data);
   }

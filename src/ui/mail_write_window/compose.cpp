@@ -2,7 +2,6 @@
 
 #include "engine/pages/mailto.h"
 #include "model/cache/accounts.h"
-#include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/base/worker_pool.h"
@@ -10,6 +9,7 @@
 #include "platform/files/path.h"
 #include "platform/system/system_info.h"
 #include "shared/paths.h"
+#include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
 #include "shared/version.h"
@@ -176,18 +176,19 @@ bool WriteMailWithAttachments(int64_t account, const std::vector<int64_t>& store
 }
 
 bool CanWriteFeedback() {
-  return !config::GetAppString("FeedbackAddress").empty();
+  return !shared::GetServiceText("feedback_address").empty();
 }
 
 // The user sees the logs among the files of his mail, and may take them out.
-bool WriteFeedback(int64_t account) {
+bool WriteFeedback() {
+  const int64_t account = GetShownAccount();
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta || !CanWriteFeedback()) return false;
   entity::Mail mail;
   mail.meta = std::make_shared<entity::MailMeta>();
   mail.meta->Subject = GetStringById("STRID_MAIL_WRITE_FEEDBACK_SUBJECT");
   mail.meta->Tos = std::vector<entity::MailAddress>{
-      {GetStringById("STRID_TEAM_OF_QUOR_VANE"), config::GetAppString("FeedbackAddress")}};
+      {GetStringById("STRID_TEAM_OF_QUOR_VANE"), shared::GetServiceText("feedback_address")}};
   mail.meta->OrigDate = mail.meta->ReceivedDate = platform::NowMs();
   const entity::MailContentPtr text = entity::CreateMailContentForAccountType(meta->type);
   text->ContentType = 1;

@@ -28,9 +28,10 @@ bool AnswerMail(const entity::MailKey& mail, MailWriteType type);  // these thre
 bool EditMail(const entity::MailKey& mail);    // goes on with a draft, or with a mail that could not be sent
 bool ReEditMail(const entity::MailKey& mail);  // a sent one, as a new mail
 
-// To those who make this program, with its logs. CanWriteFeedback: they have an address.
+// To those who make this program, with its logs, from the account that is shown. CanWriteFeedback: they have an
+// address.
 bool CanWriteFeedback();
-bool WriteFeedback(int64_t account);
+bool WriteFeedback();
 
 // The window that writes this draft or failed mail, and will replace it. Null: none does.
 MailWriteWindow* FindMailWriteWindow(const entity::MailKey& mail);

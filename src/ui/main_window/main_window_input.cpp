@@ -262,7 +262,7 @@ void MainWindow::ShowHelpMenu() {
                      {.menu_name = "CONTACT_US",
                       .text_id = "STRID_MAIN_CONTACT_US",
                       .disabled = !CanWriteFeedback(),
-                      .chosen = ToWeakCallback([this] { WriteFeedback(GetCurrentAccountId()); })}};
+                      .chosen = WriteFeedback}};
   if (!GetTrayIcon()->IsVisible()) {  // whose menu is the way out otherwise
     items.push_back({.separator = true});
     items.push_back({.menu_name = "QUIT", .text_id = "STRID_MAIN_QUIT", .chosen = ToWeakCallback([this] {

@@ -1,7 +1,7 @@
 #include "ui/remind/feedback_remind_window.h"
 
-#include "model/settings/config_service_manager.h"
 #include "platform/window/offered_data.h"
+#include "shared/service_settings.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/label.h"
 
@@ -10,14 +10,14 @@ namespace ui {
 FeedbackRemindWindow::FeedbackRemindWindow() : DialogWindow(kName, "login_window", "feedback_remind_window.xml") {}
 
 void FeedbackRemindWindow::InitWindow() {
-  FindControl<Label>("feedback_address")->SetText(config::GetAppString("FeedbackAddress"));
+  FindControl<Label>("feedback_address")->SetText(shared::GetServiceText("feedback_address"));
   FindControl("btn_copy")->SetFocus();
 }
 
 void FeedbackRemindWindow::OnClick(const std::string& name) {
   if (name == "btn_success_copy") Close(1);
   if (name != "btn_copy") return;
-  platform::SetClipboard({.text = config::GetAppString("FeedbackAddress")});
+  platform::SetClipboard({.text = shared::GetServiceText("feedback_address")});
   FindControl("btn_copy")->SetVisible(false);
   Control* const copied = FindControl("btn_success_copy");
   copied->SetVisible(true);

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "model/cache/accounts.h"
 #include "model/notify/delegates.h"
@@ -12,10 +13,12 @@
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/global_resources.h"
+#include "ui/framework/rich_edit.h"
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/reverify_util.h"
 #include "ui/login_window/rorav_reverify_window.h"
 #include "ui/login_window/sms_verify_window.h"
+#include "ui/remind/feedback_remind_window.h"
 
 namespace test {
 namespace {
@@ -132,6 +135,48 @@ TEST_F(LoginBySmsTest, APayingMemberSendsAnySms) {
   }
   EXPECT_TRUE(RunUntil([] { return !FindOpen<RoravReverifyWindow>(); }));
   EXPECT_EQ(PasswordOf(account), "chloe");
+}
+
+TEST_F(LoginBySmsTest, ARefusalLeadsToWhatHelpsWhereThatIsKnown) {
+  const std::string opener = profile_ / "xdg-open", opened = profile_ / "opened";
+  WriteText(opener, "#!/bin/sh\nprintf %s \"$1\" > " + opened + "\n");
+  chmod(opener.c_str(), 0755);
+  const Environment environment({{"PATH", profile_.path()}});
+  ui::ShowLoginWindow({}, "ben@mail.example");
+  auto* const login = Await<LoginWindow>();
+  const auto refuse = [&](const std::string& cause) {
+    services_.Order(R"({"do":"refuse_login","user":"ben@mail.example","cause":")" + cause + "\"}");
+    Enter("ben");
+    EXPECT_TRUE(RunUntil([&] { return IsShown(login, "btn_login"); }));
+    const bool has_more = IsShown(login, "reminder_edit2");
+    return TextOf(login, "reminder_edit1") + (has_more ? " / " + TextOf(login, "reminder_edit2") : "");
+  };
+  const auto click_link = [&] {  // the last words
+    auto* const line = login->FindControl<ui::RichEdit>("reminder_edit1");
+    const ui::Point at = line->PosFromChar(line->GetTextLength() - 2);
+    act::Click(login->GetHandle(), {at.x + 4, at.y + 8});
+  };
+  shared::Json settings = shared::JsonRead(services_.settings());
+  settings.Set("feedback_address", "");
+  shared::SetServiceSettings(settings);
+  EXPECT_EQ(refuse("IP_REJECT_ERROR"), "邮箱服务商拒绝了当前网络的登录 / 请更换网络，或稍后重试");
+  SavePicture(login->GetHandle(), "login_network_refused");
+  EXPECT_EQ(refuse("LOGIN_STATUS_LOCKED"), "帐号已被锁定，请在网页邮箱中解锁");
+  EXPECT_EQ(refuse("SOMETHING_NEW"), "验证失败，请稍后重试");
+
+  settings.Set("feedback_address", "team@post.example");
+  settings.FindPath("pages")->Set("account_security", "https://b.example/unlock");
+  shared::SetServiceSettings(settings);
+  EXPECT_EQ(refuse("LOGIN_STATUS_LOCKED"), "帐号已被锁定，请前往安全中心解锁");
+  SavePicture(login->GetHandle(), "login_locked");
+  click_link();
+  EXPECT_TRUE(RunUntil([&] { return ReadText(opened) == "https://b.example/unlock"; }));
+  EXPECT_EQ(refuse("SOMETHING_NEW"), "登录失败。如果一直无法登录，请反馈给我们");
+  SavePicture(login->GetHandle(), "login_unknown");
+  click_link();
+  ui::Window* const feedback = Await<ui::FeedbackRemindWindow>();
+  EXPECT_EQ(TextOf(feedback, "feedback_address"), "team@post.example");
+  SaveScreen("login_feedback");
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/window/offered_data.h"
+#include "shared/service_settings.h"
 #include "tests/engine_harness/fake_services.h"
 #include "tests/peers/http_server.h"
 #include "tests/ui/support/window_test.h"
@@ -277,13 +278,16 @@ TEST_F(GDPRTest, LinksOpenWebPagesOnly) {
 // Feedback.
 
 TEST_F(NoticesTest, TheAddressForFeedbackIsCopied) {
+  shared::Json settings = shared::Json::MakeObject();
+  settings.Set("feedback_address", "team@post.example");
+  shared::SetServiceSettings(settings);
   const ui::WindowId owner = HostWindow::Open()->GetHandle();
   ui::ShowFeedbackRemindWindow(owner);
   ui::ShowFeedbackRemindWindow(owner);
   ui::Window* const window = FindOpen<ui::FeedbackRemindWindow>();
   SavePicture(window->GetHandle(), "feedback");
   Click(window, "btn_copy");
-  EXPECT_EQ(platform::GetClipboard().GetText(), "feedback@brellin.example");
+  EXPECT_EQ(platform::GetClipboard().GetText(), "team@post.example");
   EXPECT_FALSE(IsShown(window, "btn_copy"));
   SavePicture(window->GetHandle(), "feedback_copied");
   Click(window, "btn_success_copy");
@@ -292,6 +296,7 @@ TEST_F(NoticesTest, TheAddressForFeedbackIsCopied) {
   act::Settle();
   act::Press(platform::kKeyEscape);
   EXPECT_TRUE(AwaitNoDialog());
+  shared::SetServiceSettings({});
 }
 
 }  // namespace
