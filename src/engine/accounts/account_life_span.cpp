@@ -142,8 +142,6 @@ void AccountRemovedOnUIThread(const entity::AccountInfo& account, bool delete_da
   if (delete_data) storage::RunAccountCleaner(kCleanerDelayMs);
   shared::PostTaskToSearch(
       [id = account.meta.id] { storage::SearchStorageManager::GetInstance()->RemoveSearchStorage(id); });
-  notify::AccountNotification::GetList()->Notify(&notify::AccountNotification::Observer::OnAccountChanged,
-                                                 account.meta);
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kRemoved, account.meta);
 }
 

@@ -6,6 +6,7 @@
 #include "engine/listing/mail_content_util.h"
 #include "engine/listing/recv_temp_file_deleter.h"
 #include "engine/usage/mail_statistics.h"
+#include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/update_cache.h"
 #include "platform/base/log.h"
@@ -122,6 +123,7 @@ void FetchMailFlowActiveSync::DidSave(const MailRecord& saved) {
   MailReceivedStatistic(cache::GetMailboxById(account_id(), mail_->meta->Mailbox).Type, *mail_);
   NotifyMailLoaded(mail_);
   if (mail_->meta->Summary) UpdateSummaries(account_id(), {{mail_id(), *mail_->meta->Summary}});
+  cache::PublishMailTopic(*mail_->meta);
   NotifyContentFetched(nullptr);
   content_only() ? Finish() : FinishWithPictures();
 }

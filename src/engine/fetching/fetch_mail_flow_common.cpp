@@ -8,7 +8,6 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
 #include "model/lookup/mail_cache_util.h"
-#include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -148,14 +147,10 @@ void FetchMailFlowCommon::Finish(const shared::ErrorPtr& error) {
 void FetchMailFlowCommon::TellAttachmentChanges() {
   const bool has_attachments = mail_->meta->HasAttachments, has_calendar = mail_->meta->has_calendar;
   if (has_attachments == had_attachments_ && has_calendar == had_calendar_) return;
-  const entity::MailKey key{account_id_, mail_id_};
-  cache::ChangeCachedMail(key, [&](entity::MailMeta* meta) {
+  cache::ChangeCachedMail({account_id_, mail_id_}, [&](entity::MailMeta* meta) {
     meta->HasAttachments = has_attachments;
     meta->has_calendar = has_calendar;
   });
-  if (has_attachments && !had_attachments_) {
-    notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnAttachmentsAdded, key);
-  }
 }
 
 }  // namespace qx

@@ -168,7 +168,6 @@ void FolderOperationFlow::DidDeleteMailbox(const RequestPtr& request,
     FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnMailboxesChanged, account_.id,
                                           std::vector<std::string>(), std::vector{mailbox});
   }
-  FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnFolderDeleted, account_, request->folder);
   CheckRulesMailbox(account_.id);
   Answer(request, nullptr);
 }

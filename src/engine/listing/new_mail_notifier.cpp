@@ -58,7 +58,6 @@ NewMailNotifier::NewMailNotifier() {
 void NewMailNotifier::DidRemoveAccount(int64_t account) {
   std::erase_if(stamps_, [&](const auto& entry) { return entry.first.account_id == account; });
   std::erase_if(news_, [&](const entity::MailKey& mail) { return mail.account_id == account; });
-  std::erase_if(notified_, [&](const MailboxKey& mailbox) { return mailbox.account_id == account; });
 }
 
 NewMailNotifier::Stamp NewMailNotifier::FindStamp(const MailboxKey& mailbox) const {
@@ -120,12 +119,8 @@ void NewMailNotifier::Announce(const entity::Mailbox& listed, const Groups& news
   for (const auto& [id, mails] : news) {
     const entity::Mailbox mailbox = cache::GetMailboxById(listed.account_id, id);
     if (mailbox.Id.empty()) continue;
-    notified_.insert(mailbox);
     if (windows_.show_tip) windows_.show_tip(mailbox, SelectUnread(mails));
-    if (MailboxUtil::IsRemindEnabled(mailbox)) {
-      GetObservers()->Notify(&Observer::OnRemindNewMails, mailbox, mails);
-      reminded.insert(reminded.end(), mails.begin(), mails.end());
-    }
+    if (MailboxUtil::IsRemindEnabled(mailbox)) reminded.insert(reminded.end(), mails.begin(), mails.end());
     GetObservers()->Notify(&Observer::OnNewMails, mailbox, mails);
   }
   // Also for mails that a rule has moved: the listing of their new mailbox will not call them news again.
@@ -141,10 +136,6 @@ int64_t GetNotifiedStamp(int64_t account, const std::string& mailbox) {
 
 void SetNotifiedStamp(int64_t account, const std::string& mailbox, int64_t stamp) {
   NewMailNotifier::GetInstance()->SetStamp({account, mailbox}, stamp);
-}
-
-bool HasNotifiedNewMail(const entity::Mailbox& mailbox) {
-  return NewMailNotifier::GetInstance()->HasNotified(mailbox);
 }
 
 }  // namespace qx

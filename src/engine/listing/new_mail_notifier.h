@@ -42,7 +42,6 @@ class NewMailNotifier final {
 
   int64_t GetStamp(const MailboxKey& mailbox) const { return FindStamp(mailbox).date; }
   void SetStamp(const MailboxKey& mailbox, int64_t date) { stamps_[mailbox] = {date}; }
-  bool HasNotified(const MailboxKey& mailbox) const { return notified_.contains(mailbox); }
 
  private:
   friend class platform::Lazy<NewMailNotifier>;
@@ -63,8 +62,7 @@ class NewMailNotifier final {
   void Announce(const entity::Mailbox& listed, const Groups& news);
 
   std::map<MailboxKey, Stamp> stamps_;
-  std::set<entity::MailKey> news_;  // of this run; listings bring them again, also after a move
-  std::set<MailboxKey> notified_;
+  std::set<entity::MailKey> news_;       // of this run; listings bring them again, also after a move
   std::map<int64_t, int64_t> added_at_;  // accounts that came after the start
   Windows windows_;
   Prefetch prefetch_;
@@ -74,6 +72,5 @@ class NewMailNotifier final {
 // The date (ms) of the newest mail that was announced of a mailbox.
 int64_t GetNotifiedStamp(int64_t account, const std::string& mailbox);
 void SetNotifiedStamp(int64_t account, const std::string& mailbox, int64_t stamp);
-bool HasNotifiedNewMail(const entity::Mailbox& mailbox);  // in this run
 
 }  // namespace qx

@@ -139,7 +139,6 @@ void EmailPhotoCache::DidQueryService(bool ok, const std::vector<PhotoUpdate>& p
   for (const auto& [address, update] : updates) {
     const auto found = index_.find(address);
     if (found == index_.end() || !Apply(update, &found->second)) continue;
-    Observers()->Notify(&Observer::OnPhotoInfoUpdated, address, update.large_url, update.url);
     ProvideFile(found->second);
   }
   querying_.clear();

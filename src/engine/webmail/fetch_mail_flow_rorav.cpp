@@ -96,6 +96,7 @@ void FetchMailFlowRorav::DidSave(const Saved& saved) {
   MailReceivedStatistic(cache::GetMailboxById(account_id(), mail_->meta->Mailbox).Type, *mail_);
   NotifyMailLoaded(mail_);
   if (mail_->meta->Summary) UpdateSummaries(account_id(), {{mail_id(), *mail_->meta->Summary}});
+  cache::PublishMailTopic(*mail_->meta);
   if (mentions_me) {
     cache::ChangeCachedRecord(mail_->meta->key(), [](entity::MailMeta* meta) { meta->SetAtMe(true); });
     PublishMarks(account_id(), {mail_->meta});

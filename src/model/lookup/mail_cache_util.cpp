@@ -53,6 +53,16 @@ void ChangeCachedMail(const entity::MailKey& mail, const std::function<void(enti
   }
 }
 
+void PublishMailTopic(const entity::MailMeta& mail) {
+  const entity::MailMetaPtr cached = FindCachedMail(mail.key());
+  if (!cached || (cached->Topicid == mail.Topicid && cached->MessageId == mail.MessageId)) return;
+  const entity::MailMetaPtr changed = ChangeCachedRecord(mail.key(), [&](entity::MailMeta* meta) {
+    meta->Topicid = mail.Topicid;
+    meta->MessageId = mail.MessageId;
+  });
+  notify::MailNotification::GetList()->Notify(&notify::MailNotification::Observer::OnTopicIdChanged, changed);
+}
+
 void TakeRemoteIds(int64_t account, const std::vector<storage::ServerPlace>& given) {
   if (given.empty()) return;
   MailListCache* const cache = GetMailListCache(account);

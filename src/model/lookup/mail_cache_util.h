@@ -21,6 +21,9 @@ void RemoveCachedMails(const std::vector<entity::MailKey>& mails);
 // ChangeCachedRecord, and the observers are told.
 void ChangeCachedMail(const entity::MailKey& mail, const std::function<void(entity::MailMeta* meta)>& change);
 
+// Some protocols tell only with its text which conversation a mail belongs to: `mail` is as it was stored with that.
+void PublishMailTopic(const entity::MailMeta& mail);
+
 // The store has given these mails their ids on the server: the queue of changes and the cached mails learn them.
 void TakeRemoteIds(int64_t account, const std::vector<storage::ServerPlace>& given);
 // The store is about to forget the ids of all mails of the mailbox: a change that is made from now on must not name its

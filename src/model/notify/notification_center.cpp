@@ -15,8 +15,7 @@ NotificationCenter* NotificationCenter::GetInstance() {
 void AccountNotification::Invoke(int kind, const entity::AccountMeta& account) {
   static constexpr std::function<void(const entity::AccountMeta&)> Observer::*kEvents[] = {
       &Observer::OnAccountLoaded,   &Observer::OnAccountAdded,       &Observer::OnAccountRemoved,
-      &Observer::OnAccountVerified, &Observer::OnAccountLoginFailed, &Observer::OnAccountImportLoginFailed,
-      &Observer::OnAccountImported,
+      &Observer::OnAccountVerified, &Observer::OnAccountLoginFailed, &Observer::OnAccountImported,
   };
   if (kind >= kLoaded && kind <= kImported) Notify(kEvents[kind], account);
 }

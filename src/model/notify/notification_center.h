@@ -18,7 +18,7 @@ class SingleList : public NotificationList<AnObserver> {
 
 class AccountNotification : public SingleList<AccountNotification, AccountNotificationObserver> {
  public:
-  enum Kind { kLoaded, kAdded, kRemoved, kVerified, kLoginFailed, kImportLoginFailed, kImported };
+  enum Kind { kLoaded, kAdded, kRemoved, kVerified, kLoginFailed, kImported };
   void Invoke(int kind, const entity::AccountMeta& account);  // any other kind tells nobody
 };
 

@@ -35,12 +35,9 @@ namespace notify {
 struct AccountNotificationObserver {
   std::function<void(const entity::AccountMeta& account)> OnAccountLoaded;  // at the start, once for each
   std::function<void(const entity::AccountMeta& account)> OnAccountAdded;
-  // A removal tells it, before OnAccountRemoved.
-  std::function<void(const entity::AccountMeta& account)> OnAccountChanged;
   std::function<void(const entity::AccountMeta& account)> OnAccountRemoved;
   std::function<void(const entity::AccountMeta& account)> OnAccountVerified;  // its login works again
   std::function<void(const entity::AccountMeta& account)> OnAccountLoginFailed;
-  std::function<void(const entity::AccountMeta& account)> OnAccountImportLoginFailed;  // an import wants a new login
   std::function<void(const entity::AccountMeta& account)> OnAccountImported;
 };
 
@@ -84,8 +81,6 @@ struct CloudNotificationObserver {
   std::function<void(int64_t account)> OnAccountSignatureChanged;
   std::function<void(const std::vector<std::string>& emails)> OnRelatedEmailsRemoved;
   std::function<void()> OnCloudTokenExpired;
-  std::function<void()> OnCloudPushed;  // nobody tells it yet
-  std::function<void()> OnCloudSynced;  // nobody tells it yet
   std::function<void(bool logged_in)> OnCloudLoginChanged;
 };
 
@@ -101,7 +96,6 @@ struct ContactsNotificationObserver {
   std::function<void(const qx::GroupInfoPtr& group)> OnGroupChanged;
   std::function<void(const qx::GroupInfos& groups)> OnGroupsRemoved;
   std::function<void()> OnContactsChanged;
-  std::function<void()> OnGroupsChanged;
 };
 
 struct FolderNotificationObserver {
@@ -111,8 +105,6 @@ struct FolderNotificationObserver {
   std::function<void(const entity::AccountMeta& account, const qx::FolderOperationInfo& before,
                      const qx::FolderOperationInfo& after)>
       OnFolderUpdated;
-  std::function<void(const entity::AccountMeta& account, const qx::FolderOperationInfo& folder)> OnFolderDeleted;
-  std::function<void(const entity::AccountKey& account)> OnFolderListKnown;
   std::function<void(int64_t account, const std::vector<std::string>& added, const std::vector<std::string>& removed)>
       OnMailboxesChanged;
 };
@@ -124,21 +116,14 @@ struct MailNotificationObserver {
   std::function<void(const entity::MailMetas& mails)> OnMailMetasChanged;
   std::function<void(const entity::MailMetaPtr& mail)> OnMailMetaChanged;
   std::function<void(const std::vector<entity::MailKey>& mails)> OnMailsDeleted;
-  std::function<void(const entity::MailMetas& mails)> OnMailsMoved;    // with their new mailbox
-  std::function<void(const entity::MailMetas& mails)> OnMailsRemoved;  // from the mailbox that they name
-  std::function<void(const entity::MailKey& mail)> OnAttachmentsAdded;
+  std::function<void(const entity::MailMetas& mails)> OnMailsMoved;  // with their new mailbox
   std::function<void(const entity::MailKey& mail)> OnMailPending;  // a change of it waits for the server, or no longer
   std::function<void(const entity::Mailbox& mailbox, int count)> OnUnreadCountChanged;
   std::function<void(int64_t account)> OnPromotionListChanged;
-  std::function<void(const entity::MailMetaPtr& mail)> OnTopicIdChanged;
+  std::function<void(const entity::MailMetaPtr& mail)> OnTopicIdChanged;  // its text told of another conversation
   std::function<void(const entity::Mailbox& mailbox, const entity::MailMetas& mails)> OnNewMails;
-  // Of a mailbox that reminds.
-  std::function<void(const entity::Mailbox& mailbox, const entity::MailMetas& mails)> OnRemindNewMails;
   std::function<void(const entity::MailKey& mail, bool closed)> OnCloseSysFakeChanged;
-  std::function<void(const entity::MailKey& mail)> OnMailContentChanged;
-  std::function<void(const entity::MailKey& mail)> OnMailRecalled;
   std::function<void(int64_t account)> OnMailManageRulesChanged;
-  std::function<void(int64_t account)> OnMailsReloaded;
 };
 
 // Mail groups.
@@ -175,8 +160,6 @@ struct PhotoNotificationObserver {
   std::function<void(bool is_new, const std::string& merchant, const std::string& path)> OnMerchPhotoQueried;
   std::function<void(const std::string& merchant, const std::string& path)> OnMerchPhotoReady;
   std::function<void(const std::string& address)> OnPhotoChanged;
-  std::function<void(const std::string& address, const std::string& large_url, const std::string& url)>
-      OnPhotoInfoUpdated;
 };
 
 struct ProxyNotificationObserver {

@@ -164,7 +164,7 @@ void ContactEditView::DoInit() {
                                             "../public/portrait/default60x60.svg");
   AttachFields();
   AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClick(args.sender->GetName()); });
-  contacts_.OnContactsChanged = contacts_.OnGroupsChanged = [this] { ShowGroups(); };
+  contacts_.OnContactsChanged = [this] { ShowGroups(); };
   contacts_.OnGroupsAdded = contacts_.OnGroupsRemoved = [this](const qx::GroupInfos&) { ShowGroups(); };
   contacts_.OnGroupChanged = [this](const qx::GroupInfoPtr&) { ShowGroups(); };
   contacts_.OnContactChanged = [this](const qx::ContactInfoPtr& contact) { DidChangeContact(contact); };

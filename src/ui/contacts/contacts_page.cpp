@@ -94,7 +94,6 @@ void ContactsPage::InitLists() {
 }
 
 void ContactsPage::ObserveContacts() {
-  contacts_.OnGroupsChanged = [this] { ReloadSoon(); };
   contacts_.OnContactsChanged = [this] {
     ShowSyncProblem();
     ReloadSoon();

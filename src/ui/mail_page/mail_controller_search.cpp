@@ -59,7 +59,6 @@ void MailController::BindSearchCallbacks() {
     NoteDepartures(mails, {});
     DropFound({mails.begin(), mails.end()});
   };
-  mail_events_.OnMailsRemoved = [this](const entity::MailMetas& mails) { OnMailsLeft(mails, nullptr); };
   mail_events_.OnMailsMoved = [this](const entity::MailMetas& mails) { OnMailsLeft(mails, hidden_by_); };
 }
 

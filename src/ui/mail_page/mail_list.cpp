@@ -198,11 +198,6 @@ void MailList::BindNotifications() {
     }
     RemoveFromList(gone);
   };
-  mail_events_.OnMailsRemoved = [this](const entity::MailMetas& mails) {
-    std::vector<cache::MailId> gone;
-    for (const entity::MailMetaPtr& mail : mails) gone.push_back(mail->key());
-    RemoveFromList(gone);
-  };
   send_events_.OnSendStatusChanged = [this](int64_t account, int64_t mail, int) {
     const MailInfoPtr row = controller_->GetModel()->FindRow({account, mail});
     if (!row) return;
@@ -210,6 +205,8 @@ void MailList::BindNotifications() {
     if (IsSelected(*row)) FireSelection(kSelectionChanged);
   };
   contact_events_.OnContactViewsChangeEnd = [this] { RefreshView(); };
+  contact_events_.OnContactViewsAdded = [this](const std::vector<entity::ContactView>&) { RefreshView(); };
+  contact_events_.OnContactViewsRemoved = contact_events_.OnContactViewsAdded;
   switch_events_.OnShowMailPhotoChanged = [this](bool on) {
     show_photo_ = on;
     std::erase_if(portraits_,

@@ -171,6 +171,13 @@ void MailPage::InitNotifications() {
   mail_events_.OnMailsUpdated = std::bind_front(&MailController::OnNewMails, controller_.get());
   mail_events_.OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) { tool_bar_->OnMailsChanged({mail}); };
   mail_events_.OnMailMetasChanged = [this](const entity::MailMetas& mails) { tool_bar_->OnMailsChanged(mails); };
+  mail_events_.OnMailPending = [this](const entity::MailKey& mail) {
+    const MailSelection& selection = GetSelection();
+    const entity::MailMetaPtr selected = selection.count == 1 ? selection.first() : nullptr;
+    if (!selected || selected->key() != mail) return;
+    tool_bar_->Update();
+    UpdateReadTips();
+  };
   mail_events_.OnUnreadCountChanged = [this](const entity::Mailbox& mailbox, int count) {
     const bool own = mailbox.Type == entity::kDrafts || mailbox.Type == entity::kOutbox;
     if (!own && ShowsMailbox(mailbox.account_id, mailbox.Id)) ShowUnreadControls(count);

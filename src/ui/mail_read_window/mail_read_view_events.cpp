@@ -43,11 +43,6 @@ void MailReadViewController::BindNotifications() {
     for (const entity::MailKey& mail : mails) ids[mail.account_id].insert(mail.mail_id);
     RemoveShownMails(ids);
   };
-  mail_events_.OnMailsRemoved = [this](const entity::MailMetas& mails) {
-    std::map<int64_t, std::set<int64_t>> ids;
-    for (const entity::MailMetaPtr& mail : mails) ids[mail->account_id].insert(mail->LocalId);
-    RemoveShownMails(ids);
-  };
   mail_events_.OnNewMails = [this](const entity::Mailbox& mailbox, const entity::MailMetas& mails) {
     OnNewMails(mailbox, mails);
   };
@@ -65,6 +60,10 @@ void MailReadViewController::BindNotifications() {
     OnAttachmentStates({account, mail}, states);
   };
   contact_events_.OnContactViewChanged = [this](const entity::ContactView& view) { RefreshContactMails(view.email); };
+  contact_events_.OnContactViewsAdded = [this](const std::vector<entity::ContactView>& views) {
+    for (const entity::ContactView& view : views) RefreshContactMails(view.email);
+  };
+  contact_events_.OnContactViewsRemoved = contact_events_.OnContactViewsAdded;
   network_events_.network_status_changed = [this](bool offline) {
     if (!offline) ReloadUnloadedMails();
   };
@@ -206,12 +205,15 @@ void MailReadViewController::RefreshContactMails(const std::string& address) {
   const auto is_it = [&](const entity::MailAddress& other) {
     return platform::EqualsIgnoringCase(other.mail, address);
   };
+  bool is_shown = false;
   for (const entity::MailMetaPtr& mail : model_->mails()) {
     if (is_it(mail->Froms) || is_it(mail->Sender) || std::ranges::any_of(mail->Tos, is_it) ||
         std::ranges::any_of(mail->Ccs, is_it) || std::ranges::any_of(mail->Bccs, is_it)) {
       ResetMailHead(*mail);
+      is_shown = true;
     }
   }
+  if (!is_shown) return;  // thousands may come at once
   cache::GetPhotoCache()->RequestContactPhoto(address);
   if (model_->session_type() == kRuleSession) ResetBigTitle();
 }

@@ -102,9 +102,8 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
     return storage::ContactsStorage::GetInstance()->Initialize() &&
            storage::CalendarStorage::GetInstance()->Initialize();
   }));
-  std::vector<int64_t> changed, removed, logged_out;
+  std::vector<int64_t> removed, logged_out;
   test::FakeServices::Install().logins->log_out = [&](int64_t id) { logged_out.push_back(id); };
-  observer_.OnAccountChanged = [&](const entity::AccountMeta& account) { changed.push_back(account.id); };
   observer_.OnAccountRemoved = [&](const entity::AccountMeta& account) { removed.push_back(account.id); };
   const auto remove = [&](int64_t id, bool delete_data) {
     std::optional<bool> answer;
@@ -119,7 +118,6 @@ TEST_F(AccountLifeSpanTest, ARemovedAccountIsGoneOrKept) {
     config::GetAccountConfigService(ids.back())->SetString("SignatureInfo", "set last");
     EXPECT_TRUE(remove(ids.back(), ids.size() == 2));
   }
-  EXPECT_EQ(changed, ids);
   EXPECT_EQ(removed, ids);
   EXPECT_EQ(logged_out, ids);
   EXPECT_TRUE(remove(ids[0], false));  // it is

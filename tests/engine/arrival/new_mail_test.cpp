@@ -122,25 +122,24 @@ TEST_F(NewMailTest, OnlyNewsIsTold) {
   observer.OnNewMails = [&](const entity::Mailbox&, const entity::MailMetas& mails) {
     for (const auto& mail : mails) told += std::to_string(mail->LocalId) + " ";
   };
-  observer.OnRemindNewMails = [&](const entity::Mailbox& mailbox, const entity::MailMetas&) { told += "remind "; };
   observer.OnMailsUpdated = [&](const auto&...) { told += "listed|"; };
   NewMailNotifier* const notifier = NewMailNotifier::GetInstance();
+  notifier->SetWindows({.announce = [&](auto&&...) { told += "remind "; }});
   const auto list = [&](const entity::MailMetas& mails) { notifier->OnMailsListed(inbox, mails); };
 
   list({make(platform::NowMs() - 3'600'000)});
   EXPECT_EQ(std::exchange(told, ""), "listed|");  // came before the start
   SetNotifiedStamp(account, "INBOX", 1000);
   list({make(1000), make(2000)});
-  EXPECT_EQ(std::exchange(told, ""), "remind 3 listed|");
+  EXPECT_EQ(std::exchange(told, ""), "3 remind listed|");
   const auto next = make(2000);
   list({next});
   list({next});
-  EXPECT_EQ(std::exchange(told, ""), "remind 4 listed|listed|");
+  EXPECT_EQ(std::exchange(told, ""), "4 remind listed|listed|");
   list({make(3000, "Elsewhere")});  // a rule took it to a folder that is not known yet
   list({});
   EXPECT_EQ(std::exchange(told, ""), "listed|");
   EXPECT_EQ(GetNotifiedStamp(account, "INBOX"), 3000);
-  EXPECT_TRUE(HasNotifiedNewMail(inbox));
   cache::SetRemindNewMails(account, false);
   list({make(4000)});
   EXPECT_EQ(std::exchange(told, ""), "6 listed|");

@@ -56,7 +56,9 @@ TEST_F(FetchMailFlowTest, WhoComesLateHearsTheRest) {
   FetchMailCallbacks first, late;
   int loaded = 0, attachments_added = 0;
   notify::MailNotificationDelegate observer;
-  observer.OnAttachmentsAdded = [&](const entity::MailKey& key) { attachments_added += key.mail_id == id; };
+  observer.OnMailMetaChanged = [&](const entity::MailMetaPtr& mail) {
+    attachments_added += mail->LocalId == id && mail->HasAttachments;
+  };
   first.mail_loaded = [&](const entity::MailPtr& mail, const shared::ErrorPtr&) { ++loaded; };
   first.fetch_done = client_.Expect<decltype(first.fetch_done)>();
   flow.Start(id, false, first);

@@ -8,6 +8,7 @@
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
+#include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/search_index_util.h"
 #include "platform/base/time.h"
@@ -206,6 +207,20 @@ TEST_F(MailControllerTest, ARowThatGathersByARuleHoldsAlsoWhatNobodyHasScrolledT
   const ui::MailInfoPtr row = model.GetRow(9);
   ASSERT_TRUE(row && row->children);
   EXPECT_EQ(row->children->size(), size_t{kGathered});
+}
+
+// Exchange tells of the conversation only with the text.
+TEST_F(MailControllerTest, AMailJoinsItsConversationWhenItIsRead) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", 3);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  EXPECT_EQ(Count(), 3);
+  list_->SetSelectedRows({controller_->GetModel()->GetRow(2)});
+  entity::MailMeta read = *mails[2];
+  read.Topicid = mails[0]->Topicid;
+  cache::PublishMailTopic(read);
+  EXPECT_EQ(Count(), 2);
+  EXPECT_EQ(list_->GetSelectedMetas().size(), 2u) << "its conversation is selected with it";
 }
 
 TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {

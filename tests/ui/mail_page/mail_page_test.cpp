@@ -3,6 +3,9 @@
 #include "engine/listing/new_mail_notifier.h"
 #include "engine/rules/aggregation_rules.h"
 #include "engine/uplink/sync_mail.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
+#include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/time.h"
@@ -16,6 +19,7 @@
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/main_window/main_window.h"
+#include "ui/msgbox/msg_box.h"
 #include "ui/utils/loading_state.h"
 
 namespace {
@@ -259,6 +263,68 @@ TEST_F(MailPageTest, ANewMailAppearsInTheOpenFolder) {
       client_.OnDb([&] { return storage::GetAccountStorage(account_)->mailmeta_provider()->InsertMailMetas({mail}); }));
   qx::NewMailNotifier::GetInstance()->OnMailsListed(inbox, {mail});
   EXPECT_TRUE(test::RunUntil([&] { return Count() == 4; }));
+}
+
+TEST_F(MailPageTest, ANewContactGivesHisMailsHisName) {
+  Store(1);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  const auto* const author = static_cast<const ui::Label*>(page_->FindSubControl("author"));
+  const std::string before = author->GetText();
+  entity::ContactView view;
+  view.email = "a0@b.example";
+  view.Name = "Qinghe";
+  cache::GetContactsCache()->ReplaceContactViews({{view.email, view}});
+  EXPECT_EQ(author->GetText(), "Qinghe");
+  cache::GetContactsCache()->ReplaceContactViews({});
+  EXPECT_EQ(author->GetText(), before);
+}
+
+// While it is on its way to the server nothing can be done with it.
+TEST_F(MailPageTest, ADraftCanBeEditedAsSoonAsItIsStored) {
+  Store(1);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  const std::string inbox = cache::GetMailboxByType(account_, entity::kInbox).Id;
+  const auto draft = std::make_shared<entity::MailMeta>(*client_.ReadStoredMails(account_, inbox)[0]);
+  draft->LocalId = 0;
+  draft->Mailbox = "Drafts";
+  ASSERT_TRUE(client_.OnDb(
+      [&] { return storage::GetAccountStorage(account_)->mailmeta_provider()->InsertMailMetas({draft}); }));
+  const auto tell = [&] {
+    using Mails = notify::MailNotification;
+    Mails::GetList()->Notify(&Mails::Observer::OnMailPending, draft->key());
+  };
+  qx::PendingMailSet::GetInstance()->Insert(draft->key());
+  page_->SelectMailbox(account_, "Drafts", draft->LocalId);
+  ASSERT_TRUE(test::RunUntil([&] { return test::IsShown(window_, "ul_draft_tip"); }));
+  EXPECT_FALSE(test::IsShown(window_, "bb_rewrite"));
+  qx::PendingMailSet::GetInstance()->Erase(draft->key());
+  tell();
+  EXPECT_FALSE(test::IsShown(window_, "ul_draft_tip"));
+  EXPECT_TRUE(test::RunUntil([&] { return test::IsShown(window_, "bb_rewrite"); }));
+}
+
+TEST_F(MailPageTest, TheFolderThatWasClickedIsEmptiedWhicheverIsShown) {
+  Store(2);
+  Open();
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 2; }));
+  const std::string inbox = cache::GetMailboxByType(account_, entity::kInbox).Id;
+  const auto spam = std::make_shared<entity::MailMeta>(*client_.ReadStoredMails(account_, inbox)[0]);
+  spam->LocalId = 0;
+  spam->Mailbox = "Spam";
+  ASSERT_TRUE(
+      client_.OnDb([&] { return storage::GetAccountStorage(account_)->mailmeta_provider()->InsertMailMetas({spam}); }));
+  const auto answer = [&](const char* button) {
+    page_->GetFolderTreeView()->folder_commands().empty(cache::GetMailboxById(account_, "Spam"));
+    test::Click(test::FindOpen<ui::MsgBox>(), button);
+    test::act::Settle();
+  };
+  answer("btn_cancel");
+  EXPECT_EQ(client_.ReadStoredMails(account_, "Spam").size(), 1u);
+  answer("btn_yes");
+  EXPECT_TRUE(test::RunUntil([&] { return client_.ReadStoredMails(account_, "Spam").empty(); }));
+  EXPECT_EQ(Count(), 2);
 }
 
 }  // namespace
