@@ -68,7 +68,6 @@ class MailTabPage : public TabPage {
   virtual void OnSendingStarted() {}  // a page with SendingState marks starts them
   virtual void DeleteSelectedMails() = 0;
   virtual void MarkAllRead() = 0;
-  virtual void EmptyCurrentMailbox() = 0;
   virtual void Undo() = 0;
   virtual void ShowFindBar() = 0;
   virtual void FocusSearch() = 0;

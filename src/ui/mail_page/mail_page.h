@@ -109,7 +109,6 @@ class MailPage final : public MailTabPage {
   void OnSendingStarted() override;
   void DeleteSelectedMails() override;
   void MarkAllRead() override;
-  void EmptyCurrentMailbox() override;
   void Undo() override;
   void ShowFindBar() override;
   void FocusSearch() override;

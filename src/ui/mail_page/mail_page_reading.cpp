@@ -86,6 +86,7 @@ void MailPage::AskToEmpty(const entity::Mailbox& mailbox) {
   box->SetSubjectById(spam ? "STRID_MAIN_MSGBOX_CLEAN_SPAM" : "STRID_MAIN_MSGBOX_CLEAN_DELETED");
   box->SetButtonTexts("STRID_OK", "", "STRID_CANCEL");
   box->SetIconType(MsgBox::kIconWarning);
+  box->CloseOnAccountEvent(mailbox.account_id);
   box->ShowModal(GetWindow()->GetHandle(), weak_.Bind([this, mailbox](int result) {
     if (result == MsgBox::kYes) controller_->EmptyMailbox(mailbox);
   }));

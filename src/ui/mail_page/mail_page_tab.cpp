@@ -130,10 +130,6 @@ void MailPage::MarkAllRead() {
   controller_->MarkAllRead();
 }
 
-void MailPage::EmptyCurrentMailbox() {
-  controller_->EmptyMailbox();
-}
-
 void MailPage::Undo() {
   MailOperationScheduler::GetInstance()->Undo();
 }

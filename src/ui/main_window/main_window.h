@@ -94,7 +94,6 @@ class MainWindow final : public MainWindowBase,
   void ReloadCalendars();  // in the calendar and in the settings
 
   // Questions and tips.
-  void ShowCleanFolderPrompt(bool spam);
   MainBottomTips* GetBottomTips() const { return bottom_tips_; }
   void ShowBottomTip(bool visible) override;
   void ShowMigrationTip(bool visible);

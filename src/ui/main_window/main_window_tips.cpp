@@ -3,7 +3,6 @@
 #include "ui/base/web_page_setting.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
-#include "ui/msgbox/msg_box.h"
 #include "ui/network/proxy_check.h"
 
 namespace ui {
@@ -15,26 +14,6 @@ void StoreDefaultClient(bool wanted) {
 }
 
 }  // namespace
-
-// Questions.
-
-void MainWindow::ShowCleanFolderPrompt(bool spam) {
-  const entity::Mailbox asked = GetCurrentMailbox();
-  auto* const box = new MsgBox;
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubjectById(spam ? "STRID_MAIN_MSGBOX_CLEAN_SPAM" : "STRID_MAIN_MSGBOX_CLEAN_DELETED");
-  box->SetButtonTexts("STRID_OK", "", "STRID_CLOSE");
-  box->SetIconType(MsgBox::kIconWarning);
-  box->CloseOnAccountEvent(GetCurrentAccountId());
-  box->ShowModal(GetHandle(), ToWeakCallback([this, asked](int result) {
-                   // A click on a notification may have selected another folder meanwhile.
-                   const entity::Mailbox selected = GetCurrentMailbox();
-                   const bool same = selected.account_id == asked.account_id && selected.Id == asked.Id;
-                   if (result == MsgBox::kYes && same && GetMailPage()) GetMailPage()->EmptyCurrentMailbox();
-                 }));
-}
-
-// Tips.
 
 void MainWindow::ShowBottomTip(bool visible) {
   bottom_tips_->Show(MainBottomTips::kMailboxRemind, visible, true);

@@ -304,18 +304,6 @@ TEST_F(MainWindowTest, ALockedClientShowsNothingAndObeysNoKey) {
   EXPECT_TRUE(platform::IsVisible(handle()));
 }
 
-TEST_F(MainWindowTest, OnlyTheFolderThatWasAskedAboutIsEmptied) {
-  UseRecordingPages();
-  Open();
-  for (const bool selection_changes : {true, false}) {
-    mail_->mailbox.Id = "Junk";
-    window_->ShowCleanFolderPrompt(true);
-    if (selection_changes) mail_->mailbox.Id = "INBOX";
-    Click(FindOpen<ui::MsgBox>(), "btn_yes");
-    EXPECT_EQ(TakeCalls(), selection_changes ? Calls() : Calls{"mail empty"});
-  }
-}
-
 TEST_F(MainWindowTest, AnErrorTipIsThereOnce) {
   Open();
   for (int i = 0; i < 2; ++i) ui::ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");

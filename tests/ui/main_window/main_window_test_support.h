@@ -67,7 +67,6 @@ class RecordingMailPage final : public RecordingTab<ui::MailTabPage> {
   void Clear() override { Note("clear"); }
   void DeleteSelectedMails() override { Note("delete"); }
   void MarkAllRead() override { Note("all read"); }
-  void EmptyCurrentMailbox() override { Note("empty"); }
   void Undo() override { Note("undo"); }
   void ShowFindBar() override { Note("find"); }
   void FocusSearch() override { Note("search"); }
