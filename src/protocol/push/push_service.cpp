@@ -43,8 +43,4 @@ void PushServiceHolder::RegisterClassifier(std::unique_ptr<PushMessageClassifier
   });
 }
 
-void PushServiceHolder::SetPollingCallback(PollingCallback callback) {
-  Post([callback = std::move(callback)](PushServiceCore& core) { core.SetPollingCallback(callback); });
-}
-
 }  // namespace xqp

@@ -22,7 +22,6 @@ class PushServiceHolder {
   void Unsubscribe(SubscribeType type, int64_t id);
   void RefreshTokens();  // of the accounts: they may have changed
   void RegisterClassifier(std::unique_ptr<PushMessageClassifier> classifier);
-  void SetPollingCallback(PollingCallback callback);
 
  private:
   friend class platform::Lazy<PushServiceHolder>;

@@ -17,12 +17,6 @@ constexpr int64_t kHeartbeatMs = 300'000;
 constexpr int64_t kStableMs = 60'000;  // a bind that has held so long was a good one
 constexpr int32_t kLongestPause = 1200;
 
-int64_t LoadPollingInterval() {
-  const std::string value = platform::CommandLine::ForProcess().Value("rorav-polling-timeout-unit");
-  const int64_t seconds = std::atoll(value.c_str());
-  return seconds > 0 ? seconds * 1000 : 300'000;
-}
-
 bool CanBind(const PushSubscriberKey& key, const PushSubscriber& subscriber) {
   return key.type == SubscribeType::kCloud || subscriber.HasCredentials();
 }
@@ -65,7 +59,6 @@ PushServiceCore::PushServiceCore(std::string device_id)
           weak_.Bind([this] { OnChannelError(); }))) {
   SessionManager::GetInstance()->SetPushHandler(pushes_);
   heartbeat_timer_.StartRepeating(kHeartbeatMs, [this] { RemoteHeartbeat(); });
-  polling_timer_.StartRepeating(LoadPollingInterval(), [this] { PostPollingMailsNotification(); });
   platform::NetworkObservers().Add(this);
   LOG(INFO) << "Push started with device id: " << device_id_;
 }
@@ -270,18 +263,6 @@ void PushServiceCore::OnNetworkChanged(platform::ConnectionType type) {
   ResetBindRetry();
   RetryRemoteBind();
   Login();
-}
-
-void PushServiceCore::PostPollingMailsNotification() {
-  polling_tick_ = (polling_tick_ + 1) % 3;
-  const bool full = polling_tick_ == 0;
-  std::vector<std::string> uids;
-  for (const auto& [key, subscriber] : subscribers_) {
-    if (key.type == SubscribeType::kEmail && (full || !subscriber.bound)) uids.push_back(subscriber.uid);
-  }
-  if (uids.empty() || !polling_callback_) return;
-  LOG(INFO) << "PostPollingMailsNotificaiton: Polling new mails, " << (full ? "B" : "A");
-  shared::PostTaskToMain([callback = polling_callback_, uids = std::move(uids), full] { callback(uids, full); });
 }
 
 void PushServiceCore::DidReceivePushMessages(const std::shared_ptr<PushResult>& result) {

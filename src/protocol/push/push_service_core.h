@@ -42,11 +42,8 @@ class PushRetryBackoff {
   int32_t current_ = 0, next_ = 1;
 };
 
-// On QX_MAIN. uids: the accounts whose mails are to be looked for; full: all of them, also those that are pushed.
-using PollingCallback = std::function<void(const std::vector<std::string>& uids, bool full)>;
-
-// Keeps the push server knowing who wants to hear what, and brings what it tells to the classifiers. Who cannot hear
-// from it is polled for. Lives on QX_MAIL.
+// Keeps the push server knowing who wants to hear what, and brings what it tells to the classifiers. Lives on
+// QX_MAIL.
 //
 // A bind that also ends subscriptions is followed by one that does not; only that counts.
 class PushServiceCore final : public platform::NetworkObserver {
@@ -58,7 +55,6 @@ class PushServiceCore final : public platform::NetworkObserver {
   void Unsubscribe(const PushSubscriberKey& key);
   void RefreshTokens();
   void RegisterClassifier(std::shared_ptr<PushMessageClassifier> classifier);
-  void SetPollingCallback(PollingCallback callback) { polling_callback_ = std::move(callback); }
 
  private:
   using Subscribers = std::map<PushSubscriberKey, PushSubscriber>;
@@ -81,21 +77,18 @@ class PushServiceCore final : public platform::NetworkObserver {
 
   void DidReceivePushMessages(const std::shared_ptr<PushResult>& result);
   void OnChannelError();
-  void PostPollingMailsNotification();
   void OnNetworkChanged(platform::ConnectionType type) override;
 
   const std::string device_id_;
   Subscribers subscribers_;
   Subscribers pending_unbinds_;  // gone here, but not yet at the server
-  PollingCallback polling_callback_;
   std::vector<std::shared_ptr<PushMessageClassifier>> classifiers_;
   std::shared_ptr<Request> bind_request_, heartbeat_request_;
   PushRetryBackoff login_backoff_, bind_backoff_;
   std::optional<int64_t> bound_at_;  // TicksMs of the last bind, when all has been well since
-  int polling_tick_ = 0;
   platform::WeakBinder weak_;
   std::shared_ptr<PushPUIOHandler> pushes_;
-  platform::Timer login_timer_, bind_timer_, heartbeat_timer_, polling_timer_;
+  platform::Timer login_timer_, bind_timer_, heartbeat_timer_;
 };
 
 }  // namespace xqp
