@@ -9,7 +9,6 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/system/shell.h"
-#include "platform/window/canvas.h"
 #include "shared/html_text.h"
 #include "shared/paths.h"
 #include "shared/url_text.h"
@@ -112,24 +111,6 @@ std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event) {
   std::vector<std::string> files;
   if (ClipboardPrefersFiles()) GetDroppedFiles(platform::GetClipboard(), &files);
   return files;
-}
-
-bool WriteBitmapToClipboard(const std::string& path) {
-  const platform::Animation file = platform::DecodeImage(platform::ReadFile(path, kLargestPictureFile).value_or(""));
-  const platform::ImagePtr picture = file.frames.empty() ? nullptr : file.frames[0];
-  const auto opaque = picture ? platform::Image::Make(picture->width(), picture->height()) : nullptr;
-  if (!opaque) {
-    LOG(ERROR) << "WriteBitmapToClipboard: failed to read a picture";
-    return false;
-  }
-  {
-    const platform::Rect whole{0, 0, picture->width(), picture->height()};
-    platform::Canvas canvas(opaque);
-    canvas.FillRect(whole, 0xFFFFFFFF);
-    canvas.DrawImage(picture, whole, whole);
-  }
-  platform::SetClipboard({.image = opaque});
-  return true;
 }
 
 }  // namespace ui

@@ -27,6 +27,5 @@ std::string SaveClipboardBitmapToTempFile();        // its path; "": nothing was
 std::string SaveClipboardPicture(const std::string& url);
 // What this key is about to paste: a picture, or files. Empty: neither.
 std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event);
-bool WriteBitmapToClipboard(const std::string& path);  // the picture of that file, on white
 
 }  // namespace ui

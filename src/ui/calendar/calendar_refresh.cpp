@@ -154,12 +154,6 @@ void SetCalendarVisible(int64_t id, bool visible) {
 
 // The servers.
 
-void SyncAllCalendars() {
-  for (const int64_t account : GetCalendarAccounts()) {
-    if (cache::GetAccountConfig(account)->Authentication) SyncAccountCalendars(account, true);
-  }
-}
-
 void SyncCalendarOfCalendar(int64_t calendar) {
   const CalendarCacheUtil::CalendarPtr found = CalendarCacheUtil::GetCalendar(calendar);
   if (found) SyncAccountCalendars(found->AccountId, true);

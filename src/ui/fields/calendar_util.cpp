@@ -16,10 +16,6 @@ namespace {
 
 constexpr int64_t kMinute = 60, kHour = 3600, kDay = 86'400, kWeek = 7 * kDay;
 
-bool IsKnownYear(int year) {
-  return year >= 1900 && year <= 2100;
-}
-
 auto DateOf(const Time& time) {
   return std::tuple(time.year, time.month, time.day);
 }
@@ -37,25 +33,6 @@ std::string FormatHalfDayTime(int hour, int minute) {
 
 // Days.
 
-bool IsLeapYear(int year) {
-  return IsKnownYear(year) && std::chrono::year(year).is_leap();
-}
-
-int GetDaysInYear(int year) {
-  return IsLeapYear(year) ? 366 : 365;
-}
-
-int GetDaysInMonth(int year, int month) {
-  if (!IsKnownYear(year) || month < 1 || month > 12) return 30;
-  return static_cast<int>(static_cast<unsigned>((std::chrono::year(year) / month / std::chrono::last).day()));
-}
-
-int FirstWeekdayOfMonth(int year, int month) {
-  if (!IsKnownYear(year) || month < 1 || month > 12) return 1;
-  return static_cast<int>(
-      std::chrono::weekday(std::chrono::sys_days(std::chrono::year(year) / month / 1)).iso_encoding());
-}
-
 Time ToLocalExploded(int64_t seconds) {
   return platform::ToLocal(seconds * 1000);
 }
@@ -72,10 +49,6 @@ int64_t NextDayStart(int year, int month, int day) {
 
 int64_t PreviousDayStart(int year, int month, int day) {
   return LocalTime(year, month, day - 1, 0, 0, 0);
-}
-
-Time AddSeconds(const Time& time, int64_t seconds) {
-  return ToLocalExploded(platform::FromLocal(time) / 1000 + seconds);
 }
 
 bool IsSameDay(const Time& a, const Time& b) {

@@ -26,15 +26,10 @@ namespace CalendarUtil {
 using Time = platform::CalendarTime;
 
 // Days.
-bool IsLeapYear(int year);  // this and the next three know the years 1900 to 2100
-int GetDaysInYear(int year);
-int GetDaysInMonth(int year, int month);
-int FirstWeekdayOfMonth(int year, int month);  // 1 Monday … 7 Sunday
 Time ToLocalExploded(int64_t seconds);
 int64_t LocalTime(int year, int month, int day, int hour, int minute, int second);
 int64_t NextDayStart(int year, int month, int day);  // the midnights around that day
 int64_t PreviousDayStart(int year, int month, int day);
-Time AddSeconds(const Time& time, int64_t seconds);
 bool IsSameDay(const Time& a, const Time& b);
 int CompareDate(const Time& a, const Time& b);  // below 0: a is earlier
 int CompareDateTime(const Time& a, const Time& b);
@@ -102,7 +97,6 @@ void SetCalendarVisible(int64_t calendar, bool visible);
 
 // The servers.
 using SyncCallback = std::function<void(const shared::ErrorPtr& error)>;
-void SyncAllCalendars();
 void SyncCalendarOfCalendar(int64_t calendar);             // in a while: more changes may follow
 void SyncAccountCalendars(int64_t account, bool delayed);  // nothing for the calendars that belong to none
 

@@ -28,10 +28,6 @@ void DateBox::SetDate(const Date& date) {
   ShowDate();
 }
 
-void DateBox::SetDateFromTime(int64_t seconds) {
-  SetDate(CalendarUtil::ToLocalExploded(seconds));
-}
-
 void DateBox::SetDateFormatter(DateFormatter formatter) {
   formatter_ = std::move(formatter);
   ShowDate();

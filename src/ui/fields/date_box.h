@@ -20,7 +20,6 @@ class DateBox : public DropDownField {
 
   // These two tell nobody. A year, month or day below 1 means today; the weekday is not read.
   void SetDate(const Date& date);
-  void SetDateFromTime(int64_t seconds);
   void GetDate(Date* date) const { *date = date_; }
 
   // What the user may pick. Year 0: no limit.

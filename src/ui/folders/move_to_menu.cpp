@@ -205,13 +205,4 @@ std::map<int64_t, std::set<std::string>> SelectMailboxesByTypeOfAllAccounts(cons
   return ids;
 }
 
-std::map<int64_t, std::string> GetSentMailboxesOfAllAccounts() {
-  std::map<int64_t, std::string> ids;
-  for (const int64_t account : cache::GetAccountIds()) {
-    const std::string id = cache::GetMailboxByType(account, entity::kSent).Id;
-    if (!id.empty()) ids[account] = id;
-  }
-  return ids;
-}
-
 }  // namespace ui

@@ -35,6 +35,5 @@ SpamCommand GetSpamCommandState(const entity::Mailbox& mailbox);
 bool IsMailboxUsedByFilterRule(const entity::Mailbox& mailbox);  // a rule moves mail there
 // Selectable ones, by account.
 std::map<int64_t, std::set<std::string>> SelectMailboxesByTypeOfAllAccounts(const std::set<int>& types);
-std::map<int64_t, std::string> GetSentMailboxesOfAllAccounts();
 
 }  // namespace ui

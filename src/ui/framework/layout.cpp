@@ -218,10 +218,6 @@ void Layout::SetChildMargin(int margin) {
   owner_->Arrange();
 }
 
-Rect Layout::GetInnerRect() const {
-  return Deflate(owner_->GetPos(), GetPadding());
-}
-
 Size VLayout::ArrangeChild(const std::vector<Control*>& items, const Rect& rect) {
   return ArrangeStack({true}, owner_, GetChildMargin(), items, rect);
 }

@@ -24,7 +24,6 @@ class Layout {
   virtual void SetPadding(int left, int top, int right, int bottom);
   virtual int GetChildMargin() const;
   virtual void SetChildMargin(int margin);  // between two children
-  Rect GetInnerRect() const;                // the box without the padding
 
   static void PlaceFloat(Control* child, const Rect& rect);
 

@@ -118,18 +118,6 @@ void ListBox::PlaceContent() {
   }
 }
 
-void ListBox::SelectNextItem(bool send_event) {
-  if (GetCurSel() < GetCount() - 1) SelectItem(GetCurSel() + 1, false, send_event);
-}
-
-void ListBox::SelectPrevItem(bool send_event) {
-  if (GetCurSel() > 0) SelectItem(GetCurSel() - 1, false, send_event);
-}
-
-void ListBox::ReselectCurrent() {
-  if (selected_) SelectItem(GetCurSel());
-}
-
 void ListBox::SetFocus() {
   selected_ && selected_->IsVisible() ? selected_->SetFocus() : ScrollableBox::SetFocus();
 }

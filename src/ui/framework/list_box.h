@@ -55,9 +55,6 @@ class ListBox : public ScrollableBox, public IListOwner {
 
   int GetCurSel() const override { return selected_ ? selected_->GetIndex() : -1; }
   bool SelectItem(int index, bool take_focus = false, bool send_event = true) override;
-  void SelectNextItem(bool send_event = true);
-  void SelectPrevItem(bool send_event = true);
-  void ReselectCurrent();  // announces the selection again
   void DispatchEvent(const EventArgs& args) override { HandleMessageTemplate(args); }
   void EnsureVisible(const Rect& rect) override;
   void StopScroll() override { ScrollableBox::StopScroll(); }

@@ -128,10 +128,6 @@ std::string_view Trim(std::string_view text) {
   return text;
 }
 
-std::string& TrimString(std::string& text) {
-  return text = std::string(Trim(text));
-}
-
 int ReplaceAll(std::string_view from, std::string_view to, std::string* text) {
   if (from.empty()) return 0;
   int count = 0;

@@ -13,7 +13,6 @@ namespace ui {
 
 // Without blanks and control characters up to code 29 at both ends.
 std::string_view Trim(std::string_view text);
-std::string& TrimString(std::string& text);  // in place
 
 int ReplaceAll(std::string_view from, std::string_view to, std::string* text);  // how many; scans no text twice
 std::vector<std::string> SplitString(std::string_view text, std::string_view delimiters);  // without empty pieces

@@ -15,15 +15,6 @@ bool TreeNode::AddChildNodeAt(TreeNode* node, int index) {
   return tree_->ListBox::AddAt(node, row);
 }
 
-bool TreeNode::RemoveChildNode(TreeNode* node) {
-  return RemoveChildNodeAt(GetChildNodeIndex(node));
-}
-
-bool TreeNode::RemoveChildNodeAt(int index) {
-  TreeNode* const child = GetChildNode(index);
-  return child && child->RemoveSelf();
-}
-
 void TreeNode::RemoveAllChildNode() {
   const int count = GetDescendantNodeCount();
   for (TreeNode* child : std::exchange(children_, {})) child->Detach();

@@ -15,8 +15,6 @@ class TreeNode : public ListContainerElement {
  public:
   bool AddChildNode(TreeNode* node) { return AddChildNodeAt(node, GetChildNodeCount()); }
   bool AddChildNodeAt(TreeNode* node, int index);
-  bool RemoveChildNode(TreeNode* node);
-  bool RemoveChildNodeAt(int index);
   void RemoveAllChildNode();
   bool RemoveSelf();                         // with all nodes below
   bool MoveTo(TreeNode* parent, int index);  // with all nodes below; the index counts without this one

@@ -125,9 +125,6 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   Control* GetHoverControl() const { return hover_; }
   void UpdateHover();  // the content moved under the pointer
   Control* GetCaptureControl() const { return capture_; }
-  void SetCapture();
-  void ReleaseCapture();
-  bool IsCaptured() const { return captured_; }
   Point GetMousePos() const { return mouse_; }
   uint32_t GetKeyState() const { return key_state_; }  // KeyState: what was held at the input that runs, or ran last
   Control* FindControlAtPoint(Point point) const;
@@ -228,7 +225,6 @@ class Window : public virtual SupportWeakCallback, public DpiAwareness, public p
   platform::Button pressed_ = platform::Button::kNone;  // with which capture_ was pressed
   Point mouse_;
   uint32_t key_state_ = 0;
-  bool captured_ = false;
   bool accepts_drops_ = false;
   std::vector<IUIMessageFilter*> filters_;
   std::unique_ptr<ToolTip> tool_tip_;

@@ -91,7 +91,7 @@ void Window::MovePointer(platform::HitArea area) {
   Hover(is_client || capture_ ? FindControlAtPoint(mouse_) : nullptr);
   if (alive.expired()) return;
   if (Control* control = capture_ ? capture_ : hover_) control->SendEvent(kEventMouseMove);
-  if (alive.expired() || capture_ || captured_) return;
+  if (alive.expired() || capture_) return;
   if (hover_) {
     hover_->SendEvent(kEventSetCursor);
   } else if (is_client || area == platform::HitArea::kCaption) {
@@ -112,7 +112,7 @@ void Window::Hover(Control* control) {
 }
 
 void Window::UpdateHover() {
-  if (hover_ && !captured_) Hover(FindControlAtPoint(mouse_));
+  if (hover_) Hover(FindControlAtPoint(mouse_));
 }
 
 bool Window::PressButton(const platform::PointerEvent& event) {
@@ -166,18 +166,7 @@ void Window::OnCaptureLost() {
   for (IUIMessageFilter* filter : filters) {
     if (std::find(filters_.begin(), filters_.end(), filter) != filters_.end()) filter->OnCaptureLost();
   }
-  captured_ = false;
   CancelPress();
-}
-
-void Window::SetCapture() {
-  platform::SetCapture(handle_);
-  captured_ = true;
-}
-
-void Window::ReleaseCapture() {
-  platform::ReleaseCapture();
-  captured_ = false;
 }
 
 bool Window::OnWheel(const platform::WheelEvent& event) {

@@ -151,14 +151,6 @@ void OnAccountVerifyResult(const entity::AccountKey& account, const shared::Erro
   }
 }
 
-void OnAccountVerifyResult(const entity::AccountKey& account, uint32_t code, const std::string& description) {
-  OnAccountVerifyResult(account, code == 0 ? nullptr : shared::MakeNetError(code, "Net", description));
-}
-
-void OnRoravReverifyDone(bool succeeded, int64_t account) {
-  if (succeeded) MarkVerified(account);
-}
-
 void OnVerifyFailedChoice(const entity::AccountInfo& account, int result) {
   if (result != 1) return;
   if (SignsInWithOAuth(account.config)) {

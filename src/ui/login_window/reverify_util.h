@@ -33,8 +33,6 @@ void LoginOrVerify(const entity::AccountMeta& account);
 
 // The ends of verifications.
 void OnAccountVerifyResult(const entity::AccountKey& account, const shared::ErrorPtr& error);
-void OnAccountVerifyResult(const entity::AccountKey& account, uint32_t code, const std::string& description);  // POP3
-void OnRoravReverifyDone(bool succeeded, int64_t account);
 
 // The answer to the message box that tells of a refused login; 1 is its first button.
 void OnVerifyFailedChoice(const entity::AccountInfo& account, int result);

@@ -130,13 +130,6 @@ int MailModel::GetFirstIndex(const MailInfos& rows) const {
   return first == rows.end() ? -1 : IndexOf((*first)->id);
 }
 
-void MailModel::FindRowIndexes(const std::set<cache::MailId>& faces, std::set<int>* indexes) const {
-  for (const cache::MailId& face : faces) {
-    const MailInfoPtr row = FindRow(face);
-    if (row && row->id == face) indexes->insert(FindIndex(*row));
-  }
-}
-
 // Places.
 
 int MailModel::GetPlaceOf(int index) const {

@@ -97,7 +97,6 @@ class MailModel final : public Model<cache::MailId> {
   uint64_t replacements() const { return replacements_; }   // grows when a row goes, or another takes its place
   MailInfoPtr FindRow(const cache::MailId& mail) const;     // that contains it; null
   int GetFirstIndex(const MailInfos& rows) const;           // of those that are in the list; -1: none is
-  void FindRowIndexes(const std::set<cache::MailId>& faces, std::set<int>* indexes) const;
 
   // Places. A list that shows has one for every row, also for those that the store has and that are not listed yet.
   const UnlistedRows& unlisted() const { return unlisted_; }

@@ -66,7 +66,6 @@ class MailList final : public VListBox2, public DragMailHandler {
   void OnAllRemoved();                                           // the model has lost all rows
   void UpdateItemStates(bool animate = false);
   std::vector<cache::MailId> GetVisibleMailIds() const;  // with all members
-  void FocusIfForeground();
 
   // A change of the rows behind which the user looks at the same mails.
   struct Anchor {

@@ -257,11 +257,6 @@ void MailList::OnArrowKeyUp(int) {
   FireSelection(kBothTold);
 }
 
-void MailList::FocusIfForeground() {
-  if (GetDataCount() == 0 || selected_.empty() || !IsVisible()) return;
-  if (platform::GetActiveWindow() == GetWindow()->GetHandle()) SetFocus();
-}
-
 // After a removal the mail that took the place of the selected ones is selected.
 
 void MailList::OnAllRemoved() {

@@ -19,18 +19,4 @@ platform::ImagePtr LoadHBitmapFromFile(const std::string& path, uint32_t backgro
 // Makes the folder, too. A file that is there stays until the new one is whole.
 bool SaveBitmap(const platform::ImagePtr& image, const std::string& path, ImageFileType type);
 
-// Only kStretch enlarges.
-enum class ScaleMode {
-  kStretch,
-  kFit,  // a wide picture to the width, any other to the height
-  kCover,
-  kCoverCentered
-};
-// The file is `size` large; what the picture leaves free is `background`.
-bool ScaleImageToFile(const std::string& source, const std::string& target, platform::Size size, ImageFileType type,
-                      ScaleMode mode, uint32_t background = kWhiteGround);
-// The square in the middle, at most `side` large.
-bool ScaleImageToSquare(const std::string& source, const std::string& target, int side, ImageFileType type,
-                        uint32_t background = kWhiteGround);
-
 }  // namespace shared::win

@@ -66,13 +66,6 @@ bool AreAllMailsRead(const entity::MailMetas& mails) {
   return std::ranges::none_of(mails, &entity::MailMeta::Unread);
 }
 
-bool IsSameSenderMails(const entity::MailMetas& mails) {
-  return !mails.empty() && std::ranges::all_of(mails, [&](const entity::MailMetaPtr& mail) {
-    return mail->account_id == mails[0]->account_id &&
-           platform::EqualsIgnoringCase(mail->Froms.mail, mails[0]->Froms.mail);
-  });
-}
-
 MailSelectionScope GetMailSelectionScope(const entity::MailMetas& mails) {
   MailSelectionScope scope;
   if (mails.empty()) return scope;
@@ -103,16 +96,6 @@ bool IsOwnAddress(int64_t account, std::string_view address) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
   if (!info || address.empty()) return false;
   return platform::EqualsIgnoringCase(address, info->meta.email) || FindAlias(*info, address);
-}
-
-std::set<std::string> GetAccountOwnAddresses(const entity::AccountInfo* account) {
-  std::set<std::string> addresses;
-  if (!account) return addresses;
-  for (const entity::SenderEntry& alias : GetAliases(*account)) {
-    addresses.insert(platform::ToLowerAscii(alias.address.mail));
-  }
-  if (addresses.empty()) addresses.insert(platform::ToLowerAscii(account->config.GetUserName()));
-  return addresses;
 }
 
 void AddLowercaseAddresses(std::set<std::string>* set, const std::vector<entity::MailAddress>& addresses) {

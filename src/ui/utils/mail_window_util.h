@@ -25,7 +25,6 @@ std::string FormatMailWindowId(const entity::MailMeta& mail);
 entity::MailMetaPtr GetLatestReceivedMail(const entity::MailMetas& mails);
 bool HasStarredMail(const entity::MailMetas& mails);
 bool AreAllMailsRead(const entity::MailMetas& mails);
-bool IsSameSenderMails(const entity::MailMetas& mails);  // of one account, too; false for none
 
 // What an action on the selected mails refers to.
 struct MailSelectionScope {
@@ -41,8 +40,6 @@ void RemoveDuplicateMails(int64_t account, entity::MailMetas* mails);
 
 // The account's address or one of its aliases. Here and below the letter case of an address does not count.
 bool IsOwnAddress(int64_t account, std::string_view address);
-// In lower case: the aliases, or the login name when there are none. `account` may be null.
-std::set<std::string> GetAccountOwnAddresses(const entity::AccountInfo* account);
 void AddLowercaseAddresses(std::set<std::string>* set, const std::vector<entity::MailAddress>& addresses);
 
 // The name under which the account writes from this address. False: no address, or no such account.

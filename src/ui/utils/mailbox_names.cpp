@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "model/lookup/contact_order.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_types.h"
 #include "platform/base/ascii.h"
@@ -18,15 +17,6 @@ std::string GetMailboxTypeText(int type) {
 std::string GetMailboxDisplayName(const entity::Mailbox& mailbox) {
   const std::string text = GetMailboxTypeText(mailbox.Type);
   return text.empty() ? mailbox.DisplayName : text;
-}
-
-bool CompareMailboxNames(std::string_view a, std::string_view b) {
-  const auto [left, right] = std::ranges::mismatch(a, b);
-  if (right == b.end()) return false;
-  if (left == a.end()) return true;
-  const auto is_letter = [](char c) { return c >= ' ' && c <= '~'; };
-  if (is_letter(*left) != is_letter(*right)) return is_letter(*left);
-  return is_letter(*left) ? *left < *right : qx::GetNamePinyin(std::string(a)) < qx::GetNamePinyin(std::string(b));
 }
 
 bool CheckFolderNameChars(std::string_view name, std::string* invalid) {

@@ -11,9 +11,6 @@ namespace ui {
 std::string GetMailboxTypeText(int type);                           // "": it has no text of ours
 std::string GetMailboxDisplayName(const entity::Mailbox& mailbox);  // a system folder has ours, not the server's
 
-// Letters before all others, which are in the order of their pinyin. No strict weak order: only for a stable sort.
-bool CompareMailboxNames(std::string_view a, std::string_view b);
-
 // Of a name for a folder. True: it has characters that it must not have; each is given once.
 bool CheckFolderNameChars(std::string_view name, std::string* invalid);
 // True: the name is taken, by a folder beside it (by_sibling) or by one of the system.

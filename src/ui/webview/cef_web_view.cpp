@@ -109,10 +109,6 @@ void CefWebView::LoadString(const std::string& html, const std::string& url) {
   Load(text_->url());
 }
 
-void CefWebView::LoadBlank() {
-  LoadURL(kBlank);
-}
-
 void CefWebView::Load(const std::string& url) {
   if (params_.app_host) params_.app_host->DropQueries();  // of the page before
   if (browser_) {
@@ -155,14 +151,6 @@ void CefWebView::FinishWaitingScripts() {
   }
 }
 
-void CefWebView::SetPageSkin(const std::string& skin) {
-  for (CefWebView* view : GetViews()) {
-    if (view->HasOwnPages()) {
-      view->ExecuteJavaScript("document.documentElement.dataset.skin=" + JsonText(skin));
-    }
-  }
-}
-
 // The place of the browser's window.
 
 void CefWebView::UpdatePlace() {
@@ -189,11 +177,6 @@ void CefWebView::SetInternVisible(bool visible) {
   const WeakFlag alive = GetWeakFlag();
   Control::SetInternVisible(visible);
   if (!alive.expired()) UpdatePlace();
-}
-
-void CefWebView::SetBrowserVisible(bool visible) {
-  browser_visible_ = visible;
-  UpdatePlace();
 }
 
 bool CefWebView::IsBrowserVisible() const {

@@ -47,13 +47,11 @@ class CefWebView : public Control, private platform::web::WebViewClient {
 
   void LoadURL(const std::string& url);
   void LoadString(const std::string& html, const std::string& url);  // nothing when one is empty
-  void LoadBlank();
-  void ExecuteJavaScript(const std::string& script);  // main frame, at once
+  void ExecuteJavaScript(const std::string& script);                 // main frame, at once
   void ExecuteJavaScript(const std::string& script, std::function<void()> done);
   void ExecuteJavaScript(const std::string& script, platform::web::WebView::ScriptResult result);  // it always comes
 
   void EnableBrowserWindow(bool enabled);  // false: no pointer, no keys
-  void SetBrowserVisible(bool visible);
   bool IsBrowserVisible() const;
   void SetFocusToBrowser();
   void SetZoom(double zoom);         // by the user. 1: as large as the window's other texts
@@ -63,8 +61,6 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   CefHandlerHub* GetHandlerHub() const { return params_.handler_hub.get(); }  // never null
   const std::shared_ptr<qx::AppHost>& GetAppHost() const { return params_.app_host; }
   const Params& GetParams() const { return params_; }
-
-  static void SetPageSkin(const std::string& skin);  // of the pages that are open; later ones have the current skin
 
   void SetPos(const Rect& rect) override;
   void SetVisible(bool visible) override;

@@ -24,16 +24,14 @@ TEST_F(ClipboardTest, TextComesBeforeHtmlAndAPictureComesLast) {
   EXPECT_FALSE(GetClipboardPlainText(&text));
 }
 
-TEST_F(ClipboardTest, APictureGoesOnWhiteAndComesBackAsAFile) {
+TEST_F(ClipboardTest, APictureComesAsAFile) {
   const auto picture = platform::Image::Make(2, 1);
   picture->pixels()[0] = 0xFF102030;
-  test::WriteText(profile_ / "in.png", platform::EncodeImage(*picture, platform::ImageType::kPng));
-  ASSERT_TRUE(WriteBitmapToClipboard(profile_ / "in.png"));
-  EXPECT_FALSE(WriteBitmapToClipboard(profile_ / "absent.png"));
+  platform::SetClipboard({.image = picture});
   const std::string path = SaveClipboardBitmapToTempFile();
   EXPECT_TRUE(path.ends_with(".png"));
   const platform::ImagePtr back = platform::DecodeImage(test::ReadText(path)).frames.at(0);
-  EXPECT_EQ(std::vector(back->pixels(), back->pixels() + 2), std::vector({0xFF102030, 0xFFFFFFFF}));
+  EXPECT_EQ(std::vector(back->pixels(), back->pixels() + 2), std::vector({0xFF102030, 0u}));
 }
 
 TEST_F(ClipboardTest, MailFilesAreThoseThatExistAndEndInEml) {

@@ -308,7 +308,7 @@ TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
 
   // Another client adds somebody while the user chooses.
   const int64_t group = FindGroup("读书会")->cid;
-  qx::GroupFactory::AddMembers(group, {"bond"});
+  qx::GroupFactory::SetMembers(group, {}, {"bond"});
   qx::GroupFactory::SetMembers(group, {"he"}, {"zoe"});
   ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会")->members.contains("zoe"); }));
   EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("bond", "zoe"));

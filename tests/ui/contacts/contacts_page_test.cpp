@@ -112,7 +112,7 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
   test::act::Settle();
   test::SavePicture(handle(), "contacts_page");
   const int64_t group = cache::GetContactsCache()->GetAllGroups().at(0)->cid;
-  qx::GroupFactory::AddMembers(group, {list_->GetSelection()[0]->contact.Uid});
+  qx::GroupFactory::SetMembers(group, {}, {list_->GetSelection()[0]->contact.Uid});
   auto* const groups = window_->FindControl<ui::ContactGroupList>("contact_group_list");
   ASSERT_TRUE(test::RunUntil([&] {
     const cache::ContactsCache* const cache = cache::GetContactsCache();

@@ -203,7 +203,7 @@ TEST_F(TreeViewTest, TheListHoldsEachNodeBeforeThoseBelowIt) {
   EXPECT_TRUE(a21->RemoveSelf());
   EXPECT_EQ(a2->GetChildNodeCount(), 0);
   EXPECT_EQ(tree_->GetItemAt(tree_->GetCurSel())->GetName(), "a1");
-  EXPECT_TRUE(root->RemoveChildNode(a));
+  EXPECT_TRUE(a->RemoveSelf());
   EXPECT_EQ(GetRows(false), "c b ");
   EXPECT_EQ(selects, 2);
   root->RemoveAllChildNode();

@@ -53,9 +53,8 @@ TEST_F(ReverifyTest, OnlyTheServersRefusalIsAWrongPassword) {
     SCOPED_TRACE(ToText(error));
     OnAccountVerifyResult({account_, static_cast<entity::AccountKind>(kind)}, std::make_shared<Error>(error));
     EXPECT_EQ(cache::GetAccountConfig(account_)->Authentication, !refused);
-    OnRoravReverifyDone(false, account_);
     EXPECT_EQ(TakeStory(), refused ? "failed asked " : "");
-    OnAccountVerifyResult({account_, static_cast<entity::AccountKind>(kind)}, 0, "");
+    OnAccountVerifyResult({account_, static_cast<entity::AccountKind>(kind)}, nullptr);
     EXPECT_TRUE(cache::GetAccountConfig(account_)->Authentication);
     EXPECT_EQ(TakeStory(), "verified ");
   }

@@ -94,7 +94,6 @@ TEST_F(MailTextsTest, OnlyMailsWithTheSameKeyAreDuplicates) {
 }
 
 TEST_F(MailTextsTest, ReplyToAllIsOfferedWhenThereAreOthers) {
-  EXPECT_EQ(GetAccountOwnAddresses(cache::GetAccount(account_).get()), std::set<std::string>{"anna@example.org"});
   AddAlias({"Shop", "shop@example.org"});
   const entity::MailAddress me("", "ANNA@example.org"), alias("", "shop@example.org"), b("", "b@x.y"), c("", "c@x.y");
   const std::tuple<entity::MailAddress, Addresses, bool, bool> cases[] = {{b, {me, alias}, true, false},
@@ -140,8 +139,6 @@ TEST_F(MailTextsTest, ASelectionKnowsWhatItSpans) {
   EXPECT_FALSE(GetMailSelectionScope({first, sent}).one_mailbox);
   EXPECT_EQ(GetMailSelectionScope({first, sent}).account.id, account_);
   EXPECT_FALSE(GetMailSelectionScope({first, foreign}).one_mailbox);
-  EXPECT_TRUE(IsSameSenderMails({first, second}));
-  EXPECT_FALSE(IsSameSenderMails({first, foreign}));
   EXPECT_FALSE(GetLatestReceivedMail({first, second}));
   first->ReceivedDate = second->ReceivedDate = 5;
   EXPECT_EQ(GetLatestReceivedMail({sent, first, second}), first);

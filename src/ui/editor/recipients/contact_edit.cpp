@@ -555,12 +555,4 @@ void ContactEdit::ClearText(RichEdit* edit) {
   edit->SetText("");
 }
 
-bool ContactEdit::IsProposing() const {
-  return state_->proposals.IsShown();
-}
-
-void ContactEdit::HideProposals() {
-  state_->proposals.Hide();
-}
-
 }  // namespace ui

@@ -63,9 +63,6 @@ class ContactEdit final : public SupportWeakCallback {
   bool ConvertTypedText(RichEdit* edit);
   void ClearText(RichEdit* edit);  // chips and text
 
-  bool IsProposing() const;  // the list of proposals is shown
-  void HideProposals();
-
  private:
   struct State;
   const std::unique_ptr<State> state_;
