@@ -50,7 +50,6 @@ TEST_F(CachesTest, AccountsAreFoundAndChanged) {
   EXPECT_EQ(FindAccountByEmail("lI@eXample.com")->meta.id, 7);
   EXPECT_EQ(FindAccountByEmail("li@example.co"), nullptr);
   EXPECT_EQ(GetCacheManager()->FindAccountCacheByUserName("li@example.com"), nullptr);
-  EXPECT_EQ(FindAccountKeysByUserNames({"Li@Example.com", "x"}).size(), 1u);
   EXPECT_EQ(GetActiveAccountIds(true), (std::set<int64_t>{-1, 3, 7}));
 
   const AccountConfigPtr before = GetAccountConfig(7);
@@ -166,7 +165,6 @@ TEST_F(CachesTest, TheSendStateReachesListsAndTheSearch) {
   EXPECT_EQ(GetMailListCache(1)->entries().size(), 1u);
   EXPECT_EQ(GetSearchMailCache()->FindResult({2, 9})->send_state, 2);
   EXPECT_EQ(GetSearchMailCache2()->FindResult({2, 9})->send_state, 0);
-  EXPECT_EQ(GetSearchMailCache()->GetResultIdsInMailboxes({"b"}), std::vector<MailId>({{2, 9}}));
 }
 
 TEST_F(CachesTest, NewContactViewsTellWhatDiffers) {

@@ -13,8 +13,6 @@ TEST(TablesTest, FoldersHaveTheirNamesAndPlaces) {
   EXPECT_EQ(GetMailboxTypePosition(1), 0);
   EXPECT_EQ(GetMailboxTypePosition(4), 9);
   for (const int type : {6, 15, 0, -22}) EXPECT_EQ(GetMailboxTypePosition(type), -1) << type;
-  EXPECT_GT(GetMailboxTypeRank(1), GetMailboxTypeRank(20));
-  EXPECT_GT(GetMailboxTypeRank(4), GetMailboxTypeRank(0));
 }
 
 TEST(TablesTest, ServicesHaveTheirPictures) {

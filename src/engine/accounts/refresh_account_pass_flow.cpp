@@ -12,20 +12,6 @@
 namespace qx {
 namespace {
 
-template <class Config>
-void ReplaceSecret(const std::string& value, bool is_token, std::shared_ptr<const Config>* config) {
-  if (!*config) return;
-  auto changed = std::make_shared<Config>(**config);
-  (is_token ? changed->refreshToken : changed->pass) = value;
-  changed->verifyMethod = is_token ? 1 : 0;
-  *config = std::move(changed);
-}
-
-void ReplaceSecrets(const std::string& value, bool is_token, entity::AccountConfig* config) {
-  ReplaceSecret(value, is_token, &config->IMAPServerConfig);
-  ReplaceSecret(value, is_token, &config->SMTPServerConfig);
-}
-
 void TakeServers(const entity::AccountConfig& verified, entity::AccountConfig* config) {
   config->IMAPServerConfig = verified.IMAPServerConfig;
   if (verified.SMTPServerConfig) {
@@ -40,11 +26,6 @@ void TakeServers(const entity::AccountConfig& verified, entity::AccountConfig* c
 }
 
 }  // namespace
-
-void RefreshAccountPassFlow::Run(int64_t account, const std::string& value, bool is_token, Callback callback) {
-  ChangeServers(
-      account, [=](entity::AccountConfig* config) { ReplaceSecrets(value, is_token, config); }, std::move(callback));
-}
 
 void RefreshAccountPassFlow::Run(int64_t account, const entity::AccountConfig& verified, Callback callback) {
   ChangeServers(

@@ -15,9 +15,8 @@ namespace qx {
 class RefreshAccountPassFlow {
  public:
   using Callback = std::function<void(bool stored)>;  // false: nothing has changed
-  // One of them, once.
-  void Run(int64_t account, const std::string& value, bool is_token, Callback callback);
-  // verified: with an IMAP server. Without one for sending the account keeps its own, and logs in there in the new way.
+  // Once. verified: with an IMAP server. Without one for sending the account keeps its own, and logs in there in the
+  // new way.
   void Run(int64_t account, const entity::AccountConfig& verified, Callback callback);
 
  private:

@@ -10,7 +10,6 @@
 #include "engine/pages/scheme_handler.h"
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/usage/statistics.h"
-#include "install/setup_util.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "model/settings/config_service_manager.h"
@@ -67,13 +66,6 @@ Application* Application::GetCurrent() {
 
 void Application::Quit() {
   if (run_loop_) run_loop_->Quit();
-}
-
-void Application::ReLaunch() {
-  const platform::CommandLine line(platform::CommandLine::ForProcess().program());
-  installer::SwapLauncherExecutable(platform::GetKnownFolder(platform::KnownFolder::kProgram));
-  shared::win::ReLaunchApp(proxy::WithCommandLineProxy(line));
-  Quit();
 }
 
 int Application::Run() {

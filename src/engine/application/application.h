@@ -35,8 +35,8 @@ struct Frontend {
   std::function<void()> close_dialogs;                          // those that wait for the user
   StartupCommandWindows windows;
 
-  // Windows of jobs that need the databases closed. Each ends with Application::ReLaunch. Without them the client
-  // starts as always.
+  // Windows of jobs that need the databases closed. Each starts the client anew when it is done. Without them the
+  // client starts as always.
   // Moves the accounts and the rest of the data. destination "": tells the user that they cannot go there.
   std::function<void(const storage::RelocationInfo& info, const std::string& destination)> show_relocation;
   // Compacts the databases. kind, value: see GetDBOptimization.
@@ -53,7 +53,6 @@ class Application {
 
   int Run();  // the exit code: 0, or 1 when the start failed
   void Quit();
-  void ReLaunch();  // ends this client and starts another, in normal mode
 
  private:
   // The steps, in the order in which they run.

@@ -65,7 +65,7 @@ void ConnectRooms() {
   SyncDownlinkHooks::GetInstance()->sync_signatures_once = SignatureSyncer::SyncOnce;
   if (xqp::HasChannelServices()) ConnectPromotionLists();
   NewMailNotifier::GetInstance()->SetPrefetch(
-      [](const entity::MailMetas& mails) { GetMailFetchService()->PrefetchContents(mails, 1, true); });
+      [](const entity::MailMetas& mails) { GetMailFetchService()->PrefetchContents(mails, 1); });
 }
 
 }  // namespace qx

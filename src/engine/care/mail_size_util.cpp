@@ -37,12 +37,6 @@ void MailSizeUtil::GetBackupMetasSize(int64_t account, int64_t after, int64_t be
   ReadMetas(account, read, callback);
 }
 
-uint64_t MailSizeUtil::SumMetasSize(const Metas& metas) {
-  uint64_t sum = 0;
-  for (const entity::MailSizeMetaPtr& meta : metas) sum += static_cast<uint64_t>(std::max<int64_t>(meta->Size, 0));
-  return sum;
-}
-
 std::string MailSizeUtil::FormatSize(int64_t bytes) {
   constexpr int64_t kKilo = 1 << 10, kMega = 1 << 20, kGiga = 1 << 30;
   if (bytes >= kGiga) {

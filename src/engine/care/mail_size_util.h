@@ -21,7 +21,6 @@ class MailSizeUtil {
                                   Callback callback);
   // Those that the server has, too, and that came here before `before`.
   static void GetBackupMetasSize(int64_t account, int64_t after, int64_t before, Callback callback);
-  static uint64_t SumMetasSize(const Metas& metas);
   static std::string FormatSize(int64_t bytes);  // "1.5G", "12M"
 };
 

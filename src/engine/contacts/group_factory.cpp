@@ -190,10 +190,6 @@ void GroupFactory::RemoveGroup(int64_t cid) {
   SyncContact::Delele({cid}, {});
 }
 
-void GroupFactory::AddMembers(int64_t cid, std::set<std::string> members) {
-  EditGroups({{cid, [members = std::move(members)](ContactDetail* card) { AddGroupMembers(members, card); }}});
-}
-
 void GroupFactory::AddContacts(int64_t cid, std::set<int64_t> contacts) {
   const auto add = [cid, contacts = std::move(contacts)] {
     StoredContacts stored;

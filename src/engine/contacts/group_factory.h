@@ -25,7 +25,6 @@ class GroupFactory {
   static void ModifyGroup(int64_t cid, const std::string& name);
   static void RemoveGroup(int64_t cid);  // its members stay
 
-  static void AddMembers(int64_t cid, std::set<std::string> members);
   static void AddContacts(int64_t cid, std::set<int64_t> contacts);  // by their cids; one without a UID gets one
   static void DelMembers(int64_t cid, std::set<std::string> members);
   // `before`: the members that the user saw. Those that came or went since then do so still.

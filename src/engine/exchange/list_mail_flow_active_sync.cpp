@@ -167,7 +167,7 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
   if (!page.saved.mails.empty()) TellLists(page.saved.mails);
   starts_over_ |= page.starts_over;
   listed_.insert(listed_.end(), page.saved.mails.begin(), page.saved.mails.end());
-  if (!page.cut.empty()) GetMailFetchService()->PrefetchContents(account, page.cut, kBackground, true);
+  if (!page.cut.empty()) GetMailFetchService()->PrefetchContents(account, page.cut, kBackground);
   page.has_more ? ListPage() : Finish(nullptr);
 }
 

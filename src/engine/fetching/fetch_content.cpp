@@ -8,20 +8,15 @@
 
 namespace qx {
 
-void FetchContent::StartFetch(const std::vector<int64_t>& mails, bool hang) {
+void FetchContent::StartFetch(const std::vector<int64_t>& mails) {
   for (auto mail = mails.rbegin(); mail != mails.rend(); ++mail) {
     if (std::ranges::find(queue_, *mail) == queue_.end()) queue_.push_front(*mail);
   }
-  hang ? HungUp() : Next();
-}
-
-void FetchContent::Resume() {
-  hung_up_ = false;
   Next();
 }
 
 void FetchContent::Next() {
-  if (hung_up_ || fetching_) return;
+  if (fetching_) return;
   if (queue_.empty()) return Complete();
   const int64_t mail = queue_.front();
   queue_.pop_front();
@@ -38,19 +33,10 @@ void FetchContent::DidFetch(int64_t mail, const shared::ErrorPtr& error) {
   shared::PostTaskToMain(weak_.Bind([this] { Next(); }));  // refusals come at once, one within the other
 }
 
-void FetchContentFlowScheduler::StartFetch(int64_t account, const std::vector<int64_t>& mails, int priority,
-                                           bool hang) {
+void FetchContentFlowScheduler::StartFetch(int64_t account, const std::vector<int64_t>& mails, int priority) {
   FetchContent* flow = flows_.Find(account);
   if (!flow) flow = flows_.Add(account, std::make_shared<FetchContent>(account, priority));
-  flow->StartFetch(mails, hang);
-}
-
-void FetchContentFlowScheduler::HungUp(int64_t account) {
-  if (FetchContent* const flow = flows_.Find(account)) flow->HungUp();
-}
-
-void FetchContentFlowScheduler::Resume(int64_t account) {
-  if (FetchContent* const flow = flows_.Find(account)) flow->Resume();
+  flow->StartFetch(mails);
 }
 
 void FetchContentFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {

@@ -15,10 +15,7 @@ namespace qx {
 class FetchContent final : public MissionComplete {
  public:
   FetchContent(int64_t account, int priority) : account_(account), priority_(priority) {}
-  // These come before those that wait, in their order. hang: only queues them, until Resume.
-  void StartFetch(const std::vector<int64_t>& mails, bool hang);
-  void HungUp() { hung_up_ = true; }  // after the mail that is being fetched
-  void Resume();
+  void StartFetch(const std::vector<int64_t>& mails);  // before those that wait, in their order
   void Abort(const shared::ErrorPtr&) { Complete(); }
 
  private:
@@ -28,15 +25,13 @@ class FetchContent final : public MissionComplete {
   const int64_t account_;
   const int priority_;
   std::deque<int64_t> queue_;
-  bool fetching_ = false, hung_up_ = false;
+  bool fetching_ = false;
 };
 
 // One for each account, from its first mail until its queue is empty.
 class FetchContentFlowScheduler final : public FlowScheduler {
  public:
-  void StartFetch(int64_t account, const std::vector<int64_t>& mails, int priority, bool hang);
-  void HungUp(int64_t account);
-  void Resume(int64_t account);
+  void StartFetch(int64_t account, const std::vector<int64_t>& mails, int priority);
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:

@@ -31,11 +31,6 @@ void FetchMailFlowScheduler::Fetch(const entity::AccountKey& account, int64_t ma
   flows.Add(key, std::move(made.flow))->Start(mail, content_only, std::move(callbacks));
 }
 
-bool FetchMailFlowScheduler::IsFetching(int64_t account, int64_t mail) const {
-  const entity::MailKey key{account, mail};
-  return full_flows_.Find(key) || content_flows_.Find(key);
-}
-
 void FetchMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
   const shared::ErrorPtr error = MakeNoAccountError(kName);
   content_flows_.AbortAccount(account.id, error);

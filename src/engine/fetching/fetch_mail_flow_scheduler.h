@@ -14,7 +14,6 @@ class FetchMailFlowScheduler final : public FlowScheduler {
  public:
   void Fetch(const entity::AccountKey& account, int64_t mail, bool content_only, int priority,
              FetchMailCallbacks callbacks);
-  bool IsFetching(int64_t account, int64_t mail) const;
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:

@@ -22,12 +22,6 @@ void FetchPartFlowScheduler::FetchAttachment(const AttachmentKey& key, int prior
   if (done) done(made.refusal);
 }
 
-bool FetchPartFlowScheduler::Join(const AttachmentKey& key, DoneCallback done) {
-  FetchPartFlow* const running = flows_.Find(key);
-  if (running) running->FetchPart(std::move(done));
-  return running;
-}
-
 int64_t FetchPartFlowScheduler::GetProgress(const AttachmentKey& key) const {
   const FetchPartFlow* const running = flows_.Find(key);
   return running ? running->progress() : -1;

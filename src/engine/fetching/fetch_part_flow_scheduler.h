@@ -12,8 +12,6 @@ namespace qx {
 class FetchPartFlowScheduler final : public FlowScheduler {
  public:
   void FetchAttachment(const AttachmentKey& key, int priority, DoneCallback done);
-  bool Join(const AttachmentKey& key, DoneCallback done);  // false: none runs, and `done` is forgotten
-  bool IsFetching(const AttachmentKey& key) const { return flows_.Find(key); }
   int64_t GetProgress(const AttachmentKey& key) const;  // bytes so far; -1: none runs
   void Cancel(const AttachmentKey& key);                // who waits gets an error
   void OnAccountEvent(const entity::AccountMeta& account) override;

@@ -31,37 +31,20 @@ MailFetchService* MailFetchService::GetInstance() {
   return platform::Lazy<MailFetchService>::Get();
 }
 
-void MailFetchService::PrefetchContents(int64_t account, const std::vector<int64_t>& mails, int priority,
-                                        bool start_now) {
+void MailFetchService::PrefetchContents(int64_t account, const std::vector<int64_t>& mails, int priority) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta || entity::TraitsOf(meta->type).lists_whole_mails) return;
-  FlowManager::GetInstance()->Get<FetchContentFlowScheduler>()->StartFetch(account, mails, priority, !start_now);
+  FlowManager::GetInstance()->Get<FetchContentFlowScheduler>()->StartFetch(account, mails, priority);
 }
 
-void MailFetchService::PrefetchContents(const entity::MailMetas& mails, int priority, bool start_now) {
+void MailFetchService::PrefetchContents(const entity::MailMetas& mails, int priority) {
   std::map<int64_t, std::vector<int64_t>> by_account;
   for (const entity::MailMetaPtr& mail : mails) by_account[mail->account_id].push_back(mail->LocalId);
-  for (const auto& [account, ids] : by_account) PrefetchContents(account, ids, priority, start_now);
-}
-
-void MailFetchService::HangUp(int64_t account) {
-  FlowManager::GetInstance()->Get<FetchContentFlowScheduler>()->HungUp(account);
-}
-
-void MailFetchService::Resume(int64_t account) {
-  FlowManager::GetInstance()->Get<FetchContentFlowScheduler>()->Resume(account);
+  for (const auto& [account, ids] : by_account) PrefetchContents(account, ids, priority);
 }
 
 void FetchAttachment(int64_t account, int64_t mail, int64_t attachment, int priority, DoneCallback done) {
   GetPartScheduler()->FetchAttachment({account, mail, attachment}, priority, std::move(done));
-}
-
-bool JoinAttachmentFetch(int64_t account, int64_t mail, int64_t attachment, DoneCallback done) {
-  return GetPartScheduler()->Join({account, mail, attachment}, std::move(done));
-}
-
-bool IsFetchingAttachment(int64_t account, int64_t mail, int64_t attachment) {
-  return GetPartScheduler()->IsFetching({account, mail, attachment});
 }
 
 int64_t GetAttachmentProgress(int64_t account, int64_t mail, int64_t attachment) {

@@ -14,11 +14,8 @@ void FetchMail(int64_t account, int64_t mail, bool content_only, int priority, F
 class MailFetchService {
  public:
   static MailFetchService* GetInstance();
-  // start_now false only queues them, until Resume.
-  void PrefetchContents(int64_t account, const std::vector<int64_t>& mails, int priority, bool start_now);
-  void PrefetchContents(const entity::MailMetas& mails, int priority, bool start_now);
-  void HangUp(int64_t account);
-  void Resume(int64_t account);
+  void PrefetchContents(int64_t account, const std::vector<int64_t>& mails, int priority);
+  void PrefetchContents(const entity::MailMetas& mails, int priority);
 };
 inline MailFetchService* GetMailFetchService() {
   return MailFetchService::GetInstance();
@@ -26,9 +23,6 @@ inline MailFetchService* GetMailFetchService() {
 
 // Downloads one attachment, once: a second request waits with the first.
 void FetchAttachment(int64_t account, int64_t mail, int64_t attachment, int priority, DoneCallback done);
-// False: none runs, and `done` is never called.
-bool JoinAttachmentFetch(int64_t account, int64_t mail, int64_t attachment, DoneCallback done);
-bool IsFetchingAttachment(int64_t account, int64_t mail, int64_t attachment);
 int64_t GetAttachmentProgress(int64_t account, int64_t mail, int64_t attachment);  // bytes so far; -1: none runs
 void CancelAttachmentFetch(int64_t account, int64_t mail, int64_t attachment);     // who waits gets an error
 

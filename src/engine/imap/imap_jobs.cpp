@@ -2,14 +2,6 @@
 
 namespace qx {
 
-void IMAPAppendMailJob::Run(const entity::MailPtr& mail, uint32_t flags, const Callback& callback) {
-  const auto operation = MakeOperation<mail::IMAPAppendMailOperation>(account_, callback);
-  if (!operation) return;
-  operation->SetMail(mail);
-  operation->SetFlags(flags);
-  operations_.RunOperation(mail::GetIMAPOperationManager(), operation);
-}
-
 void IMAPAppendMailJob::Run(const std::string& message_file, const std::string& mailbox, uint32_t flags,
                             const Callback& callback, int64_t received) {
   const auto operation = MakeOperation<mail::IMAPAppendMailOperation>(account_, callback);

@@ -25,7 +25,6 @@ class IMAPAppendMailJob final : public IMAPJob {
  public:
   IMAPAppendMailJob(int64_t account, int priority) : IMAPJob(priority), account_(account) {}
   using Callback = mail::IMAPAppendMailOperation::Callback;  // with the new UID, when the server tells it
-  void Run(const entity::MailPtr& mail, uint32_t flags, const Callback& callback);  // into the mail's mailbox
   // received: the date that the server is to tell of it (ms).
   void Run(const std::string& message_file, const std::string& mailbox, uint32_t flags, const Callback& callback,
            int64_t received = platform::NowMs());

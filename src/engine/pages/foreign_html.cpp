@@ -253,14 +253,6 @@ std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& 
   return MakeBodyDocument(translated);
 }
 
-std::string MakeForeignDocument(const std::string& cleaned) {
-  return MakeDocument(cleaned, "<!doctype html>");
-}
-
-std::string CleanForeignHtml(const std::string& html) {
-  return Clean(shared::GumboParser(html));
-}
-
 std::string EscapeJsonForPage(std::string json) {
   std::string result;
   result.reserve(json.size());

@@ -20,10 +20,6 @@ std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout = nullptr);
 std::string MakeBodyDocument(const entity::Mail& mail, bool ahead = false);
 // That of a mail whose text was replaced by `html`, its translation.
 std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html);
-// Any other foreign HTML: cleaned.
-std::string CleanForeignHtml(const std::string& html);
-// Cleaned HTML as a document that loads pictures and styles and nothing else.
-std::string MakeForeignDocument(const std::string& cleaned);
 // A JSON text that may stand in a <script>: "<" becomes \u003C, U+2028 and U+2029 are escaped.
 std::string EscapeJsonForPage(std::string json);
 

@@ -50,7 +50,6 @@ JsUIModule::JsUIModule() : JsModule("ui") {
       {"setEditTextChanged", &JsUIModule::SetEditTextChanged},
       {"setSignatureContent", &JsUIModule::SetSignatureContent},
       {"saveMailTemplateContent", &JsUIModule::SaveMailTemplateContent},
-      {"insertInlineAttachment", &JsUIModule::InsertInlineAttachment},
       {"removeAttachment", &JsUIModule::RemoveAttachment},
       {"showMenu", &JsUIModule::ShowMenu},
       {"webviewLinkClicked", &JsUIModule::OpenLink},
@@ -110,10 +109,6 @@ void JsUIModule::SetSignatureContentCallback(std::function<void(int64_t, const s
 
 void JsUIModule::SetMailTemplateContentCallback(std::function<void(const std::string&)> callback) {
   template_content_ = std::move(callback);
-}
-
-void JsUIModule::SetInlineAttachmentCallback(std::function<void(const std::vector<std::string>&)> callback) {
-  inline_attachment_ = std::move(callback);
 }
 
 void JsUIModule::SetAttachmentRemovedCallback(std::function<void(const std::vector<std::string>&)> callback) {
@@ -199,12 +194,6 @@ void JsUIModule::SaveMailTemplateContent(const std::string& params, const JsQuer
   std::string content;
   if (!shared::JsonRead(params).Get("content", &content)) return RefuseParameters(query);
   Tell(template_content_, query, content);
-}
-
-void JsUIModule::InsertInlineAttachment(const std::string& params, const JsQueryPtr& query) {
-  std::vector<std::string> urls;
-  if (!GetList(shared::JsonRead(params), "urls", &urls)) return RefuseParameters(query);
-  Tell(inline_attachment_, query, urls);
 }
 
 void JsUIModule::RemoveAttachment(const std::string& params, const JsQueryPtr& query) {

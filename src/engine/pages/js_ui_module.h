@@ -34,7 +34,6 @@ class JsUIModule : public JsModule {
   void SetEditTextChangedCallback(std::function<void()> callback);
   void SetSignatureContentCallback(std::function<void(int64_t account, const std::string& html)> callback);
   void SetMailTemplateContentCallback(std::function<void(const std::string& html)> callback);
-  void SetInlineAttachmentCallback(std::function<void(const std::vector<std::string>& urls)> callback);
   void SetAttachmentRemovedCallback(std::function<void(const std::vector<std::string>& ids)> callback);
 
  private:
@@ -50,7 +49,6 @@ class JsUIModule : public JsModule {
   void SetEditTextChanged(const std::string& params, const JsQueryPtr& query);
   void SetSignatureContent(const std::string& params, const JsQueryPtr& query);
   void SaveMailTemplateContent(const std::string& params, const JsQueryPtr& query);
-  void InsertInlineAttachment(const std::string& params, const JsQueryPtr& query);
   void RemoveAttachment(const std::string& params, const JsQueryPtr& query);
   void ShowMenu(const std::string& params, const JsQueryPtr& query);
   void OpenLink(const std::string& params, const JsQueryPtr& query);
@@ -62,7 +60,7 @@ class JsUIModule : public JsModule {
   std::function<void(const std::string&)> toolbar_status_, template_content_;
   std::function<void()> text_changed_;
   std::function<void(int64_t, const std::string&)> signature_content_;
-  std::function<void(const std::vector<std::string>&)> inline_attachment_, attachment_removed_;
+  std::function<void(const std::vector<std::string>&)> attachment_removed_;
 };
 
 }  // namespace qx

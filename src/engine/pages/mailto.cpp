@@ -104,12 +104,4 @@ std::string GetPathOfAddress(const std::string& address) {
   return address;
 }
 
-std::shared_ptr<entity::Mail> ParseMailtoFromCommandLine(const std::vector<std::string>& arguments,
-                                                         uint8_t account_kind) {
-  for (const std::string& argument : arguments) {
-    if (auto mail = ParseMailTo(argument, account_kind)) return mail;
-  }
-  return nullptr;
-}
-
 }  // namespace qx

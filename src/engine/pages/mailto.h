@@ -16,8 +16,5 @@ std::shared_ptr<entity::Mail> ParseMailTo(std::string_view url, uint8_t account_
 std::vector<std::string> GetLinkedFiles(std::string_view url);
 // Some programs name a file by its address. What is none stays as it is.
 std::string GetPathOfAddress(const std::string& address);
-// From the first raw argument that is one.
-std::shared_ptr<entity::Mail> ParseMailtoFromCommandLine(const std::vector<std::string>& arguments,
-                                                         uint8_t account_kind);
 
 }  // namespace qx

@@ -13,18 +13,9 @@ void SearchService::SearchMailIds(const cache::SearchMailCondition& condition,
       });
 }
 
-void SearchService::SearchMails(const cache::SearchMailCondition& condition, const std::vector<SearchMailId>& page,
-                                std::function<void(const Results&)> callback) {
-  SearchManager::GetInstance()->SearchMails(condition, page, std::move(callback));
-}
-
 void SearchService::SearchMultipleField(const cache::SearchMailCondition& condition,
                                         std::function<void(const std::array<Results, 4>&)> callback) {
   SearchManager::GetInstance()->SearchMultipleField(condition, std::move(callback));
-}
-
-void SearchService::SearchServer(const cache::SearchMailCondition& condition, SearchServerClosure::Callback callback) {
-  SearchManager::GetInstance()->SearchServer(condition, std::move(callback));
 }
 
 void SearchService::CancelSearch() {

@@ -20,13 +20,9 @@ class SearchService {
   using ServerHits = qx::ServerHits;
 
   void SearchMailIds(const cache::SearchMailCondition& condition, std::function<void(const MailIds&)> callback);
-  void SearchMails(const cache::SearchMailCondition& condition, const std::vector<SearchMailId>& page,
-                   std::function<void(const Results&)> callback);
   // [0] contacts, [1] mails, [2] and [3] always empty.
   void SearchMultipleField(const cache::SearchMailCondition& condition,
                            std::function<void(const std::array<Results, 4>&)> callback);
-  // A ListServerClosure turns the hits into mails. With an error there may be more than these.
-  void SearchServer(const cache::SearchMailCondition& condition, SearchServerClosure::Callback callback);
   void CancelSearch();  // leaves SearchMultipleField running
 };
 

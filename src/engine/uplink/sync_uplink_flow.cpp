@@ -26,10 +26,6 @@ void SyncUplinkFlow::Queue(int64_t account, const std::vector<entity::SyncInfo>&
   if (const auto queue = GetQueue(account)) queue->AddAll(changes);
 }
 
-void SyncUplinkFlow::MarkDelete(int64_t account, const entity::SyncInfo& change) {
-  if (const auto queue = GetQueue(account)) queue->MarkDelete(change);
-}
-
 void SyncUplinkFlow::MarkAllRead(const entity::Mailbox& mailbox, int priority) {
   // Those that are listed here go through the queue, too, which outlives a failure.
   if (IsListableRemoteMailbox(mailbox)) MailServer::Of(mailbox.account_kind)->MarkAllRead(mailbox, priority);

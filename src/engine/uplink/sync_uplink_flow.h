@@ -13,7 +13,6 @@ namespace qx {
 class SyncUplinkFlow {
  public:
   void Queue(int64_t account, const std::vector<entity::SyncInfo>& changes);
-  void MarkDelete(int64_t account, const entity::SyncInfo& change);
   void MarkAllRead(const entity::Mailbox& mailbox, int priority);
 
  private:

@@ -36,16 +36,4 @@ void SyncUplinkService::QueueDelete(int64_t account, int, const std::vector<enti
   GetUplinkFlow()->Queue(account, changes);
 }
 
-void SyncUplinkService::QueueDraft(int64_t account, int, const std::vector<entity::SyncInfo>& changes) {
-  GetUplinkFlow()->Queue(account, changes);
-}
-
-void SyncUplinkService::QueueReplied(int64_t account, int, const std::vector<entity::SyncInfo>& changes) {
-  GetUplinkFlow()->Queue(account, changes);
-}
-
-void SyncUplinkService::MarkDelete(int64_t account, int, const entity::SyncInfo& change) {
-  GetUplinkFlow()->MarkDelete(account, change);
-}
-
 }  // namespace qx

@@ -18,12 +18,9 @@ void StartSyncUplinkLoop(int64_t account, int priority, std::function<void()> do
 class SyncUplinkService {
  public:
   void MarkAllRead(const entity::Mailbox& mailbox, int priority);  // a folder of the server, here and there
-  void QueueRead(int64_t account, int priority, const std::vector<entity::SyncInfo>& changes);     // types 3, 4
-  void QueueStar(int64_t account, int priority, const std::vector<entity::SyncInfo>& changes);     // 1, 2 and moves, 6
-  void QueueDelete(int64_t account, int priority, const std::vector<entity::SyncInfo>& changes);   // 5
-  void QueueDraft(int64_t account, int priority, const std::vector<entity::SyncInfo>& changes);    // 7
-  void QueueReplied(int64_t account, int priority, const std::vector<entity::SyncInfo>& changes);  // 8
-  void MarkDelete(int64_t account, int priority, const entity::SyncInfo& change);                  // a replaced draft
+  void QueueRead(int64_t account, int priority, const std::vector<entity::SyncInfo>& changes);    // types 3, 4
+  void QueueStar(int64_t account, int priority, const std::vector<entity::SyncInfo>& changes);    // 1, 2 and moves, 6
+  void QueueDelete(int64_t account, int priority, const std::vector<entity::SyncInfo>& changes);  // 5
 };
 
 }  // namespace qx

@@ -92,7 +92,7 @@ void BringHomeRorav::FetchMissingTexts() {
       shared::QX_DB, [mailbox = mailboxes_[current_]] { return ReadIdsWithoutText(mailbox); },
       weak_.Bind([this](const std::vector<int64_t>& mails) {
         if (!mails.empty()) {
-          GetMailFetchService()->PrefetchContents(mailboxes_[current_].account_id, mails, kBackground, true);
+          GetMailFetchService()->PrefetchContents(mailboxes_[current_].account_id, mails, kBackground);
         }
         Next();
       }));

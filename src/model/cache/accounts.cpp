@@ -92,10 +92,6 @@ std::vector<entity::AccountKey> GetAuthenticatedAccountKeys() {
   return SelectAccountKeys([](const entity::AccountConfig& config) { return config.Authentication; });
 }
 
-std::vector<entity::AccountKey> FindAccountKeysByUserNames(const std::set<std::string>& names) {
-  return SelectAccountKeys([&](const entity::AccountConfig& config) { return names.contains(config.GetUserName()); });
-}
-
 std::set<int64_t> GetActiveAccountIds(bool with_all_marker) {
   std::set<int64_t> ids;
   if (with_all_marker) ids.insert(-1);
@@ -128,10 +124,6 @@ void SetAccountName(int64_t account_id, const std::string& name) {
   ChangeAccount(account_id, [&](entity::AccountInfo* info) { info->meta.name = name; });
 }
 
-void UpdateAccountConfig(int64_t account_id, const entity::AccountConfig& config) {
-  ChangeAccount(account_id, [&](entity::AccountInfo* info) { info->config = config; });
-}
-
 void SetEnableCalendar(int64_t account_id, bool on) {
   ChangeAccount(account_id, [&](entity::AccountInfo* info) { info->config.EnableCalendar = on; });
 }
@@ -146,15 +138,6 @@ void SetCalendarAllowedOptions(int64_t account_id, int64_t options) {
 
 void SetActiveSyncConfig(int64_t account_id, std::shared_ptr<const entity::ActiveSyncServerConfig> config) {
   ChangeAccount(account_id, [&](entity::AccountInfo* info) { info->config.ActiveSyncServerConfig = config; });
-}
-
-void SetActiveSyncSyncKey(int64_t account_id, const std::string& key) {
-  ChangeAccount(account_id, [&](entity::AccountInfo* info) {
-    if (!info->config.ActiveSyncServerConfig) return;
-    auto config = Copy(info->config.ActiveSyncServerConfig);
-    config->sync_key = key;
-    info->config.ActiveSyncServerConfig = std::move(config);
-  });
 }
 
 void SetCalendarConfig(int64_t account_id, const entity::CalendarConfig* config) {

@@ -28,7 +28,6 @@ std::vector<AccountInfoPtr> GetAccounts();  // by id, as all lists here
 std::vector<int64_t> GetAccountIds();
 std::vector<entity::AccountKey> GetAccountKeys();
 std::vector<entity::AccountKey> GetAuthenticatedAccountKeys();  // whose login works
-std::vector<entity::AccountKey> FindAccountKeysByUserNames(const std::set<std::string>& names);
 // Whose rows are valid; with -1, the local address book and calendars, when asked.
 std::set<int64_t> GetActiveAccountIds(bool with_all_marker);
 bool HasContactServer(int64_t account_id);
@@ -37,12 +36,10 @@ std::vector<std::string> GetVelmarkCookies(int64_t account_id);
 // The following change the record in memory only. Nothing happens for an account that is gone.
 bool ChangeAccount(int64_t account_id, const std::function<void(entity::AccountInfo* info)>& change);  // false: gone
 void SetAccountName(int64_t account_id, const std::string& name);
-void UpdateAccountConfig(int64_t account_id, const entity::AccountConfig& config);
 void SetEnableCalendar(int64_t account_id, bool on);
 void SetRemindNewMails(int64_t account_id, bool on);
 void SetCalendarAllowedOptions(int64_t account_id, int64_t options);
 void SetActiveSyncConfig(int64_t account_id, std::shared_ptr<const entity::ActiveSyncServerConfig> config);
-void SetActiveSyncSyncKey(int64_t account_id, const std::string& key);
 void SetCalendarConfig(int64_t account_id, const entity::CalendarConfig* config);  // null: none any more
 void SetWebMailSettings(int64_t account_id, const entity::WebMailSettings* settings);
 void SetContactConfigCtag(int64_t account_id, bool enterprise, const std::string& ctag);

@@ -147,10 +147,6 @@ bool ContactsCache::HasGroupName(std::string_view name) const {
   return std::ranges::any_of(groups_, [name](const auto& entry) { return entry.second->name == name; });
 }
 
-qx::GroupInfos ContactsCache::GetGroupsOfAccount(int64_t account_id) const {
-  return Select(groups_, [=](const qx::GroupInfo& group) { return group.account_id == account_id; });
-}
-
 void ContactsCache::AddGroups(const qx::GroupInfos& groups) {
   for (const qx::GroupInfoPtr& group : groups) SetGroup(group);
 }

@@ -47,7 +47,6 @@ class ContactsCache {
   qx::GroupInfoPtr GetGroup(int64_t cid) const;            // null: none
   qx::GroupInfoPtr FindGroup(std::string_view uid) const;  // null: none
   bool HasGroupName(std::string_view name) const;
-  qx::GroupInfos GetGroupsOfAccount(int64_t account_id) const;
   void AddGroups(const qx::GroupInfos& groups);  // replaces those that are there
   void SetGroup(const qx::GroupInfoPtr& group);
   void RemoveGroups(const qx::GroupInfos& groups);

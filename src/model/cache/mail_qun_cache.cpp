@@ -29,10 +29,6 @@ MailQunEntity::Members MailQunCache::GetMembers(std::string_view address) const 
   return qun ? qun->members : MailQunEntity::Members();
 }
 
-void MailQunCache::SetMembers(const std::string& address, MailQunEntity::Members members) {
-  Change(address, [&](MailQunEntity* qun) { qun->members = std::move(members); });
-}
-
 void MailQunCache::AddMember(const std::string& address, const entity::QunMember& member) {
   Change(address, [&](MailQunEntity* qun) { qun->members[member.Email] = member; });
 }
@@ -45,10 +41,6 @@ void MailQunCache::SetMemberName(const std::string& address, const std::string& 
   const MailQunPtr qun = GetQun(address);
   if (!qun || !qun->members.contains(member)) return;
   Change(address, [&](MailQunEntity* changed) { changed->members[member].Name = name; });
-}
-
-void MailQunCache::ClearMembers(const std::string& address) {
-  if (GetQun(address)) SetMembers(address, {});
 }
 
 void MailQunCache::Change(const std::string& address, const std::function<void(MailQunEntity* qun)>& change) {

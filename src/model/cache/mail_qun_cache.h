@@ -33,11 +33,9 @@ class MailQunCache {
   MailQunEntity::Members GetMembers(std::string_view address) const;
   // These three make the group when it is not there.
   void SetQunInfo(const std::string& address, std::shared_ptr<const entity::QunProfile> info);
-  void SetMembers(const std::string& address, MailQunEntity::Members members);
   void AddMember(const std::string& address, const entity::QunMember& member);  // replaces one with its address
   void RemoveMember(const std::string& address, const std::string& member);
   void SetMemberName(const std::string& address, const std::string& member, const std::string& name);
-  void ClearMembers(const std::string& address);
 
   // As whom the user writes to the group: the account of its owner, else of the first member who has one.
   struct OwnAccount {

@@ -56,10 +56,7 @@ class SearchMailCache {
   const SearchMailCondition& GetCondition() const { return condition_; }
 
   SearchResultPtr FindResult(const MailId& id) const;  // null: none
-  SearchResults GetAllResults() const;
-  std::vector<MailId> GetResultIdsInMailboxes(const std::set<std::string>& mailboxes) const;
-  void AddResults(const SearchResults& results);     // one that is there stays as it is
-  void UpdateResult(const SearchResultPtr& result);  // one that is not there is not added
+  void AddResults(const SearchResults& results);       // one that is there stays as it is
   void RemoveResults(const std::vector<MailId>& ids);
   void Clear() { results_.clear(); }  // the condition stays
 

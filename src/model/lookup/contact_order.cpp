@@ -149,10 +149,6 @@ NameKind GetNameKind(std::string_view name, std::string_view address) {
   return name == address.substr(0, at == address.npos ? 0 : at) ? NameKind::kUserNamed : NameKind::kNamed;
 }
 
-bool ContactOrder::CompareByName(const MatchContactResult& a, const MatchContactResult& b) {
-  return SortedMatch(a) < SortedMatch(b);
-}
-
 void ContactOrder::SortByName(std::vector<MatchContactResult>* matches) {
   const std::vector<SortedMatch> keys(matches->begin(), matches->end());
   std::vector<size_t> order(keys.size());
@@ -206,11 +202,6 @@ void MoveContactsToCloud() {
 
 void ReloadContactViews() {
   platform::Lazy<ContactViewsLoader>::Get()->Reload();
-}
-
-void ReloadEnterpriseContacts() {
-  ReloadContactViews();
-  notify::ContactsNotification::GetList()->Notify(&notify::ContactsNotification::Observer::OnContactsChanged);
 }
 
 }  // namespace qx

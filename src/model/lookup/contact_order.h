@@ -27,7 +27,6 @@ NameKind GetNameKind(std::string_view name, std::string_view address);
 
 struct ContactOrder {
   // CompareNamesPinyinLast, then the address. Any thread.
-  static bool CompareByName(const MatchContactResult& a, const MatchContactResult& b);
   static void SortByName(std::vector<MatchContactResult>* matches);  // stable
 };
 
@@ -44,6 +43,5 @@ void MoveContactsToCloud();
 // more after it. UI thread.
 void ReloadContactViews();
 // After an enterprise address book has changed. Tells the observers besides.
-void ReloadEnterpriseContacts();
 
 }  // namespace qx

@@ -16,10 +16,6 @@
 namespace qx {
 namespace {
 
-auto StatusOf(const entity::MailMeta& mail) {
-  return std::tie(mail.Unread, mail.Starred, mail.Replied, mail.Forwarded);
-}
-
 // What mail programs put before the subject of an answer, a forwarded mail and their automatic mails.
 constexpr std::string_view kPrefixes[] = {"回复",
                                           "回覆",
@@ -117,23 +113,6 @@ void MailUtil::SortMailsByDate(entity::MailMetas* mails, bool newest_first) {
     std::ranges::sort(*mails, std::greater(), order);
   } else {
     std::ranges::sort(*mails, std::less(), order);
-  }
-}
-
-void MailUtil::UpdateCachedMailStatus(int64_t account, const entity::MailMetas& records, entity::MailMetas* moved,
-                                      entity::MailMetas* changed) {
-  cache::MailListCache* const cache = cache::GetMailListCache(account);
-  if (!cache) return;
-  for (const entity::MailMetaPtr& record : records) {
-    const entity::MailMetaPtr cached = cache->GetMail(record->LocalId);
-    if (!cached) continue;
-    const bool is_moved = cached->Mailbox != record->Mailbox;
-    if (!is_moved && StatusOf(*cached) == StatusOf(*record)) continue;
-    const auto updated = std::make_shared<entity::MailMeta>(*cached);
-    updated->Mailbox = record->Mailbox;
-    std::tie(updated->Unread, updated->Starred, updated->Replied, updated->Forwarded) = StatusOf(*record);
-    cache->UpdateMail(updated);
-    (is_moved ? moved : changed)->push_back(updated);
   }
 }
 

@@ -30,8 +30,6 @@ class MailUtil {
 
   // Takes states that the server told over into the mail list cache. Mails that changed their mailbox go to `moved`,
   // those with another Unread, Starred, Replied or Forwarded to `changed`.
-  static void UpdateCachedMailStatus(int64_t account, const entity::MailMetas& records, entity::MailMetas* moved,
-                                     entity::MailMetas* changed);
   // Tells the observers and the search index about mails that were found in another mailbox.
   static void HandleMovedMails(int64_t account, const entity::MailMetas& moved);
 };

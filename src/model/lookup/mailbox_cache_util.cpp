@@ -108,14 +108,6 @@ bool RenameMailbox(int64_t account, const std::string& mailbox, const std::strin
   return ChangeMailbox(account, mailbox, [&](entity::Mailbox* changed) { changed->DisplayName = name; });
 }
 
-bool SetMailboxRemoteKey(int64_t account, const std::string& mailbox, const std::string& key) {
-  return ChangeMailbox(account, mailbox, [&](entity::Mailbox* changed) { changed->ActiveSyncKey = key; });
-}
-
-std::string GetMailboxRemoteKey(int64_t account, const std::string& mailbox) {
-  return GetMailboxById(account, mailbox).ActiveSyncKey;
-}
-
 void UpdateMailboxes(int64_t account, const entity::Mailboxes& mailboxes) {
   MailboxCache* cache = GetMailboxCache(account);
   if (!cache) return;
@@ -140,33 +132,6 @@ void UpdateMailboxes(int64_t account, const entity::Mailboxes& mailboxes) {
   if (added.empty() && removed.empty() && !has_new_role) return;
   notify::FolderNotification::GetList()->Notify(&notify::FolderNotification::Observer::OnMailboxesChanged, account,
                                                 added, removed);
-}
-
-RemoteIds GetMailboxRemoteIds(int64_t account, const std::string& mailbox) {
-  RemoteIds remote;
-  const MailListCache* cache = GetMailListCache(account);
-  if (!cache) return remote;
-  for (const auto& [id, mail] : cache->GetMailsOfMailbox(mailbox)) {
-    if (!storage::IsValidRemoteId(mail->RemoteId)) continue;
-    remote.oldest = remote.ids.empty() ? mail->ReceivedDate : std::min(remote.oldest, mail->ReceivedDate);
-    remote.newest = std::max(remote.newest, mail->ReceivedDate);
-    remote.ids.insert(mail->RemoteId);
-  }
-  return remote;
-}
-
-shared::IndexSet GetMailboxRemoteUids(int64_t account, const std::string& mailbox) {
-  std::set<uint64_t> numbers;  // sorted, because a set of ranges grows fastest at its end
-  if (const MailListCache* cache = GetMailListCache(account)) {
-    for (const auto& [id, mail] : cache->GetMailsOfMailbox(mailbox)) {
-      uint64_t number = 0;
-      const char* const end = mail->RemoteId.data() + mail->RemoteId.size();
-      if (std::from_chars(mail->RemoteId.data(), end, number).ptr == end && number > 0) numbers.insert(number);
-    }
-  }
-  shared::IndexSet uids;
-  for (const uint64_t number : numbers) uids.AddIndex(number);
-  return uids;
 }
 
 bool FindContact(const std::string& address, entity::ContactView* view) {

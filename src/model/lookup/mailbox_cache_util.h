@@ -24,20 +24,9 @@ entity::Mailboxes GetRemindMailboxes(int64_t account);  // those whose new mail 
 
 bool ReplaceMailbox(int64_t account, const std::string& old_id, const entity::Mailbox& mailbox);
 bool RenameMailbox(int64_t account, const std::string& mailbox, const std::string& name);
-bool SetMailboxRemoteKey(int64_t account, const std::string& mailbox, const std::string& key);  // ActiveSync sync key
-std::string GetMailboxRemoteKey(int64_t account, const std::string& mailbox);
 
 // Replaces the whole list and tells the folder observers which ids came and went.
 void UpdateMailboxes(int64_t account, const entity::Mailboxes& mailboxes);
-
-// Server ids of the cached mails of a mailbox, with the span of their received dates (ms; 0, 0 for none).
-struct RemoteIds {
-  std::set<std::string> ids;
-  int64_t oldest = 0;
-  int64_t newest = 0;
-};
-RemoteIds GetMailboxRemoteIds(int64_t account, const std::string& mailbox);
-shared::IndexSet GetMailboxRemoteUids(int64_t account, const std::string& mailbox);  // ids that are numbers above 0
 
 // The name under which an address is shown, in any letter case. False: none.
 bool FindContact(const std::string& address, entity::ContactView* view);

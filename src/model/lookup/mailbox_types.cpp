@@ -9,14 +9,13 @@ namespace {
 struct MailboxType {
   int type;
   std::string_view text_id;
-  int rank = 0;
 };
 // In the order in which they are shown; the last two have no place in it.
 constexpr MailboxType kTypes[] = {
-    {1, "STRID_MAILBOX_INBOX", 6},   {-5, "STRID_MAILBOX_FLAG"},   {2, "STRID_MAILBOX_DRAFT", 3},
-    {-10, "STRID_MAILBOX_OUTBOX"},   {3, "STRID_MAILBOX_SENT", 4}, {20, "", 5},
-    {18, "STRID_MAILBOX_SUBSCRIBE"}, {7, "STRID_MAILBOX_AD"},      {5, "STRID_MAILBOX_SPAM", 2},
-    {4, "STRID_MAILBOX_DELETED", 1}, {6, "STRID_MAILBOX_VIRUS"},   {15, "STRID_MAILBOX_POPDELETED"},
+    {1, "STRID_MAILBOX_INBOX"},      {-5, "STRID_MAILBOX_FLAG"}, {2, "STRID_MAILBOX_DRAFT"},
+    {-10, "STRID_MAILBOX_OUTBOX"},   {3, "STRID_MAILBOX_SENT"},  {20, ""},
+    {18, "STRID_MAILBOX_SUBSCRIBE"}, {7, "STRID_MAILBOX_AD"},    {5, "STRID_MAILBOX_SPAM"},
+    {4, "STRID_MAILBOX_DELETED"},    {6, "STRID_MAILBOX_VIRUS"}, {15, "STRID_MAILBOX_POPDELETED"},
 };
 constexpr int kShown = 10;
 
@@ -35,11 +34,6 @@ std::string_view GetMailboxTypeTextId(int type) {
 int GetMailboxTypePosition(int type) {
   const MailboxType* found = Find(type);
   return found && found - kTypes < kShown ? found - kTypes : -1;
-}
-
-int GetMailboxTypeRank(int type) {
-  const MailboxType* found = Find(type);
-  return found ? found->rank : 0;
 }
 
 }  // namespace qx

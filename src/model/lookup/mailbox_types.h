@@ -7,6 +7,5 @@ namespace qx {
 
 std::string_view GetMailboxTypeTextId(int type);  // "": the folder shows its own name
 int GetMailboxTypePosition(int type);             // in menus and the folder tree, from 0; -1: after those that have one
-int GetMailboxTypeRank(int type);  // folders of a high rank are listed first when an account fetches all its mail
 
 }  // namespace qx

@@ -2,7 +2,6 @@
 
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
-#include "shared/thread_manager.h"
 
 namespace qx {
 namespace {
@@ -47,11 +46,6 @@ mail::SessionInfoPtr CreateReceivingSessionInfo(const entity::AccountConfig& con
 mail::SessionInfoPtr CreateReceivingSessionInfo(int64_t account_id) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id);
   return config ? CreateReceivingSessionInfo(*config) : nullptr;
-}
-
-void AsyncGetSessionInfoFromAccountId(int64_t account_id, std::function<void(const mail::SessionInfoPtr& info)> reply) {
-  shared::PostTaskForResult(
-      shared::QX_MAIN, [account_id] { return CreateReceivingSessionInfo(account_id); }, std::move(reply));
 }
 
 }  // namespace qx

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 
 #include "entity/account.h"
 #include "protocol/base/session_info.h"
@@ -16,7 +15,5 @@ mail::SessionInfoPtr CreateSMTPSessionInfo(const entity::SMTPServerConfig& confi
 // Of the server that receives. Null: the account is neither IMAP nor POP3, or has no settings for it.
 mail::SessionInfoPtr CreateReceivingSessionInfo(const entity::AccountConfig& config);
 mail::SessionInfoPtr CreateReceivingSessionInfo(int64_t account_id);  // UI thread; null also for one that is gone
-// For the other named threads: the answer comes there. Null also for an account that is gone.
-void AsyncGetSessionInfoFromAccountId(int64_t account_id, std::function<void(const mail::SessionInfoPtr& info)> reply);
 
 }  // namespace qx

@@ -39,9 +39,14 @@ TEST(RefreshAccountPassFlowTest, BothServersGetTheNewSecret) {
   observer.OnAccountVerified = [&](const entity::AccountMeta& meta) { verified += meta.id == account; };
 
   const auto refresh = [&](int64_t id, const std::string& value, bool is_token) {
+    auto server = std::make_shared<entity::IMAPServerConfig>(*cache::GetAccountConfig(account)->IMAPServerConfig);
+    (is_token ? server->refreshToken : server->pass) = value;
+    server->verifyMethod = is_token;
+    entity::AccountConfig config;
+    config.IMAPServerConfig = server;
     RefreshAccountPassFlow flow;
     const auto refreshed = client.Expect<std::function<void(bool)>>();
-    flow.Run(id, value, is_token, refreshed);
+    flow.Run(id, config, refreshed);
     return std::get<0>(refreshed.Wait());
   };
   const auto expect_secrets = [&](const std::string& secrets) {

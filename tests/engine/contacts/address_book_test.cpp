@@ -68,7 +68,7 @@ TEST_F(AddressBookTest, ViewsComeAndGoWithTheAccounts) {
 
   ReloadContactViews();
   SaveContact("Late", {"c@x"}, account_, kEnterprise);  // behind that reading
-  ReloadEnterpriseContacts();
+  ReloadContactViews();
   EXPECT_EQ(Views(), "a@x=Anna c@x=Late ");
 }
 

@@ -5,7 +5,10 @@
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/listing/new_mail_notifier.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mail_list_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/delegates.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -181,7 +184,7 @@ TEST_F(FetchMailFlowIMAPTest, AttachmentsComeOnceForAllWhoWait) {
   const auto first = client_->Expect<DoneCallback>(), second = client_->Expect<DoneCallback>();
   FetchAttachment(account_, mail, attachment, 2, first);
   EXPECT_EQ(GetAttachmentProgress(account_, mail, attachment), 0);
-  EXPECT_TRUE(JoinAttachmentFetch(account_, mail, attachment, second));
+  FetchAttachment(account_, mail, attachment, 2, second);
   EXPECT_FALSE(std::get<0>(first.Wait()));
   EXPECT_FALSE(std::get<0>(second.Wait()));
   const std::string path = Load(mail)->GetAttachmentsOfType2()[0]->LocalPath;
@@ -197,7 +200,7 @@ TEST_F(FetchMailFlowIMAPTest, AttachmentsComeOnceForAllWhoWait) {
   FetchAttachment(account_, mail, attachment, 2, cancelled);
   CancelAttachmentFetch(account_, mail, attachment);
   EXPECT_TRUE(std::get<0>(cancelled.Wait()));
-  EXPECT_FALSE(IsFetchingAttachment(account_, mail, attachment));
+  EXPECT_EQ(GetAttachmentProgress(account_, mail, attachment), -1);
   FetchAttachment(account_, mail, 999, 2, unknown);
   EXPECT_TRUE(std::get<0>(unknown.Wait()));
   FetchAttachment(999, mail, attachment, 2, gone);
@@ -208,19 +211,15 @@ TEST_F(FetchMailFlowIMAPTest, AttachmentsComeOnceForAllWhoWait) {
 }
 
 TEST_F(FetchMailFlowIMAPTest, BodiesAreFetchedAheadInTheWantedOrder) {
-  const auto has_body = [&](const char* subject) { return Load(ids_[subject])->meta->Summary != nullptr; };
+  notify::MailNotificationDelegate observer;
+  std::string fetched;
+  observer.OnMailMetasChanged = [&](const entity::MailMetas& mails) { fetched += mails[0]->Subject; };
+  for (const auto& [subject, mail] : ids_) cache::GetMailListCache(account_)->AddMails({Load(mail)->meta});
   MailFetchService* const service = GetMailFetchService();
-  service->PrefetchContents(account_, {ids_["1"], ids_["2"]}, 2, false);
-  service->PrefetchContents(account_, {ids_["3"], 999}, 2, false);
-  EXPECT_FALSE(has_body("3"));
-  service->Resume(account_);
-  service->Resume(account_);  // still one after the other
-  service->HangUp(account_);
-  ASSERT_TRUE(test::RunUntil([&] { return has_body("3"); }, 10000));
-  EXPECT_FALSE(has_body("1"));
-  service->Resume(account_);
-  ASSERT_TRUE(test::RunUntil([&] { return has_body("1") && has_body("2"); }, 10000));
-  EXPECT_FALSE(has_body("4"));
+  service->PrefetchContents(account_, {ids_["1"], ids_["2"]}, 2);
+  service->PrefetchContents(account_, {ids_["3"], 999}, 2);  // which the user has looked at since
+  EXPECT_TRUE(test::RunUntil([&] { return fetched.size() == 3; }, 10000));
+  EXPECT_EQ(fetched, "132");
 }
 
 }  // namespace

@@ -351,13 +351,16 @@ TEST_F(WebmailServerTest, OlderMailsComeBehindOneThatIsLeaving) {
   services_.Order(R"({"do":"fill","user":"anna@mail.example","count":130})");
   List("1");
   const entity::MailMetaPtr thrown = client_.ReadStoredMails(account_, "1")[0];
-  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->MarkDelete({.account_id = account_,
-                                                                                    .account_kind = entity::kWebmail,
-                                                                                    .MailId = thrown->LocalId,
-                                                                                    .RemoteId = thrown->RemoteId,
-                                                                                    .Mailbox = "1",
-                                                                                    .Type = entity::kDeleteMail});
-  EXPECT_TRUE(client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->DeleteMails({thrown->LocalId}); }));
+  entity::SyncInfo deletion{.account_id = account_,
+                            .account_kind = entity::kWebmail,
+                            .MailId = thrown->LocalId,
+                            .RemoteId = thrown->RemoteId,
+                            .Mailbox = "1",
+                            .Type = entity::kDeleteMail};
+  EXPECT_TRUE(client_.OnDb([&] {
+    return storage::GetSyncProvider(account_)->Insert(&deletion) &&
+           storage::GetMailMetaProvider(account_)->DeleteMails({thrown->LocalId});
+  }));
   const auto listed = client_.Expect<ListMailCallback>();
   ListOldMails(cache::GetMailboxById(account_, "1"), {}, kAllMails, 2, listed);
   EXPECT_GE(std::get<1>(listed.Wait()).size(), 29);  // by one less when it hears of it between two pages

@@ -113,22 +113,5 @@ TEST_F(MailboxUtilTest, NewFolderListsTellWhatCameAndWent) {
   EXPECT_EQ(cache::GetMailboxByType(id_, -5).account_id, id_);
 }
 
-TEST_F(MailboxUtilTest, OnlyIdsThatTheServerKnowsAreItsIds) {
-  entity::MailMetas mails;
-  for (const auto& [remote_id, date] : {std::pair{"7", 50}, {"-1", 10}, {"", 99}, {"3", 40}, {"8", 45}}) {
-    entity::MailMeta mail;
-    mail.LocalId = mails.size() + 1;
-    mail.Mailbox = "INBOX";
-    mail.RemoteId = remote_id;
-    mail.ReceivedDate = date;
-    mails.push_back(std::make_shared<entity::MailMeta>(mail));
-  }
-  cache::GetMailListCache(id_)->AddMails(mails);
-  const cache::RemoteIds remote = cache::GetMailboxRemoteIds(id_, "INBOX");
-  EXPECT_EQ(remote.ids, (std::set<std::string>{"3", "7", "8"}));
-  EXPECT_EQ(std::pair(remote.oldest, remote.newest), std::pair(int64_t{40}, int64_t{50}));
-  EXPECT_EQ(cache::GetMailboxRemoteUids(id_, "INBOX").AllRanges(), (std::vector<shared::Range>{{3, 0}, {7, 1}}));
-}
-
 }  // namespace
 }  // namespace storage

@@ -6,6 +6,7 @@
 #include "engine/listing/list_mail_flow_scheduler.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/listing/new_mail_notifier.h"
+#include "engine/search/search_manager.h"
 #include "engine/search/search_server_flow.h"
 #include "engine/search/search_service.h"
 #include "model/cache/accounts.h"
@@ -56,7 +57,7 @@ class SearchServerTest : public testing::Test {
 
   ServerHits Search(const cache::SearchMailCondition& condition) {
     const auto searched = client_.Expect<SearchServerClosure::Callback>();
-    service_.SearchServer(condition, searched);
+    SearchManager::GetInstance()->SearchServer(condition, searched);
     EXPECT_FALSE(searched.came());
     error_ = std::get<0>(searched.Wait());
     return std::get<1>(searched.Wait());
@@ -288,7 +289,7 @@ TEST_F(SearchServerTest, RequestsForAnAccountThatIsRemovedMeanwhileFail) {
   const Ids ids = SearchInbox("plan");
   const auto searched = client_.Expect<SearchServerClosure::Callback>();
   const auto listed = client_.Expect<ListServerClosure::Callback>();
-  service_.SearchServer(MakeCondition({"plan"}), searched);
+  SearchManager::GetInstance()->SearchServer(MakeCondition({"plan"}), searched);
   lister_.List(account_, "INBOX", ids, listed);
   AccountLifeSpan::DoRemove(account_, false, {});
   EXPECT_TRUE(std::get<0>(searched.Wait()));
@@ -302,9 +303,9 @@ TEST_F(SearchServerTest, OnlyTheLastRequestIsAnswered) {
   AddAccount();
   int answers = 0;
   const auto count = [&](const auto&, const auto&) { ++answers; };
-  service_.SearchServer(MakeCondition({"plan"}), count);
+  SearchManager::GetInstance()->SearchServer(MakeCondition({"plan"}), count);
   const Ids ids = SearchInbox("plan");
-  service_.SearchServer(MakeCondition({"plan"}), count);
+  SearchManager::GetInstance()->SearchServer(MakeCondition({"plan"}), count);
   service_.CancelSearch();
   lister_.List(account_, "INBOX", ids, count);
   EXPECT_EQ(Subjects(List("INBOX", ids)), "plan;");
