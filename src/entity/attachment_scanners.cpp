@@ -156,19 +156,6 @@ std::vector<bool> InlineAttachmentScanner::Finish() {
   return changed;
 }
 
-WebmailImageLinkScanner::WebmailImageLinkScanner(std::string* html, std::string_view server_host,
-                                                 const Attachments& attachments)
-    : server_host_(server_host), attachments_(attachments) {
-  ScanAndEdit(html);
-}
-
-void WebmailImageLinkScanner::OnAddress(const HtmlAttribute& address) {
-  std::string value(address.written);
-  if (qx::RewriteRoravMessageDataLinks(server_host_, attachments_, &value)) {
-    edits_.push_back({address.position, address.written.size(), std::move(value)});
-  }
-}
-
 InlineImageCidScanner::InlineImageCidScanner(std::string* html, const Attachments& attachments) {
   for (const auto& attachment : attachments) {
     if (attachment->AttachmentType == entity::kInlineFile && !attachment->ContentId.empty()) {
@@ -191,42 +178,3 @@ void InlineImageCidScanner::OnAddress(const HtmlAttribute& address) {
 }
 
 }  // namespace shared
-
-namespace qx {
-namespace {
-
-// The content id of the inline attachment that is this part of the message; "" for none.
-std::string FindInlinePart(int64_t part, const std::vector<entity::MailAttachmentPtr>& attachments) {
-  for (const auto& attachment : attachments) {
-    const auto* webmail = dynamic_cast<const entity::RoravMailAttachment*>(attachment.get());
-    if (webmail && attachment->AttachmentType == entity::kInlineFile && webmail->RoravOwnedInfo &&
-        webmail->RoravOwnedInfo->RemoteId == part) {
-      return attachment->ContentId;
-    }
-  }
-  return {};
-}
-
-}  // namespace
-
-bool RewriteRoravMessageDataLinks(std::string_view server_host,
-                                  const std::vector<entity::MailAttachmentPtr>& attachments, std::string* value) {
-  constexpr size_t kLongest = 4096;
-  if (attachments.empty() || value->size() > kLongest || value->find("getMessageData") == std::string::npos)
-    return false;
-  static const std::regex link(R"(/s\?\s*func=mbox:getMessageData&amp;\s*sid=\w+&amp;\s*mid=[^&]+&amp;\s*part=(\d+))");
-  std::smatch match;
-  if (!std::regex_search(*value, match, link)) return false;
-  int64_t part = 0;
-  std::from_chars(&*match[1].first, &*match[1].first + match[1].length(), part);
-  const std::string id = part > 0 ? FindInlinePart(part, attachments) : "";
-  if (id.empty()) return false;
-  // The link begins with the path, or with the server it belongs to.
-  const std::string server = "http://" + std::string(server_host) + "/app";
-  size_t begin = match.position(), end = begin + match.length();
-  if (std::string_view(*value).substr(0, begin).ends_with(server)) begin -= server.size();
-  value->replace(begin, end - begin, "cid:" + shared::EscapeForHtml(id));
-  return true;
-}
-
-}  // namespace qx

@@ -59,19 +59,6 @@ class InlineAttachmentScanner final : public HtmlAttachmentScanner {
   std::vector<bool> shown_;
 };
 
-// Links to the webmail server's message parts become "cid:" links of the mail's own inline attachments.
-class WebmailImageLinkScanner final : public HtmlAttachmentScanner {
- public:
-  WebmailImageLinkScanner(std::string* html, std::string_view server_host,
-                          const std::vector<entity::MailAttachmentPtr>& attachments);
-
- private:
-  void OnAddress(const HtmlAttribute& address) override;
-
-  const std::string_view server_host_;
-  const std::vector<entity::MailAttachmentPtr>& attachments_;
-};
-
 // Before a mail is sent or saved: addresses of the client's own scheme become "cid:" links.
 class InlineImageCidScanner final : public HtmlAttachmentScanner {
  public:
@@ -89,12 +76,3 @@ class InlineImageCidScanner final : public HtmlAttachmentScanner {
 };
 
 }  // namespace shared
-
-namespace qx {
-
-// A written attribute value that links to a part of a webmail message; it becomes the "cid:" link of that part. False:
-// it does not, or the mail has no such inline attachment.
-bool RewriteRoravMessageDataLinks(std::string_view server_host,
-                                  const std::vector<entity::MailAttachmentPtr>& attachments, std::string* value);
-
-}  // namespace qx

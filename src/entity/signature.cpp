@@ -42,10 +42,6 @@ bool SignatureData::FromJson(const shared::Json& value) {
   return value.IsObject();
 }
 
-bool SignatureData::IsFromWebmail() const {
-  return id.starts_with(kFromWebmail);
-}
-
 shared::Json SignatureAvatar::ToJson() const {
   shared::Json result = SignatureData::ToJson();
   for (const auto& [key, text] : kAvatarTexts) result.Set(key, this->*text);
@@ -59,10 +55,6 @@ bool SignatureAvatar::FromJson(const shared::Json& value) {
   return SignatureData::FromJson(value);
 }
 
-bool SignatureAvatar::IsDefault() const {
-  return id.starts_with("default_avatar_");
-}
-
 std::shared_ptr<SignatureData> MakeHtmlSignature(std::string html) {
   auto signature = std::make_shared<SignatureHtml>();
   signature->id = platform::NewGuid();
@@ -70,10 +62,6 @@ std::shared_ptr<SignatureData> MakeHtmlSignature(std::string html) {
   signature->saved = true;
   signature->content = std::move(html);
   return signature;
-}
-
-std::shared_ptr<SignatureAvatar> MakeAvatarSignature() {
-  return std::make_shared<SignatureAvatar>();
 }
 
 std::shared_ptr<SignatureData> ParseSignature(std::string_view json) {

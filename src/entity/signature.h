@@ -21,7 +21,6 @@ struct SignatureData : shared::JsonSeriable {
   shared::Json ToJson() const override;
   bool FromJson(const shared::Json& value) override;
   static constexpr char kFromWebmail[] = "webmail_";  // begins its id
-  bool IsFromWebmail() const;                         // not edited in place
 
   std::string id, version = "1.0", content;
   int64_t created = 0;  // seconds
@@ -37,14 +36,12 @@ struct SignatureAvatar : SignatureData {
   int kind() const override { return 2; }
   shared::Json ToJson() const override;
   bool FromJson(const shared::Json& value) override;
-  bool IsDefault() const;  // not edited in place
 
   std::string tid, uid, name, mobile, email, company, title, avatar, address, postcode, faxnumber;
   std::vector<std::string> notes;
 };
 
 std::shared_ptr<SignatureData> MakeHtmlSignature(std::string html);    // new GUID, created now, saved
-std::shared_ptr<SignatureAvatar> MakeAvatarSignature();                // empty card
 std::shared_ptr<SignatureData> ParseSignature(std::string_view json);  // the class that "kind" names; null: unreadable
 
 // JSON: "name", "timestamp", "tos", "ccs", "bccs", "subject", "showOneRcpt".

@@ -1,5 +1,3 @@
-#include "install/install_util.h"
-#include "install/registry_key_backup.h"
 #include "install/work_item.h"
 #include "platform/base/log.h"
 
@@ -43,31 +41,6 @@ class CreateRegKeyWorkItem final : public WorkItem {
   const Root root_;
   const std::string key_;
   std::vector<std::string> created_;
-};
-
-class DeleteRegKeyWorkItem final : public WorkItem {
- public:
-  DeleteRegKeyWorkItem(Root root, std::string key) : root_(root), key_(std::move(key)) {}
-
-  bool Do() override {
-    if (key_.empty()) return false;
-    if (!ignore_failure_ && !backup_.Initialize(root_, key_)) return false;
-    deleted_ = InstallUtil::DeleteKeyTree(root_, key_);
-    return deleted_ || ignore_failure_;
-  }
-
-  void Rollback() override {
-    if (ignore_failure_ || !deleted_) return;
-    if (!InstallUtil::DeleteKeyTree(root_, key_) || !backup_.WriteTo(root_, key_)) {
-      LOG(ERROR) << "Failed to restore key in rollback.";
-    }
-  }
-
- private:
-  const Root root_;
-  const std::string key_;
-  RegistryKeyBackup backup_;
-  bool deleted_ = false;
 };
 
 class DeleteRegValueWorkItem final : public WorkItem {
@@ -140,10 +113,6 @@ std::string ToBytes(T number) {
 
 WorkItem::Pointer WorkItem::CreateCreateRegKey(Root root, const std::string& key) {
   return std::make_unique<CreateRegKeyWorkItem>(root, key);
-}
-
-WorkItem::Pointer WorkItem::CreateDeleteRegKey(Root root, const std::string& key) {
-  return std::make_unique<DeleteRegKeyWorkItem>(root, key);
 }
 
 WorkItem::Pointer WorkItem::CreateDeleteRegValue(Root root, const std::string& key, const std::string& name) {

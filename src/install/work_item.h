@@ -44,7 +44,6 @@ class WorkItem {
   static Pointer CreateCreateDir(const std::string& path);
 
   static Pointer CreateCreateRegKey(Root root, const std::string& key);
-  static Pointer CreateDeleteRegKey(Root root, const std::string& key);
   static Pointer CreateDeleteRegValue(Root root, const std::string& key, const std::string& name);
   static Pointer CreateSetRegValue(Root root, const std::string& key, const std::string& name, const std::string& text,
                                    bool overwrite = true);

@@ -23,11 +23,6 @@ bool IsLabel(std::string_view label, size_t longest) {
 
 }  // namespace
 
-// SplitMailAddress tests the same by hand, since every mail in a list is asked for its sender's domain.
-std::string_view GetMailAddressPattern() {
-  return R"([a-zA-Z0-9+._%\-!#$&'*/=?^`{|}~]{1,256}@[a-zA-Z0-9][a-zA-Z0-9\-]{0,64}(\.[a-zA-Z0-9][a-zA-Z0-9\-]{0,62})+)";
-}
-
 bool IsMailUser(std::string_view text) {
   constexpr std::string_view kSigns = "+._%-!#$&'*/=?^`{|}~";
   return !text.empty() && text.size() <= kLongestUser && std::ranges::all_of(text, [=](char c) {

@@ -5,9 +5,6 @@
 
 namespace shared {
 
-// A regular expression for a whole mail address.
-std::string_view GetMailAddressPattern();
-
 // False, and both untouched: the whole text is no valid address.
 bool SplitMailAddress(std::string_view address, std::string* user, std::string* domain);
 // With the domain in ASCII, as every server takes it; unchanged when it has none, or when the user's name is not ASCII.

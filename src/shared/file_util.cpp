@@ -40,11 +40,6 @@ std::string ShortExtensionOf(const std::string& path) {
   return extension.size() > 32 ? "" : extension;
 }
 
-bool HasExecuteBit(const std::string& path) {
-  const auto info = platform::GetFileInfo(path);
-  return info && !info->folder && (info->mode & 0111) != 0;
-}
-
 }  // namespace
 
 std::string MakeUniqueFilePath(const std::string& path) {
@@ -72,27 +67,9 @@ std::string SanitizeFileName(std::string_view name) {
   return result;
 }
 
-bool IsExecutableFile(const std::string& path) {
-  return std::ranges::count(kExecutable, LowerExtension(path)) > 0 || HasExecuteBit(path);
-}
-
-bool IsDangerousFile(const std::string& path) {
-  return HasDangerousName(path) || HasExecuteBit(path);
-}
-
 bool HasDangerousName(const std::string& path) {
   const std::string extension = LowerExtension(path);
   return std::ranges::count(kScripts, extension) > 0 || std::ranges::count(kExecutable, extension) > 0;
-}
-
-ByteOrderMark DetectByteOrderMark(platform::File& file) {
-  char bytes[3] = {};
-  const int64_t count = file.ReadAt(0, bytes, sizeof bytes);
-  const std::string_view start(bytes, count < 0 ? 0 : count);
-  if (start == "\xEF\xBB\xBF") return ByteOrderMark::kUtf8;
-  if (start.starts_with("\xFE\xFF")) return ByteOrderMark::kUtf16BigEndian;
-  if (start.starts_with("\xFF\xFE")) return ByteOrderMark::kUtf16LittleEndian;
-  return ByteOrderMark::kNone;
 }
 
 }  // namespace shared

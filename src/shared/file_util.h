@@ -3,10 +3,6 @@
 #include <string>
 #include <string_view>
 
-namespace platform {
-class File;
-}
-
 namespace shared {
 
 // The path itself when nothing is there, else the first free one: "a (1).txt", "a (2).txt" …
@@ -16,11 +12,6 @@ std::string SanitizeFileName(std::string_view name);
 
 // Received files: a program, or something that a desktop runs when it is opened. By name, and by the execute bit of a
 // file that is there.
-bool IsExecutableFile(const std::string& path);
-bool IsDangerousFile(const std::string& path);
 bool HasDangerousName(const std::string& path);  // the same by name alone
-
-enum class ByteOrderMark { kNone, kUtf8, kUtf16BigEndian, kUtf16LittleEndian };
-ByteOrderMark DetectByteOrderMark(platform::File& file);
 
 }  // namespace shared

@@ -415,10 +415,4 @@ std::string MakePlainText(std::string_view html) {
   return PlainTextWriter().Write(parser.GetRoot());
 }
 
-bool HtmlHasEnoughWords(std::string_view html, int count) {
-  std::string text;
-  StripHtmlTags(html, &text);
-  return TextHasEnoughWords(text, count);
-}
-
 }  // namespace shared

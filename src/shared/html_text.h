@@ -13,6 +13,5 @@ void StripHtmlTags(std::string_view html, std::string* text);
 // The plain form that goes with a mail, for people who read it: with the addresses of links, the numbers of lists and
 // the rows of tables.
 std::string MakePlainText(std::string_view html);
-bool HtmlHasEnoughWords(std::string_view html, int count);  // Latin ones
 
 }  // namespace shared

@@ -76,21 +76,11 @@ void SetNetProbeForTests(NetProbe probe) {
   platform::Lazy<Probe>::Get()->value = std::move(probe);
 }
 
-std::string SockAddrToString(const platform::HostAddress& address, uint16_t port, bool with_port) {
-  if (!platform::IsIpAddress(address.text)) return {};
-  if (!with_port) return address.text;
-  return (address.is_ipv6 ? "[" + address.text + "]" : address.text) + ":" + std::to_string(port);
-}
-
 std::string IdnToUnicode(std::string_view host) {
   std::string shown;
   for (const auto label : std::views::split(host, '.')) shown += LabelToUnicode({label.begin(), label.end()}) + '.';
   if (!shown.empty()) shown.pop_back();
   return shown;
-}
-
-std::string ToIPv4MappedIPv6String(std::string_view literal) {
-  return platform::IsIpAddress(literal) && !literal.contains(':') ? "::ffff:" + std::string(literal) : "";
 }
 
 }  // namespace shared

@@ -19,10 +19,7 @@ struct NetProbe {
 };
 void SetNetProbeForTests(NetProbe probe);  // before anybody asks
 
-// "192.0.2.1:993", "[2001:db8::1]:993"; without the port no brackets either. "": not an address.
-std::string SockAddrToString(const platform::HostAddress& address, uint16_t port, bool with_port);
 // To show a host: its "xn--" labels in Unicode, except those that could be taken for another name.
 std::string IdnToUnicode(std::string_view host);
-std::string ToIPv4MappedIPv6String(std::string_view literal);  // "::ffff:192.0.2.1"; "": no IPv4 address
 
 }  // namespace shared

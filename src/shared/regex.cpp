@@ -24,14 +24,6 @@ RegexHolder::RegexHolder(std::string_view pattern) {
 
 RegexHolder::~RegexHolder() = default;
 
-bool RegexHolder::Matches(std::string_view text) const {
-  if (!pattern_ || text.empty()) return false;
-  UErrorCode status = U_ZERO_ERROR;
-  const icu::UnicodeString units = ToUnits(text);
-  const std::unique_ptr<icu::RegexMatcher> matcher(pattern_->compiled->matcher(units, status));
-  return U_SUCCESS(status) && matcher->matches(status) && U_SUCCESS(status);
-}
-
 bool RegexHolder::FindsAtLeast(std::string_view text, int count) const {
   if (count <= 0) return true;
   if (!pattern_) return false;
@@ -42,14 +34,6 @@ bool RegexHolder::FindsAtLeast(std::string_view text, int count) const {
     if (--count == 0) return U_SUCCESS(status);
   }
   return false;
-}
-
-bool RegexMatches(std::string_view text, std::string_view pattern) {
-  return RegexHolder(pattern).Matches(text);
-}
-
-bool RegexFindAtLeast(std::string_view text, std::string_view pattern, int count) {
-  return RegexHolder(pattern).FindsAtLeast(text, count);
 }
 
 bool TextHasEnoughWords(std::string_view text, int count) {

@@ -160,8 +160,4 @@ std::string GetSettingsPageUrl() {
   return MakePageUrl(WebUiPage::kSettings);
 }
 
-std::string GetBlankPageUrl() {
-  return "about:blank";
-}
-
 }  // namespace qx

@@ -57,6 +57,5 @@ std::string MakeMailViewerUrl(int64_t account, int64_t mail, bool translate);
 std::string MakeMultiViewerUrl(int64_t account, int64_t mail);
 std::string MakeGuidePageUrl(int index);
 std::string GetSettingsPageUrl();
-std::string GetBlankPageUrl();
 
 }  // namespace qx

@@ -10,7 +10,6 @@
 namespace shared {
 namespace {
 
-constexpr std::string_view kBrowser = "Chrome/49.0.2623.110";
 constexpr uint64_t kNoNumber = 9999999999999;
 
 struct AppVersion {
@@ -57,21 +56,8 @@ uint64_t GetAppVersionNumber() {
   return Get().number;
 }
 
-std::string GetUserAgent() {
-  return std::string(kBrowser) + " " + GetProductToken();
-}
-
 std::string GetProductToken() {
   return "QuorvanePC/" + GetAppVersion();
-}
-
-std::string StripProductToken(std::string_view text) {
-  std::string result(text);
-  const std::string agent = GetUserAgent();
-  if (const size_t found = result.find(agent); found != std::string::npos) {
-    result.replace(found, agent.size(), kBrowser);
-  }
-  return result;
 }
 
 std::string GetPlatformCode() {

@@ -17,11 +17,8 @@ std::string CurrentModuleVersionGetter();  // the version of this build
 std::string GetAppVersion();       // a.b.c.d
 std::string GetAppShortVersion();  // a.b.c
 uint64_t GetAppVersionNumber();    // 1.2.3.4: 10020030004; 9999999999999 for what does not fit
-std::string GetUserAgent();        // of the embedded browser
 std::string GetProductToken();     // of our own requests: "QuorvanePC/a.b.c.d"
-// For pages of others: without the product's name in the user agent.
-std::string StripProductToken(std::string_view text);
-std::string GetPlatformCode();  // "10": this kind of client, on the push and cloud channel
+std::string GetPlatformCode();     // "10": this kind of client, on the push and cloud channel
 
 std::string MakeClientId();  // 32 upper-case hexadecimal digits
 

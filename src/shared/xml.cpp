@@ -35,17 +35,6 @@ xml::Element ToElement(const xmlNode* node) {
   return element;
 }
 
-template <class T>
-bool ReadNumber(const xml::Element* element, T* value) {
-  if (!element) return false;
-  const std::string_view text = TrimAscii(element->text);
-  T number;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return false;
-  *value = number;
-  return true;
-}
-
 }  // namespace
 
 namespace xml {
@@ -85,20 +74,5 @@ std::string GetAttribute(const Element& element, std::string_view name) {
 }
 
 }  // namespace xml
-
-bool ReadElementInt(const xml::Element* element, int32_t* value) {
-  return ReadNumber(element, value);
-}
-
-bool ReadElementUint(const xml::Element* element, uint32_t* value) {
-  return ReadNumber(element, value);
-}
-
-bool ReadElementBool(const xml::Element* element, bool* value) {
-  int32_t number;
-  if (!ReadNumber(element, &number)) return false;
-  *value = number == 1;
-  return true;
-}
 
 }  // namespace shared

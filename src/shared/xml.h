@@ -27,12 +27,3 @@ std::string GetElementText(const Element* element);                       // "" 
 std::string GetAttribute(const Element& element, std::string_view name);  // likewise
 
 }  // namespace shared::xml
-
-namespace shared {
-
-// The whole text as a decimal number. False, and `value` untouched: it is none.
-bool ReadElementInt(const xml::Element* element, int32_t* value);
-bool ReadElementUint(const xml::Element* element, uint32_t* value);
-bool ReadElementBool(const xml::Element* element, bool* value);  // 1 is true, any other number false
-
-}  // namespace shared

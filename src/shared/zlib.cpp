@@ -55,16 +55,6 @@ class KeptDeflate {
 
 }  // namespace
 
-bool Compress(std::string_view input, int level, size_t initial, size_t step, std::string* output) {
-  output->clear();
-  if (level > 9 || step == 0 || input.empty()) return false;
-  z_stream stream = {};
-  if (deflateInit(&stream, level) != Z_OK) return false;
-  const bool ok = RunStream(&stream, input, initial, step, SIZE_MAX, output, deflate);
-  deflateEnd(&stream);
-  return ok;
-}
-
 bool CompressString(std::string_view input, std::string* output) {
   thread_local KeptDeflate kept;
   z_stream* stream = kept.Use();

@@ -128,20 +128,6 @@ TEST(HtmlAttachmentScannerTest, PicturesOfOursBecomeParts) {
                       "\"><tr><td><img src=\"cid:&quot;onerror=x\"><img src=\"https://e.com/x\"></table>");
 }
 
-TEST(HtmlAttachmentScannerTest, WebmailLinksBecomeParts) {
-  auto part = std::make_shared<entity::RoravMailAttachment>();
-  part->AttachmentType = 1;
-  part->ContentId = "c@h";
-  auto owned = std::make_shared<entity::RoravAttachmentOwnedInfo>();
-  owned->RemoteId = 3;
-  part->RoravOwnedInfo = owned;
-  const std::string link = "/s?func=mbox:getMessageData&amp;sid=AbC&amp;mid=1:x&amp;part=";
-  std::string html =
-      "<img src=\"http://mail.host/app" + link + "3\"><img src='" + link + "3&amp;z'><img src=\"" + link + "4\">";
-  WebmailImageLinkScanner(&html, "mail.host", {part});
-  EXPECT_EQ(html, "<img src=\"cid:c@h\"><img src='cid:c@h&amp;z'><img src=\"" + link + "4\">");
-}
-
 TEST(PageHtmlTest, HugeAttachmentBlocks) {
   const std::string block(kMakerBlock);
   std::string html = "\xEF\xBB\xBF<p>a</p>" + block + "<p>b</p><div id=\"divBrellinBigAttach\">nothing</div>";

@@ -151,14 +151,13 @@ TEST(SignatureTest, TheKindNamesTheClass) {
   ASSERT_TRUE(std::dynamic_pointer_cast<SignatureHtml>(read));
   EXPECT_EQ(read->ToJson(), html->ToJson());
 
-  const std::shared_ptr<SignatureAvatar> card = MakeAvatarSignature();
+  const auto card = std::make_shared<SignatureAvatar>();
   card->id = "default_avatar_7";
   card->faxnumber = "1";
   card->notes = {"a", "b"};
   const auto again = std::dynamic_pointer_cast<SignatureAvatar>(ParseSignature(shared::JsonWrite(*card)));
   ASSERT_TRUE(again);
   EXPECT_EQ(again->ToJson(), card->ToJson());
-  EXPECT_TRUE(again->IsDefault());
   EXPECT_EQ(ParseSignature("{"), nullptr);
 
   MailTemplate mail;

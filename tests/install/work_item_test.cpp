@@ -138,9 +138,8 @@ TEST_F(WorkItemTest, TheRegistryIsAsBefore) {
   list.AddWorkItem(WorkItem::CreateSetRegValue(kRoot, "A", "old", uint32_t{258}));
   list.AddWorkItem(WorkItem::CreateSetRegValue(kRoot, "A", "old", "not this", false));
   list.AddWorkItem(WorkItem::CreateDeleteRegValue(kRoot, "A\\B\\C", ""));
-  list.AddWorkItem(WorkItem::CreateDeleteRegKey(kRoot, "A\\B"));
   EXPECT_TRUE(list.Do());
-  EXPECT_EQ(show("A"), std::string("old:4:\2\1\0\0 X ", 13));
+  EXPECT_EQ(show("A"), std::string("old:4:\2\1\0\0 B X ", 15));
   list.Rollback();
   EXPECT_EQ(show("A") + show("A\\B\\C"), before);
 }

@@ -101,19 +101,9 @@ TEST(FileUtilTest, NamesFromOutsideAreSafe) {
 }
 
 TEST(FileUtilTest, TellsWhatWouldRun) {
-  test::TemporaryFolder folder;
-  test::WriteText(folder / "tool", "#!/bin/sh\n");
-  chmod((folder / "tool").c_str(), 0755);
-  struct Case {
-    std::string path;
-    bool executable, dangerous;
-  } cases[] = {{"a.EXE", true, true},         {"a.JS", false, true},        {"a.bat", true, true},
-               {"a.desktop", false, true},    {"a.exe. ", true, true},      {"a.pdf", false, false},
-               {folder / "tool", true, true}, {folder.path(), false, false}};
-  for (const auto& [path, executable, dangerous] : cases) {
-    EXPECT_EQ(IsExecutableFile(path), executable) << path;
-    EXPECT_EQ(IsDangerousFile(path), dangerous) << path;
-  }
+  const std::pair<const char*, bool> cases[] = {{"a.EXE", true},     {"a.JS", true},    {"a.bat", true},
+                                                {"a.desktop", true}, {"a.exe. ", true}, {"a.pdf", false}};
+  for (const auto& [name, dangerous] : cases) EXPECT_EQ(HasDangerousName(name), dangerous) << name;
 }
 
 TEST(ShellOpenFileTest, OpensDocumentsAndShowsTheFolderOfWhatWouldRun) {
@@ -159,18 +149,6 @@ TEST(FileUtilTest, FindsAFreeNameAndTheMarkOfAText) {
   EXPECT_EQ(second, folder / letters.substr(0, 82 * 3) + " (1).txt");
   test::WriteText(second, "second");
   EXPECT_EQ(test::ReadText(second), "second");
-  const std::pair<std::string, ByteOrderMark> marks[] = {{"\xEF\xBB\xBFx", ByteOrderMark::kUtf8},
-                                                         {"\xEF\xBB"
-                                                          "A",
-                                                          ByteOrderMark::kNone},
-                                                         {"\xFE\xFF", ByteOrderMark::kUtf16BigEndian},
-                                                         {"\xFF", ByteOrderMark::kNone}};
-  for (const auto& [text, mark] : marks) {
-    test::WriteText(folder / "text", text);
-    platform::File file;
-    ASSERT_TRUE(file.Open(folder / "text", platform::File::kRead));
-    EXPECT_EQ(DetectByteOrderMark(file), mark);
-  }
 }
 
 TEST(BufferedFileWriterTest, CollectsAndReportsWhatWasNotWritten) {
@@ -232,8 +210,6 @@ TEST(VersionTest, NumbersAndUserAgent) {
   }
   SetAppVersionGetter([] { return "5.6.7.8"; });
   EXPECT_EQ(GetAppShortVersion(), "5.6.7");
-  EXPECT_EQ(StripProductToken("Mozilla/5.0 Chrome/49.0.2623.110 QuorvanePC/5.6.7.8 Safari"),
-            "Mozilla/5.0 Chrome/49.0.2623.110 Safari");
   EXPECT_TRUE(std::regex_match(MakeClientId(), std::regex("[0-9A-F]{32}")));
   EXPECT_TRUE(std::regex_match(CurrentModuleVersionGetter(), std::regex(R"(\d+\.\d+\.\d+\.\d+)")));
 }

@@ -38,7 +38,6 @@ TEST(AddressTextTest, SplitsValidAddressesOnly) {
   for (const auto& [address, parts] : cases) {
     std::string user, domain;
     EXPECT_EQ(SplitMailAddress(address, &user, &domain) ? user + "|" + domain : "", parts) << address;
-    EXPECT_EQ(RegexMatches(address, GetMailAddressPattern()), !parts.empty()) << address;
   }
   EXPECT_TRUE(GenerateMessageId("li@example.com").ends_with("@example.com"));
   EXPECT_TRUE(GenerateMessageId("nobody").ends_with("@quorvane"));
@@ -130,11 +129,7 @@ TEST(CollationTest, CountsWordsAsAReaderDoes) {
   for (const auto& [words, count] : cases) EXPECT_EQ(CountWords(text, words), count) << words;
 }
 
-TEST(RegexTest, WholeTextsAndCounts) {
-  EXPECT_FALSE(RegexMatches("abc", "a"));
-  EXPECT_FALSE(RegexMatches("a", "(a"));
-  EXPECT_TRUE(RegexFindAtLeast("a a a", "a", 3));
-  EXPECT_FALSE(RegexFindAtLeast("a a a", "a", 4));
+TEST(TextTest, WordsAndEncodingsOfMenus) {
   EXPECT_TRUE(TextHasEnoughWords("I am ok", 2));
   EXPECT_FALSE(TextHasEnoughWords("I am ok", 3));
   EXPECT_EQ(GetEncodingMenu().size(), 36u);
@@ -172,16 +167,10 @@ TEST(CsvReaderTest, ReadsWhatOtherProgramsWrite) {
 }
 
 TEST(XmlTest, ReadsAnswers) {
-  const auto root = xml::ParseDocument("<a><result><value> 12 </value><on>1</on><b>x<c/>y</b></result></a>");
+  const auto root = xml::ParseDocument("<a><result><b>x<c/>y</b></result></a>");
   ASSERT_TRUE(root);
-  int32_t number = 0;
-  bool on = false;
-  EXPECT_TRUE(ReadElementInt(xml::FindElement(*root, "result/ value"), &number) && number == 12);
-  EXPECT_TRUE(ReadElementBool(xml::FindElement(*root, "result/on"), &on) && on);
-  EXPECT_EQ(xml::GetElementText(xml::FindElement(*root, "result/b")), "x");
+  EXPECT_EQ(xml::GetElementText(xml::FindElement(*root, "result/ b")), "x");
   EXPECT_EQ(xml::FindElement(*root, "result/none"), nullptr);
-  EXPECT_FALSE(ReadElementInt(xml::FindElement(*root, "result/b"), &number));
-  EXPECT_FALSE(ReadElementInt(nullptr, &number));
   EXPECT_FALSE(xml::ParseDocument("<a><b></a>"));
   EXPECT_FALSE(xml::ParseDocument(""));
   std::string deep;

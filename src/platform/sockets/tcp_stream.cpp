@@ -133,10 +133,6 @@ void TcpStream::StartReading(std::function<void(std::string_view data, const std
   TaskRunner::Current()->Post([connection = connection_, code] { connection->Receive({}, code); });
 }
 
-void TcpStream::StopReading() {
-  if (connection_) uv_read_stop(connection_->stream());
-}
-
 void TcpStream::Write(std::string data, Done done) {
   if (!connection_) return;
   auto* writing = new Connection::Writing{{}, std::move(data), done};

@@ -20,7 +20,6 @@ class TcpStream {
   void Connect(const std::string& address, uint16_t port, Done done);  // address: of an IP, not a name
   // "" at the end of the stream or with an error. The text lives during the call.
   void StartReading(std::function<void(std::string_view data, const std::string& error)> received);
-  void StopReading();
   void Write(std::string data, Done done);  // without a connection nothing is called
   void Close();                             // then it may connect anew
 

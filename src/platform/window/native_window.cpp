@@ -116,22 +116,6 @@ NativeWindow* NativeWindow::Of(const QWidget* widget) {
   return nullptr;
 }
 
-WindowId NativeWindow::IdOf(const QWindow* window) {
-  for (const auto& [id, own] : windows) {
-    if (window && own->windowHandle() == window) return id;
-  }
-  return 0;
-}
-
-WindowId NativeWindow::NewestAt(Point screen) {
-  for (auto it = windows.rbegin(); it != windows.rend(); ++it) {
-    const NativeWindow* window = it->second;
-    const bool takes_pointer = !(window->windowFlags() & Qt::WindowTransparentForInput);
-    if (takes_pointer && window->isVisible() && window->screen_rect().Contains(screen)) return it->first;
-  }
-  return 0;
-}
-
 bool NativeWindow::IsTool(uint32_t native) {
   return std::ranges::any_of(windows, [&](const auto& entry) {
     return entry.second->kind_ != WindowOptions::kMain && entry.second->winId() == native;
@@ -167,7 +151,6 @@ void NativeWindow::Destroy() {
   if (!client_) return;
   if (!std::exchange(ending_, true)) {
     PassActivationOn();
-    if (QWidget::mouseGrabber() == this) releaseMouse();
     hide();
   }
   // Others were called meanwhile. One of them may have deleted the client, which then came through here by itself.

@@ -19,8 +19,6 @@ class NativeWindow final : public QWidget {
   static NativeWindow* Get(WindowId id);  // null
   static std::vector<WindowId> GetAll();
   static NativeWindow* Of(const QWidget* widget);  // the window itself, not what lies in it; null
-  static WindowId IdOf(const QWindow* window);     // 0
-  static WindowId NewestAt(Point screen);          // for displays that keep no order
   static bool IsTool(uint32_t native);             // the display's number
   static void WatchApplication();                  // once: focus and scale
   static void DeleteDestroyed();
@@ -39,9 +37,7 @@ class NativeWindow final : public QWidget {
   void LimitSize(Size least, Size most);
   void RoundCorners(Size ellipse);
   void Spoil(const Rect& rect);  // to be painted anew
-  void Capture();
-  static void ReleaseCapture();
-  void EndHeldButton();  // somebody else gets the release: the client hears OnCaptureLost
+  void EndHeldButton();          // somebody else gets the release: the client hears OnCaptureLost
   void ShowCursor(Cursor cursor);
   void PlaceCaret(const Rect& rect);
 

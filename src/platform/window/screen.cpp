@@ -45,21 +45,9 @@ Monitor GetMonitorAt(const Rect& rect) {
   });
 }
 
-bool IsOnMonitor(const Rect& rect) {
-  return std::ranges::any_of(GetMonitors(),
-                             [&](const Monitor& monitor) { return !Intersect(monitor.rect, rect).empty(); });
-}
-
 Point GetCursorPosition() {
   if (const auto pointer = x11::GetPointer()) return pointer->position;
   return NativeWindow::last_input().pointer;
-}
-
-Modifiers GetModifiers() {
-  const auto pointer = x11::GetPointer();
-  if (!pointer) return ToModifiers(QGuiApplication::keyboardModifiers());
-  return {(pointer->mask & XCB_MOD_MASK_CONTROL) != 0, (pointer->mask & XCB_MOD_MASK_SHIFT) != 0,
-          (pointer->mask & XCB_MOD_MASK_1) != 0};
 }
 
 bool IsHeld(Button button) {
@@ -81,10 +69,6 @@ bool IsCapsLockOn() {
   return pointer && pointer->mask & XCB_MOD_MASK_LOCK;
 }
 
-int GetDoubleClickMs() {
-  return QApplication::doubleClickInterval();
-}
-
 int64_t GetIdleMs() {
   if (xcb_connection_t* connection = x11::GetConnection()) {
     const xcb_query_extension_reply_t* extension = xcb_get_extension_data(connection, &xcb_screensaver_id);
@@ -95,14 +79,6 @@ int64_t GetIdleMs() {
     }
   }
   return TicksMs() - NativeWindow::last_input().ticks;
-}
-
-WindowId GetWindowAt(Point screen) {
-  if (x11::GetConnection()) {
-    const QWindow* top = QGuiApplication::topLevelAt({screen.x, screen.y});
-    return NativeWindow::IdOf(top);
-  }
-  return NativeWindow::NewestAt(screen);
 }
 
 bool HasTouchScreen() {

@@ -13,15 +13,11 @@ struct Monitor {
 };
 std::vector<Monitor> GetMonitors();      // the primary one first
 Monitor GetMonitorAt(const Rect& rect);  // the nearest
-bool IsOnMonitor(const Rect& rect);      // some of it
 
 Point GetCursorPosition();
-Modifiers GetModifiers();
 bool IsHeld(Button button);
 bool IsCapsLockOn();
-int GetDoubleClickMs();
-int64_t GetIdleMs();                 // since the last input of the user, to any program
-WindowId GetWindowAt(Point screen);  // one of ours; 0: none, or another program's is above
+int64_t GetIdleMs();  // since the last input of the user, to any program
 
 bool HasTouchScreen();
 bool HasCompositor();          // without one translucent windows have black edges

@@ -100,6 +100,14 @@ void DoubleClick(WindowId id, Point position) {
   SendMouse(id, position, QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton);
 }
 
+void Hold(WindowId id, Point position, const std::function<void()>& meanwhile) {
+  Move(id, position);
+  event_time += 10000;  // no double click with the one before
+  SendMouse(id, position, QEvent::MouseButtonPress, Qt::LeftButton, Qt::LeftButton);
+  meanwhile();
+  SendMouse(id, position, QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton);
+}
+
 void Drag(WindowId id, Point from, Point to) {
   constexpr int kSteps = 4;
   Move(id, from);

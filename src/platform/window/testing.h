@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "platform/window/events.h"
@@ -12,6 +13,7 @@ void Settle();  // only waits for that
 void Move(WindowId id, Point position);
 void Click(WindowId id, Point position, Button button = Button::kLeft, Modifiers modifiers = {});
 void DoubleClick(WindowId id, Point position);
+void Hold(WindowId id, Point position, const std::function<void()>& meanwhile);  // a pressed button, then released
 void Drag(WindowId id, Point from, Point to);
 void Pan(WindowId id, Point from, Point to);                         // with a finger
 void DragOver(WindowId id, Point position, const DataObject& data);  // in and out again

@@ -155,14 +155,6 @@ void SetAlpha(WindowId id, int alpha) {
   if (NativeWindow* window = NativeWindow::Get(id)) window->setWindowOpacity(alpha / 255.0);
 }
 
-void SetCapture(WindowId id) {
-  if (NativeWindow* window = NativeWindow::Get(id)) window->Capture();
-}
-
-void ReleaseCapture() {
-  NativeWindow::ReleaseCapture();
-}
-
 void SetCursor(WindowId id, Cursor cursor) {
   if (NativeWindow* window = NativeWindow::Get(id)) window->ShowCursor(cursor);
 }

@@ -22,9 +22,9 @@ class WindowClient {
   virtual bool OnText(const TextEvent& event) { return false; }
   virtual bool OnComposition(const CompositionEvent& event) { return false; }
   virtual TextAround GetTextAround() { return {}; }  // the caret, in what has the focus
-  virtual void OnCaptureLost() {}          // the release of a held button will not come, or another window captures
-  virtual void OnActivate(bool active) {}  // the window or something in it has the input
-  virtual void OnFocus(bool focused) {}    // the window itself: a web view in it takes the focus away
+  virtual void OnCaptureLost() {}                    // the release of a held button will not come
+  virtual void OnActivate(bool active) {}            // the window or something in it has the input
+  virtual void OnFocus(bool focused) {}              // the window itself: a web view in it takes the focus away
   virtual void OnShow(bool shown) {}
   virtual void OnMove(Point screen) {}
   virtual void OnSize(Size size, WindowState state) {}
@@ -87,8 +87,6 @@ void SetRoundCorners(WindowId id, Size ellipse);  // of a window that is not tra
 void Invalidate(WindowId id, const Rect& rect);  // many of them, one OnPaint
 void SetAlpha(WindowId id, int alpha);           // 0 to 255, of the whole window
 
-void SetCapture(WindowId id);  // all pointer events go there; a held button does so by itself
-void ReleaseCapture();
 enum class Cursor { kArrow, kHand, kText, kCross, kNo, kSizeAll, kSizeWE, kSizeNS, kSizeNWSE, kSizeNESW };
 void SetCursor(WindowId id, Cursor cursor);
 void SetInputMethod(WindowId id, bool on);         // only while a text is written; it begins off

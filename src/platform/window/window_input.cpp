@@ -166,7 +166,7 @@ bool NativeWindow::event(QEvent* event) {
 
 // What a view in the window leaves over comes to us once more; it is not for us.
 bool NativeWindow::IsForChild(const QPoint& position) const {
-  return !pressed_ && QWidget::mouseGrabber() != this && childAt(position);
+  return !pressed_ && childAt(position);
 }
 
 HitArea NativeWindow::AskArea(const QPoint& position) {
@@ -211,7 +211,7 @@ void NativeWindow::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void NativeWindow::mouseReleaseEvent(QMouseEvent* event) {
-  if (!pressed_ && QWidget::mouseGrabber() != this) return;
+  if (!pressed_) return;
   if (event->buttons() == Qt::NoButton) pressed_ = false;
   if (event->button() == Qt::LeftButton && std::exchange(frame_, HitArea::kClient) != HitArea::kClient &&
       std::exchange(frame_moving_, false)) {
@@ -224,8 +224,7 @@ void NativeWindow::mouseMoveEvent(QMouseEvent* event) {
   if (frame_ != HitArea::kClient) return MoveFrame(*event);
   if (IsForChild(event->pos())) return;
   pointer_in_ = true;
-  const bool held = pressed_ || QWidget::mouseGrabber() == this;
-  const HitArea area = held ? HitArea::kClient : AskArea(event->pos());
+  const HitArea area = pressed_ ? HitArea::kClient : AskArea(event->pos());
   UpdateCursor(area);
   SendPointer(PointerEvent::kMove, *event, area);
 }
@@ -274,23 +273,10 @@ void NativeWindow::wheelEvent(QWheelEvent* event) {
   Tell([&](WindowClient& client) { return client.OnWheel(sent); });
 }
 
-void NativeWindow::Capture() {
-  NativeWindow* other = Of(QWidget::mouseGrabber());
-  if (other == this || !isVisible()) return;
-  if (other) other->EndHeldButton();
-  if (client_) grabMouse();
-}
-
-void NativeWindow::ReleaseCapture() {
-  if (QWidget* grabber = QWidget::mouseGrabber()) grabber->releaseMouse();
-}
-
 void NativeWindow::EndHeldButton() {
   frame_ = HitArea::kClient;
   frame_moving_ = false;
-  const bool captured = QWidget::mouseGrabber() == this;
-  if (captured) releaseMouse();
-  if (std::exchange(pressed_, false) || captured) Tell([](WindowClient& client) { client.OnCaptureLost(); });
+  if (std::exchange(pressed_, false)) Tell([](WindowClient& client) { client.OnCaptureLost(); });
 }
 
 void NativeWindow::ShowCursor(Cursor cursor) {

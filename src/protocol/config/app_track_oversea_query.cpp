@@ -63,7 +63,3 @@ void AppTrackOverSeaQuery::Start(Callback callback) {
       "/apptrack/overseas/getConf.do?appid=" + shared::GetPlatformCode() + "&appver=" + shared::GetAppShortVersion(),
       std::bind_front(Deliver, std::move(callback)));
 }
-
-void AppTrackOverSeaQuery::GetLastOverSea(Callback callback) {
-  query_.GetLast(std::bind_front(Deliver, std::move(callback)));
-}

@@ -20,7 +20,6 @@ class AppTrackOverSeaQuery {
   explicit AppTrackOverSeaQuery(int64_t timeout_ms = protocol::ServiceRequest::kTimeoutMs);
 
   void Start(Callback callback);
-  void GetLastOverSea(Callback callback);
 
  private:
   protocol::SwitchQuery query_;

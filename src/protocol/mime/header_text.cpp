@@ -291,11 +291,3 @@ std::string FormatMessageIds(const std::vector<std::string>& ids) {
 }
 
 }  // namespace mime
-
-namespace mail {
-
-std::string ConvertToUtf8(std::string_view bytes) {
-  return shared::ConvertCharsetToUtf8(bytes);
-}
-
-}  // namespace mail

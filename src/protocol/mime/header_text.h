@@ -44,7 +44,3 @@ int64_t ParseDate(std::string_view raw);  // ms; 0 when there is none
 std::string FormatDate(int64_t ms);       // local zone: Tue, 1 Jul 2025 09:05:00 +0800
 
 }  // namespace mime
-
-namespace mail {
-std::string ConvertToUtf8(std::string_view bytes);  // charset detected; bytes that do not fit become U+FFFD
-}

@@ -51,8 +51,6 @@ class Core {
   void ListAllFolders(int64_t account, Callback<std::vector<FolderEntry>> callback);
   void CreateFolder(int64_t account, const std::string& parent, const std::string& name,
                     Callback<std::string> callback);  // its id
-  void CreateFolderBatch(int64_t account, const std::vector<std::string>& names,
-                         Callback<std::map<std::string, int32_t>> callback);  // name → id
   void UpdateFolder(int64_t account, const FolderChange& change, ErrorCallback callback);
   void DeleteFolder(int64_t account, const std::string& folder, ErrorCallback callback);
   void EmptyFolder(int64_t account, const std::string& folder, ErrorCallback callback);

@@ -90,14 +90,6 @@ void Core::CreateFolder(int64_t account, const std::string& parent, const std::s
   CallForValue<std::string>(account, "mbox:createUserFolders", *body, Into(ReadCreatedFolder), std::move(callback));
 }
 
-void Core::CreateFolderBatch(int64_t account, const std::vector<std::string>& names,
-                             Callback<std::map<std::string, int32_t>> callback) {
-  CallForValue<std::map<std::string, int32_t>>(
-      account, "mbox:createUserFolders", CreateFoldersBody(names),
-      [names](const std::string& json, auto* result) { return ReadCreatedFolders(json, names, &result->value); },
-      std::move(callback));
-}
-
 void Core::UpdateFolder(int64_t account, const FolderChange& change, ErrorCallback callback) {
   CallWithFolder(account, "mbox:updateFolders", UpdateFolderBody(change), std::move(callback));
 }

@@ -52,12 +52,6 @@ std::optional<std::string> CreateFolderBody(const std::string& parent, const std
   return item ? std::optional(WriteItems({*item})) : std::nullopt;
 }
 
-std::string CreateFoldersBody(const std::vector<std::string>& names) {
-  Json::Array items;
-  for (const std::string& name : names) items.push_back(Json::Object{{"name", name}});
-  return WriteItems(std::move(items));
-}
-
 std::optional<std::string> UpdateFolderBody(const FolderChange& change) {
   const auto item = change.id.empty() ? std::nullopt : MakeItem(change);
   return item ? std::optional(WriteItems({*item})) : std::nullopt;
@@ -94,16 +88,6 @@ bool ReadCreatedFolder(const std::string& json, std::string* id) {
   int32_t number = 0;
   if (list.items().size() != 1 || !list.items()[0].Read(&number) || number <= 0) return false;
   *id = std::to_string(number);
-  return true;
-}
-
-bool ReadCreatedFolders(const std::string& json, const std::vector<std::string>& names,
-                        std::map<std::string, int32_t>* ids) {
-  const Json list = shared::JsonRead(json);
-  if (!list.IsArray() || list.items().size() != names.size()) return false;
-  for (size_t i = 0; i < names.size(); ++i) {
-    if (int32_t id = 0; list.items()[i].Read(&id)) ids->emplace(names[i], id);
-  }
   return true;
 }
 

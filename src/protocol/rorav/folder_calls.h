@@ -24,15 +24,12 @@ struct FolderChange {
 
 // Folder ids are numbers; none: one of them is not.
 std::optional<std::string> CreateFolderBody(const std::string& parent, const std::string& name);
-std::string CreateFoldersBody(const std::vector<std::string>& names);
 std::optional<std::string> UpdateFolderBody(const FolderChange& change);
 std::optional<std::string> DeleteFolderBody(const std::string& folder);
 std::optional<std::string> EmptyFolderBody(const std::string& folder);  // what lies in it is gone for ever
 
 bool ReadFolders(const std::string& json, std::vector<FolderEntry>* folders);
 bool ReadCreatedFolder(const std::string& json, std::string* id);
-bool ReadCreatedFolders(const std::string& json, const std::vector<std::string>& names,
-                        std::map<std::string, int32_t>* ids);
 
 // What becomes of messages; only what is set.
 struct MessageChange {

@@ -169,10 +169,6 @@ bool AccountConfigProvider::SetPOPServerConfig(const Ptr<entity::POPServerConfig
   return SetJsonRecord("POPServerConfig", config.get());
 }
 
-bool AccountConfigProvider::GetSMTPServerConfig(Ptr<entity::SMTPServerConfig>* config) {
-  return GetJsonRecord("SMTPServerConfig", config);
-}
-
 bool AccountConfigProvider::SetSMTPServerConfig(const Ptr<entity::SMTPServerConfig>& config) {
   return SetJsonRecord("SMTPServerConfig", config.get());
 }
@@ -183,10 +179,6 @@ bool AccountConfigProvider::GetActiveSyncServerConfig(Ptr<entity::ActiveSyncServ
 
 bool AccountConfigProvider::SetActiveSyncServerConfig(const Ptr<entity::ActiveSyncServerConfig>& config) {
   return SetJsonRecord("ActiveSyncServerConfig", config.get());
-}
-
-bool AccountConfigProvider::GetRoravServerConfig(Ptr<entity::RoravServerConfig>* config) {
-  return GetJsonRecord("RoravServerConfig", config);
 }
 
 bool AccountConfigProvider::SetRoravServerConfig(const Ptr<entity::RoravServerConfig>& config) {
@@ -209,16 +201,8 @@ bool AccountConfigProvider::SetContactConfig(const Ptr<entity::ContactConfig>& c
   return SetPlainJsonRecord("ContactConfig", config.get());
 }
 
-bool AccountConfigProvider::GetEPContactConfig(Ptr<entity::ContactConfig>* config) {
-  return GetPlainJsonRecord("EPContactConfig", config);
-}
-
 bool AccountConfigProvider::SetEPContactConfig(const Ptr<entity::ContactConfig>& config) {
   return SetPlainJsonRecord("EPContactConfig", config.get());
-}
-
-bool AccountConfigProvider::GetCalendarConfig(Ptr<entity::CalendarConfig>* config) {
-  return GetPlainJsonRecord("CalendarConfig", config);
 }
 
 bool AccountConfigProvider::SetCalendarConfig(const Ptr<entity::CalendarConfig>& config) {

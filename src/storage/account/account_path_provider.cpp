@@ -111,18 +111,9 @@ std::string AccountPathProvider::GetViewDir(int64_t account_id) const {
   return JoinIfAny(JoinIfAny(shared::GetPath(shared::paths::DIR_ROOT), "view"), std::to_string(account_id));
 }
 
-std::string AccountPathProvider::GetEditDir(int64_t account_id) const {
-  return JoinIfAny(GetViewDir(account_id), "edit");
-}
-
 std::string MakeAttachmentFilePath(int64_t account_id, int64_t attachment_id, const std::string& name) {
   const std::string folder = AccountPathProvider::GetInstance()->GetViewDir(account_id);
   return JoinIfAny(JoinIfAny(folder, MakeViewName(attachment_id)), shared::SanitizeFileName(name));
-}
-
-std::string MakeMailPartViewPath(int64_t account_id, int64_t id, int first, int second) {
-  const std::string folder = AccountPathProvider::GetInstance()->GetViewDir(account_id);
-  return JoinIfAny(JoinIfAny(folder, MakeViewName(id)), std::to_string(first) + "_" + std::to_string(second) + ".qx_");
 }
 
 }  // namespace storage

@@ -30,7 +30,6 @@ class AccountPathProvider {
 
   // Copies that are shown or edited; they do not lie in the account's folder.
   std::string GetViewDir(int64_t account_id) const;
-  std::string GetEditDir(int64_t account_id) const;
 
  private:
   std::string ChooseDataPath(int64_t bytes, bool check_space);
@@ -41,6 +40,5 @@ class AccountPathProvider {
 };
 
 std::string MakeAttachmentFilePath(int64_t account_id, int64_t attachment_id, const std::string& name);
-std::string MakeMailPartViewPath(int64_t account_id, int64_t id, int first, int second);
 
 }  // namespace storage

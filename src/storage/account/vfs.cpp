@@ -4,8 +4,6 @@
 #include "platform/files/files.h"
 #include "platform/files/flush.h"
 #include "platform/files/path.h"
-#include "shared/file_util.h"
-#include "shared/thread_manager.h"
 
 namespace storage {
 namespace {
@@ -14,24 +12,6 @@ std::string MakeVfsRelativePath(int64_t key) {
   char text[32];
   snprintf(text, sizeof text, "%02X/%lld", static_cast<unsigned>(key & 0xFF), static_cast<long long>(key));
   return text;
-}
-
-using Copy = std::pair<std::string, std::string>;  // from a path, under a name
-
-bool CopyFiles(const std::vector<Copy>& copies, const std::string& folder) {
-  if (!platform::CreateFolder(folder)) return false;
-  for (const auto& [path, name] : copies) {
-    if (platform::PathExists(path)) continue;
-    LOG(ERROR) << "File not exits, file is " << path;
-    return false;
-  }
-  for (const auto& [path, name] : copies) {
-    const std::string target = shared::MakeUniqueFilePath(platform::JoinPath(folder, shared::SanitizeFileName(name)));
-    if (platform::CopyPath(path, target)) continue;
-    LOG(ERROR) << "Copy from `" << path << "` to `" << target << "` failed.";
-    return false;
-  }
-  return true;
 }
 
 }  // namespace
@@ -94,16 +74,6 @@ bool Vfs::Delete(int64_t key) {
 
 bool Vfs::DeleteMessage(int64_t mail) {
   return platform::DeletePath(MessagePathOf(mail), false);
-}
-
-void Vfs::CopyAsync(const std::vector<Item>& items, const std::string& folder, std::function<void(bool)> callback,
-                    std::shared_ptr<platform::TaskRunner> runner) const {
-  std::vector<Copy> copies;
-  for (const Item& item : items) copies.emplace_back(PathOf(item.key), item.name);
-  const bool posted = shared::PostTaskToFile([copies = std::move(copies), folder, callback, runner] {
-    runner->Post([callback, copied = CopyFiles(copies, folder)] { callback(copied); });
-  });
-  if (!posted) runner->Post([callback] { callback(false); });
 }
 
 }  // namespace storage

@@ -31,13 +31,6 @@ class Vfs {
   // Waits until all that was put here is on the disk: before their rows are committed, or a cut of power would leave
   // rows without files.
   bool Flush();
-  // Copies files out, on QX_FILE; nothing is overwritten. The answer, on `runner`, is false also when some were copied.
-  struct Item {
-    int64_t key = 0;
-    std::string name;  // as a mail gave it
-  };
-  void CopyAsync(const std::vector<Item>& items, const std::string& folder, std::function<void(bool)> callback,
-                 std::shared_ptr<platform::TaskRunner> runner) const;
 
  private:
   bool MoveHere(const std::string& source, const std::string& path);

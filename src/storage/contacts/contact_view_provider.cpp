@@ -19,14 +19,6 @@ bool ContactViewProvider::GetAll(std::vector<entity::ContactView>* views) {
   return table_->ReadRecords("ORDER BY CID ASC", views);
 }
 
-bool ContactViewProvider::GetAllByEmail(std::map<std::string, std::vector<entity::ContactView>>* views) {
-  views->clear();
-  std::vector<entity::ContactView> all;
-  if (!GetAll(&all)) return false;
-  for (entity::ContactView& view : all) (*views)[view.email].push_back(std::move(view));
-  return true;
-}
-
 bool ContactViewProvider::GetByEmails(const std::set<std::string>& emails, std::vector<entity::ContactView>* views) {
   views->clear();
   constexpr size_t kAtOnce = 500;

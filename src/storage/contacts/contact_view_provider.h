@@ -22,7 +22,6 @@ class ContactViewProvider {  // view contact_view
   ~ContactViewProvider();
   bool Initialize();
   bool GetAll(std::vector<entity::ContactView>* views);  // by CID
-  bool GetAllByEmail(std::map<std::string, std::vector<entity::ContactView>>* views);
   // Letter case does not count here.
   bool GetByEmails(const std::set<std::string>& emails, std::vector<entity::ContactView>* views);
   bool MatchEmail(const std::string& prefix, std::vector<entity::ContactView>* views);

@@ -108,12 +108,6 @@ bool AccountStorage::RenameMailbox(const std::string& old_id, const entity::Mail
   });
 }
 
-bool AccountStorage::DeleteMailboxMovingMails(const std::string& mailbox, const std::string& target) {
-  return ExecuteInTransaction([&] {
-    return mailbox_provider_->DeleteMailbox(mailbox) && mailmeta_provider_->MoveMailboxMails(mailbox, target);
-  });
-}
-
 bool AccountStorage::DeleteLocalMailbox(const std::string& mailbox) {
   return ExecuteInTransaction(
       [&] { return mailmeta_provider_->RecycleMailboxMails(mailbox) && mailbox_provider_->DeleteMailbox(mailbox); });

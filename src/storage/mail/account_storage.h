@@ -66,7 +66,6 @@ class AccountStorage final : public SingleThreadStorage {
   using RenamedMailboxes = std::vector<std::pair<std::string, entity::Mailbox>>;
   bool RenameMailbox(const std::string& old_id, const entity::Mailbox& new_mailbox, char delimiter,
                      RenamedMailboxes* renamed);
-  bool DeleteMailboxMovingMails(const std::string& mailbox, const std::string& target);
   bool DeleteLocalMailbox(const std::string& mailbox);  // its mails go into the local recycle bin
   bool RecycleMailboxMails(const std::string& mailbox);
   bool RecycleMails(const std::vector<int64_t>& mail_ids);

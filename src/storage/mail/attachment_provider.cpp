@@ -102,10 +102,6 @@ bool AttachmentProvider::UpdateAttachment(const entity::MailAttachment& attachme
          statement->BindInt64(static_cast<int>(columns.size()) - 1, attachment.LocalId) && statement->Run();
 }
 
-bool AttachmentProvider::DeleteByMailId(int64_t mail_id) {
-  return RunWith(table_->PrepareDelete("WHERE MailId=?").get(), mail_id);
-}
-
 bool AttachmentProvider::DeleteOthers(int64_t mail_id, const std::set<int64_t>& kept, std::vector<int64_t>* deleted) {
   deleted->clear();
   const StatementPtr select = table_->PrepareSelect({"LocalId"}, "WHERE MailId=?");

@@ -29,7 +29,6 @@ class AttachmentProvider {
   bool InsertAttachments(const std::vector<entity::MailAttachmentPtr>& attachments);
   bool InsertHugeAttachments(const std::vector<entity::MailAttachmentPtr>& attachments);
   bool UpdateAttachment(const entity::MailAttachment& attachment);  // all columns by LocalId
-  bool DeleteByMailId(int64_t mail_id);
   // Of the mail, but for these rows. Tells whose files have to go.
   bool DeleteOthers(int64_t mail_id, const std::set<int64_t>& kept, std::vector<int64_t>* deleted);
   bool KeepMailsWithMissingInline(std::set<int64_t>* mail_ids);  // inline attachments without a local file

@@ -50,16 +50,4 @@ std::shared_ptr<entity::Mail> LoadMailWithoutContent(int64_t account_id, int64_t
   return LoadMailById(GetAccountStorage(account_id), mail_id, Bodies::kNone);
 }
 
-std::shared_ptr<entity::Mail> LoadMailByRemoteId(int64_t account_id, const std::string& mailbox,
-                                                 const std::string& remote_id) {
-  AccountStorage* storage = GetAccountStorage(account_id);
-  entity::MailMetas metas;
-  if (!storage ||
-      !storage->mailmeta_provider()->GetMailMetasByRemoteIds(mailbox, {remote_id}, RowScope::kLive, &metas) ||
-      metas.empty()) {
-    return nullptr;
-  }
-  return LoadMail(storage, metas.front(), Bodies::kPlain);
-}
-
 }  // namespace storage

@@ -15,7 +15,5 @@ std::shared_ptr<entity::Mail> LoadFullMail(int64_t account_id, int64_t mail_id);
 std::shared_ptr<entity::Mail> LoadFullMail(AccountStorage* storage, int64_t mail_id);
 std::shared_ptr<entity::Mail> LoadCompressedMail(AccountStorage* storage, int64_t mail_id);  // its bodies are as stored
 std::shared_ptr<entity::Mail> LoadMailWithoutContent(int64_t account_id, int64_t mail_id);
-std::shared_ptr<entity::Mail> LoadMailByRemoteId(int64_t account_id, const std::string& mailbox,
-                                                 const std::string& remote_id);
 
 }  // namespace storage

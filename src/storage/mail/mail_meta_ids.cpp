@@ -99,14 +99,6 @@ int64_t MailMetaProvider::CountMails(const std::string& mailbox) {
   return count;
 }
 
-bool MailMetaProvider::GetOrigDateRange(const std::string& mailbox, int64_t* earliest, int64_t* latest) {
-  *earliest = *latest = -1;
-  const StatementPtr statement =
-      table_->PrepareSelect({"IFNULL(MIN(OrigDate),-1)", "IFNULL(MAX(OrigDate),-1)"}, "WHERE Mailbox=? AND Deleted=0");
-  return statement && statement->BindText(0, mailbox) &&
-         ReadRows(statement.get(), [&](const Statement& row) { ReadColumns(row, 0, earliest, latest); });
-}
-
 bool MailMetaProvider::ReadSizeMetas(Statement* statement, std::vector<entity::MailSizeMetaPtr>* metas) const {
   metas->clear();
   const bool read = ReadRows(statement, [&](const Statement& row) {

@@ -148,13 +148,6 @@ bool MailMetaProvider::GetStarredMails(const std::set<std::string>& excluded_mai
          ReadPage(statement.get(), limit, excluded_mailboxes, metas);
 }
 
-bool MailMetaProvider::GetUnreadMails(const std::string& mailbox, entity::MailMetas* metas) {
-  const StatementPtr statement =
-      table_->PrepareSelectRecords("WHERE Deleted=0 AND Mailbox=? AND Unread=1" + std::string(kNewestFirst));
-  metas->clear();
-  return statement && statement->BindText(0, mailbox) && ReadMails(statement.get(), metas);
-}
-
 bool MailMetaProvider::GetMailMetasByRemoteIds(const std::string& mailbox, const std::vector<std::string>& remote_ids,
                                                RowScope scope, entity::MailMetas* metas) {
   metas->clear();

@@ -52,7 +52,6 @@ class MailMetaProvider {
   bool GetMailsOfMailbox(const std::string& mailbox, int64_t before, int limit, int filter, entity::MailMetas* metas);
   bool GetStarredMails(const std::set<std::string>& excluded_mailboxes, int64_t before, int limit, int filter,
                        entity::MailMetas* metas);
-  bool GetUnreadMails(const std::string& mailbox, entity::MailMetas* metas);
   bool GetUnreadSizeMetas(const std::string& mailbox, std::vector<entity::MailSizeMetaPtr>* metas);
   // mailbox "": anywhere (webmail).
   bool GetMailMetasByRemoteIds(const std::string& mailbox, const std::vector<std::string>& remote_ids, RowScope scope,
@@ -86,7 +85,6 @@ class MailMetaProvider {
                            std::vector<entity::MailSearchFlags>* flags);  // deleted rows too
   bool GetUnreadCounts(std::map<std::string, int64_t>* counts);           // mailboxes with unread mail only
   int64_t CountMails(const std::string& mailbox);                         // live
-  bool GetOrigDateRange(const std::string& mailbox, int64_t* earliest, int64_t* latest);  // -1: none
   // Bounds in ms, exclusive; oldest first. before 0 or less: false.
   bool GetMailboxMetasInRange(const std::string& mailbox, int64_t after, int64_t before,
                               std::vector<entity::MailSizeMetaPtr>* metas);
@@ -131,22 +129,18 @@ class MailMetaProvider {
   bool UpdateMailMeta(const entity::MailMeta& meta);  // all columns
   // Unread, Starred, Replied, Forwarded, Mailbox, ViduduzeTag, DispositionNotifycationSent.
   bool UpdateMailStatus(const entity::MailMetas& metas);
-  bool UpdateMailStates(const entity::MailMetas& metas);  // RemoteId, Starred, Unread, Mailbox
   bool SetStarred(const std::vector<int64_t>& mail_ids, bool on);
   bool SetUnread(const std::vector<int64_t>& mail_ids, bool on);
   bool SetReplied(int64_t mail_id, bool on);
   bool SetForwarded(int64_t mail_id, bool on);
   bool SetDeleted(int64_t mail_id, bool on);  // hides a draft while it is being sent
-  bool MarkMailboxRead(const std::string& mailbox);
   bool SetRemoteId(int64_t mail_id, const std::string& remote_id);
   bool SetAsBackup(const std::vector<int64_t>& mail_ids);  // RemoteId entity::kOnlyHere, Imported 3
   bool UpdateSummary(int64_t mail_id, const std::string& summary);
   bool UpdateHasAttachments(int64_t mail_id, bool on);
-  bool GetHugeAttachmentChecked(int64_t mail_id, bool* checked);
   bool SetHugeAttachmentChecked(int64_t mail_id, bool checked);
   bool SetPreferredCharset(int64_t mail_id, const std::string& charset);
   bool SetReadReceiptStatus(int64_t mail_id, int state);
-  bool SetReferenceInfo(int64_t mail_id, const entity::RoravMailReferenceInfo& info);
 
   // Moving and deleting.
   // A server with new ids for moved mails (IMAP) tells them later: until then RemoteId is "-1". See server_ids.h.

@@ -95,13 +95,6 @@ bool MailMetaProvider::UpdateMailStatus(const entity::MailMetas& metas) {
   });
 }
 
-bool MailMetaProvider::UpdateMailStates(const entity::MailMetas& metas) {
-  const StatementPtr statement = table_->PrepareUpdateByKey({"RemoteId", "Starred", "Unread", "Mailbox"});
-  return ForEachInSavepoint(connection_, statement.get(), metas, [&](const entity::MailMetaPtr& meta) {
-    return RunWith(statement.get(), meta->RemoteId, meta->Starred, meta->Unread, meta->Mailbox, meta->LocalId);
-  });
-}
-
 bool MailMetaProvider::SetStarred(const std::vector<int64_t>& mail_ids, bool on) {
   return SetColumn("Starred", mail_ids, on);
 }
@@ -134,18 +127,6 @@ bool MailMetaProvider::SetPreferredCharset(int64_t mail_id, const std::string& c
 }
 bool MailMetaProvider::SetReadReceiptStatus(int64_t mail_id, int state) {
   return SetColumn("DispositionNotifycationSent", {mail_id}, state);
-}
-bool MailMetaProvider::SetReferenceInfo(int64_t mail_id, const entity::RoravMailReferenceInfo& info) {
-  return SetColumn("RoravReferenceInfo", {mail_id}, shared::JsonWrite(info));
-}
-
-bool MailMetaProvider::GetHugeAttachmentChecked(int64_t mail_id, bool* checked) {
-  const StatementPtr statement = table_->PrepareSelectByKey({"HugeAttachmentChecked"});
-  return statement && statement->BindInt64(0, mail_id) && ReadFirstValue(statement.get(), checked);
-}
-
-bool MailMetaProvider::MarkMailboxRead(const std::string& mailbox) {
-  return RunWith(table_->PrepareUpdate({"Unread"}, "WHERE Mailbox=? AND Unread=1").get(), false, mailbox);
 }
 
 bool MailMetaProvider::SetImported(const std::vector<int64_t>& mail_ids, int value) {

@@ -5,8 +5,6 @@
 #include "entity/part_kinds.h"
 #include "entity/visible_text.h"
 #include "shared/charset.h"
-#include "shared/html_parser.h"
-#include "shared/html_rewriter.h"
 
 namespace storage {
 namespace {
@@ -36,17 +34,6 @@ bool ConvertContentToText(const std::vector<entity::MailContentPtr>& contents, s
   const auto* part = dynamic_cast<const entity::IMFMailContent*>(texts.front().get());
   *charset = part ? part->Charset : "utf-8";
   if (charset->empty()) *charset = shared::DetectCharset(*texts.front()->OrigBody);
-  return true;
-}
-
-bool ConvertContentToHtml(const std::vector<entity::MailContentPtr>& contents, const std::string& charset,
-                          std::string* html) {
-  html->clear();
-  if (!HasCome(contents)) return false;
-  const std::string text = entity::GetVisibleHtml(contents, charset);
-  const shared::GumboParser parser(text);
-  shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
-  *html = rewriter.styles() + rewriter.html();
   return true;
 }
 

@@ -71,14 +71,6 @@ std::string BuildPath(const entity::Mailbox& mailbox, const MailboxesById& by_id
 
 }  // namespace
 
-bool IsDraftsMailboxName(std::string_view name) {
-  return FindMailboxKeyword(kDraftsNames, name) < std::size(kDraftsNames);
-}
-
-bool IsSentMailboxName(std::string_view name) {
-  return FindMailboxKeyword(kSentNames, name) < std::size(kSentNames);
-}
-
 void AssignSpecialMailboxTypes(entity::Mailboxes* mailboxes) {
   std::set<int32_t> present;
   for (entity::Mailbox& mailbox : *mailboxes) {

@@ -8,12 +8,9 @@
 
 namespace storage {
 
-// By the names that servers and other clients give these folders; the letter case of ASCII does not count.
-bool IsDraftsMailboxName(std::string_view name);
-bool IsSentMailboxName(std::string_view name);
-
-// Finds the inbox, drafts, sent, deleted items and spam of an IMAP account among mailboxes of type 0, by their names,
-// where no mailbox has that type yet. The others become folders of the user, the client's own get theirs.
+// Finds the inbox, drafts, sent, deleted items and spam of an IMAP account among mailboxes of type 0, by the names that
+// servers and other clients give them, where no mailbox has that type yet; the letter case of ASCII does not count. The
+// others become folders of the user, the client's own get theirs.
 void AssignSpecialMailboxTypes(entity::Mailboxes* mailboxes);
 
 // Display paths, names joined by "/", of the mailboxes into which users sort mail.

@@ -147,13 +147,6 @@ void SyncCache::DidWrite(const std::map<ReplayOrder::Place, entity::SyncInfo>& c
   NotifyChange();
 }
 
-void SyncCache::MarkDelete(const entity::SyncInfo& change) {
-  if (!IsValidRemoteId(change.RemoteId)) return;  // would hit the copy that takes its place
-  shared::PostTaskToDb([id = account_id_, change = entity::SyncInfo(change)]() mutable {
-    if (SyncProvider* const provider = GetSyncProvider(id)) provider->Insert(&change);
-  });
-}
-
 std::shared_ptr<const void> SyncCache::Hold(std::set<int64_t> mail_ids) {
   std::erase_if(holds_, [](const auto& hold) { return hold.expired(); });
   const std::function<void()> release = weak_.Bind([this] { NotifyChange(); });
@@ -289,22 +282,6 @@ void SyncCache::GetAll(Changes* changes) {
 bool SyncCache::Contains(uint8_t type, int64_t mail_id) {
   return std::ranges::any_of(std::array{&in_progress_, &written_, &writing_},
                              [&](ReplayOrder* queue) { return queue->Find(type, mail_id) != queue->end(); });
-}
-
-void SyncCache::GetDeletedRemoteIds(const std::string& mailbox, std::set<std::string>* remote_ids) {
-  remote_ids->clear();
-  ForEach([&](const entity::SyncInfo& change) {
-    if (change.Type == entity::kDeleteMail && (mailbox.empty() || change.Mailbox == mailbox)) {
-      remote_ids->insert(change.RemoteId);
-    }
-  });
-}
-
-void SyncCache::GetUnstarredRemoteIds(std::set<std::string>* remote_ids) {
-  remote_ids->clear();
-  ForEach([&](const entity::SyncInfo& change) {
-    if (change.Type == entity::kUnstarMail) remote_ids->insert(change.RemoteId);
-  });
 }
 
 std::vector<std::string> SyncCache::GetLeavingRemoteIds(const std::string& mailbox) {

@@ -29,7 +29,6 @@ class SyncCache {
   void Apply(const SyncRows& stored);  // by the manager only
 
   void AddAll(const Changes& changes);
-  void MarkDelete(const entity::SyncInfo& change);  // queued as it is; the mail stays untouched
 
   // The user can still take back what he did to these mails: what is queued of them stays while the answer lives.
   std::shared_ptr<const void> Hold(std::set<int64_t> mail_ids);
@@ -46,8 +45,6 @@ class SyncCache {
 
   void GetAll(Changes* changes);  // in the order of replay
   bool Contains(uint8_t type, int64_t mail_id);
-  void GetDeletedRemoteIds(const std::string& mailbox, std::set<std::string>* remote_ids);  // mailbox "": all
-  void GetUnstarredRemoteIds(std::set<std::string>* remote_ids);
   std::vector<std::string> GetLeavingRemoteIds(const std::string& mailbox);  // deleted or moved away
   // Of these ids those whose mails are about to leave the mailbox.
   std::set<std::string> FindLeaving(const std::string& mailbox, const std::set<std::string>& remote_ids);

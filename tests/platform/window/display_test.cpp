@@ -262,7 +262,7 @@ TEST_F(DisplayTest, AHotkeyFollowsItsLetterToAnotherLayout) {
 TEST_F(DisplayTest, KnowsTheScreen) {
   Recorder client;
   client.color = 0xFF2080C0;
-  const WindowId id = MakeShown(&client, {100, 100, 400, 300});
+  MakeShown(&client, {100, 100, 400, 300});
   Rect rect;
   const ImagePtr picture = CaptureScreen(&rect);
   ASSERT_TRUE(picture);
@@ -271,8 +271,6 @@ TEST_F(DisplayTest, KnowsTheScreen) {
   EXPECT_NE(picture->pixels()[200 * 1280 + 401], 0xFF2080C0);
   EXPECT_EQ(GetForeignWindowAt({200, 200}), (Rect{100, 100, 400, 300}));
   EXPECT_EQ(GetForeignWindowAt({500, 200}), Rect());
-  EXPECT_EQ(GetWindowAt({200, 200}), id);
-  EXPECT_EQ(GetWindowAt({500, 200}), 0u);
   EXPECT_FALSE(HasCompositor());
 
   display_.Move(5, 5);

@@ -93,11 +93,12 @@ const Row kRows[] = {
      },
      "over x, drop x"},
     {[](WindowId id) {
-       SetCapture(id);
-       SetEnabled(id, false);
-       SetEnabled(id, true);
+       act::Hold(id, {5, 6}, [id] {
+         SetEnabled(id, false);
+         SetEnabled(id, true);
+       });
      },
-     "capture lost"},
+     "down left 5,6, capture lost"},
     {[](WindowId) { act::Move(0, {}); }, "leave"},
     {[](WindowId id) { ShowWindow(id, Show::kMaximized); },
      "size 200x100 maximized, size 800x800 maximized, paint 0,0 800x800, moved 0,0"},
@@ -255,22 +256,6 @@ TEST_F(WindowTest, MovesAndResizesItselfByItsFrame) {
   client.taken = true;
   act::Drag(id, {50, 10}, {80, 50});
   EXPECT_EQ(GetRect(id), (Rect{180, 140, 330, 240}));
-}
-
-TEST_F(WindowTest, CapturedPointerComesToOneWindow) {
-  Recorder a, b;
-  const WindowId a_id = MakeShown(&a);
-  const WindowId b_id = MakeShown(&b, {400, 100, 600, 200});
-  a.Take();
-  b.Take();
-  SetCapture(a_id);
-  act::Click(b_id, {5, 5});
-  EXPECT_EQ(a.Take(), "down left 305,5, up left 305,5");
-  SetCapture(b_id);
-  EXPECT_EQ(a.Take(), "capture lost");
-  ReleaseCapture();
-  act::Click(b_id, {5, 5});
-  EXPECT_EQ(b.Take(), "down left 5,5, up left 5,5");
 }
 
 }  // namespace

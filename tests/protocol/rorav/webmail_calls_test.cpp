@@ -12,7 +12,6 @@ constexpr int64_t kOfAnna = 1, kOfBen = 2;
 
 using Infos = std::vector<MessageInfoPtr>;
 using Folders = std::vector<FolderEntry>;
-using FolderIds = std::map<std::string, int32_t>;
 using Composition = std::shared_ptr<ComposeData>;
 
 struct Context final : RequestContext, ContextProvider {
@@ -103,8 +102,6 @@ TEST_F(WebmailCallsTest, MailsAreListedChangedFoundAndDeleted) {
 TEST_F(WebmailCallsTest, FoldersAreMadeRenamedAndDeleted) {
   const std::string id = Ask<std::string>(&Core::CreateFolder, kOfAnna, "", "Work");
   EXPECT_EQ(Do(&Core::UpdateFolder, FolderChange{.id = id, .name = "Office"}), 0);
-  const auto made = Ask<FolderIds>(&Core::CreateFolderBatch, kOfAnna, std::vector<std::string>{"A", "B"});
-  EXPECT_EQ(made.size(), 2);
   const auto folders = Ask<Folders>(&Core::ListAllFolders, kOfAnna);
   const auto found = std::ranges::find(folders, "Office", &FolderEntry::name);
   ASSERT_NE(found, folders.end());

@@ -59,13 +59,5 @@ TEST(NetUtilTest, HostsAreShownInUnicodeUnlessTheyDeceive) {
   for (const auto& [host, shown] : cases) EXPECT_EQ(IdnToUnicode(host), shown);
 }
 
-TEST(NetUtilTest, AddressesAsText) {
-  EXPECT_EQ(SockAddrToString({"192.0.2.1", false}, 993, true), "192.0.2.1:993");
-  EXPECT_EQ(SockAddrToString({"2001:db8::1", true}, 993, true), "[2001:db8::1]:993");
-  EXPECT_EQ(SockAddrToString({"2001:db8::1", true}, 993, false), "2001:db8::1");
-  EXPECT_EQ(ToIPv4MappedIPv6String("192.0.2.1"), "::ffff:192.0.2.1");
-  for (const char* other : {"::1", "example.org", "192.0.2", ""}) EXPECT_EQ(ToIPv4MappedIPv6String(other), "");
-}
-
 }  // namespace
 }  // namespace shared

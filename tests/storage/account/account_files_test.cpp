@@ -26,21 +26,9 @@ TEST(VfsTest, FilesGoInAndOut) {
   ASSERT_TRUE(vfs.Put(300, folder / "a") && vfs.Put(5, folder / "b"));
   EXPECT_FALSE(vfs.Put(6, folder / "a"));  // it has moved
 
-  const auto copy = [&](const std::vector<Vfs::Item>& items) {
-    std::optional<bool> answer;
-    vfs.CopyAsync(
-        items, folder / "out", [&](bool copied) { answer = copied; }, platform::TaskRunner::Current());
-    EXPECT_TRUE(test::RunUntil([&] { return answer.has_value(); }));
-    return answer.value_or(false);
-  };
-  // Names from mails stay below the folder, and nothing is overwritten.
-  EXPECT_TRUE(copy({{300, "a.pdf"}, {5, "a.pdf"}, {5, "../../a"}, {5, ".."}}));
-  EXPECT_EQ(test::ReadText(folder / "out/a.pdf"), "first");
-  EXPECT_EQ(test::ReadText(folder / "out/a (1).pdf"), "second");
-  EXPECT_EQ(platform::ListFolder(folder / "out", true).size(), 4u);
+  EXPECT_EQ(test::ReadText(vfs.PathOf(300)), "first");
   EXPECT_TRUE(vfs.Delete(5));
-  EXPECT_FALSE(copy({{300, "b"}, {5, "c"}}));
-  EXPECT_FALSE(platform::PathExists(folder / "out/b"));
+  EXPECT_FALSE(platform::PathExists(vfs.PathOf(5)));
   shared::ThreadManager::GetInstance()->Stop();
 }
 

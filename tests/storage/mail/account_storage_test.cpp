@@ -161,7 +161,7 @@ TEST_F(AccountStorageTest, AMailboxThatTheServerRemoved) {
 TEST_F(AccountStorageTest, MailsOfReplacedAndDeletedMailboxes) {
   AccountStorage* storage = AddAccount(entity::kImap);
   MailboxProvider* mailboxes = storage->mailbox_provider();
-  ASSERT_TRUE(mailboxes->InsertMailbox({.Id = "a"}) && mailboxes->InsertMailbox({.Id = "b"}));
+  ASSERT_TRUE(mailboxes->InsertMailbox({.Id = "a"}));
   const int64_t mail = AddMail(storage, "a");
   EXPECT_TRUE(storage->ReplaceMailbox("a", {.Id = "A"}));
   EXPECT_FALSE(mailboxes->HasMailbox("a"));
@@ -172,11 +172,9 @@ TEST_F(AccountStorageTest, MailsOfReplacedAndDeletedMailboxes) {
   EXPECT_TRUE(storage->MarkMailboxesRetained({"A"}, true));
   EXPECT_TRUE(storage->mailmeta_provider()->GetMailIdsByImported(3, "", &mails));
   EXPECT_EQ(mails, std::vector{mail});
-  EXPECT_TRUE(storage->DeleteMailboxMovingMails("A", "b"));
-  EXPECT_EQ(MailboxOf(storage, mail), "b");
-  EXPECT_TRUE(storage->DeleteLocalMailbox("b"));
+  EXPECT_TRUE(storage->DeleteLocalMailbox("A"));
   EXPECT_EQ(MailboxOf(storage, mail), GetLocalRecycleMailboxId(storage->account()));
-  EXPECT_FALSE(mailboxes->HasMailbox("b"));
+  EXPECT_FALSE(mailboxes->HasMailbox("A"));
 }
 
 TEST_F(AccountStorageTest, DeletedForGood) {

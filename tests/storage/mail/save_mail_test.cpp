@@ -179,9 +179,6 @@ TEST(MailTextTest, TheUsersCharsetCounts) {
   charset = "iso-8859-1";
   EXPECT_TRUE(ConvertContentToText({content}, &text, &charset));
   EXPECT_EQ(text, "Äã <b>");
-  content->ContentType = 0;
-  EXPECT_TRUE(ConvertContentToHtml({content}, "", &text));
-  EXPECT_TRUE(text.contains("你") && text.contains("&lt;b&gt;")) << text;
   EXPECT_FALSE(ConvertContentToText({}, &text, &charset));
 }
 

@@ -88,10 +88,6 @@ TEST_F(SyncCacheTest, AChangeToTheContraryTakesItsPlace) {
   EXPECT_EQ(TakeBatch(), Ids{1});
   cache_.AddAll({read(false)});  // the server may have learned the first already
   EXPECT_EQ(GetAll(), (Ids{1, 1}));
-  cache_.AddAll({MakeStarSyncInfo(kAccount, 2, "2", "a", false)});
-  std::set<std::string> ids;
-  cache_.GetUnstarredRemoteIds(&ids);
-  EXPECT_EQ(ids, std::set<std::string>{"2"});
 }
 
 using SyncProviderTest = AccountFixture;
