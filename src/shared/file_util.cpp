@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/files/file.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/utf8.h"

@@ -12,7 +12,6 @@
 #include "shared/html_parser.h"
 #include "shared/html_tokens.h"
 #include "shared/paragraph_margins.h"
-#include "shared/regex.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
 

@@ -12,6 +12,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/task_runner.h"
 #include "platform/base/worker_pool.h"
+#include "platform/sockets/dns.h"
 
 // The maker's web portal, and a name that has nothing to do with the maker. A build for other servers defines its own.
 #ifndef QUORVANE_PORTAL_HOST

@@ -5,8 +5,6 @@
 #include <string>
 #include <string_view>
 
-#include "platform/sockets/dns.h"
-
 namespace shared {
 
 // Tells a missing network from a server that fails: it is down when neither of two well-known names can be looked up.

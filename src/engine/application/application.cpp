@@ -20,7 +20,6 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "protocol/base/operation_manager.h"
-#include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/channel_name.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"

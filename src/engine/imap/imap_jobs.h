@@ -6,7 +6,6 @@
 #include <string>
 
 #include "engine/frame/mail_job.h"
-#include "entity/mail.h"
 #include "platform/base/time.h"
 #include "protocol/imap/imap_operations.h"
 

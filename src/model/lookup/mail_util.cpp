@@ -4,7 +4,6 @@
 #include <tuple>
 
 #include "model/cache/accounts.h"
-#include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"

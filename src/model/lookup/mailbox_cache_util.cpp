@@ -9,7 +9,6 @@
 #include "model/cache/mailbox_cache.h"
 #include "model/notify/notification_center.h"
 #include "storage/mail/local_mailboxes.h"
-#include "storage/mail/server_ids.h"
 
 namespace cache {
 namespace {

@@ -4,7 +4,6 @@
 #include <xcb/xcb.h>
 
 #include "platform/base/time.h"
-#include "platform/window/keys.h"
 #include "platform/window/native_window.h"
 #include "platform/window/x11.h"
 

@@ -1,14 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
-#include <memory>
 #include <set>
 #include <string>
 #include <utility>
-#include <vector>
 
-#include "platform/base/task_runner.h"
 #include "platform/files/flush.h"
 
 namespace storage {

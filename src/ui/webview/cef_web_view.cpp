@@ -11,7 +11,6 @@
 #include "ui/skin/skin_manager.h"
 #include "ui/webview/mail_context_menu.h"
 #include "ui/webview/page_link.h"
-#include "ui/webview/page_script.h"
 #include "ui/webview/spell_check.h"
 
 namespace ui {

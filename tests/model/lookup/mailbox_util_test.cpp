@@ -2,7 +2,6 @@
 
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
-#include "model/cache/mail_list_cache.h"
 #include "model/cache/mailbox_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
