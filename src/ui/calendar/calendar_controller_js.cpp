@@ -193,10 +193,10 @@ void CalendarController::OnJsEventHandler(const std::string& request, const qx::
   if (request.empty()) return callback->Failure(-1, "Params is null.");
   const Json json = shared::JsonRead(request);
   if (!json.IsObject()) return refuse("Response.GetAsDictionary");
-  VLOG(2) << "OnJsEventHandler: " << request;
   for (const auto& [name, handler] : kActions) {
     const Json* const params = json.Find(name);
     if (!params) continue;
+    VLOG(2) << "OnJsEventHandler: " << name;  // the rest may be the user's own words
     if (!handler(this, *params, callback)) refuse(name);
     return;
   }
