@@ -16,6 +16,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
+#include "tests/support/becomes.h"
 
 namespace storage {
 namespace {
@@ -179,7 +180,7 @@ TEST_F(CleanersTest, OnlyMailsOpenedBeforeTheScanAreRecycled) {
     RunMailboxCleaner(0);
     return shared::PostTaskToDb([=] { SaveExternalMail(account, test::MakeIMAPMail(account, "new")); });
   });
-  ASSERT_TRUE(test::RunUntil([&] { return client_->ReadStoredMails(account, mailbox).size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return client_->ReadStoredMails(account, mailbox).size(); }, 1));
   EXPECT_EQ(client_->ReadStoredMails(account, mailbox).at(0)->Subject, "new");
 }
 

@@ -10,6 +10,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace storage {
 namespace {
@@ -31,7 +32,7 @@ class VacuumTest : public testing::Test {
       const auto listed = client.Expect<qx::ListMailCallback>();
       qx::ListNewMails(cache::GetMailboxByType(account_, 1), {}, qx::kAllMails, 2, listed);
       mail_ = std::get<1>(listed.Wait()).at(0)->LocalId;
-      ASSERT_TRUE(test::RunUntil([&] { return Query("search.db", "SELECT count(*) FROM SearchRank") == "1"; }));
+      ASSERT_TRUE(test::Becomes([&] { return Query("search.db", "SELECT count(*) FROM SearchRank"); }, "1"));
     }
     shared::RegisterPathProvider(profile_.path());
     for (const char* name : kFiles) {

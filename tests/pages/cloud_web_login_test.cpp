@@ -7,6 +7,7 @@
 #include "shared/service_settings.h"
 #include "tests/pages/web_login_support.h"
 #include "tests/peers/http_server.h"
+#include "tests/support/becomes.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/tavik_login_window.h"
@@ -44,7 +45,7 @@ TEST_F(WebLoginTest, OnlyTheCloudAccountsOwnPageHandsInALogin) {
   }
   EXPECT_TRUE(infos.empty());
   go(cloud.Url("/a/u.do?key=k&info=A%2BB&more=1"));
-  ASSERT_TRUE(test::RunUntil([&] { return infos.size() == 1; }, 20000));
+  ASSERT_TRUE(test::Becomes([&] { return infos.size(); }, 1, 20000));
   EXPECT_EQ(infos[0], "A%2BB") << "the service reads what it has written";
   reply(nullptr);
   EXPECT_TRUE(test::RunUntil([] { return !test::FindOpen<TavikThirdLoginWindow>(); }));

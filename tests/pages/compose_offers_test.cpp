@@ -1,7 +1,10 @@
+#include <gmock/gmock.h>
+
 #include "engine/sending/mail_send_service.h"
 #include "model/cache/accounts.h"
 #include "storage/calendar/calendar_provider.h"
 #include "tests/pages/compose_window_support.h"
+#include "tests/support/becomes.h"
 #include "ui/mail_template/mail_template_controller.h"
 #include "ui/mail_template/mail_template_tree_view.h"
 #include "ui/msgbox/msg_box.h"
@@ -22,8 +25,9 @@ class ComposeOffersTest : public ComposeWindowTest {
     }
     ADD_FAILURE() << "no template " << name;
   }
-  bool HasText(const std::string& text) {
-    return test::RunUntil([&] { return Eval("document.querySelector('#text').innerText").contains(text); }, 20000);
+  testing::AssertionResult HasText(const std::string& text) {
+    return test::Becomes([&] { return Eval("document.querySelector('#text').innerText"); }, testing::HasSubstr(text),
+                         20000);
   }
 };
 

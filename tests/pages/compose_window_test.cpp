@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <future>
 
 #include "engine/accounts/account_life_span.h"
@@ -13,6 +15,7 @@
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/pages/compose_window_support.h"
+#include "tests/support/becomes.h"
 #include "ui/base/unsaved_mails.h"
 #include "ui/framework/box.h"
 #include "ui/framework/rich_edit.h"
@@ -82,12 +85,12 @@ TEST_F(ComposeWindowTest, TheKeysStayWhereSomebodyWrites) {
   ASSERT_TRUE(WaitForPage());
   RichEdit* const subject = GetWindow()->FindControl<RichEdit>("rch_edt_sbj");
   const auto holds = [&](const std::string& text) {
-    return test::RunUntil([&] { return Eval("document.querySelector('#text').innerText.trim()") == text; });
+    return test::Becomes([&] { return Eval("document.querySelector('#text').innerText.trim()"); }, text);
   };
   TypeInto("rch_edt_rcvr", "bert@example.com");
   TypeInto("rch_edt_sbj", "Seats");
   test::act::Press(platform::kKeyTab);
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + document.hasFocus()") == "true"; }));
+  ASSERT_TRUE(test::Becomes([&] { return Eval("'' + document.hasFocus()"); }, "true"));
   test::act::Type("one");
   test::Click(GetWindow(), "checkbox_read_receipt");
   test::act::Type(" two");
@@ -101,7 +104,7 @@ TEST_F(ComposeWindowTest, TheKeysStayWhereSomebodyWrites) {
   EXPECT_TRUE(subject->IsFocused());
   test::act::Type("Chairs");  // it was selected
   test::act::Press(platform::kKeyTab);
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + document.hasFocus()") == "true"; }));
+  ASSERT_TRUE(test::Becomes([&] { return Eval("'' + document.hasFocus()"); }, "true"));
   test::act::Type(", four");
   EXPECT_TRUE(holds("one two three, four")) << Eval("document.querySelector('#text').innerText");
   EXPECT_EQ(subject->GetText(), "Chairs");
@@ -128,7 +131,7 @@ TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   static_cast<CefWebView*>(GetWindow()->FindControl<Box>("cef_browser_box")->GetItemAt(0))->GetBrowser()->Reload();
   EXPECT_TRUE(test::RunUntil(
       [&] { return Eval("document.querySelector('#text')?.innerText.trim() ?? ''") == "Yours: Dear Bert"; }, 30000));
-  ASSERT_TRUE(test::RunUntil([&] { return ReadBody(draft).contains("Yours"); }, 10000)) << ReadBody(draft);
+  ASSERT_TRUE(test::Becomes([&] { return ReadBody(draft); }, testing::HasSubstr("Yours"), 10000));
   EXPECT_EQ(ReadLocalDrafts().size(), 1u);
   TypeInto("rch_edt_rcvr", "carl@exam");  // somebody still types
   EXPECT_TRUE(test::RunUntil([&] { return !ReadLocalDrafts()[0]->Tos.empty(); }, 10000));
@@ -173,7 +176,7 @@ TEST_F(ComposeWindowTest, APageThatIsLostTwiceComesBackOnceWithAll) {
   ASSERT_TRUE(test::RunUntil(is_back, 30000));
   EXPECT_EQ(Eval("document.querySelector('#text').innerText.trim()"), "Dear Bert and Carl");
   TypeText("Yours: ");
-  EXPECT_TRUE(test::RunUntil([&] { return ReadBody(draft).contains("Yours: "); }, 10000)) << ReadBody(draft);
+  EXPECT_TRUE(test::Becomes([&] { return ReadBody(draft); }, testing::HasSubstr("Yours: "), 10000));
   EXPECT_TRUE(Eval("document.querySelector('#files').innerText").contains("plan.txt"));
   const auto saved = client_.OnDb([&] { return storage::LoadFullMail(account_, draft); });
   EXPECT_EQ(saved->attachments.size(), 1u);
@@ -228,7 +231,7 @@ TEST_F(ComposeWindowTest, AMailThatLosesEveryPageGoesOnAsTextAndLeavesItsLayoutA
   ASSERT_TRUE(test::RunUntil([&] { return test::FindOpen<MsgBox>() && is_back(); }, 30000));
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
   TypeText("Later: ");
-  ASSERT_TRUE(test::RunUntil([&] { return read().size() == 3; }, 10000));
+  ASSERT_TRUE(test::Becomes([&] { return read().size(); }, 3, 10000));
   EXPECT_EQ(std::ranges::count_if(read(), [](const std::string& text) { return text.contains("<b>Dear</b>"); }), 1);
 }
 
@@ -239,7 +242,7 @@ TEST_F(ComposeWindowTest, APageThatIsLostBeforeItsMailIsReadWaitsForIt) {
   ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
   ASSERT_TRUE(ReplyToMail(mail->meta->key()));
   auto disk = std::make_unique<StandingDisk>();  // what the window itself shows is read before
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("location.href").contains("write/loading"); }, 20000));
+  ASSERT_TRUE(test::Becomes([&] { return Eval("location.href"); }, testing::HasSubstr("write/loading"), 20000));
   ASSERT_GT(test::KillRenderers(), 0);
   const std::string is_there = "String(!!document.querySelector('.writing'))";
   EXPECT_FALSE(test::RunUntil([&] { return Eval(is_there) == "true"; }, 2000));
@@ -295,25 +298,26 @@ TEST_F(ComposeWindowTest, ToolsWorkOnTheTextAndAddPeopleAndTimes) {
   window->SetPos({0, 0, 1100, 720});
   TypeText("Dear Bert");
   dynamic_cast<CefWebView*>(window->FindControl<Box>("cef_browser_box")->GetItemAt(0))->SetFocusToBrowser();
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("String(document.hasFocus())") == "true"; }));
+  ASSERT_TRUE(test::Becomes([&] { return Eval("String(document.hasFocus())"); }, "true"));
   Eval("document.getSelection().selectAllChildren(document.querySelector('#text')); ''");
   test::act::Settle();
   test::Click(window, "btn_box_bold");
-  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#text b')?.innerText ?? ''") == "Dear Bert"; }))
+  EXPECT_TRUE(test::Becomes([&] { return Eval("document.querySelector('#text b')?.innerText ?? ''"); }, "Dear Bert"))
       << Eval("document.querySelector('#text').innerHTML");
   // Cells of 24 with 4 between them, in the ring of the shadow.
   constexpr int kRing = 13;
   test::Click(window, "btn_box_fontcolor");
   test::SaveScreen("compose_colors");
   test::act::Click(test::GetVisibleWindows().back(), {kRing + 10 + 4 * 28 + 12, kRing + 10 + 12});
-  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#text').innerHTML").contains("#c0322b"); }))
-      << Eval("document.querySelector('#text').innerHTML");
+  EXPECT_TRUE(
+      test::Becomes([&] { return Eval("document.querySelector('#text').innerHTML"); }, testing::HasSubstr("#c0322b")));
 
   // Switched off at the end of a line, it stays so on the next.
   Eval("document.getSelection().collapse(document.querySelector('#text b span').firstChild, 9); ''");
   test::act::Settle();
   test::Click(window, "btn_box_bold");
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#text').innerText").contains("\u200B"); }));
+  ASSERT_TRUE(
+      test::Becomes([&] { return Eval("document.querySelector('#text').innerText"); }, testing::HasSubstr("\u200B")));
   Eval(
       "document.querySelector('#text').dispatchEvent(new InputEvent('beforeinput', "
       "{inputType: 'insertParagraph', bubbles: true, cancelable: true})); ''");
@@ -323,7 +327,8 @@ TEST_F(ComposeWindowTest, ToolsWorkOnTheTextAndAddPeopleAndTimes) {
 
   test::WriteText(profile_ / "plan.txt", "the plan");
   test::act::Drop(window->GetHandle(), {200, 60}, {.files = {profile_ / "plan.txt"}});
-  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.querySelector('#files').innerText").contains("plan.txt"); }));
+  EXPECT_TRUE(test::Becomes([&] { return Eval("document.querySelector('#files').innerText"); },
+                            testing::HasSubstr("plan.txt")));
 
   test::Click(window, "checkbox_add_contact");
   test::Click(window, "checkbox_timed_mail");
@@ -370,16 +375,16 @@ TEST_F(ComposeWindowTest, APictureThatWasCutOutComesBack) {
     return static_cast<int>(std::ranges::count_if(
         saved->attachments, [&](const auto& file) { return test::ReadText(file->LocalPath) == picture; }));
   };
-  ASSERT_TRUE(test::RunUntil([&] { return count_pictures() == 1; }, 10000));
+  ASSERT_TRUE(test::Becomes([&] { return count_pictures(); }, 1, 10000));
   platform::DeletePath(profile_ / "moon.png", false);
   GetWindow()->Destroy();  // as the end of the session does
   ASSERT_TRUE(EditMail({account_, ReadLocalDrafts()[0]->LocalId}));
   ASSERT_TRUE(WaitForPage());
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + document.querySelector('#text img')?.naturalWidth") == "4"; }));
+  ASSERT_TRUE(test::Becomes([&] { return Eval("'' + document.querySelector('#text img')?.naturalWidth"); }, "4"));
   Eval("window.moon = document.querySelector('#text img'); moon.remove(); ''");
-  ASSERT_TRUE(test::RunUntil([&] { return count_pictures() == 0; }, 10000));
+  ASSERT_TRUE(test::Becomes([&] { return count_pictures(); }, 0, 10000));
   Eval("document.querySelector('#text div').append(moon); ''");
-  EXPECT_TRUE(test::RunUntil([&] { return count_pictures() == 1; }, 10000));
+  EXPECT_TRUE(test::Becomes([&] { return count_pictures(); }, 1, 10000));
 }
 
 TEST_F(ComposeWindowTest, WhatCannotBeStoredOutlivesItsPage) {
@@ -397,7 +402,7 @@ TEST_F(ComposeWindowTest, WhatCannotBeStoredOutlivesItsPage) {
                   platform::EncodeImage(*platform::Image::Make(4, 3), platform::ImageType::kPng));
   GetWindow()->AddAttachments({profile_ / "plan.txt"});
   GetWindow()->InsertPictures({profile_ / "moon.png"});
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + document.querySelector('#text img')?.naturalWidth") == "4"; }));
+  ASSERT_TRUE(test::Becomes([&] { return Eval("'' + document.querySelector('#text img')?.naturalWidth"); }, "4"));
   TypeText("the moon is up");
   ASSERT_TRUE(test::RunUntil([&] { return test::IsShown(GetWindow(), "lab_save_error"); }, 20000));
 
@@ -459,15 +464,15 @@ TEST_F(ComposeWindowTest, AnotherSenderTakesTheMailAlong) {
   test::SaveScreen("compose_senders");
   constexpr int kRing = 13, kPadding = 4, kRow = 34;
   test::act::Click(test::GetVisibleWindows().back(), {kRing + 60, kRing + kPadding + kRow + kRow / 2});
-  ASSERT_TRUE(test::RunUntil([&] { return GetWindow()->GetAccount().id == other; }, 10000));
+  ASSERT_TRUE(test::Becomes([&] { return GetWindow()->GetAccount().id; }, other, 10000));
   EXPECT_TRUE(test::TextOf(GetWindow(), "lab_sender_address").contains("someone@example.net"));
-  EXPECT_TRUE(test::RunUntil([&] { return ReadLocalDrafts().empty(); }));
+  EXPECT_TRUE(test::Becomes([&] { return ReadLocalDrafts(); }, testing::IsEmpty()));
 
   TypeText("Yours: ");
   account_ = other;
   ASSERT_EQ(ReadLocalDrafts().size(), 1u);
   const int64_t draft = ReadLocalDrafts()[0]->LocalId;
-  EXPECT_TRUE(test::RunUntil([&] { return ReadBody(draft).contains("Yours"); }, 10000));
+  EXPECT_TRUE(test::Becomes([&] { return ReadBody(draft); }, testing::HasSubstr("Yours"), 10000));
   const auto saved = client_.OnDb([&] { return storage::LoadFullMail(other, draft); });
   ASSERT_EQ(saved->attachments.size(), 1u);
   EXPECT_EQ(test::ReadText(saved->attachments[0]->LocalPath), "the plan");
@@ -486,7 +491,7 @@ TEST_F(ComposeWindowTest, AMailFromAFileStaysWhileItIsAnswered) {
   EXPECT_TRUE(Eval("document.querySelector('.writing').parentElement.innerText").contains("Hello"));
   EXPECT_EQ(client_.ReadStoredMails(account_, place).size(), 1u);
   GetWindow()->CloseWithoutSaving();
-  EXPECT_TRUE(test::RunUntil([&] { return client_.ReadStoredMails(account_, place).empty(); }));
+  EXPECT_TRUE(test::Becomes([&] { return client_.ReadStoredMails(account_, place).size(); }, 0));
 }
 
 // Pictures in the text, files and the thread go with an answer and with a forwarded mail.

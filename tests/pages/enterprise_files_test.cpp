@@ -13,6 +13,7 @@
 #include "tests/peers/channel_services.h"
 #include "tests/peers/http_server.h"
 #include "tests/peers/oauth_provider.h"
+#include "tests/support/becomes.h"
 #include "ui/framework/global_resources.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/web_login/velmark_sms_auth_window.h"
@@ -100,7 +101,7 @@ TEST_F(EnterpriseFilesTest, ItGoesUpOnceTheCodeIsTyped) {
   VelmarkSMSAuthWindow* window = AddFile("first.bin");
   ASSERT_TRUE(window);
   test::act::Close(window->GetHandle());
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("String(!!document.querySelector('.file.bad'))") == "true"; }, 20000));
+  ASSERT_TRUE(test::Becomes([&] { return Eval("String(!!document.querySelector('.file.bad'))"); }, "true", 20000));
   EXPECT_FALSE(test::FindOpen<MsgBox>()) << "the user knows that he has left";
 
   Eval("document.querySelector('.file.bad [title=重试]').click(); ''");

@@ -13,6 +13,7 @@
 #include "tests/engine_harness/webmail_account.h"
 #include "tests/pages/compose_window_support.h"
 #include "tests/peers/channel_services.h"
+#include "tests/support/becomes.h"
 #include "ui/framework/global_resources.h"
 #include "ui/mail_write_window/netdisk_clean_item.h"
 #include "ui/mail_write_window/netdisk_clean_window.h"
@@ -80,7 +81,7 @@ TEST_F(HugeFilesTest, AMailWaitsForItsLargeFilesAndHasTheirLinks) {
   TypeInto("rch_edt_sbj", "Films");
   window->AddAttachments({MakeFile("small.txt", 1), MakeFile("first.bin", 60)});
   Answer("STRID_MAIL_WRITE_ATTACH_OUT_LIMITE_RORAV", "btn_yes");
-  ASSERT_TRUE(test::RunUntil([&] { return ReadLinksOfDraft() == std::vector<std::string>{"first.bin"}; }, 60000))
+  ASSERT_TRUE(test::Becomes([&] { return ReadLinksOfDraft(); }, std::vector<std::string>{"first.bin"}, 60000))
       << ReadCards();
   services_.Order(R"({"do":"delay","seconds":0.2})");
   window->AddAttachments({MakeFile("second.bin", 55)});
@@ -93,7 +94,7 @@ TEST_F(HugeFilesTest, AMailWaitsForItsLargeFilesAndHasTheirLinks) {
   EXPECT_EQ(ReadLinksOfDraft(), std::vector<std::string>{"first.bin"}) << "the second one is half there";
   services_.Order(R"({"do":"delay","seconds":0})");
   const std::string ask = R"({"do":"mails","user":"ben@mail.example"})";
-  ASSERT_TRUE(test::RunUntil([&] { return services_.Order(ask).contains("\"subject\": \"Films\""); }, 60000));
+  ASSERT_TRUE(test::Becomes([&] { return services_.Order(ask); }, testing::HasSubstr("\"subject\": \"Films\""), 60000));
   EXPECT_FALSE(GetWindow());
   const std::string store = services_.settings_file().substr(0, services_.settings_file().rfind('/')) + "/store";
   std::shared_ptr<entity::Mail> got;
@@ -127,13 +128,13 @@ TEST_F(HugeFilesTest, AFullSpaceIsClearedAndNoMailLeavesWithALinkToWhatWasDelete
 
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<NetdiskCleanWindow>(); }));
   auto* const list = test::FindOpen<NetdiskCleanWindow>()->FindControl<ListBox>("box_item_list");
-  ASSERT_TRUE(test::RunUntil([&] { return list->GetCount() == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return list->GetCount(); }, 2));
   test::SavePicture(test::FindOpen<NetdiskCleanWindow>()->GetHandle(), "cloud_files");
   test::Click(static_cast<Box*>(list->GetItemAt(0))->FindSubControl("btn_delete"));
-  ASSERT_TRUE(test::RunUntil([&] { return list->GetCount() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return list->GetCount(); }, 1));
   EXPECT_TRUE(test::RunUntil([&] { return !says_full(); }));
   Eval("document.querySelector('.file.bad [title=重试]').click(); ''");
-  ASSERT_TRUE(test::RunUntil([&] { return ReadLinksOfDraft().size() == 3; }, 60000)) << ReadCards();
+  ASSERT_TRUE(test::Becomes([&] { return ReadLinksOfDraft().size(); }, 3, 60000)) << ReadCards();
 
   test::Click(window, "btnbox_send");
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ArrowTipWindow>(); }, 20000));

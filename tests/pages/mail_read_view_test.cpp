@@ -1,5 +1,7 @@
 #include "ui/mail_read_window/mail_read_view.h"
 
+#include <gmock/gmock.h>
+
 #include <filesystem>
 
 #include <future>
@@ -20,6 +22,7 @@
 #include "tests/peers/http_server.h"
 #include "tests/peers/imap_relay.h"
 #include "tests/platform/web/renderers.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/html_loader.h"
 #include "ui/framework/box.h"
@@ -117,7 +120,7 @@ TEST_F(MailReadViewTest, ShowsWhatIsSelected) {
   Show({first});
   EXPECT_TRUE(Shows("Dear Anna"));
   EXPECT_EQ(Eval("document.querySelector('h1').textContent"), "Lunch");
-  EXPECT_TRUE(test::RunUntil([&] { return selected_ == first->key(); }));
+  EXPECT_TRUE(test::Becomes([&] { return selected_; }, first->key()));
   test::SavePicture(window_->GetHandle(), "read_view_mail");
   const auto is_read = [&] {
     return client_.OnDb([&] { return !storage::LoadFullMail(account_, first->LocalId)->meta->Unread; });
@@ -127,12 +130,12 @@ TEST_F(MailReadViewTest, ShowsWhatIsSelected) {
   Show({third, second});
   EXPECT_TRUE(Shows("At one"));
   EXPECT_EQ(Eval("'' + document.querySelectorAll('article').length"), "2");
-  EXPECT_TRUE(test::RunUntil([&] { return selected_ == third->key(); }));
+  EXPECT_TRUE(test::Becomes([&] { return selected_; }, third->key()));
   test::SavePicture(window_->GetHandle(), "read_view_conversation");
 
   Show({first, second, third}, kSelectionSession);
   EXPECT_TRUE(Shows("At one"));
-  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.body.innerText").contains("已选中3封邮件"); }));
+  EXPECT_TRUE(test::Becomes([&] { return Eval("document.body.innerText"); }, testing::HasSubstr("已选中3封邮件")));
   test::SavePicture(window_->GetHandle(), "read_view_several");
 
   Show({second});
@@ -152,7 +155,7 @@ TEST_F(MailReadViewTest, AHostileMailReachesNothing) {
       <img id=part src="quorvane://webui/mailpart/1/1/secret.png"><a id=link href="javascript:parent.reached=1">a</a>)");
   Show({mail});
   const std::string text = "document.querySelector('iframe').contentDocument";
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + !!" + text + "?.getElementById('link')") == "true"; }, 20000));
+  ASSERT_TRUE(test::Becomes([&] { return Eval("'' + !!" + text + "?.getElementById('link')"); }, "true", 20000));
   const std::string place = Eval("location.href"),
                     head = Eval("document.querySelector('h1').getBoundingClientRect().y+''");
   for (const char* id : {"link", "send"}) Eval(text + ".getElementById('" + id + "')?.click(), ''");
@@ -162,7 +165,7 @@ TEST_F(MailReadViewTest, AHostileMailReachesNothing) {
   EXPECT_EQ(Eval("document.querySelector('h1').getBoundingClientRect().y+''"), head);
   EXPECT_EQ(Eval("'' + !!" + text + ".querySelector('script[src], meta[http-equiv=refresh], base')"), "false");
   EXPECT_EQ(Eval("'' + " + text + ".getElementById('part')?.naturalWidth"), "0");
-  EXPECT_TRUE(test::RunUntil([&] { return selected_ == mail->key(); })) << "the page goes on";
+  EXPECT_TRUE(test::Becomes([&] { return selected_; }, mail->key())) << "the page goes on";
 }
 
 // Where every element of a framed text stands; "" until it is the one with this mark.
@@ -282,8 +285,8 @@ TEST_F(MailReadViewTest, AReceiptIsTheUsersChoice) {
   sender_ = "bert@example.com";
   const auto lunch = Store("Lunch", "<p>At one"), dinner = Store("Dinner", "<p>At eight");
   const auto notice_is = [&](const std::string& text) {
-    return test::RunUntil([&] { return Eval("document.querySelector('.notice .grow')?.textContent ?? ''") == text; },
-                          20000);
+    return test::Becomes([&] { return Eval("document.querySelector('.notice .grow')?.textContent ?? ''"); }, text,
+                         20000);
   };
   const auto click = [&](const std::string& button) {
     Eval("[...document.querySelectorAll('.notice button')].find(one => one.textContent == '" + button +
@@ -328,8 +331,7 @@ TEST_F(MailReadViewTest, FindsWhatWasTypedBeforeThePageStood) {
   ASSERT_TRUE(bar);
   test::act::Settle();
   test::act::Type("harbour");
-  EXPECT_TRUE(test::RunUntil([&] { return test::TextOf(bar, "label_count") == "1/1"; }, 20000))
-      << test::TextOf(bar, "label_count");
+  EXPECT_TRUE(test::Becomes([&] { return test::TextOf(bar, "label_count"); }, "1/1", 20000));
 }
 
 TEST_F(MailReadViewTest, FindsInMailsThatAreFolded) {
@@ -343,7 +345,7 @@ TEST_F(MailReadViewTest, FindsInMailsThatAreFolded) {
   auto* const bar = test::FindOpen<WebviewFindWindow>();
   ASSERT_TRUE(bar);
   const auto says = [&](const std::string& count) {
-    return test::RunUntil([&] { return test::TextOf(bar, "label_count") == count; }, 20000);
+    return test::Becomes([&] { return test::TextOf(bar, "label_count"); }, count, 20000);
   };
   test::act::Settle();
   test::act::Type("STRASSE");
@@ -373,7 +375,7 @@ TEST_F(MailReadViewTest, ALongMailWaitsUntilItIsRead) {
 TEST_F(MailReadViewTest, IsAsLargeAsTheUserWants) {
   const auto press = [](int key) { return MailReadView::ZoomByKey({.key = key, .modifiers = {.ctrl = true}}); };
   const auto is = [&](const std::string& size) {
-    return test::RunUntil([&] { return Eval("devicePixelRatio.toFixed(2)") == size; }, 20000);
+    return test::Becomes([&] { return Eval("devicePixelRatio.toFixed(2)"); }, size, 20000);
   };
   const auto mail = Store("Lunch", "<p>Dear Anna");
   Show({mail});
@@ -438,7 +440,7 @@ TEST_F(MailReadViewTest, PrintsWhenThePicturesHaveCome) {
   test::SavePicture(test::FindOpen<MsgBox>()->GetHandle(), "read_view_print_waits");
   EXPECT_EQ(gate.prints, 0);
   released.set_value();
-  ASSERT_TRUE(test::RunUntil([&] { return gate.prints == 1; }, 20000));
+  ASSERT_TRUE(test::Becomes([&] { return gate.prints; }, 1, 20000));
   EXPECT_TRUE(test::RunUntil([] { return !test::FindOpen<MsgBox>(); }));
   EXPECT_NE(SavePdf().find("/Subtype /Image"), std::string::npos);
   platform::CloseDialogs(0);
@@ -448,13 +450,13 @@ TEST_F(MailReadViewTest, PrintsWhenThePicturesHaveCome) {
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
   EXPECT_EQ(gate.prints, 1);
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
-  EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 2; })) << "without the picture, as the user wants";
+  EXPECT_TRUE(test::Becomes([&] { return gate.prints; }, 2)) << "without the picture, as the user wants";
   platform::CloseDialogs(0);
 
   const auto empty = Store("Scan", "");  // nothing but files
   Show({empty});
   view_->GetController()->RunPageCommand(empty, ui::MailMenuHandler::kPrint);
-  EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 3; }, 20000));
+  EXPECT_TRUE(test::Becomes([&] { return gate.prints; }, 3, 20000));
   platform::CloseDialogs(0);
 }
 
@@ -491,11 +493,12 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   EXPECT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
   ASSERT_TRUE(test::RunUntil([&] { return relay.has_struck(); }, 20000));
   auto* const paper = static_cast<CefWebView*>(preview->FindControl<Box>("cef_browser_box")->GetItemAt(0));
-  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.body.innerText", paper).contains("正在收取"); }, 20000));
+  EXPECT_TRUE(
+      test::Becomes([&] { return Eval("document.body.innerText", paper); }, testing::HasSubstr("正在收取"), 20000));
   EXPECT_EQ(gate.prints, 0);
   test::SavePicture(preview->GetHandle(), "print_preview_waits");
   relay.Repair();
-  EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 2; }, 20000)) << gate.prints;
+  EXPECT_TRUE(test::Becomes([&] { return gate.prints; }, 2, 20000));
   EXPECT_TRUE(Shows("Dear Bert"));
   platform::CloseDialogs(0);
 
@@ -504,9 +507,9 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   Show({mails[1]});
   view_->GetController()->RunPageCommand(mails[1], ui::MailMenuHandler::kPrint);
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
-  ASSERT_TRUE(test::RunUntil([] { return test::TextOf(test::FindOpen<MsgBox>(), "btn_yes") == "仍然打印"; }, 20000));
+  ASSERT_TRUE(test::Becomes([] { return test::TextOf(test::FindOpen<MsgBox>(), "btn_yes"); }, "仍然打印", 20000));
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
-  EXPECT_TRUE(test::RunUntil([&] { return gate.prints == 3; }, 20000));
+  EXPECT_TRUE(test::Becomes([&] { return gate.prints; }, 3, 20000));
   platform::CloseDialogs(0);
   relay.Repair();
 
@@ -517,7 +520,7 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   Show({lost->meta});
   view_->GetController()->RunPageCommand(lost->meta, ui::MailMenuHandler::kPrint);
   ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
-  EXPECT_TRUE(test::RunUntil([] { return test::TextOf(test::FindOpen<MsgBox>(), "btn_yes") == "重试"; }, 20000));
+  EXPECT_TRUE(test::Becomes([] { return test::TextOf(test::FindOpen<MsgBox>(), "btn_yes"); }, "重试", 20000));
   test::Click(test::FindOpen<MsgBox>(), "btn_cancel");
   Pause(300);
   EXPECT_EQ(gate.prints, 3);
@@ -548,14 +551,15 @@ TEST_F(MailReadViewTest, SurvivesASecondLoad) {
     Show({mail, other}, kSelectionSession);
     Pause(moment);
     view_->GetBrowser()->Reload();
-    EXPECT_TRUE(test::RunUntil([&] { return Eval("document.body.innerText").contains("已选中2封邮件"); }, 20000));
+    EXPECT_TRUE(
+        test::Becomes([&] { return Eval("document.body.innerText"); }, testing::HasSubstr("已选中2封邮件"), 20000));
   }
 }
 
 TEST_F(MailReadViewTest, TheKeysScrollTheText) {
   view_->SetFocus();  // a new window does so before the page is there
   Show({Store("Lunch", "<p>Dear Anna")});
-  EXPECT_TRUE(test::RunUntil([&] { return Eval("document.activeElement?.id ?? ''") == "page"; }, 20000));
+  EXPECT_TRUE(test::Becomes([&] { return Eval("document.activeElement?.id ?? ''"); }, "page", 20000));
 }
 
 // A picture of pictures of pictures …
@@ -597,7 +601,7 @@ TEST_F(MailReadViewTest, NoMailStopsTheReading) {
   const auto second_notices = [&] {
     return Eval("document.querySelector('iframe') ? '' + document.querySelectorAll('.notice').length : ''", second);
   };
-  ASSERT_TRUE(test::RunUntil([&] { return second_notices() == "0"; }, 20000));
+  ASSERT_TRUE(test::Becomes([&] { return second_notices(); }, "0", 20000));
   Eval("document.querySelector('.notice .link').click()");  // as it was sent
   ASSERT_TRUE(test::RunUntil([&] { return !qx::HarmfulMails::GetInstance()->Contains(bomb->key()); }));
   EXPECT_TRUE(test::RunUntil([&] { return qx::HarmfulMails::GetInstance()->Contains(bomb->key()); }, 60000));

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "ui/mail_template/mail_template_window.h"
 
 #include "engine/cloud/cloud_data_services.h"
@@ -7,6 +9,7 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "tests/platform/web/renderers.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/html_loader.h"
 #include "ui/framework/rich_edit.h"
@@ -33,9 +36,9 @@ class MailTemplateWindowTest : public test::WindowTest {
     EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
     return result.value_or("no answer");
   }
-  bool Shows(const std::string& text) {
-    return test::RunUntil([&] { return Eval("document.getElementById('text')?.innerText ?? ''").contains(text); },
-                          20000);
+  testing::AssertionResult Shows(const std::string& text) {
+    return test::Becomes([&] { return Eval("document.getElementById('text')?.innerText ?? ''"); },
+                         testing::HasSubstr(text), 20000);
   }
   // "name: subject" of the user's own ones.
   static std::string List() {
@@ -67,7 +70,7 @@ TEST_F(MailTemplateWindowTest, ATemplateIsMadeChangedAndKept) {
   Type("rchedt_template_name", "Weekly");
   test::Click(window_, "btn_open_show_one_rcpt");
   test::Click(window_, "btn_save_template");
-  EXPECT_TRUE(test::RunUntil([] { return List().contains("Weekly: Minutes;"); })) << List();
+  EXPECT_TRUE(test::Becomes([] { return List(); }, testing::HasSubstr("Weekly: Minutes;")));
   test::SavePicture(window_->GetHandle(), "template_own");
 
   Type("rch_edt_sbj", "Lost");
@@ -79,7 +82,7 @@ TEST_F(MailTemplateWindowTest, ATemplateIsMadeChangedAndKept) {
   for (const auto& one : cache::GetMailTemplateCache(0)->GetAllItems())
     cache::GetMailTemplateCache(0)->RemoveItems({one->uid});
   qx::MailTemplateService::Reload(0);
-  EXPECT_TRUE(test::RunUntil([] { return List() == "Weekly: Minutes;"; })) << List();
+  EXPECT_TRUE(test::Becomes([] { return List(); }, "Weekly: Minutes;"));
 }
 
 TEST_F(MailTemplateWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
@@ -115,7 +118,7 @@ TEST_F(MailTemplateWindowTest, ATemplateDeletedElsewhereWhileItIsEditedIsKept) {
   Type("rch_edt_sbj", "Minutes");
   MailTemplateController::DeleteBuiltin();
   EXPECT_TRUE(Answer("btn_yes"));
-  EXPECT_TRUE(test::RunUntil([] { return List().ends_with(": Minutes;"); })) << List();
+  EXPECT_TRUE(test::Becomes([] { return List(); }, testing::EndsWith(": Minutes;")));
   EXPECT_EQ(window_->FindControl<RichEdit>("rch_edt_sbj")->GetText(), "Minutes");
   EXPECT_TRUE(test::IsShown(window_, "box_edit_template"));
 }

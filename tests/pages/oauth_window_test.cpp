@@ -4,6 +4,7 @@
 
 #include "tests/pages/web_login_support.h"
 #include "tests/peers/http_server.h"
+#include "tests/support/becomes.h"
 
 namespace ui {
 namespace {
@@ -18,8 +19,8 @@ class OAuthWindowTest : public WebLoginTest {
                     });
     return test::FindOpen<OAuthWindow>();
   }
-  bool WaitForResult(size_t count = 1) {
-    return test::RunUntil([&] { return results_.size() >= count; }, 20000);
+  testing::AssertionResult WaitForResult(size_t count = 1) {
+    return test::Becomes([&] { return results_.size(); }, testing::Ge(count), 20000);
   }
 
   struct Told {

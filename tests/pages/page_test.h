@@ -5,6 +5,7 @@
 #include <string>
 
 #include "engine/pages/js_ui_module.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/box.h"
 #include "ui/webview/cef_web_view.h"
@@ -42,8 +43,8 @@ class PageTest : public WindowTest {
     EXPECT_TRUE(RunUntil([&] { return result.has_value(); }, 20000)) << script;
     return result.value_or("no answer");
   }
-  bool WaitFor(const std::string& script, const std::string& text) {
-    return RunUntil([&] { return Eval(script) == text; }, 20000);
+  testing::AssertionResult WaitFor(const std::string& script, const std::string& text) {
+    return Becomes([&] { return Eval(script); }, text, 20000);
   }
   // The page's own answer to a call; "failed" when it has none.
   std::string Get(const std::string& method, const std::string& param) {

@@ -9,6 +9,7 @@
 #include "protocol/config/local_config.h"
 #include "tests/pages/web_login_support.h"
 #include "tests/peers/http_server.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/network/network_test_support.h"
 #include "ui/login_window/login_window.h"
 
@@ -71,16 +72,16 @@ TEST_F(QQWebLoginTest, ACodeIsTakenFromTheSettingsUntilOneIsGood) {
   auto* const window = test::FindOpen<QQWebLoginWindow>();
   LogIn(window, kAddress);
   ShowCode(window, "wron gcod ewro ngco");
-  ASSERT_TRUE(test::RunUntil([&] { return given.size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return given.size(); }, 1));
   EXPECT_EQ(given[0].address, kAddress);
   EXPECT_EQ(given[0].credential, "wrongcodewrongco");
   given[0].reply("STRID_LOGIN_ERROR_AUTHFAIL");
   EXPECT_TRUE(IsRefused(window));
   ShowCode(window, "good good good good");
-  ASSERT_TRUE(test::RunUntil([&] { return given.size() == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return given.size(); }, 2));
   EXPECT_EQ(given[1].credential, "goodgoodgoodgood");
   given[1].reply("");
-  ASSERT_TRUE(test::RunUntil([&] { return given.size() == 3; }));
+  ASSERT_TRUE(test::Becomes([&] { return given.size(); }, 3));
   EXPECT_EQ(given[2].credential + given[2].address, "");
   EXPECT_FALSE(test::FindOpen<QQWebLoginWindow>());
 }
@@ -116,7 +117,7 @@ TEST_F(QQWebLoginTest, AnAccountIsAddedWithTheCodeOfThePage) {
   EXPECT_TRUE(IsRefused(window));  // it is told there, not in the window behind
   EXPECT_FALSE(platform::IsVisible(login->GetHandle()));
   ShowCode(window, kCode);
-  EXPECT_TRUE(test::RunUntil([&] { return heard == kAddress; }, 30000)) << heard;
+  EXPECT_TRUE(test::Becomes([&] { return heard; }, kAddress, 30000));
   EXPECT_TRUE(test::RunUntil([] { return !test::FindOpen<QQWebLoginWindow>(); }));
   EXPECT_EQ(cache::FindAccountByEmail(kAddress)->config.IMAPServerConfig->pass, kCode);
 }

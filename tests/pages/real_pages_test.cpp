@@ -6,6 +6,7 @@
 #include "shared/scheme_url.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/html_loader.h"
 #include "ui/framework/box.h"
@@ -89,7 +90,7 @@ TEST_F(RealPages, ShowAStoredMail) {
   EXPECT_TRUE(test::RunUntil(
       [&] { return Eval("document.querySelector('iframe')?.contentDocument.body?.innerText.trim()") == "Dear Anna"; },
       20000));
-  EXPECT_TRUE(test::RunUntil([&] { return reports_.size() == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return reports_.size(); }, 2));
   EXPECT_EQ(reports_.back(), R"({"accountId":"1","mailId":"2"})");
   test::SavePicture(window_->GetHandle(), "read_page");
 }

@@ -6,6 +6,7 @@
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/pages/compose_window_support.h"
+#include "tests/support/becomes.h"
 #include "ui/editor/mail_write_configs.h"
 #include "ui/framework/box.h"
 #include "ui/webview/page_script.h"
@@ -42,13 +43,13 @@ class OtherClient {
     test::HostWindow::Open("<Box name=\"root\" />")->FindControl<Box>("root")->Add(browser_);
     browser_->CreateBrowser({.app_host = std::make_shared<qx::AppHost>()});
     browser_->LoadString("<iframe height=3000></iframe>", "quorvane://webui/pages/browser");
-    EXPECT_TRUE(test::RunUntil([&] { return Eval("'' + !!document.querySelector('iframe')") == "true"; }, 20000));
+    EXPECT_TRUE(test::Becomes([&] { return Eval("'' + !!document.querySelector('iframe')"); }, "true", 20000));
   }
   void Show(const std::string& html, const std::string& width) {
     Eval("{ const frame = document.querySelector('iframe'); frame.width = " + width + "; " +
          "frame.contentDocument.write(" + JsonText(html) + "); frame.contentDocument.close(); }");
     const std::string state = std::string(kText) + ".readyState";
-    EXPECT_TRUE(test::RunUntil([&] { return Eval(state) == "complete"; }, 20000));
+    EXPECT_TRUE(test::Becomes([&] { return Eval(state); }, "complete", 20000));
   }
   std::string Eval(const std::string& script) {
     std::optional<std::string> result;
@@ -88,7 +89,7 @@ TEST_F(ComposeWindowTest, WhatWasWrittenLooksTheSameInAnotherClient) {
   TypeText("Cell");
   Eval("signature.resetContent({ signature: '<b>Anna</b><div>Harbour News</div>' }); ''");
   GetWindow()->InsertPictures({profile_ / "moon.png"});
-  ASSERT_TRUE(test::RunUntil([&] { return Eval("'' + document.querySelector('#text img')?.naturalWidth") == "1600"; }));
+  ASSERT_TRUE(test::Becomes([&] { return Eval("'' + document.querySelector('#text img')?.naturalWidth"); }, "1600"));
   test::SavePicture(GetWindow()->GetHandle(), "compose_everything");
   const std::string written = Eval(GetPlaces("document.querySelector('#text')")),
                     width = Eval("'' + document.querySelector('#text').clientWidth");

@@ -17,6 +17,7 @@
 #include "shared/win.h"
 #include "storage/account/account_config_provider.h"
 #include "tests/peers/proxy_server.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/base/dialog_window.h"
 #include "ui/base/html_loader.h"
@@ -97,8 +98,8 @@ class SettingsPageTest : public MainWindowTest {
     EXPECT_TRUE(RunUntil([&] { return result.has_value(); }, 20000)) << script;
     return result.value_or("no answer");
   }
-  bool WaitFor(const std::string& script, const std::string& value) {
-    return RunUntil([&] { return Eval(script) == value; }, 20000);
+  testing::AssertionResult WaitFor(const std::string& script, const std::string& value) {
+    return Becomes([&] { return Eval(script); }, value, 20000);
   }
 
   // What the client knows is read from the databases anew, and the page is loaded as if for the first time.
@@ -204,7 +205,7 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
   EXPECT_TRUE(WaitFor("find('keys writeMail').textContent !== 'Ctrl + M'", "true"));
   EXPECT_EQ(Eval("find('keys reply').textContent"), standard);
   Eval(R"(click('quit"][value="false'))");
-  EXPECT_TRUE(RunUntil([] { return config::GetAppInt("MainWindowCloseAction") == 0; }));
+  EXPECT_TRUE(Becomes([] { return config::GetAppInt("MainWindowCloseAction"); }, 0));
   Eval("(fill('proxy type', 0), press('应用'))");
   EXPECT_TRUE(RunUntil([] { return !proxy::CustomProxyManager::GetInstance()->GetProxyConfig(); }));
 }
@@ -217,7 +218,7 @@ TEST_F(SettingsPageTest, AChoiceOutlivesOlderNewsThatCrossesIt) {
       "(fill('writeTempId #', 'letter'),"
       " webui('resetAccountTemplate', {accountId: id, writeTempId: '', replyTempId: '', forwardTempId: ''}),"
       " fill('replyTempId #', 'letter'))");
-  EXPECT_TRUE(RunUntil([&] { return cache::GetAccountConfig(account_)->ReplyTemplate == "letter"; }, 5000));
+  EXPECT_TRUE(Becomes([&] { return cache::GetAccountConfig(account_)->ReplyTemplate; }, "letter", 5000));
   EXPECT_EQ(cache::GetAccountConfig(account_)->WriteTemplate, "letter");
   EXPECT_TRUE(WaitFor("read('writeTempId #') + read('replyTempId #')", "letterletter"));
 }
@@ -317,7 +318,7 @@ TEST_F(SettingsPageTest, ARuleThatMovesWhileItsBoxIsOpenIsTheOneThatGoes) {
   older.timestamp = -1;
   rules()->set_rules(account_, {older, MakeRule("first"), MakeRule("second")});
   Click(FindOpen<ui::MsgBox>(), "btn_yes");
-  ASSERT_TRUE(RunUntil([&] { return rules()->GetRules(account_).size() == 2; }, 5000));
+  ASSERT_TRUE(Becomes([&] { return rules()->GetRules(account_).size(); }, 2, 5000));
   EXPECT_EQ(rules()->GetRules(account_)[1].conditions[0].value, "first");
   EXPECT_TRUE(WaitFor("document.querySelectorAll('[name^=\"rule \"]').length", "2"));
 

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "engine/cloud/cloud_data_services.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -5,6 +7,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/window/image.h"
 #include "tests/pages/compose_window_support.h"
+#include "tests/support/becomes.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/signature/signature_edit_window.h"
 #include "ui/signature/signature_manage_window.h"
@@ -33,8 +36,8 @@ class SignatureWindowsTest : public ComposeWindowTest {
     EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
     return result.value_or("no answer");
   }
-  static bool WaitFor(CefWebView* page, const std::string& condition) {
-    return test::RunUntil([&] { return Eval(page, "String(!!(" + condition + "))") == "true"; }, 20000);
+  static testing::AssertionResult WaitFor(CefWebView* page, const std::string& condition) {
+    return test::Becomes([&] { return Eval(page, "String(!!(" + condition + "))"); }, "true", 20000);
   }
   static bool WaitForItems(int count) {
     return WaitFor(List(), "document.querySelectorAll('.item').length === " + std::to_string(count));
@@ -52,8 +55,7 @@ class SignatureWindowsTest : public ComposeWindowTest {
     return all;
   }
   void ExpectInMail(const std::string& condition) {
-    EXPECT_TRUE(
-        test::RunUntil([&] { return ComposeWindowTest::Eval("String(!!(" + condition + "))") == "true"; }, 10000))
+    EXPECT_TRUE(test::Becomes([&] { return ComposeWindowTest::Eval("String(!!(" + condition + "))"); }, "true", 10000))
         << ComposeWindowTest::Eval("document.querySelector('#text').innerHTML");
   }
 };
@@ -99,7 +101,7 @@ TEST_F(SignatureWindowsTest, ASignatureIsMadeChosenAndStandsInMails) {
   EXPECT_EQ(config::GetAccountConfigService(account_)->GetString("SignatureInfo"), id);
   cache::GetSignatureCache()->RemoveItems({id});
   qx::SignatureService::Reload();
-  ASSERT_TRUE(test::RunUntil([] { return Stored().contains("data:image/png"); }));
+  ASSERT_TRUE(test::Becomes([] { return Stored(); }, testing::HasSubstr("data:image/png")));
   ASSERT_TRUE(WriteMail(account_));
   ASSERT_TRUE(WaitForPage());
   ExpectInMail(signature);

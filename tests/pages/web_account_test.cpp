@@ -7,6 +7,7 @@
 #include "protocol/base/session_manager.h"
 #include "protocol/config/local_config.h"
 #include "tests/pages/web_login_support.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/network/network_test_support.h"
 #include "ui/lock/app_locker_window.h"
 #include "ui/login_window/login_window.h"
@@ -88,7 +89,7 @@ TEST_F(WebAccountTest, AnAccountIsAddedWithoutAPassword) {
   EXPECT_FALSE(platform::IsVisible(login->GetHandle()));
   SignIn(page);
   Answer(page, "yes");
-  ASSERT_TRUE(test::RunUntil([&] { return test::TextOf(page, "label_host") == "正在完成登录"; }, 20000));
+  ASSERT_TRUE(test::Becomes([&] { return test::TextOf(page, "label_host"); }, "正在完成登录", 20000));
   test::act::Close(page->GetHandle());
   ASSERT_TRUE(AwaitLogin());
   EXPECT_EQ(test::TextOf(login, "account_edit"), kUser);
@@ -99,7 +100,7 @@ TEST_F(WebAccountTest, AnAccountIsAddedWithoutAPassword) {
   page = AwaitPage();
   SignIn(page);
   Answer(page, "yes");
-  ASSERT_TRUE(test::RunUntil([this] { return ended_ == kUser; }, 30000)) << ended_;
+  ASSERT_TRUE(test::Becomes([this] { return ended_; }, kUser, 30000));
   const cache::AccountInfoPtr account = cache::FindAccountByEmail(kUser);
   ASSERT_TRUE(account);
   EXPECT_EQ(account->config.IMAPServerConfig->pass, "");
@@ -152,7 +153,7 @@ TEST_F(WebAccountTest, TenSessionsRenewAnOldTokenOnce) {
         failed += error != nullptr;
       });
     }
-    EXPECT_TRUE(test::RunUntil([&] { return done == 10; }, 30000));
+    EXPECT_TRUE(test::Becomes([&] { return done; }, 10, 30000));
     return failed;
   };
   EXPECT_EQ(log_in(), 0);

@@ -9,6 +9,7 @@
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 #include "tests/peers/oauth_provider.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/box.h"
 #include "ui/web_login/oauth_window.h"
@@ -43,8 +44,8 @@ class WebLoginTest : public test::WindowTest {
     EXPECT_TRUE(test::RunUntil([&] { return result.has_value(); }, 20000)) << script;
     return result.value_or("no answer");
   }
-  static bool WaitFor(WebLoginWindow* window, const std::string& condition) {
-    return test::RunUntil([&] { return Eval(window, "String(!!(" + condition + "))") == "true"; }, 20000);
+  static testing::AssertionResult WaitFor(WebLoginWindow* window, const std::string& condition) {
+    return test::Becomes([&] { return Eval(window, "String(!!(" + condition + "))"); }, "true", 20000);
   }
   static bool WaitForPage(WebLoginWindow* window) {
     return test::RunUntil([&] { return ViewOf(window) && ViewOf(window)->IsBrowserVisible(); }, 20000);

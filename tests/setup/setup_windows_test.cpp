@@ -13,6 +13,7 @@
 #include "setup/setup_ui.h"
 #include "setup/setup_window.h"
 #include "setup/uninstall_window.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 #include "ui/framework/framework.h"
 #include "ui/framework/global_resources.h"
@@ -162,7 +163,7 @@ TEST_F(SetupWindowsTest, ProgressCountsSmoothlyToWhatTheJobTells) {
   progress.SetTarget(20);
   progress.SetTarget(99);
   progress.SetTarget(40);  // a later one counts
-  ASSERT_TRUE(test::RunUntil([&] { return shown.size() == 40; }));
+  ASSERT_TRUE(test::Becomes([&] { return shown.size(); }, 40));
   for (int i = 0; i < 40; ++i) EXPECT_EQ(shown[i], i + 1);
 }
 

@@ -8,6 +8,7 @@
 #include "protocol/base/session_manager.h"
 #include "tests/engine_harness/client.h"
 #include "tests/engine_harness/fake_services.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -28,7 +29,7 @@ TEST(HeardLoginsTest, APasswordThatWasChangedElsewhereIsToldOnceAndUnasked) {
   const int64_t account = client.AddIMAPAccount(server, kUser, "secret");
   client.StartBackgroundWorks();
   server.Deliver(kUser, "INBOX", "Subject: a\r\n\r\nHello\r\n");
-  ASSERT_TRUE(test::RunUntil([&] { return client.ReadStoredMails(account, "INBOX").size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return client.ReadStoredMails(account, "INBOX").size(); }, 1));
 
   server.AddUser(kUser, "changed");
   server.Kill();  // with the connections that were logged in before
@@ -42,7 +43,7 @@ TEST(HeardLoginsTest, APasswordThatWasChangedElsewhereIsToldOnceAndUnasked) {
   const auto listed = client.Expect<ListMailCallback>();
   ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, kAllMails, 2, listed);
   EXPECT_FALSE(std::get<0>(listed.Wait()));
-  EXPECT_TRUE(test::RunUntil([&] { return verified == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return verified; }, 1));
   EXPECT_TRUE(cache::GetAccountConfig(account)->Authentication);
 }
 

@@ -8,6 +8,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -72,7 +73,7 @@ TEST_F(SetupAccountFlowTest, AnAddressAndAPasswordBringTheMailsHome) {
   ASSERT_TRUE(test::RunUntil([&] { return found.meta.type != 0; }));
   found.meta.email = found.meta.name = found.config.Email = "anna@example.org";
   const int64_t account = AddAccount(found).second;
-  EXPECT_TRUE(test::RunUntil([&] { return client_->ReadStoredMails(account, "Work/Done").size() == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return client_->ReadStoredMails(account, "Work/Done").size(); }, 1));
 }
 
 TEST_F(SetupAccountFlowTest, ANewAccountIsThereWithItsFoldersAndStays) {

@@ -5,6 +5,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "tests/engine_harness/client.h"
 #include "tests/peers/connection_limit.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -30,7 +31,7 @@ TEST_P(FewConnectionsTest, TheAccountLivesOnThem) {
   const int64_t account = client.AddIMAPAccount(gate_.port(), kUser, "secret");
   client.StartBackgroundWorks();
   const auto comes_in = [&](size_t count) {
-    return test::RunUntil([&] { return client.ReadStoredMails(account, "INBOX").size() == count; }, 10000);
+    return test::Becomes([&] { return client.ReadStoredMails(account, "INBOX").size(); }, count, 10000);
   };
   EXPECT_TRUE(comes_in(5));
   test::RunUntil([] { return false; }, 3000);  // until an IDLE waits

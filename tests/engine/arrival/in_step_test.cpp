@@ -8,6 +8,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/peers/imap_relay.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -135,7 +136,7 @@ TEST_F(InStepTest, AMailThatComesBehindTheListingIsNotForgotten) {
   server_.Deliver(kUser, "Work", MakeMessage("y"));
   relay.Repair();
   EXPECT_TRUE(test::RunUntil([&] { return !scheduler->IsRunning(account_); }, 60000));
-  EXPECT_TRUE(test::RunUntil([&] { return Stored("Work") == "w. x y"; })) << Stored("Work");
+  EXPECT_TRUE(test::Becomes([&] { return Stored("Work"); }, "w. x y"));
 }
 
 TEST_F(InStepTest, AMailThatComesDuringAPollAndGoesAgainIsNotLeftBehind) {
@@ -192,7 +193,7 @@ TEST_F(InStepTest, TheInboxFollowsWithinTwoSeconds) {
                                                        {"EXPUNGE", "a. b*"}};
   for (const auto& [command, expected] : cases) {
     RunElsewhere({"SELECT INBOX", command});
-    EXPECT_TRUE(test::RunUntil([&] { return Stored("INBOX") == expected; }, 2000)) << command << Stored("INBOX");
+    EXPECT_TRUE(test::Becomes([&] { return Stored("INBOX"); }, expected, 2000)) << command;
   }
 }
 
@@ -209,7 +210,7 @@ TEST_F(InStepTest, WhatWaitsForAConnectionGoesWithTheFirstOne) {
   EXPECT_EQ(CountQueued(), 1u);
   server_.Start();
   Poll();
-  EXPECT_TRUE(test::RunUntil([this] { return CountQueued() == 0; }, 5000));
+  EXPECT_TRUE(test::Becomes([this] { return CountQueued(); }, 0, 5000));
   EXPECT_EQ(OnServer("INBOX"), "a* b");
 }
 

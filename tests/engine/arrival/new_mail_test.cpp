@@ -9,6 +9,7 @@
 #include "model/notify/delegates.h"
 #include "platform/base/time.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -56,7 +57,7 @@ TEST_F(NewMailTest, IsAnnouncedAtOnceAndOnce) {
   Deliver("a");
   const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
   Watch(PushServiceIMAP::GetInstance(), account);
-  ASSERT_TRUE(test::RunUntil([&] { return client_->ReadStoredMails(account, "INBOX").size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return client_->ReadStoredMails(account, "INBOX").size(); }, 1));
   Deliver("b");
   EXPECT_TRUE(IsAnnounced("b")) << announced_;
   // Within the same second, too.

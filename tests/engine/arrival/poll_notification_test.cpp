@@ -14,6 +14,7 @@
 #include "model/settings/services.h"
 #include "storage/account/account_config_provider.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -33,8 +34,8 @@ class PollNotificationTest : public testing::Test {
     client_ = std::make_unique<test::Client>(profile_.path());
     client_->StartBackgroundWorks();
   }
-  bool ComesIn(int64_t account, const std::string& mailbox, size_t count) {
-    return test::RunUntil([&] { return client_->ReadStoredMails(account, mailbox).size() == count; }, 30000);
+  testing::AssertionResult ComesIn(int64_t account, const std::string& mailbox, size_t count) {
+    return test::Becomes([&] { return client_->ReadStoredMails(account, mailbox).size(); }, count, 30000);
   }
 
   const test::TemporaryFolder profile_;
@@ -103,7 +104,7 @@ TEST(PollNotificationLimitTest, AnAccountLivesOnOneConnection) {
     ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, kAllMails, 3, listed);
     EXPECT_FALSE(std::get<0>(listed.Wait())) << shared::ToText(std::get<0>(listed.Wait()));
     // The answer may be that of a listing which had asked before.
-    EXPECT_TRUE(test::RunUntil([&] { return client.ReadStoredMails(account, "INBOX").size() == count; })) << count;
+    EXPECT_TRUE(test::Becomes([&] { return client.ReadStoredMails(account, "INBOX").size(); }, count)) << count;
   }
 }
 
@@ -138,7 +139,7 @@ TEST_F(PollNotificationTest, APOPAccountIsListedAtTheStart) {
     related = added.id;
   };
   const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
-  EXPECT_TRUE(test::RunUntil([&] { return related == account; }));
+  EXPECT_TRUE(test::Becomes([&] { return related; }, account));
   client_.reset();
   Deliver("INBOX", "a");
   Start();

@@ -5,6 +5,7 @@
 #include "model/notify/delegates.h"
 #include "tests/engine/arrival/thread_changes.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -26,7 +27,7 @@ TEST(ShortWayTest, ANewMailIsToldOnceAfterElevenChangesOfThread) {
   const int64_t account = client.AddIMAPAccount(server, kUser, "secret");
   client.StartBackgroundWorks();
   for (const char* folder : {"Sent", "INBOX"}) {
-    ASSERT_TRUE(test::RunUntil([&] { return client.ReadStoredMails(account, folder).size() == 1; }, 30000));
+    ASSERT_TRUE(test::Becomes([&] { return client.ReadStoredMails(account, folder).size(); }, 1, 30000));
   }
 
   std::map<std::string, int> told;  // by Message-ID

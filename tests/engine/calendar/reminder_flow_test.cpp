@@ -6,6 +6,7 @@
 #include "storage/app/app_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -45,7 +46,7 @@ class ReminderFlowTest : public testing::Test {
   std::vector<int64_t> Ring() {
     const int before = count_;
     flow()->Start();
-    EXPECT_TRUE(test::RunUntil([&] { return count_ > before; }));
+    EXPECT_TRUE(test::Becomes([&] { return count_; }, testing::Gt(before)));
     return rung_;
   }
   static ReminderFlow* flow() { return FlowManager::GetInstance()->Get<ReminderFlow>(); }

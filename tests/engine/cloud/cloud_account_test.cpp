@@ -33,6 +33,7 @@
 #include "tests/engine/offline_account.h"
 #include "tests/peers/channel_services.h"
 #include "tests/peers/radicale.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -169,7 +170,7 @@ TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnot
     Computer computer(&services_, &client);
     MakeThings(&client, test::AddOfflineAccount(&client, kEmail));
     computer.LogIn(kMobile);
-    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000)) << ReadContacts(&client);
+    EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
     EXPECT_TRUE(test::RunUntil([&] {
       return services_.Count(R"("kind":"answer","name":"SET_SETTINGS")") > 0 &&
              services_.Count(R"("kind":"answer","name":"SAVE_WRITEMAIL_TEMP")") > 0;
@@ -179,12 +180,12 @@ TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnot
   Computer computer(&services_, &client);
   const int64_t account = test::AddOfflineAccount(&client, kEmail);
   computer.LogIn(kMobile);
-  EXPECT_TRUE(test::RunUntil([&] { return Describe(account) == all; }, 20000)) << Describe(account);
-  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000)) << ReadContacts(&client);
+  EXPECT_TRUE(test::Becomes([&] { return Describe(account); }, all, 20000));
+  EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
 
   CloudLifespan::GetInstance()->AfterLogout();
   EXPECT_EQ(cache::GetAppCloudCache()->GetCloudToken() + cache::GetAppCloudCache()->GetProfile().nickname, "");
-  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"LOGOUT")") == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return services_.Count(R"("kind":"answer","name":"LOGOUT")"); }, 1));
   EXPECT_EQ(ReadContacts(&client), "Ben? ");
   CloudSyncOccasion::SyncCloudContacts(true);
   test::AwaitDatabase(&client);
@@ -193,14 +194,14 @@ TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnot
   EXPECT_EQ(log.Find("entries")->items().back().Get("name", std::string()), "LOGOUT");
 
   computer.LogIn(kOtherMobile);
-  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000)) << ReadContacts(&client);
-  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")") == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
+  EXPECT_TRUE(test::Becomes([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")"); }, 2));
   EXPECT_EQ(Describe(account), "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,");
 }
 
 TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
   const auto has_saved = [&](int signatures) {
-    return test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")") == signatures; });
+    return test::Becomes([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")"); }, signatures);
   };
   {
     test::Client client(homes_[0].path());
@@ -208,7 +209,7 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     MakeThings(&client, test::AddOfflineAccount(&client, kEmail));
     computer.LogIn(kMobile);
     EXPECT_TRUE(has_saved(1));
-    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000));
+    EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
     CloudLifespan::GetInstance()->AfterLogout();
     test::AwaitDatabase(&client);
   }
@@ -228,7 +229,7 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     signature->content = "<i>Anna</i>";
     SignatureService::UpdateSignatures({signature});
     EXPECT_TRUE(has_saved(2));
-    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Ben "; }, 20000));
+    EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
     const auto read = [&] {
       std::vector<entity::VCard> cards;
       client.OnDb([&] {
@@ -256,14 +257,14 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
   computer.LogIn(kMobile);
   EXPECT_TRUE(is_text("<i>Anna</i>"));
   EXPECT_TRUE(has_saved(2));
-  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client) == "Benno "; }, 20000)) << ReadContacts(&client);
+  EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Benno ", 20000));
 }
 
 TEST_F(CloudAccountTest, WhatIsDeletedHereDuringALogoutStaysInTheCloudAndOnOtherComputers) {
   const std::string all = "Work,s,<b>Anna</b>,Minutes<p>Hi</p>,invoice,An";
   const auto has_all = [&](test::Client* client, int64_t account) {
-    EXPECT_TRUE(test::RunUntil([&] { return Describe(account) == all; }, 20000)) << Describe(account);
-    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(client) == "Ben "; }, 20000)) << ReadContacts(client);
+    EXPECT_TRUE(test::Becomes([&] { return Describe(account); }, all, 20000));
+    EXPECT_TRUE(test::Becomes([&] { return ReadContacts(client); }, "Ben ", 20000));
   };
   {
     test::Client client(homes_[0].path());
@@ -329,7 +330,7 @@ TEST_F(CloudAccountTest, ASignatureWhoseUploadBrokeOffFollowsTheOtherComputer) {
                saved);
   EXPECT_EQ(std::get<0>(saved.Wait()).error, nullptr);
   SyncCloudData();
-  EXPECT_TRUE(test::RunUntil([&] { return cache::GetSignatureCache()->GetItem("s")->content == "<i>Anna</i>"; }));
+  EXPECT_TRUE(test::Becomes([&] { return cache::GetSignatureCache()->GetItem("s")->content; }, "<i>Anna</i>"));
 }
 
 TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
@@ -346,7 +347,7 @@ TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
     SignatureService::CreateSignatures(signatures);
   };
   const auto is = [](const std::string& id, int state) {
-    return test::RunUntil([&] { return cache::GetSignatureCache()->GetState(id) == state; });
+    return test::Becomes([&] { return cache::GetSignatureCache()->GetState(id); }, state);
   };
   services_.Order(R"({"do":"next","service":200,"name":"SAVE_SIGNATURE","body":{"code":400}})");
   create({"refused", "other"});
@@ -356,7 +357,7 @@ TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
   const int lists = services_.Count(kListed);
   services_.Order(R"({"do":"next","service":200,"name":"DEL_SIGNATURE","body":{"code":400}})");
   SignatureService::DeleteSignatures({"other"});
-  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kListed) > lists; }));
+  EXPECT_TRUE(test::Becomes([&] { return services_.Count(kListed); }, testing::Gt(lists)));
 
   services_.Order(R"({"do":"next","service":200,"name":"LIST_SIGNATURE_IDS","body":{"code":500}})");
   services_.Order(R"({"do":"delay","seconds":0.3})");
@@ -381,7 +382,7 @@ TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
   answer(R"({"syncTag":"x","settings":{}})");
   CloudService::GetRelateEmails(related);
   EXPECT_EQ(std::get<1>(related.Wait()), CloudService::Addresses{kEmail});
-  EXPECT_TRUE(test::RunUntil([] { return cache::GetAppCloudCache()->GetSyncTag(AppCloudCache::kCloudInfo) == "x"; }));
+  EXPECT_TRUE(test::Becomes([] { return cache::GetAppCloudCache()->GetSyncTag(AppCloudCache::kCloudInfo); }, "x"));
   EXPECT_TRUE(HasCloudLogin());
 
   answer(R"({"syncTag":"y","settings":{"loginTypes":{}}})");  // that has none any more
@@ -407,7 +408,7 @@ TEST_F(CloudAccountTest, AnAddressThatTheCloudCouldNotTakeOrGiveUpGoesWithTheNex
   CloudLifespan::GetInstance()->AfterAddAccount(*cache::GetAccountMeta(account));
   EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kAnswered) == before + 1 && !is_related(); }));
   CloudSyncOccasion::SyncCloudContacts(true);
-  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kAnswered) == before + 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return services_.Count(kAnswered); }, before + 2));
   EXPECT_TRUE(is_related());
 
   const auto removed = client.Expect<std::function<void(bool)>>();
@@ -418,7 +419,7 @@ TEST_F(CloudAccountTest, AnAddressThatTheCloudCouldNotTakeOrGiveUpGoesWithTheNex
   CloudService::HandleRelateEmails({}, {address}, told);
   EXPECT_NE(std::get<0>(told.Wait()), nullptr);
   CloudSyncOccasion::SyncCloudContacts(true);
-  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(kAnswered) == before + 4; }));
+  EXPECT_TRUE(test::Becomes([&] { return services_.Count(kAnswered); }, before + 4));
   EXPECT_FALSE(is_related());
 
   services_.Order(R"({"do":"next","service":132,"name":"HANDLE_REL_MAIL_ACCOUNT","body":{"code":200,"data":)"
@@ -446,7 +447,7 @@ TEST_F(CloudAccountTest, AnAddressThatAnotherComputerHasTakenAwayIsToldOf) {
       .Execute(xqp::cloud::BuildRelateEmailsBody({}, {kEmail}), done);
   EXPECT_EQ(std::get<0>(done.Wait()).error, nullptr);
   CloudSyncer::Run();
-  EXPECT_TRUE(test::RunUntil([&] { return removed == std::vector<std::string>{kEmail}; }));
+  EXPECT_TRUE(test::Becomes([&] { return removed; }, std::vector<std::string>{kEmail}));
 }
 
 // His login has expired, and he cannot prove that the account is his.
@@ -492,7 +493,7 @@ TEST_F(CloudAccountTest, TwoComputersThatChangeSettingsAtOnceAgree) {
       Computer computer(&services_, &client);
       computer.LogIn(kMobile);
       client.TellStep();
-      EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"BIND")") == 2; }, 60000));
+      EXPECT_TRUE(test::Becomes([&] { return services_.Count(R"("kind":"answer","name":"BIND")"); }, 2, 60000));
       AppCloudCache* const cloud = cache::GetAppCloudCache();
       cloud->SetProfileField(number == 0 ? AppCloudCache::kCompany : AppCloudCache::kCareer, "mine");
       cloud->SetProfileField(AppCloudCache::kNickname, std::to_string(number));

@@ -18,6 +18,7 @@
 #include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
 #include "tests/peers/http_server.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -72,7 +73,7 @@ TEST_F(HugeAttachmentsTest, WhatTheServerHasIsNotSentAgain) {
   constexpr int64_t kPiece = 512 * 1024;
   const std::string path = MakeFile("film.bin", 4 * kPiece);
   auto upload = Start(path);
-  ASSERT_TRUE(test::RunUntil([&] { return upload->steps.size() == 3; }));
+  ASSERT_TRUE(test::Becomes([&] { return upload->steps.size(); }, 3));
   upload->flow.reset();  // the client ends
   upload = Start(path);
   ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }));
@@ -85,7 +86,7 @@ TEST_F(HugeAttachmentsTest, WhatTheServerHasIsNotSentAgain) {
 
 TEST_F(HugeAttachmentsTest, AnUploadOutlivesItsSession) {
   auto upload = Start(MakeFile("film.bin", 4 << 20));
-  ASSERT_TRUE(test::RunUntil([&] { return upload->steps.size() == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return upload->steps.size(); }, 2));
   services_.Order(R"({"do":"refuse_token"})");
   ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }));
   EXPECT_EQ(upload->outcome, "film.bin");
@@ -94,7 +95,7 @@ TEST_F(HugeAttachmentsTest, AnUploadOutlivesItsSession) {
 TEST_F(HugeAttachmentsTest, WhatCannotBeUploadedSaysWhy) {
   const std::string path = MakeFile("changing.bin", 4 << 20);
   auto upload = Start(path);
-  ASSERT_TRUE(test::RunUntil([&] { return upload->steps.size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return upload->steps.size(); }, 1));
   std::ofstream(path, std::ios::in | std::ios::out) << "other";
   ASSERT_TRUE(test::RunUntil([&] { return upload->outcome.has_value(); }));
   EXPECT_EQ(upload->outcome, "Get attachment data failed");
@@ -162,7 +163,7 @@ TEST_F(HugeAttachmentsWithMailsTest, ADownloadGoesOnWhereItWas) {
     EXPECT_EQ(download(), "");
     EXPECT_TRUE(test::ReadText(path) == whole) << range;
     EXPECT_TRUE(
-        test::RunUntil([&] { return std::distance(std::filesystem::directory_iterator(folder_ / "new"), {}) == 1; }));
+        test::Becomes([&] { return std::distance(std::filesystem::directory_iterator(folder_ / "new"), {}); }, 1));
   }
 
   std::ofstream(path) << "mine";

@@ -4,6 +4,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "tests/engine/contacts/contact_fixture.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -88,7 +89,7 @@ TEST_F(CollectingTest, OnlyTheRecentOnesAreTrimmed) {
   RecentContactsFlow recent(1);
   local.Insert(contacts, false);
   recent.Insert(contacts, false);
-  ASSERT_TRUE(test::RunUntil([&] { return Read(true).size() == 50; }, 60000));
+  ASSERT_TRUE(test::Becomes([&] { return Read(true).size(); }, 50, 60000));
   EXPECT_EQ(Read(true).back().Date, 11);
   EXPECT_EQ(Read(false).size(), 60u);
 }

@@ -22,6 +22,7 @@
 #include "tests/engine/contacts/contact_fixture.h"
 #include "tests/peers/certificates.h"
 #include "tests/peers/radicale.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -135,15 +136,15 @@ TEST_F(ContactSyncTest, TheCompanysBookTellsWhoWorksWhere) {
     }
     return text;
   };
-  EXPECT_TRUE(test::RunUntil([&] { return describe() == "Shrike: Books=bob@x Night;shift=ann@x"; })) << describe();
+  EXPECT_TRUE(test::Becomes([&] { return describe(); }, "Shrike: Books=bob@x Night;shift=ann@x"));
   server_.Delete(std::string(kBook) + "ann.vcf");
   EXPECT_EQ(Sync(), nullptr);
-  EXPECT_TRUE(test::RunUntil([&] { return describe() == "Shrike: Books=bob@x"; })) << describe();
+  EXPECT_TRUE(test::Becomes([&] { return describe(); }, "Shrike: Books=bob@x"));
 
   // The next start reads what was kept.
   *cache::GetDRQContactsCache(account_) = {};
   LoadEnterpriseBook(account_);
-  EXPECT_TRUE(test::RunUntil([&] { return describe() == "Shrike: Books=bob@x"; })) << describe();
+  EXPECT_TRUE(test::Becomes([&] { return describe(); }, "Shrike: Books=bob@x"));
 }
 
 TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {

@@ -4,6 +4,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
 #include "tests/engine/folders/uplink_fixture.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -67,7 +68,7 @@ TEST_F(SyncDownlinkFlowTest, BothSidesAgreeAfterwards) {
   const auto without_listing = Run<SyncDownlinkExFlowScheduler>(Find("INBOX"));
   WaitForAll();
   EXPECT_EQ(*without_listing, "listed , synced, done");
-  EXPECT_TRUE(test::RunUntil([this] { return Stored("INBOX") == "b* c n o"; })) << Stored("INBOX");  // on its own
+  EXPECT_TRUE(test::Becomes([this] { return Stored("INBOX"); }, "b* c n o"));  // on its own
 }
 
 TEST_F(SyncDownlinkFlowTest, AFailureEndsTheRunAndNotTheNextOne) {

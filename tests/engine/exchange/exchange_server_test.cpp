@@ -24,6 +24,7 @@
 #include "storage/mail/server_ids.h"
 #include "tests/engine_harness/client.h"
 #include "tests/peers/sogo_server.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -224,7 +225,7 @@ TEST_F(ExchangeServerTest, WhatTheUserDoesReachesTheServer) {
   SyncMail::MarkFlagged(Find(inbox, "starred"));
   MarkMoved(Find(inbox, "moved"), folder.Id);
   SyncMail::DeleteMails(Find(inbox, "deleted"));
-  EXPECT_TRUE(test::RunUntil([&] { return ReadServer("Work").size() == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return ReadServer("Work").size(); }, 1));
   SyncUp();
   EXPECT_THAT(ReadServer("INBOX"), testing::IsSupersetOf({"read:S", "starred:F"}));
   EXPECT_THAT(List(inbox), UnorderedElementsAre("read", "starred!*"));
@@ -253,7 +254,7 @@ TEST_F(ExchangeServerTest, WhatOthersDoCountsBesideAChangeThatWaits) {
   }
   EXPECT_THAT(List(inbox), ElementsAre("both*"));
   hold.reset();
-  EXPECT_TRUE(test::RunUntil([&] { return ReadServer("INBOX") == std::vector<std::string>{"both:FS"}; }));
+  EXPECT_TRUE(test::Becomes([&] { return ReadServer("INBOX"); }, std::vector<std::string>{"both:FS"}));
 }
 
 TEST_F(ExchangeServerTest, ItStartsOverWhenTheServerForgetsTheClient) {
@@ -268,7 +269,7 @@ TEST_F(ExchangeServerTest, ItStartsOverWhenTheServerForgetsTheClient) {
   SyncUp();
   EXPECT_THAT(List(inbox), UnorderedElementsAre("one!*", "two!", "three!", "four!"));
   EXPECT_EQ(Find(inbox, "one")[0]->LocalId, kept);
-  EXPECT_TRUE(test::RunUntil([&] { return std::ranges::count(ReadServer("INBOX"), "one:F") == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return std::ranges::count(ReadServer("INBOX"), "one:F"); }, 1));
 }
 
 TEST_F(ExchangeServerTest, AMailIsSentOnceAndARefusedOneIsADraftAgain) {
@@ -311,11 +312,11 @@ TEST_F(ExchangeServerTest, NewMailShowsWithinTwoSecondsAndTheServerIsLeftInPeace
     return std::ranges::count_if(sogo_->ReadRequests(),
                                  [](const std::string& line) { return line.contains("Cmd=Ping"); });
   };
-  ASSERT_TRUE(test::RunUntil([&] { return Read(Folder(entity::kInbox)).size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return Read(Folder(entity::kInbox)).size(); }, 1));
   test::RunUntil([] { return false; }, 3000);  // one waits by now
   const auto before = count_pings();
   dovecot_.Deliver(kAnna, "INBOX", MakeMessage("new"));
-  EXPECT_TRUE(test::RunUntil([&] { return Read(Folder(entity::kInbox)).size() == 2; }, 4000));
+  EXPECT_TRUE(test::Becomes([&] { return Read(Folder(entity::kInbox)).size(); }, 2, 4000));
   test::RunUntil([] { return false; }, 5000);
   EXPECT_LE(count_pings() - before, 3);
 }

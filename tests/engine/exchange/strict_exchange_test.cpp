@@ -26,6 +26,7 @@
 #include "tests/engine/exchange/strict_exchange.h"
 #include "tests/engine_harness/client.h"
 #include "tests/engine_harness/fake_services.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -105,7 +106,7 @@ class StrictExchangeTest : public testing::Test {
     const auto has_ended = std::make_shared<bool>(false);
     queue->SetRemovedCallback([has_ended](bool, const auto&) { *has_ended = true; });
     change();
-    EXPECT_TRUE(test::RunUntil([&] { return server_->Requests(command).size() > asked; }));
+    EXPECT_TRUE(test::Becomes([&] { return server_->Requests(command).size(); }, testing::Gt(asked)));
     EXPECT_TRUE(test::RunUntil([&] { return *has_ended; }));
     queue->ClearRemovedCallback();
   }
@@ -221,7 +222,7 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   };
   server_->AnswerNext("MoveItems", answer(refused_id, 5));
   Move("refused", work);
-  ASSERT_TRUE(test::RunUntil([&] { return Find("in", "refused").size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return Find("in", "refused").size(); }, 1));
   EXPECT_EQ(Find("in", "refused")[0]->RemoteId, refused_id);
 
   // The server has done it, and the answer is lost.
@@ -420,7 +421,7 @@ TEST_F(StrictExchangeTest, PingDoesWhatItsStatusAsksFor) {
   answer(8);
   ActiveSyncPing ping(account_);
   ping.Start();
-  ASSERT_TRUE(test::RunUntil([&] { return pings().size() >= 3; }));
+  ASSERT_TRUE(test::Becomes([&] { return pings().size(); }, testing::Ge(3)));
   EXPECT_EQ(server_->Requests("FolderSync").size(), folder_syncs + 1);
   std::string interval;
   pings()[1].Take("Ping:HeartbeatInterval", &interval);
@@ -428,7 +429,7 @@ TEST_F(StrictExchangeTest, PingDoesWhatItsStatusAsksFor) {
   EXPECT_TRUE(pings()[1].Find("Ping:Folders"));
   test::RunUntil([] { return false; }, 1500);
   EXPECT_LE(pings().size(), 8u);
-  ASSERT_TRUE(test::RunUntil([&] { return pings().size() == 9; }));
+  ASSERT_TRUE(test::Becomes([&] { return pings().size(); }, 9));
   test::RunUntil([] { return false; }, 1500);
   EXPECT_EQ(pings().size(), 9u);
 }

@@ -4,6 +4,7 @@
 
 #include "engine/frame/flow_manager.h"
 #include "tests/engine/folders/uplink_fixture.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -52,7 +53,7 @@ TEST_F(MailListPreloadTest, OneMailAtATimeForTheMostImportantList) {
   scheduler->AddRequester(first, 1);
   scheduler->RemoveRequester(suspended.get());
   gone.reset();
-  EXPECT_TRUE(test::RunUntil([&] { return log.size() >= 24; })) << log;
+  EXPECT_TRUE(test::Becomes([&] { return log.size(); }, testing::Ge(24))) << log;
   EXPECT_EQ(log, "2Hello 1Hello 1! 1Hello ");
   scheduler->AddRequester(suspended, 1);
   EXPECT_TRUE(test::RunUntil([&] { return log.ends_with("4Hello "); })) << log;

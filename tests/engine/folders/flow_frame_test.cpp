@@ -5,6 +5,7 @@
 #include "engine/frame/flow_table.h"
 #include "model/lookup/flow_types.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -68,7 +69,7 @@ TEST_F(FlowFrameTest, OneFlowServesAKeyUntilItIsDone) {
   late();
   EXPECT_EQ(replies, 0);
   EXPECT_FALSE(scheduler->flows.Find({1, 5}));
-  EXPECT_TRUE(test::RunUntil([&] { return scheduler->alive == 0; }));
+  EXPECT_TRUE(test::Becomes([&] { return scheduler->alive; }, 0));
 }
 
 TEST_F(FlowFrameTest, WhoWaitsForARemovedAccountIsAnswered) {

@@ -14,6 +14,7 @@
 #include "storage/mail/sent_mail.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/peers/imap_relay.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -109,7 +110,7 @@ TEST_F(GoneFoldersTest, AFolderStaysForMailsThatAreStillToCome) {
   RenameElsewhere("Old", "New");
   SyncFolderList();
   LongChange::GoOn(account_);
-  ASSERT_TRUE(test::RunUntil([&] { return Stored("Old") == moved; })) << Stored("Old");
+  ASSERT_TRUE(test::Becomes([&] { return Stored("Old"); }, moved));
   SyncFolderList();
   const auto made = client_->Expect<SyncLocalFoldersCallback>();
   SyncLocalFolders(account_, 2, made);
@@ -203,7 +204,7 @@ TEST_F(GoneFoldersTest, MailsArriveBelowAFolderThatIsRenamedOnTheirWay) {
   MarkMoved({find("INBOX", "d")}, "Old/Sub");
   move_many(find("INBOX", "e"), "Old/Sub");
   MarkMoved({t}, "Work");
-  ASSERT_TRUE(test::RunUntil([&] { return Stored("New/Sub") == "a b c d e"; })) << Stored("New/Sub");
+  ASSERT_TRUE(test::Becomes([&] { return Stored("New/Sub"); }, "a b c d e"));
   ExpectOnBothSides({{"INBOX", "f"}, {"New", "o"}, {"New/Sub", "a b c d e"}, {"Work", "s t w."}});
 }
 
@@ -259,7 +260,7 @@ TEST_F(GoneFoldersTest, AClientThatEndsWhileAFolderIsDeletedKeepsWhatLeavesIt) {
   client_ = std::make_unique<test::Client>(profile_.path());
   SyncFolderList();
   LongChange::GoOn(account_);
-  EXPECT_TRUE(test::RunUntil([&] { return Stored("Work") == "o w."; })) << Stored("Work");
+  EXPECT_TRUE(test::Becomes([&] { return Stored("Work"); }, "o w."));
   EXPECT_EQ(cache::GetMailboxById(account_, "Old").Id, "");
   List("Work");
   EXPECT_EQ(Stored("Work"), "o w.");

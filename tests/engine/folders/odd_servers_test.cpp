@@ -17,6 +17,7 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/peers/imap_relay.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -230,7 +231,7 @@ TEST_F(OddServersTest, AnIdThatOnlyABackgroundListingHasBroughtIsKept) {
                                                            [](const shared::ErrorPtr&) {});
   queue->Run();
   // Another folder appears, and the listing is replaced while its page is stored.
-  EXPECT_TRUE(test::RunUntil([&] { return CountBoundMails("Work") == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return CountBoundMails("Work"); }, 2));
   queue.reset();
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(OnServer("Work"), "s* w.");

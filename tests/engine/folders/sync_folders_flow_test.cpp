@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 
@@ -13,6 +13,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/engine/rules/rules_test_support.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -133,7 +134,7 @@ TEST_F(SyncFoldersFlowTest, OfADeletedFolderWithOthersBelowItNoMailStays) {
   Sync();
   RunElsewhere({"CREATE Work/Below", "DELETE Work"});
   Sync();
-  EXPECT_TRUE(test::RunUntil([this] { return Stored("Work").empty(); })) << Stored("Work");
+  EXPECT_TRUE(test::Becomes([this] { return Stored("Work"); }, testing::IsEmpty()));
   EXPECT_FALSE(cache::GetMailboxById(account_, "Work").Selectable);
   EXPECT_TRUE(cache::GetMailboxById(account_, "Work/Below").Selectable);
   EXPECT_EQ(Stored("INBOX"), "a");

@@ -19,6 +19,7 @@
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -150,7 +151,7 @@ TEST_F(ListMailFlowIMAPTest, ARebuiltFolderCostsNoFlagAndNoMail) {
   };
   change("1002", entity::kStarMail);
   change("1003", entity::kDeleteMail);
-  ASSERT_TRUE(test::RunUntil([&] { return Stored().size() == 3; }, 10000));
+  ASSERT_TRUE(test::Becomes([&] { return Stored().size(); }, 3, 10000));
 
   // Every mail gets the number of another one: the first is gone, and all come in another order.
   server_.Stop();
@@ -263,7 +264,7 @@ TEST_F(ListMailFlowIMAPTest, APushDuringAListingBringsItsMail) {
     FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account_, true, {Inbox()});
   };
   List(true);
-  EXPECT_TRUE(test::RunUntil([&] { return Stored().contains("1002"); }, 30000));
+  EXPECT_TRUE(test::Becomes([&] { return Stored(); }, testing::Contains(testing::Key("1002")), 30000));
 }
 
 TEST_F(ListMailFlowIMAPTest, ABackupThatIsBrokenOffIsMadeWholeLater) {

@@ -15,6 +15,7 @@
 #include "storage/mail/save_mail.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/peers/imap_relay.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -314,7 +315,7 @@ TEST_F(SyncUplinkLoopImapTest, AllMailsOfAPOP3FolderStayRead) {
   account_ = client_->AddPOPAccount(server_, kUser, "secret");
   List("1");
   SyncUplinkService().MarkAllRead(cache::GetMailboxById(account_, "1"), 2);
-  EXPECT_TRUE(test::RunUntil([&] { return Stored("1") == "a. b."; }));
+  EXPECT_TRUE(test::Becomes([&] { return Stored("1"); }, "a. b."));
 }
 
 }  // namespace

@@ -22,6 +22,7 @@
 #include "tests/engine/offline_account.h"
 #include "tests/engine_harness/client.h"
 #include "tests/engine_harness/import.h"
+#include "tests/support/becomes.h"
 
 namespace migration {
 namespace {
@@ -440,7 +441,7 @@ TEST_F(ImportTest, WhoGivesUpOneFolderGetsTheOthers) {
   }));
   EXPECT_FALSE(Import(""));
   MigrationManager::GetInstance()->GiveUp(gone);
-  EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client).size() == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client).size(); }, 2));
   MigrationManager::GetInstance()->Quit();
 }
 

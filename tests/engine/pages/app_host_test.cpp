@@ -5,6 +5,7 @@
 #include "engine/pages/js_ui_module.h"
 #include "platform/base/run_loop.h"
 #include "shared/json.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 
 namespace qx {
@@ -87,7 +88,7 @@ TEST_F(AppHostTest, NothingRunsForAPageThatHasGone) {
   };
   ask();
   host_->DropQueries();
-  EXPECT_TRUE(test::RunUntil([&] { return answer == "2"; }));
+  EXPECT_TRUE(test::Becomes([&] { return answer; }, "2"));
   EXPECT_FALSE(ran);
   ask();
   EXPECT_TRUE(test::RunUntil([&] { return ran; }));

@@ -22,6 +22,7 @@
 #include "tests/engine_harness/client.h"
 #include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -152,7 +153,7 @@ TEST_F(MakerServicesTest, AListOfManyMailsAsksForItsSendersTogether) {
   config::StoreSysSetting(flags);
   services_.Order(R"({"do":"clock","seconds":9000})");  // its clock counts
   scroll();
-  ASSERT_TRUE(test::RunUntil([&] { return photos.size() == 50; }));
+  ASSERT_TRUE(test::Becomes([&] { return photos.size(); }, 50));
   EXPECT_EQ(asked.size(), 50u);
   EXPECT_LE(requests, 5);
   const platform::Animation photo = platform::DecodeImage(test::ReadText(photos["user7@far.example"]));

@@ -12,6 +12,7 @@
 #include "shared/version.h"
 #include "tests/engine/offline_account.h"
 #include "tests/peers/http_server.h"
+#include "tests/support/becomes.h"
 
 namespace cache {
 namespace {
@@ -97,7 +98,7 @@ TEST_F(PhotoCacheTest, APortraitIsAskedForOnceAndKnownAfterARestart) {
     for (const char* address : {"a@example.org", "li@example.org", "b@example.org"}) {
       GetPhotoCache()->RequestContactPhoto(address);
     }
-    ASSERT_TRUE(test::RunUntil([&] { return loaded == 2; }));
+    ASSERT_TRUE(test::Becomes([&] { return loaded; }, 2));
     ASSERT_EQ(queries.size(), 1u);
     std::exchange(queries[0], {})(true, {{"li@example.org", "", server_.Url("/old"), 5}});
     ASSERT_EQ(queries.size(), 2u);  // the other two, together
@@ -135,7 +136,7 @@ TEST_F(PhotoCacheTest, NobodyWaitsToBeAskedForAfterTheUserHasSwitchedPortraitsOf
   };
   for (const char* address : {"a@example.org", "b@example.org"}) {
     GetPhotoCache()->RequestContactPhoto(address);
-    ASSERT_TRUE(test::RunUntil([&, before = loaded] { return loaded > before; }));
+    ASSERT_TRUE(test::Becomes([&] { return loaded; }, testing::Gt(loaded)));
   }
   ASSERT_EQ(queries.size(), 1u);
   show_photos(false);

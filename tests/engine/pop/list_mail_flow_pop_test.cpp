@@ -1,5 +1,7 @@
 #include "engine/pop/list_mail_flow_pop.h"
 
+#include <gmock/gmock.h>
+
 #include <filesystem>
 #include <map>
 
@@ -16,6 +18,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -140,7 +143,7 @@ TEST_F(ListMailFlowPOPTest, EachMailComesOnceAndWhole) {
   EXPECT_EQ(test::ReadText(mail->attachments[0]->LocalPath), "the file");
 
   const std::string received = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account);
-  EXPECT_TRUE(test::RunUntil([&] { return platform::ListFolder(received).empty(); }));
+  EXPECT_TRUE(test::Becomes([&] { return platform::ListFolder(received); }, testing::IsEmpty()));
 }
 
 TEST_F(ListMailFlowPOPTest, WhatFailsIsToldAndTheRestComesLater) {

@@ -9,6 +9,7 @@
 #include "protocol/mime/message_header.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine/rules/rules_fixture.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -57,7 +58,7 @@ class FussyServer {
 class ForwardingFixture : public RulesFixture {
  protected:
   void AwaitJobs() {
-    EXPECT_TRUE(test::RunUntil([this] { return CountJobs() == 0; }, kPatience));
+    EXPECT_TRUE(test::Becomes([this] { return CountJobs(); }, 0, kPatience));
   }
   std::multiset<std::string> GetForwarded() const {
     std::multiset<std::string> subjects;
@@ -167,7 +168,7 @@ TEST_F(IMAPForwardingTest, APassingRefusalIsTriedAgainForSomeDays) {
   EXPECT_EQ(busy.asked(), 1);
 
   Receive({"f-new"});
-  EXPECT_TRUE(test::RunUntil([&] { return busy.asked() > 1; }, kPatience));
+  EXPECT_TRUE(test::Becomes([&] { return busy.asked(); }, testing::Gt(1), kPatience));
   SendThrough(sink_.smtp_port());
   AwaitJobs();
   EXPECT_EQ(GetForwarded(), std::multiset<std::string>{"f-new"});

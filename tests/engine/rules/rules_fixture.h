@@ -8,6 +8,7 @@
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/engine/offline_account.h"
 #include "tests/engine/rules/rules_test_support.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 
@@ -44,7 +45,7 @@ class RulesFixture : public UplinkFixture {
   // The server has learnt all that is queued.
   void Settle() {
     test::AwaitDatabase(client_.get());
-    EXPECT_TRUE(test::RunUntil([this] { return CountQueued() == 0; }, kPatience));
+    EXPECT_TRUE(test::Becomes([this] { return CountQueued(); }, 0, kPatience));
   }
 
   void SendThrough(uint16_t port) {

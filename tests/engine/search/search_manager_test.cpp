@@ -6,6 +6,7 @@
 #include "storage/mail/save_mail.h"
 #include "storage/search/match_expression.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -51,7 +52,7 @@ class SearchManagerTest : public testing::Test {
     return std::get<0>(searched.Wait());
   }
   void WaitForIndex(size_t count) {
-    EXPECT_TRUE(test::RunUntil([&] { return Search(MakeCondition("plan", 0)).size() == count; }));
+    EXPECT_TRUE(test::Becomes([&] { return Search(MakeCondition("plan", 0)).size(); }, count));
   }
   std::string Load(const cache::SearchMailCondition& condition, const std::vector<SearchMailId>& page) {
     const auto loaded = client_.Expect<SearchMailsClosure::Callback>();

@@ -6,6 +6,7 @@
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/peers/server.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -82,7 +83,7 @@ TEST_F(ReadReceiptTest, ALateOneCorrectsTheState) {
   const auto done = client_->Expect<DoneCallback>();
   receipts.Send(MakeReceipt(mail), done);
   EXPECT_TRUE(std::get<0>(done.Wait()));
-  EXPECT_TRUE(test::RunUntil([&] { return StateOf(mail) == kReceiptSent; }, 20000));
+  EXPECT_TRUE(test::Becomes([&] { return StateOf(mail); }, kReceiptSent, 20000));
   EXPECT_EQ(told_, R"({"ReadReceiptStatus":5}{"ReadReceiptStatus":2}{"ReadReceiptStatus":1})");
 }
 

@@ -15,6 +15,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine/offline_account.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -64,7 +65,7 @@ class ScheduleMailCheckerTest : public testing::Test {
     for (int step = 0; step < 3; ++step) test::AwaitDatabase(&*client_);
   }
   void ExpectLastSent(size_t count, const std::string& subject) {
-    ASSERT_TRUE(test::RunUntil([&] { return sending_.mails().size() >= count; }, 30000));
+    ASSERT_TRUE(test::Becomes([&] { return sending_.mails().size(); }, testing::Ge(count), 30000));
     const auto mails = sending_.mails();
     EXPECT_TRUE(mails.size() == count && mails.back().data.contains("Subject: " + subject)) << subject;
   }

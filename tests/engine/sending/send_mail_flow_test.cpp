@@ -34,6 +34,7 @@
 #include "tests/engine_harness/client.h"
 #include "tests/peers/imap_relay.h"
 #include "tests/peers/server.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -215,9 +216,9 @@ TEST_F(SendMailFlowTest, AnAnswerWithAFileIsSentAndFiled) {
     EXPECT_EQ(Subjects(&client, account, OutboxOf(account)), "");
     EXPECT_EQ(Subjects(&client, account, cache::GetMailboxByType(account, 3).Id), mail->meta->Subject + " ");
     EXPECT_TRUE(client.ReadStoredMails(account, question->meta->Mailbox)[0]->Replied);
-    EXPECT_TRUE(test::RunUntil([&] { return CountContacts(&client, account) == std::pair(2, 2); }));
+    EXPECT_TRUE(test::Becomes([&] { return CountContacts(&client, account); }, std::pair(2, 2)));
     EXPECT_EQ(CountMeetings(&client, account), 1u);
-    EXPECT_TRUE(test::RunUntil([&] { return std::exchange(*calendar_changes, 0) == 1; })) << "nobody shows it";
+    EXPECT_TRUE(test::Becomes([&] { return std::exchange(*calendar_changes, 0); }, 1)) << "nobody shows it";
   }
   shared::SetCalendarChangedHook({});
   const auto received = sending_.WaitForMails(2);
@@ -251,7 +252,7 @@ TEST_F(SendMailFlowTest, WhatCannotBeSentStaysWithItsReason) {
   EXPECT_EQ(shown, "login " + std::to_string(account));
   EXPECT_EQ(CountContacts(&client, account), std::pair(0, 0));
   // In its folder, whether that was made before the failure or after it.
-  EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, kDrafts) == "small "; }));
+  EXPECT_TRUE(test::Becomes([&] { return Subjects(&client, account, kDrafts); }, "small "));
 
   entity::MailPtr small;
   for (const entity::MailMetaPtr& mail : client.ReadStoredMails(account, OutboxOf(account))) {
@@ -366,9 +367,9 @@ TEST_F(SendMailFlowTest, WhoWaitsForMailsHearsOfNewFailuresOnly) {
   for (const char* subject : {"refused", "taken"}) SaveMailToOutbox(Write(account, subject), {}, send);
   EXPECT_TRUE(IsSendingMails());
   client.OnDb([] { return true; });
-  ASSERT_TRUE(test::RunUntil([&] { return Subjects(&client, account, OutboxOf(account)) == "taken refused "; }));
+  ASSERT_TRUE(test::Becomes([&] { return Subjects(&client, account, OutboxOf(account)); }, "taken refused "));
   allowed = 1;
-  ASSERT_TRUE(test::RunUntil([&] { return failures == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return failures; }, 1));
   const auto ended = client.Expect<std::function<void(bool)>>();
   AwaitSentMails(ended);
   allowed = 2;
@@ -391,11 +392,11 @@ TEST_F(SendMailFlowTest, AMailThatIsDeletedInTheQueueIsADraftAgain) {
   const WriteMailAssociation association{.draft = draft->meta->key()};
   const entity::MailPtr queued = ToOutbox(&client, draft, association);
   SyncMail::DeleteMails({queued->meta});
-  ASSERT_TRUE(test::RunUntil([&] { return Subjects(&client, account, OutboxOf(account)).empty(); }));
+  ASSERT_TRUE(test::Becomes([&] { return Subjects(&client, account, OutboxOf(account)); }, testing::IsEmpty()));
   const auto reported = client.Expect<SendReportCallback>();
   SendMail(queued, association, {}, reported);
   EXPECT_TRUE(std::get<0>(reported.Wait()).at(0).error);
-  EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, kDrafts) == "rather not "; }));
+  EXPECT_TRUE(test::Becomes([&] { return Subjects(&client, account, kDrafts); }, "rather not "));
   ExpectSame(&client, account, kDrafts);
 }
 
@@ -444,7 +445,7 @@ TEST_F(SendMailFlowTest, AScheduledMailIsSentWhenItsTimeComes) {
   const auto drafted = client.Expect<WriteMailCallback>();
   SaveDraft(false, mail, {}, drafted);
   ScheduleMailSender(account, std::get<0>(drafted.Wait())->meta->LocalId).Start();
-  EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, "Sent") == "later "; }));
+  EXPECT_TRUE(test::Becomes([&] { return Subjects(&client, account, "Sent"); }, "later "));
   EXPECT_EQ(sending_.WaitForMails(1).size(), 1u);
   EXPECT_EQ(Subjects(&client, account, kDrafts) + Subjects(&client, account, OutboxOf(account)), "");
 }
@@ -624,10 +625,10 @@ TEST_F(SendMailFlowTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
 
   server_.Deliver(kUser, "Sent", data, true);  // as some servers do by themselves
   FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account, true, {});
-  EXPECT_TRUE(test::RunUntil([&] { return Subjects(&client, account, OutboxOf(account)).empty(); }));
+  EXPECT_TRUE(test::Becomes([&] { return Subjects(&client, account, OutboxOf(account)); }, testing::IsEmpty()));
   EXPECT_EQ(Subjects(&client, account, "Sent"), "in doubt ");
   EXPECT_EQ(Subjects(&client, account, kDrafts), "");
-  EXPECT_TRUE(test::RunUntil([&] { return CountMeetings(&client, account) == 1; }))
+  EXPECT_TRUE(test::Becomes([&] { return CountMeetings(&client, account); }, 1))
       << "it counts in the user's own calendar";
   ExpectSame(&client, account, "Sent");
 }
@@ -660,7 +661,7 @@ TEST_F(SendMailFlowTest, AMeetingIsEnteredByTheNextStartWhenThereWasNoTime) {
   }
   test::Client client(profile_.path());
   client.StartBackgroundWorks();
-  EXPECT_TRUE(test::RunUntil([&] { return CountMeetings(&client, account) == 1; }, 20000));
+  EXPECT_TRUE(test::Becomes([&] { return CountMeetings(&client, account); }, 1, 20000));
 }
 
 TEST_F(SendMailFlowTest, TheServerGetsWhatItDoesNotKeepItself) {
@@ -674,10 +675,10 @@ TEST_F(SendMailFlowTest, TheServerGetsWhatItDoesNotKeepItself) {
   // The client ended before it was known what the server does.
   test::Client client(profile_.path());
   client.StartBackgroundWorks();
-  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() == 2; }, 40000));
+  EXPECT_TRUE(test::Becomes([&] { return server_.ReadMails(kUser, "Sent").size(); }, 2, 40000));
   EXPECT_EQ(cache::GetAccountConfig(account)->SentAutoSaveType, 1);
   EXPECT_EQ(Send(&client, Write(account, "3")), "sent");
-  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() == 3; }));
+  EXPECT_TRUE(test::Becomes([&] { return server_.ReadMails(kUser, "Sent").size(); }, 3));
   ExpectSame(&client, account, "Sent");
 }
 
@@ -688,13 +689,13 @@ TEST_F(SendMailFlowTest, AServerThatWasOnlyLateWithItsCopyIsFoundOut) {
   const int64_t account = client.AddIMAPAccount(server_, kUser, "secret", &sending_);
   cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.SentAutoSaveType = kClientSaves; });
   EXPECT_EQ(Send(&client, Write(account, "1")), "sent");
-  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return server_.ReadMails(kUser, "Sent").size(); }, 1));
   ExpectSame(&client, account, "Sent");
   EXPECT_EQ(cache::GetAccountConfig(account)->SentAutoSaveType, kClientSaves);
   std::string copy = server_.ReadMails(kUser, "Sent")[0];
   server_.Deliver(kUser, "Sent", copy, true);
   ExpectSame(&client, account, "Sent");
-  EXPECT_TRUE(test::RunUntil([&] { return cache::GetAccountConfig(account)->SentAutoSaveType == kUndecided; }));
+  EXPECT_TRUE(test::Becomes([&] { return cache::GetAccountConfig(account)->SentAutoSaveType; }, kUndecided));
 
   // From now on it gets more time.
   SentAutoSaveManager::GetInstance()->SetPatience({.usual_ms = 0, .late_ms = kLateMs});
@@ -713,7 +714,7 @@ TEST_F(SendMailFlowTest, AServerThatWasOnlyLateWithItsCopyIsFoundOut) {
   }
   server_.Deliver(kUser, "Sent", copy, true);
   EXPECT_TRUE(
-      test::RunUntil([&] { return cache::GetAccountConfig(account)->SentAutoSaveType == kServerSaves; }, 3 * kLateMs));
+      test::Becomes([&] { return cache::GetAccountConfig(account)->SentAutoSaveType; }, kServerSaves, 3 * kLateMs));
   EXPECT_EQ(server_.ReadMails(kUser, "Sent").size(), 3u) << "one of the second mail";
 }
 
@@ -774,7 +775,7 @@ TEST_F(SendMailFlowTest, AClientThatIsKilledLosesNoMailAndSendsNoneTwice) {
   }
   EXPECT_LE(in_doubt, static_cast<size_t>(kRounds));  // only the one that the server took in the moment of the kill
   EXPECT_GE(sent_count, static_cast<size_t>(kRounds));
-  EXPECT_TRUE(test::RunUntil([&] { return server_.ReadMails(kUser, "Sent").size() >= sent_count; }));
+  EXPECT_TRUE(test::Becomes([&] { return server_.ReadMails(kUser, "Sent").size(); }, testing::Ge(sent_count)));
   ExpectSame(&client, account, "Sent");
 }
 

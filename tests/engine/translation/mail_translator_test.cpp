@@ -9,6 +9,7 @@
 #include "tests/engine/offline_account.h"
 #include "tests/peers/channel_services.h"
 #include "tests/peers/http_server.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -78,7 +79,7 @@ TEST_F(MailTranslatorTest, ANewsletterKeepsAllOfItsElements) {
   registry_->Register(mail.meta->key(), translator_);
   EXPECT_TRUE(registry_->Translate(mail, [](const auto&, const auto&) { ADD_FAILURE() << "It was dropped"; }));
   EXPECT_TRUE(registry_->Translate(mail, keep));
-  ASSERT_TRUE(test::RunUntil([&] { return translator_->errors.size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return translator_->errors.size(); }, 1));
   ASSERT_EQ(results.size(), 2u);
   EXPECT_THAT(*results[0], AllOf(HasSubstr(" & "), Not(HasSubstr("eggs"))));
   const std::string original = MakeBodyDocument(mail), translated = MakeTranslatedDocument(mail, *results[1]);

@@ -15,6 +15,7 @@
 #include "tests/engine_harness/client.h"
 #include "tests/peers/certificates.h"
 #include "tests/peers/update_server.h"
+#include "tests/support/becomes.h"
 
 // The whole way with a real server and a real program, which stands in for the installer and bears version 9.0.0.1. The
 // client is 1.2.3.4.
@@ -181,7 +182,7 @@ TEST_F(UpdaterTest, AsksWhoCannotInstallByHimselfUntilHeHasAnswered) {
   UpdaterDelegate::GetInstance()->RemindLater();
   heard_.clear();
   ASSERT_TRUE(updater()->CheckForUpdate(false));
-  EXPECT_TRUE(test::RunUntil([] { return updater()->GetState() == QuorvaneUpdater::kIdle; }));
+  EXPECT_TRUE(test::Becomes([] { return updater()->GetState(); }, QuorvaneUpdater::kIdle));
   EXPECT_THAT(heard_, testing::Not(testing::Contains(Pair(7, 0))));
   EXPECT_EQ(server_.downloads(), 1);
 
@@ -215,7 +216,7 @@ TEST_F(UpdaterTest, AfterAnIncrementalPackageThatFailedComesTheWholeOne) {
   EXPECT_EQ(heard_.back(), std::pair(11, 6));
   EXPECT_FALSE(ReadIncrementalFailed());
   Check(false, 6);
-  EXPECT_TRUE(test::RunUntil([&] { return heard_.back() == std::pair(6, 0); }));
+  EXPECT_TRUE(test::Becomes([&] { return heard_.back(); }, std::pair(6, 0)));
   EXPECT_THAT(heard_, testing::Contains(Pair(3, 5)));
   server_.Offer("9.0.0.1", package_, kWorks);
   Check(false, 12);

@@ -6,6 +6,7 @@
 #include "model/cache/accounts.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -33,7 +34,7 @@ TEST_F(DeleteLocalMailFlowTest, DeletedMailsGoForGoodWhenTheServerKnows) {
   Change("Work", "b", "delete");  // its id there is not known yet
   scheduler->Start(600000);
   scheduler->Start(0);
-  EXPECT_TRUE(test::RunUntil([&] { return CountRows("a") == 0; }));
+  EXPECT_TRUE(test::Becomes([&] { return CountRows("a"); }, 0));
   EXPECT_EQ(CountRows("b"), 1u);
   Replay();  // in vain; the next one must not join it
 
@@ -69,7 +70,7 @@ TEST_F(DeleteLocalMailFlowTest, DeletedMailsStayWhileAnImportComparesWithThem) {
   EXPECT_TRUE(IsReplayed());
   for (const int64_t account : {importing, account_}) scheduler->AddAccount(account);
   scheduler->Start(0);
-  EXPECT_TRUE(test::RunUntil([&] { return CountRows("b") == 0; }));  // its turn is the second
+  EXPECT_TRUE(test::Becomes([&] { return CountRows("b"); }, 0));  // its turn is the second
   account_ = importing;
   EXPECT_EQ(CountRows("a"), 1u);
   set_import(true);

@@ -1,5 +1,6 @@
 #include "engine/uplink/revocable_move.h"
 
+#include <gmock/gmock.h>
 #include <sys/resource.h>
 
 #include <csignal>
@@ -10,6 +11,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
+#include "tests/support/becomes.h"
 
 namespace {
 
@@ -137,7 +139,7 @@ TEST_F(RevocableMoveTest, AMailStaysWhereItIsWhenThereIsNoRoomToTakeItBack) {
   }
   EXPECT_TRUE(IsReplayed());
   EXPECT_EQ(Stored("INBOX") + "|" + Stored("Work"), "|a w.");
-  EXPECT_TRUE(test::RunUntil([this] { return OnServer("Work") == "a w."; })) << "it is told as it is";
+  EXPECT_TRUE(test::Becomes([this] { return OnServer("Work"); }, "a w.")) << "it is told as it is";
 }
 
 TEST_F(RevocableMoveTest, AFolderThatIsOnlyHereIsMadeForWhatTheLastRunHasMovedThere) {
@@ -155,7 +157,7 @@ TEST_F(RevocableMoveTest, AFolderThatIsOnlyHereIsMadeForWhatTheLastRunHasMovedTh
   client_->OnDb([] { return true; });
   Restart();
   qx::LongChange::GoOn(account_);
-  EXPECT_TRUE(test::RunUntil([this] { return OnServer("INBOX").empty(); }));
+  EXPECT_TRUE(test::Becomes([this] { return OnServer("INBOX"); }, testing::IsEmpty()));
   EXPECT_EQ(OnServer("Mine"), "a");
 }
 
@@ -165,8 +167,8 @@ TEST_F(RevocableMoveTest, ItHappensAlsoWhenTheClientEndsBefore) {
   client_->OnDb([] { return true; });
   Restart();
   qx::LongChange::GoOn(account_);
-  EXPECT_TRUE(test::RunUntil([this] { return Stored("Work") == "a b w."; })) << Stored("Work");
-  EXPECT_TRUE(test::RunUntil([this] { return OnServer("Work") == "a b w."; })) << OnServer("Work");
+  EXPECT_TRUE(test::Becomes([this] { return Stored("Work"); }, "a b w."));
+  EXPECT_TRUE(test::Becomes([this] { return OnServer("Work"); }, "a b w."));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/engine/offline_account.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -51,7 +52,7 @@ TEST_F(SyncUplinkImportMailFlowTest, CopiesOnTheServerTakeFolderAndStar) {
   });
   Run();
   Run();
-  EXPECT_TRUE(test::RunUntil([&] { return ReadUnsettled().size() == 1; }));  // the server may still show that one
+  EXPECT_TRUE(test::Becomes([&] { return ReadUnsettled().size(); }, 1));  // the server may still show that one
   ASSERT_TRUE(client_->OnDb(
       [&] { return storage::GetMailboxProvider(account_)->SetAgreedStatus("INBOX", {.complete = true}); }));
   EXPECT_TRUE(test::RunUntil([&] {

@@ -1,5 +1,7 @@
 #include "engine/usage/statistics.h"
 
+#include <gmock/gmock.h>
+
 #include <atomic>
 #include <list>
 #include <mutex>
@@ -27,6 +29,7 @@
 #include "tests/engine/rules/rules_test_support.h"
 #include "tests/engine_harness/client.h"
 #include "tests/peers/http_server.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -313,7 +316,7 @@ TEST_F(StatisticsTest, PerformanceIsReportedWhenThereIsSome) {
   perf->RecordHugeAttachUpload(2048, 90);
   refusing_ = true;
   perf->DelayStartScheduleReport();
-  ASSERT_TRUE(test::RunUntil([&] { return perf->BuildRecord().members().empty(); }));
+  ASSERT_TRUE(test::Becomes([&] { return perf->BuildRecord().members(); }, testing::IsEmpty()));
   const Reports reports = TakeReports();
   ASSERT_EQ(reports.size(), 1u);
   EXPECT_EQ(At(reports[0], "log-type") + At(reports[0], "startup_time_cost"), "performance250");

@@ -2,6 +2,7 @@
 #include "engine/sending/mail_send_service.h"
 #include "storage/mail/server_ids.h"
 #include "tests/engine/webmail/webmail_test.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -64,7 +65,7 @@ TEST_F(CompositionTest, AFileGoesToTheServerOnce) {
     draft = stored->meta->LocalId;
     for (int j = 0; j < 2; ++j) mail->attachments[j]->LocalId = stored->attachments[j]->LocalId;
     last = WaitForDraft(last)->RemoteId;
-    EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "Report") == 1; }));
+    EXPECT_TRUE(test::Becomes([&] { return CountMails(kAnna, "Report"); }, 1));
   }
   Send(mail, draft);
   EXPECT_EQ(CountUploads(), 2);

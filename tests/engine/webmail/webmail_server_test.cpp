@@ -23,6 +23,7 @@
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/uid_providers.h"
 #include "tests/engine/webmail/webmail_test.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -158,12 +159,12 @@ TEST_F(WebmailServerTest, StarredMailsAreListedFromAllFolders) {
   const auto done = [&](const shared::ErrorPtr&, const std::vector<std::string>& found) { ids = found; };
   auto* const core = rorav::Core::GetInstance();
   core->ListMessages(account_, {.folders = {1}}, done);
-  ASSERT_TRUE(test::RunUntil([&] { return ids.size() == 3; }));
+  ASSERT_TRUE(test::Becomes([&] { return ids.size(); }, 3));
   int changed = 0;
   const auto count = [&](const shared::ErrorPtr& error) { changed += !error; };
   core->UpdateMessageInfos(account_, {ids[0]}, {.starred = true, .folder = 3}, count);
   core->UpdateMessageInfos(account_, {ids[1]}, {.starred = true}, count);
-  ASSERT_TRUE(test::RunUntil([&] { return changed == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return changed; }, 2));
   EXPECT_EQ(List("-5"), "two three ");
   EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 1);
   EXPECT_EQ(client_.ReadStoredMails(account_, "3").size(), 1);
@@ -234,7 +235,7 @@ TEST_F(WebmailServerTest, WhatAnotherClientDoesIsSeenHere) {
   core->UpdateMessageInfos(account_, {ids["read"]}, {.read = true, .forwarded = true, .starred = true}, count);
   core->UpdateMessageInfos(account_, {ids["moved"]}, {.folder = 5}, count);
   core->DeleteMails(account_, {ids["deleted"]}, count);
-  EXPECT_TRUE(test::RunUntil([&] { return done == 3; }));
+  EXPECT_TRUE(test::Becomes([&] { return done; }, 3));
   const auto synced = client_.Expect<DoneCallback>();
   FlowManager::GetInstance()->Get<SyncDownlinkMailFlowScheduler>()->Start(cache::GetMailboxById(account_, "1"), 2,
                                                                           synced);
@@ -278,13 +279,13 @@ TEST_F(WebmailServerTest, AMailIsSentOnceAndADraftReplacesItsLastVersion) {
     const auto saved = client_.Expect<WriteMailCallback>();
     SaveDraft(false, Write(subject), {.draft = {account_, draft}}, saved);
     draft = std::get<0>(saved.Wait())->meta->LocalId;
-    EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, subject) == 1; }));
+    EXPECT_TRUE(test::Becomes([&] { return CountMails(kAnna, subject); }, 1));
     EXPECT_TRUE(test::RunUntil([&] {
       const auto stored = client_.ReadStoredMails(account_, "2");
       return stored.size() == 1 && storage::IsValidRemoteId(stored[0]->RemoteId);
     }));
   }
-  EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "Draft") == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return CountMails(kAnna, "Draft"); }, 1));
 }
 
 TEST_F(WebmailServerTest, AReceiptGoesOnceTheCodeIsTyped) {

@@ -15,6 +15,7 @@
 #include "storage/search/match_expression.h"
 #include "tests/engine/rules/rules_test_support.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -177,7 +178,7 @@ TEST_F(SearchServerTest, AFoundMailHidesNoOtherFromTheListings) {
   SyncDownlinkMails(Inbox(), 2, compared);
   EXPECT_FALSE(std::get<0>(compared.Wait()));
   client_.StartBackgroundWorks();
-  EXPECT_TRUE(test::RunUntil([&] { return Stored().size() == 52; }, 60000));
+  EXPECT_TRUE(test::Becomes([&] { return Stored().size(); }, 52, 60000));
   const entity::MailMetas again = List("INBOX", SearchInbox("needle"));
   ASSERT_EQ(again.size(), 1u);
   EXPECT_EQ(again[0]->LocalId, found[0]->LocalId);

@@ -6,6 +6,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine_harness/client.h"
+#include "tests/support/becomes.h"
 
 namespace qx {
 namespace {
@@ -33,7 +34,7 @@ TEST(UnreadCountsTest, EveryFolderIsToldAndMuchAskingCostsLittle) {
     ++told;
   };
   for (int i = 0; i < 50; ++i) MailboxUtil::GetMailboxUnreads(account);
-  ASSERT_TRUE(test::RunUntil([&] { return told >= 18; }));
+  ASSERT_TRUE(test::Becomes([&] { return told; }, testing::Ge(18)));
   EXPECT_EQ(counts,
             (std::map<std::string, int>{
                 {"1", 2}, {"-10", 1}, {"2", 0}, {"3", 0}, {"4", 0}, {"5", 0}, {"-20", 0}, {"-21", 0}, {"-22", 0}}));

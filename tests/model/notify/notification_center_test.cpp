@@ -5,6 +5,7 @@
 #include "model/notify/delegates.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 
 namespace notify {
@@ -42,7 +43,7 @@ TEST_F(NotificationCenterTest, TheEndOfAnImportIsMarkedAfterItsObservers) {
   MigrateNotification::GetList()->InvokeMigrateProgress(6, "", 1);
   MigrateNotification::GetList()->InvokeMigrateProgress(5, "", 1);
   EXPECT_EQ(order, "65");
-  EXPECT_TRUE(test::RunUntil([&] { return order == "65c"; }));
+  EXPECT_TRUE(test::Becomes([&] { return order; }, "65c"));
 }
 
 TEST_F(NotificationCenterTest, ANewDayIsToldOnce) {
@@ -53,7 +54,7 @@ TEST_F(NotificationCenterTest, ANewDayIsToldOnce) {
   platform::SetClockForTests(midnight - 20);
   TimeChangedNotification::GetList()->StartDateChangedChecker();
   platform::SetClockForTests(midnight + 1500);
-  EXPECT_TRUE(test::RunUntil([&] { return days == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return days; }, 1));
   EXPECT_FALSE(test::RunUntil([&] { return days > 1; }, 50));
   platform::SetClockForTests({});
 }

@@ -4,6 +4,7 @@
 #include "model/settings/key_tables.h"
 #include "storage/app/app_config_provider.h"
 #include "tests/engine/client_fixture.h"
+#include "tests/support/becomes.h"
 
 namespace config {
 namespace {
@@ -61,7 +62,7 @@ TEST_F(ConfigServiceTest, OnlyWhatChangedIsWritten) {
   GetAppConfigService()->Serialize();  // while the first has not been answered
   SetAppString("SelectSkin", "c");     // likewise
   ASSERT_TRUE(Store("DataPath", "another's"));
-  EXPECT_TRUE(test::RunUntil([&] { return Stored("SelectSkin") == "c"; }));
+  EXPECT_TRUE(test::Becomes([&] { return Stored("SelectSkin"); }, "c"));
   EXPECT_EQ(Stored("DataPath"), "another's");
 }
 
@@ -73,7 +74,7 @@ TEST_F(ConfigServiceTest, AFailedWriteIsRepeatedByTheNext) {
   ReopenDatabases();
   EXPECT_EQ(Stored("SelectSkin"), "none");
   GetAppConfigService()->Serialize();  // waits for the answer of the first
-  EXPECT_TRUE(test::RunUntil([&] { return Stored("SelectSkin") == "a"; }));
+  EXPECT_TRUE(test::Becomes([&] { return Stored("SelectSkin"); }, "a"));
 }
 
 // No reply runs any more when the client ends.
@@ -104,7 +105,7 @@ TEST_F(ConfigServiceTest, TheEarliestDelayCounts) {
   GetAppConfigService()->SerializeAfter(3600'000);
   GetAppConfigService()->SerializeAfter(5);
   GetAppConfigService()->SerializeAfter(3600'000);
-  EXPECT_TRUE(test::RunUntil([&] { return Stored("SelectSkin") == "a"; }));
+  EXPECT_TRUE(test::Becomes([&] { return Stored("SelectSkin"); }, "a"));
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "platform/base/run_loop.h"
 #include "platform/base/thread.h"
 #include "platform/base/time.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 
 namespace platform {
@@ -61,7 +62,7 @@ TEST(SharedObserverListTest, CallsOnTheThreadThatAddedAndNotAfterRemove) {
   thread.StopSoon();
   thread.Join();
   list.Remove(&gone);  // its call waits already
-  EXPECT_TRUE(test::RunUntil([&] { return calls == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return calls; }, 1));
 }
 
 std::vector<std::string> ended;

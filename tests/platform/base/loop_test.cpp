@@ -11,6 +11,7 @@
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
 #include "platform/base/worker_pool.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 
 namespace platform {
@@ -192,7 +193,7 @@ TEST(TimerTest, TaskMayDeleteItsTimerOrStartItAgain) {
   repeating.StartRepeating(0, [&] {
     if (++runs == 3) repeating.Start(1, [&] { runs += 100; });
   });
-  EXPECT_TRUE(test::RunUntil([&] { return runs > 3; }));
+  EXPECT_TRUE(test::Becomes([&] { return runs; }, testing::Gt(3)));
   EXPECT_EQ(runs, 103);
   EXPECT_FALSE(repeating.IsRunning());
 }
@@ -209,7 +210,7 @@ TEST(TimerTest, StartedAgainItCountsFromThen) {
 
   timer.Start(60000, [] { ADD_FAILURE(); });
   timer.Start(5, [&] { fired = 1; });
-  EXPECT_TRUE(test::RunUntil([&] { return fired == 1; }, 1000));
+  EXPECT_TRUE(test::Becomes([&] { return fired; }, 1, 1000));
 }
 
 TEST(WeakBinderTest, BoundCallbacksDieWithTheirObject) {

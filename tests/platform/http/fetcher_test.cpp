@@ -13,6 +13,7 @@
 #include "tests/peers/http_server.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/peers/server_process.h"
+#include "tests/support/becomes.h"
 
 namespace platform::http {
 namespace {
@@ -314,7 +315,7 @@ TEST_F(FetcherTest, SpeaksHttp2) {
     fetcher = std::make_unique<Fetcher>(url + "/page", Method::kGet, nullptr);
     fetcher->Start([&] { ++ended; });
   }
-  EXPECT_TRUE(test::RunUntil([&] { return ended == 300; }));
+  EXPECT_TRUE(test::Becomes([&] { return ended; }, 300));
   for (const auto& fetcher : fetchers) ASSERT_EQ(fetcher->body(), "second version") << fetcher->error_text();
   EXPECT_EQ(Get(url + "/missing")->code(), 404);
 }
@@ -368,12 +369,12 @@ TEST_F(FetcherTest, SixConnectionsForAHostAndOneForWhoWaitsLong) {
     fetchers.push_back(std::make_unique<Fetcher>(server.Url("/"), Method::kGet, nullptr));
     fetchers.back()->Start([&] { ++ended; });
   }
-  EXPECT_TRUE(test::RunUntil([&] { return busy == 6; }));
+  EXPECT_TRUE(test::Becomes([&] { return busy.load(); }, 6));
   Fetcher push(server.Url("/push"), Method::kGet, nullptr);
   push.SetIdleLimit(3600);
   EXPECT_EQ(Run(push).body(), "news");
   go.release(30);
-  EXPECT_TRUE(test::RunUntil([&] { return ended == 30; }));
+  EXPECT_TRUE(test::Becomes([&] { return ended; }, 30));
   EXPECT_EQ(most, 6);
 }
 
@@ -436,7 +437,7 @@ TEST_F(FetcherTest, EveryRequestEndsWithItsThread) {
       network_.Join();
     }
     start();
-    EXPECT_TRUE(test::RunUntil([&] { return ended == 11; }));
+    EXPECT_TRUE(test::Becomes([&] { return ended; }, 11));
     for (const auto& fetcher : fetchers) EXPECT_EQ(fetcher->status(), Fetcher::kCancelled);
     network_.StopSoon();
     network_.Join();

@@ -13,6 +13,7 @@
 #include "platform/sockets/network_monitor.h"
 #include "platform/sockets/tcp_stream.h"
 #include "tests/peers/server.h"
+#include "tests/support/becomes.h"
 
 namespace platform {
 namespace {
@@ -31,14 +32,14 @@ class TcpStreamTest : public testing::Test {
     }));
     done.acquire();
   }
-  // False: nothing has moved for ten seconds.
-  bool WaitFor(std::atomic<int>& value, int wanted) {
+  // Until nothing has moved for ten seconds.
+  testing::AssertionResult WaitFor(std::atomic<int>& value, int wanted) {
     size_t seen = 0;
     for (int64_t end = TicksMs() + 10000; TicksMs() < end; usleep(1000)) {
-      if (value == wanted) return true;
+      if (value == wanted) return testing::AssertionSuccess();
       if (const size_t now = moved_; std::exchange(seen, now) != now) end = TicksMs() + 10000;
     }
-    return false;
+    return testing::AssertionFailure() << "it is " << value << ", not " << wanted;
   }
   std::atomic<size_t> moved_ = 0;  // bytes, in both directions
   Thread thread_{"mail", Thread::kIo};
@@ -218,7 +219,7 @@ TEST(NetworkMonitorTest, TellsChanges) {
   NetworkObservers().Add(&log);
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   const auto changes = [&](size_t count) {
-    EXPECT_TRUE(test::RunUntil([&] { return log.types.size() >= count; }, 5000));
+    EXPECT_TRUE(test::Becomes([&] { return log.types.size(); }, testing::Ge(count), 5000));
     EXPECT_EQ(log.types.size(), count);
   };
   ip("link add cable type veth peer name socket");

@@ -9,6 +9,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
 #include "tests/platform/system/bus_service.h"
+#include "tests/support/becomes.h"
 
 namespace platform {
 namespace {
@@ -106,7 +107,7 @@ TEST(SessionTest, SignalsEndItWithoutABus) {
   for (int number : {SIGTERM, SIGINT, SIGHUP}) {
     kill(getpid(), number);
     expected += "save end ";
-    EXPECT_TRUE(test::RunUntil([&] { return observer.seen == expected; })) << observer.seen;
+    EXPECT_TRUE(test::Becomes([&] { return observer.seen; }, expected));
   }
   SessionObservers().Remove(&observer);
 }

@@ -1,5 +1,6 @@
 #include "tests/platform/web/browser.h"
 #include "tests/platform/web/http_server.h"
+#include "tests/support/becomes.h"
 
 using platform::web::ScriptQueryPtr;
 using platform::web::WebViewOptions;
@@ -34,7 +35,7 @@ TEST(Channel, PageGetsItsAnswers) {
   browser.Eval("heard = []; ask('refused'); ask('dropped'); ask('later'); ''");
   EXPECT_TRUE(browser.WaitFor("JSON.stringify(heard)", R"(["-1 no such thing",""])"));
   browser.Eval("appHostRequestCancel(ask('later')); ''");
-  ASSERT_TRUE(test::RunUntil([&] { return browser.queries.size() == 5; }));
+  ASSERT_TRUE(test::Becomes([&] { return browser.queries.size(); }, 5));
   kept->Success("for nobody");
   browser.Eval("heard = []; ask('last'); ''");
   EXPECT_TRUE(browser.WaitFor("heard.join()", "答 last"));
@@ -46,9 +47,9 @@ TEST(Channel, AnswersReachOnlyTheDocumentThatAsked) {
   std::vector<ScriptQueryPtr> open;
   browser.answer = [&](const std::string&, const ScriptQueryPtr& query) { open.push_back(query); };
   ASSERT_TRUE(browser.Open(test::PageUrl("ask?view=1")));
-  ASSERT_TRUE(test::RunUntil([&] { return open.size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return open.size(); }, 1));
   ASSERT_TRUE(browser.Open(test::PageUrl("ask?view=2")));
-  ASSERT_TRUE(test::RunUntil([&] { return open.size() == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return open.size(); }, 2));
   open[0]->Success("old");
   open[1]->Success("new");
   EXPECT_TRUE(browser.WaitFor("heard.join()", "new"));
@@ -79,7 +80,7 @@ TEST(Channel, ForeignSitesHaveNone) {
   EXPECT_EQ(own.error, -3);
   EXPECT_EQ(own.Eval("location.href"), test::PageUrl("ask?view=1"));
   own.Eval("location.href = '" + site.Url("/") + "'; ''");
-  ASSERT_TRUE(test::RunUntil([&] { return own.loads == 3; }));
+  ASSERT_TRUE(test::Becomes([&] { return own.loads; }, 3));
   EXPECT_TRUE(site.requests().empty());
 
   Browser plain;

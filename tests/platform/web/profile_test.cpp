@@ -3,6 +3,7 @@
 #include "platform/web/web_engine.h"
 #include "tests/platform/web/browser.h"
 #include "tests/platform/web/http_server.h"
+#include "tests/support/becomes.h"
 
 using platform::web::WebProfile;
 using platform::web::WebProxy;
@@ -36,7 +37,7 @@ TEST(Profile, PrivateOnesHaveTheirOwnCookies) {
   ASSERT_TRUE(browser.Open(site.Url("/")));
   EXPECT_THAT(site.requests().back(), HasSubstr("Cookie: first=1; second=a=b\r\n"));
   EXPECT_THAT(site.requests().back(), HasSubstr("User-Agent: Phone/1\r\n"));
-  EXPECT_TRUE(test::RunUntil([&] { return phone->GetCookies(site.Url("/deep/er")).size() == 4; }));
+  EXPECT_TRUE(test::Becomes([&] { return phone->GetCookies(site.Url("/deep/er")).size(); }, 4));
   EXPECT_THAT(phone->GetCookies(site.Url("/deeper")),
               testing::UnorderedElementsAre("first=1", "second=a=b", "session=5"));
   EXPECT_TRUE(phone->GetCookies("http://127.0.0.2/").empty());

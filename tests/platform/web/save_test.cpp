@@ -9,6 +9,7 @@
 #include "platform/window/testing.h"
 #include "tests/platform/web/browser.h"
 #include "tests/platform/web/http_server.h"
+#include "tests/support/becomes.h"
 
 using test::Browser;
 using test::HttpServer;
@@ -99,7 +100,7 @@ TEST(Save, PrintsOnTheChosenSheetOrSaysThatItFailed) {
   for (const char* name : {"first.pdf", "second.pdf"}) {
     browser.view->PrintToPdf(folder / name, [&](bool ok) { saved += ok; });
   }
-  EXPECT_TRUE(test::RunUntil([&] { return saved == 2; })) << "one waits for the other";
+  EXPECT_TRUE(test::Becomes([&] { return saved; }, 2)) << "one waits for the other";
 }
 
 TEST(Save, DownloadsComeWholeOrNotAtAll) {

@@ -1,6 +1,7 @@
 #include "platform/base/worker_pool.h"
 #include "tests/platform/web/browser.h"
 #include "tests/platform/web/http_server.h"
+#include "tests/support/becomes.h"
 
 using platform::web::SchemeRequestPtr;
 using test::Browser;
@@ -28,7 +29,7 @@ TEST(Scheme, ShowsLargePages) {
   EXPECT_EQ(browser.status, 200);
   EXPECT_EQ(browser.Eval("last.textContent"), "the end");
   browser.view->Reload();
-  ASSERT_TRUE(test::RunUntil([&] { return browser.loads == 2; }, 60000));
+  ASSERT_TRUE(test::Becomes([&] { return browser.loads; }, 2, 60000));
   EXPECT_EQ(browser.Eval("last.textContent"), "the end");
 }
 

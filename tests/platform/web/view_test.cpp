@@ -2,6 +2,7 @@
 #include "platform/window/testing.h"
 #include "tests/platform/web/browser.h"
 #include "tests/platform/web/renderers.h"
+#include "tests/support/becomes.h"
 
 using platform::Button;
 using platform::Point;
@@ -56,7 +57,7 @@ TEST(View, LinksGoWhereTheOwnerLetsThem) {
   };
   ASSERT_TRUE(browser.Open(test::PageUrl("links")));
   platform::testing::Click(browser.window, Find(browser, "near"));
-  ASSERT_TRUE(test::RunUntil([&] { return asked.size() == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return asked.size(); }, 2));
   EXPECT_EQ(asked[1].cause, Navigation::kLink);
   EXPECT_EQ(asked[1].url, test::PageUrl("target"));
   EXPECT_TRUE(asked[1].main_frame);
@@ -72,7 +73,7 @@ TEST(View, KeysGoToTheOwnerFirst) {
   Browser browser;
   ASSERT_TRUE(browser.Open(test::PageUrl("field")));
   browser.view->Focus();
-  ASSERT_TRUE(test::RunUntil([&] { return browser.focused == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return browser.focused; }, 1));
   platform::testing::Press('A');
   EXPECT_TRUE(browser.WaitFor("field.value", "a"));
   browser.take_keys = true;
@@ -94,7 +95,7 @@ TEST(View, KeysGoToTheOwnerFirst) {
   browser.Eval("''");
   EXPECT_TRUE(browser.window_keys().empty());
   platform::FocusWindow(browser.window);
-  EXPECT_TRUE(test::RunUntil([&] { return browser.focused == 0; }));
+  EXPECT_TRUE(test::Becomes([&] { return browser.focused; }, 0));
 }
 
 // "tset" is no word of the small dictionary, "test" is.
@@ -107,7 +108,7 @@ TEST(View, TellsWhatTheMenuIsFor) {
   Browser browser;
   ASSERT_TRUE(browser.Open(test::PageUrl("menu")));
   platform::testing::Click(browser.window, Find(browser, "picture"), Button::kRight);
-  ASSERT_TRUE(test::RunUntil([&] { return browser.menus.size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return browser.menus.size(); }, 1));
   EXPECT_EQ(browser.menus[0].link_url, test::PageUrl("target"));
   EXPECT_EQ(browser.menus[0].image_url, kPicture);
   EXPECT_FALSE(browser.menus[0].editable);
@@ -149,7 +150,7 @@ TEST(View, ARendererThatHangsIsEnded) {
   ASSERT_TRUE(own.Open(test::PageUrl("page")) && mails.Open(test::PageUrl("page")));
   mails.view->RunScript("for (;;);");
   EXPECT_EQ(own.Eval("text.textContent"), "alive");
-  ASSERT_TRUE(test::RunUntil([&] { return mails.renderers_gone == 1; }, 60000));
+  ASSERT_TRUE(test::Becomes([&] { return mails.renderers_gone; }, 1, 60000));
   EXPECT_EQ(mails.renderers_hung, 1);
   EXPECT_EQ(own.Eval("text.textContent"), "alive");
   EXPECT_EQ(own.renderers_gone, 0);
@@ -166,7 +167,7 @@ TEST(View, PagesThatComeAfterADeadOneHaveTheirChannel) {
   for (int i = 0; i < 8; ++i) {
     ASSERT_TRUE(first.Open(test::PageUrl("page")));
     ASSERT_GE(test::KillRenderers(), 1);
-    ASSERT_TRUE(test::RunUntil([&] { return first.renderers_gone == i + 1; }));
+    ASSERT_TRUE(test::Becomes([&] { return first.renderers_gone; }, i + 1));
     ASSERT_TRUE(first.Open(test::PageUrl("page")));
     Browser next(options);
     ASSERT_TRUE(next.Open(test::PageUrl("page")));
@@ -187,7 +188,7 @@ TEST(View, ResultsComeAlsoFromADeadPage) {
   browser.view->RunScript("for (;;);", remember);
   browser.view->PrintToPdf(test::EngineFolder() + "/dead.pdf", [&](bool ok) { results.push_back(ok); });
   ASSERT_EQ(test::KillRenderers(), 1);
-  ASSERT_TRUE(test::RunUntil([&] { return browser.renderers_gone == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return browser.renderers_gone; }, 1));
   EXPECT_EQ(results, std::vector<bool>(2, false));
   EXPECT_EQ(browser.Eval("'still there'"), "failed");
 

@@ -5,7 +5,7 @@
 #include "platform/base/thread.h"
 #include "platform/base/time.h"
 #include "tests/platform/window/window_test_support.h"
-#include "tests/support/test_support.h"
+#include "tests/support/becomes.h"
 
 namespace test {
 namespace {
@@ -68,7 +68,7 @@ TEST_F(DesktopLoopTest, LoopsNest) {
   order.push_back("outer");
   EXPECT_EQ(order, (std::vector<std::string>{"task", "inner", "outer"}));
   // The rest runs with the next loop.
-  EXPECT_TRUE(RunUntil([&] { return order.size() == 4; }));
+  EXPECT_TRUE(Becomes([&] { return order.size(); }, 4));
 }
 
 TEST_F(DesktopLoopTest, QuitAllEndsEveryLoopAndLaterOnes) {

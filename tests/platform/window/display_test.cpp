@@ -20,6 +20,7 @@
 #include "platform/window/tray.h"
 #include "tests/platform/system/bus_service.h"
 #include "tests/platform/window/window_test_support.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 
 namespace test {
@@ -151,10 +152,10 @@ TEST_F(DisplayTest, KeysAreNotTheirCharacters) {
     act::Settle();
     client.Take();
     display_.Key(code, true);
-    EXPECT_TRUE(RunUntil([&] { return client.calls.size() == 2; }));
+    EXPECT_TRUE(Becomes([&] { return client.calls.size(); }, 2));
     EXPECT_EQ(client.Take(), told);
     display_.Key(code, false);
-    EXPECT_TRUE(RunUntil([&] { return client.calls.size() == 1; }));  // else it comes among the next key's
+    EXPECT_TRUE(Becomes([&] { return client.calls.size(); }, 1));  // else it comes among the next key's
   }
 }
 
@@ -184,7 +185,7 @@ TEST_F(DisplayTest, KeysDoNotWaitForALongQueue) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
   });
-  EXPECT_TRUE(RunUntil([&] { return heard.size() == kKeys; }));
+  EXPECT_TRUE(Becomes([&] { return heard.size(); }, kKeys));
   EXPECT_GT(left, 0) << "the queue was too short to show anything";
   user.join();
   ASSERT_EQ(heard.size(), sent.size());
@@ -196,7 +197,7 @@ TEST_F(DisplayTest, KeysDoNotWaitForALongQueue) {
   // seconds.
   EXPECT_LE(waits[kKeys * 3 / 4], 50);
   EXPECT_LE(waits.back(), 500);
-  EXPECT_TRUE(RunUntil([&] { return left == 0; }, 60000));
+  EXPECT_TRUE(Becomes([&] { return left; }, 0, 60000));
 }
 
 TEST_F(DisplayTest, HotkeysWorkEverywhereAndBelongToOneProgram) {
@@ -209,11 +210,11 @@ TEST_F(DisplayTest, HotkeysWorkEverywhereAndBelongToOneProgram) {
     }
   };
   press();
-  EXPECT_TRUE(RunUntil([&] { return pressed == 1; }));
+  EXPECT_TRUE(Becomes([&] { return pressed; }, 1));
   display_.Key(kCodeNumLock, true);
   display_.Key(kCodeNumLock, false);
   press();
-  EXPECT_TRUE(RunUntil([&] { return pressed == 2; }));
+  EXPECT_TRUE(Becomes([&] { return pressed; }, 2));
 
   const auto grab = [&] {
     const auto cookie = xcb_grab_key_checked(display_.connection(), false, display_.root(), XCB_MOD_MASK_CONTROL,
@@ -298,18 +299,18 @@ TEST_F(DisplayTest, AWindowHasRoomOnASmallerScreenAndComesBackWithTheLargeOne) {
   cut_off.id = MakeShown(&cut_off, {1100, 100, 1400, 300});
   act::Settle();
   display_.ShrinkTo800x600();
-  EXPECT_TRUE(RunUntil([&] { return GetRect(large.id) == Rect{0, 0, 800, 600}; }));
+  EXPECT_TRUE(Becomes([&] { return GetRect(large.id); }, Rect{0, 0, 800, 600}));
   EXPECT_EQ(GetRect(moved.id), (Rect{500, 400, 800, 600}));
   EXPECT_EQ(GetRect(filling.id), (Rect{0, 0, 800, 600}));
   EXPECT_EQ(GetRect(cut_off.id), (Rect{500, 100, 800, 300}));
   SetRect(moved.id, {50, 60, 350, 260});
   display_.GrowBack();
-  EXPECT_TRUE(RunUntil([&] { return GetRect(large.id) == Rect{250, 100, 1250, 750}; }));
+  EXPECT_TRUE(Becomes([&] { return GetRect(large.id); }, Rect{250, 100, 1250, 750}));
   EXPECT_EQ(GetRect(moved.id), (Rect{50, 60, 350, 260})) << "where the user has put it meanwhile";
   EXPECT_EQ(GetRect(filling.id), (Rect{0, 0, 1280, 800}));
   EXPECT_EQ(GetRect(cut_off.id), (Rect{1100, 100, 1400, 300}));
   ShowWindow(maximized.id, Show::kRestore);
-  EXPECT_TRUE(RunUntil([&] { return GetRect(maximized.id) == Rect{300, 300, 1200, 600}; }));
+  EXPECT_TRUE(Becomes([&] { return GetRect(maximized.id); }, Rect{300, 300, 1200, 600}));
 }
 
 TEST_F(DisplayTest, AWindowIsFoundWithItsFrameUnlessItIsMaximised) {
@@ -358,7 +359,7 @@ TEST_F(DisplayTest, WhatCoversTheScreenTakesTheKeysBack) {
   act::Settle();
   xcb_set_input_focus(display_.connection(), XCB_INPUT_FOCUS_PARENT, display_.root(), XCB_CURRENT_TIME);
   xcb_flush(display_.connection());
-  ASSERT_TRUE(RunUntil([&] { return GetFocusedWindow() == 0; }));
+  ASSERT_TRUE(Becomes([&] { return GetFocusedWindow(); }, 0));
   ActivateWindow(id);
   EXPECT_TRUE(RunUntil([&] { return GetFocusedWindow() == id; }));
 }
@@ -459,7 +460,7 @@ TEST_F(DisplayTest, TrayIconHearsClicks) {
     display_.Button(true, button);
     display_.Button(false, button);
   }
-  EXPECT_TRUE(RunUntil([&] { return heard == "right click double "; })) << heard;
+  EXPECT_TRUE(Becomes([&] { return heard; }, "right click double "));
   EXPECT_TRUE(ShowTrayMessage("Title", "Text", 1000));
 }
 
@@ -469,7 +470,7 @@ TEST_F(DisplayTest, TrayIconHearsThatItsPanelHasEnded) {
   int gone = 0;
   SetTrayIcon(Image::Make(24, 24), "Tip", {.tray_gone = [&] { ++gone; }});
   panel.End();
-  EXPECT_TRUE(RunUntil([&] { return gone == 1; }));
+  EXPECT_TRUE(Becomes([&] { return gone; }, 1));
   EXPECT_FALSE(HasTray());
 }
 
@@ -487,7 +488,7 @@ class BusPanel {
       pclose(output);
       return answer;
     });
-    EXPECT_TRUE(RunUntil([&] { return asking.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+    EXPECT_TRUE(Becomes([&] { return asking.wait_for(std::chrono::seconds(0)); }, std::future_status::ready));
     return asking.get();
   }
 
@@ -529,7 +530,7 @@ TEST(BusPanelTest, GetsTheMenuAsItIsWhenItOpens) {
   ASSERT_NE(layout.find("\"Unlock\""), std::string::npos) << layout;
   const int item = atoi(layout.c_str() + layout.rfind("int32 ") + strlen("int32 "));
   panel.AskMenu("Event int32:" + std::to_string(item) + " string:clicked variant:int32:0 uint32:0");
-  EXPECT_TRUE(RunUntil([&] { return chosen == "Unlock"; }));
+  EXPECT_TRUE(Becomes([&] { return chosen; }, "Unlock"));
 }
 
 // Else it would go on showing the user's files beside a locked client.

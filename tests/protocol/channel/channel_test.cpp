@@ -4,6 +4,7 @@
 #include "protocol/channel/command_request.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/protocol/services_test.h"
+#include "tests/support/becomes.h"
 
 namespace xqp {
 namespace {
@@ -56,7 +57,7 @@ class ChannelTest : public test::ServicesTest {
     Send(kLogService, "{}", one);
     Send(kLogService, "{}", other);
     asked->release();
-    EXPECT_TRUE(test::RunUntil([&] { return one->count + other->count == 2; }));
+    EXPECT_TRUE(test::Becomes([&] { return one->count + other->count; }, 2));
   }
   // Where a service is: a small question with a small answer. "": none came.
   std::string Ask(const std::string& user = "anna@mail.example", int32_t service = kLogService) {
@@ -102,7 +103,7 @@ TEST_F(ChannelTest, AShortRequestDoesNotWaitForALongOne) {
   Send(kLogService, std::string(30 << 20, 'x'), upload);
   EXPECT_EQ(Ask("anna@mail.example", kOtherService), "at once");
   EXPECT_EQ(upload->count, 0);
-  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"request","bytes":31457280)") == 1; }, 60'000));
+  EXPECT_TRUE(test::Becomes([&] { return services_.Count(R"("kind":"request","bytes":31457280)"); }, 1, 60'000));
 }
 
 TEST_F(ChannelTest, EveryFailureIsToldByItsCode) {
@@ -136,7 +137,7 @@ TEST_F(ChannelTest, ACancelledRequestIsAnsweredOnceAndHoldsUpNobody) {
   services_.Order(R"({"do":"next","service":6,"silent":true})");
   const auto answer = std::make_shared<Answer>();
   const auto request = Send(kLogService, "{}", answer);
-  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"silence")") == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return services_.Count(R"("kind":"silence")"); }, 1));
   EXPECT_TRUE(request->Cancel());
   EXPECT_FALSE(request->Cancel());
   EXPECT_TRUE(test::RunUntil([&] { return answer->count > 0; }));
@@ -209,7 +210,7 @@ TEST_F(ChannelTest, ANewNetworkGetsNewConnections) {
       [](auto& observer) { observer.OnNetworkChanged(platform::ConnectionType::kWifi); });
   EXPECT_EQ(Ask(), "");
   EXPECT_EQ(services_.Count(R"("kind":"open")"), 4);  // also to ask where the service is now
-  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"close")") == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return services_.Count(R"("kind":"close")"); }, 2));
 }
 
 struct PushHandler final : PUIOHandler {
@@ -230,12 +231,12 @@ TEST_F(ChannelTest, PushesComeUntilTheConnectionEnds) {
       kPushService,
       R"({"deviceType":"Windows","deviceToken":"d","bind":[{"uid":"9#tkv-guestmode","subscribeType":"quorvanecloud"}]})",
       answer, "");
-  EXPECT_TRUE(test::RunUntil([&] { return answer->count == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return answer->count; }, 1));
   services_.Order(R"({"do":"push","messages":[{"msg_type":"news"}]})");
-  EXPECT_TRUE(test::RunUntil([&] { return handler->units == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return handler->units.load(); }, 1));
   EXPECT_THAT(handler->text, testing::HasSubstr("news"));
   services_.Order(R"({"do":"close_lines"})");
-  EXPECT_TRUE(test::RunUntil([&] { return handler->error == kChannelClosed; }));
+  EXPECT_TRUE(test::Becomes([&] { return handler->error.load(); }, kChannelClosed));
 }
 
 }  // namespace

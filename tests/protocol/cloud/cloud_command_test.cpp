@@ -3,6 +3,7 @@
 #include "protocol/cloud/cloud_replies.h"
 #include "protocol/cloud/token_registry.h"
 #include "tests/protocol/services_test.h"
+#include "tests/support/becomes.h"
 
 namespace protocol {
 namespace {
@@ -34,7 +35,7 @@ class CloudCommandTest : public test::ServicesTest {
     });
   }
   std::string WaitFor(int count) {
-    EXPECT_TRUE(test::RunUntil([&] { return count_ >= count; }));
+    EXPECT_TRUE(test::Becomes([&] { return count_; }, testing::Ge(count)));
     count_ = 0;
     return std::exchange(story_, "");
   }

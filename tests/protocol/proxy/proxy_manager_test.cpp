@@ -10,7 +10,7 @@
 #include "shared/thread_manager.h"
 #include "shared/version.h"
 #include "tests/peers/http_server.h"
-#include "tests/support/test_support.h"
+#include "tests/support/becomes.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ class ProxyManagerTest : public testing::Test {
       });
     }
     EXPECT_TRUE(answers.empty());
-    EXPECT_TRUE(test::RunUntil([&] { return answers.size() == accounts.size(); }));
+    EXPECT_TRUE(test::Becomes([&] { return answers.size(); }, accounts.size()));
     return answers;
   }
 
@@ -85,7 +85,7 @@ TEST_F(ProxyManagerTest, QuestionsShareOneQueryThatIsSignedForTheServersTime) {
   proxy::FindRelay("a@example.org", take);
   EXPECT_THAT(ways, ElementsAre(""));
   proxy::FindRelay("a&b@Gmail.com", take);
-  EXPECT_TRUE(test::RunUntil([&] { return ways.size() == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return ways.size(); }, 2));
   EXPECT_EQ(ways[1], "192.0.2.1");
 }
 

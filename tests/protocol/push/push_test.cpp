@@ -4,6 +4,7 @@
 #include "protocol/rorav/core.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/protocol/services_test.h"
+#include "tests/support/becomes.h"
 
 namespace xqp {
 namespace {
@@ -33,8 +34,8 @@ class PushTest : public test::ServicesTest {
     EXPECT_TRUE(WaitForBinds(before + 1));
   }
   int CountBinds() { return services_.Count(R"("kind":"answer","service":3,"status":200)"); }
-  bool WaitForBinds(int count) {
-    return test::RunUntil([&] { return CountBinds() >= count; });
+  testing::AssertionResult WaitForBinds(int count) {
+    return test::Becomes([&] { return CountBinds(); }, testing::Ge(count));
   }
   void SendMail(const char* user) { services_.Order(R"({"do":"mail","user":")" + std::string(user) + "\"}"); }
   bool HearsOfMail(const char* user) {

@@ -3,6 +3,7 @@
 #include "protocol/rorav/core.h"
 #include "protocol/rorav/token_manager.h"
 #include "tests/protocol/services_test.h"
+#include "tests/support/becomes.h"
 
 namespace rorav {
 namespace {
@@ -30,7 +31,7 @@ class WebmailCallsTest : public test::ServicesTest {
     int logins = 0;
     core().Login(kOfAnna, kAnna, "anna", [&](const auto& token, const auto&) { logins += token != nullptr; });
     core().Login(kOfBen, kBen, "ben", [&](const auto& token, const auto&) { logins += token != nullptr; });
-    EXPECT_TRUE(test::RunUntil([&] { return logins == 2; }));
+    EXPECT_TRUE(test::Becomes([&] { return logins; }, 2));
   }
 
   // The value that a call answers with; an error goes into `error_`.

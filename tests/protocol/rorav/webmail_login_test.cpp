@@ -3,6 +3,7 @@
 #include "protocol/rorav/login_request.h"
 #include "protocol/rorav/token_manager.h"
 #include "tests/protocol/services_test.h"
+#include "tests/support/becomes.h"
 
 namespace rorav {
 namespace {
@@ -47,7 +48,7 @@ TEST_F(WebmailLoginTest, AllWhoWaitGetOneTokenByOneLogin) {
   tokens().Login(kAccount, kAnna, "anna", Into(&first));
   tokens().GetTokenInfo(kAccount, Into(&second));
   EXPECT_EQ(first.count + second.count, 0);
-  EXPECT_TRUE(test::RunUntil([&] { return first.count + second.count == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return first.count + second.count; }, 2));
   ASSERT_TRUE(first.token);
   EXPECT_EQ(first.token, second.token);
   EXPECT_EQ(first.token->aid, kAnna);
@@ -88,7 +89,7 @@ TEST_F(WebmailLoginTest, AWrongPasswordIsRefusedWhateverTokenThereIs) {
   Answer good;
   tokens().GetTokenInfo(kAccount, Into(&good));
   EXPECT_TRUE(Login("wrong").error);
-  EXPECT_TRUE(test::RunUntil([&] { return good.count == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return good.count; }, 1));
   EXPECT_TRUE(good.token);
 }
 
@@ -97,7 +98,7 @@ TEST_F(WebmailLoginTest, WhoLogsOutMeanwhileStaysLoggedOut) {
   Answer answer;
   tokens().Login(kAccount, kAnna, "anna", Into(&answer));
   tokens().Logout(kAccount);
-  EXPECT_TRUE(test::RunUntil([&] { return answer.count == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return answer.count; }, 1));
   EXPECT_FALSE(answer.token);
   EXPECT_TRUE(answer.error);
   EXPECT_FALSE(tokens().FindToken(kAccount));
@@ -113,7 +114,7 @@ TEST_F(WebmailLoginTest, AnAccountThatIsNotThereYetIsVerifiedFirst) {
     commit = then;
     ++count;
   });
-  EXPECT_TRUE(test::RunUntil([&] { return count == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return count; }, 1));
   EXPECT_TRUE(tokens().GetTokens().empty());
   commit(kAccount);
   EXPECT_TRUE(GetToken().token);
@@ -125,7 +126,7 @@ TEST_F(WebmailLoginTest, AnAccountThatIsNotThereYetIsVerifiedFirst) {
     EXPECT_TRUE(shared::JsonRead(error->user_info).Find("P_INFO:")) << error->user_info;
     ++count;
   });
-  EXPECT_TRUE(test::RunUntil([&] { return count == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return count; }, 2));
 }
 
 // A call as the operations make it.

@@ -9,6 +9,7 @@
 #include "protocol/services/velmark_cookie.h"
 #include "shared/version.h"
 #include "tests/protocol/services_test.h"
+#include "tests/support/becomes.h"
 
 namespace xqp {
 namespace {
@@ -49,7 +50,7 @@ TEST_F(SmallServicesTest, PicturesAndCardsAreSignedWithTheServersClock) {
     UploadPicture(folder / name,
                   [&](bool success, const std::string& url) { links.push_back(success ? url : "none"); });
     const size_t before = links.size();
-    EXPECT_TRUE(test::RunUntil([&] { return links.size() > before; }));
+    EXPECT_TRUE(test::Becomes([&] { return links.size(); }, testing::Gt(before)));
     return links.back();
   };
   services_.Order(R"({"do":"clock","seconds":9000})");
@@ -87,7 +88,7 @@ TEST_F(SmallServicesTest, TheOthersAnswer) {
     EXPECT_NE(info.name, "");
     ++count;
   });
-  EXPECT_TRUE(test::RunUntil([&] { return count == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return count; }, 2));
 }
 
 }  // namespace

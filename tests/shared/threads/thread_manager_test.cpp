@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/base/run_loop.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 
 namespace shared {
@@ -26,7 +27,7 @@ TEST_F(ThreadManagerTest, TasksRunOnTheThreadOfTheirIndex) {
       seen.push_back(index);
     }));
   }
-  ASSERT_TRUE(test::RunUntil([&] { return seen.size() == 6; }));
+  ASSERT_TRUE(test::Becomes([&] { return seen.size(); }, 6));
   std::sort(seen.begin(), seen.end());
   EXPECT_EQ(seen, (std::vector<int>{1, 2, 3, 4, 5, 6}));
   for (int index : {-1, 7}) {

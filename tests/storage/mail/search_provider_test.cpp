@@ -12,6 +12,7 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/save_mail.h"
 #include "tests/storage/mail/account_fixture.h"
+#include "tests/support/becomes.h"
 
 namespace storage {
 namespace {
@@ -133,7 +134,7 @@ TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
     const auto mail = Save("mail that comes");
     return mail && Save("mail that changed", 1) && storage()->search_provider()->IndexMails({mail}, [&] { ++indexed; });
   }));
-  EXPECT_TRUE(test::RunUntil([&] { return indexed == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return indexed.load(); }, 1));
   EXPECT_EQ(Find("mail"), (Subjects{{1, "mail that changed"}, {2, "mail that comes"}}));
 
   // Nobody waits for a mail that was not stored in the end.
@@ -143,7 +144,7 @@ TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
       return false;
     });
   }));
-  EXPECT_TRUE(test::RunUntil([&] { return indexed == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return indexed.load(); }, 2));
 
   EXPECT_TRUE(Run([&] { return storage()->DeleteMail(1); }));
   ExpectToFind("mail", {{2, "mail that comes"}});
@@ -163,7 +164,7 @@ TEST_F(SearchProviderTest, AQuestionGoesBeforeTheBatchesThatWait) {
     std::iota(ids.begin(), ids.end(), 1);
     return storage()->search_provider()->StartIndexing(learn, false) && storage()->search_provider()->DeleteMails(ids);
   }));
-  EXPECT_TRUE(test::RunUntil([&] { return batches == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return batches.load(); }, 1));
   for (int i = 0; i < 10; ++i) Run([] { return true; });  // meanwhile it reads more of them
   shared::PostTaskToSearch([&] { before_question = batches.load(); });
   asked = true;
@@ -183,10 +184,10 @@ TEST_F(SearchProviderTest, QuestionsAreAnsweredWithoutAnIndex) {
   };
   ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
   ask();
-  EXPECT_TRUE(test::RunUntil([&] { return answers == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return answers; }, 2));
   shared::ThreadManager::GetInstance()->Stop();
   ask();
-  EXPECT_TRUE(test::RunUntil([&] { return answers == 4; }));
+  EXPECT_TRUE(test::Becomes([&] { return answers; }, 4));
 }
 
 TEST_F(SearchProviderTest, AnIndexThatCouldNotBeOpenedIsTriedAgain) {

@@ -9,6 +9,7 @@
 #include "storage/mail/search_provider.h"
 #include "storage/mail/uid_providers.h"
 #include "tests/storage/mail/account_fixture.h"
+#include "tests/support/becomes.h"
 
 namespace storage {
 namespace {
@@ -127,7 +128,7 @@ TEST_F(SmallProvidersTest, TheIndexLearnsWhatIsQueued) {
     storage->mailmeta_provider()->RecycleMail(first->meta->LocalId);
     storage->search_provider()->IndexMailMetas({first->meta}, [&] { ++answers; });
   });
-  EXPECT_TRUE(test::RunUntil([&] { return answers == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return answers.load(); }, 1));
   EXPECT_FALSE(index[first->meta->LocalId]);
 
   // A failure leaves the queue for the next start, and nobody waits for ever.
@@ -135,7 +136,7 @@ TEST_F(SmallProvidersTest, TheIndexLearnsWhatIsQueued) {
     works = false;
     storage->search_provider()->IndexMailMetas({second->meta}, [&] { ++answers; });
   });
-  EXPECT_TRUE(test::RunUntil([&] { return answers == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return answers.load(); }, 2));
   index.clear();
   works = true;
   shared::PostTaskToDb([&] { GetSearchProvider(account_id)->StartIndexing(apply, false); });

@@ -4,6 +4,7 @@
 
 #include "model/cache/accounts.h"
 #include "model/notify/delegates.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
@@ -98,7 +99,7 @@ TEST_F(MigrateMsgBoxTest, ARefusedLoginIsToldOnce) {
   EXPECT_EQ(fail(), 1);
   ui::MigrateMsgBox* const box = Show(MigrationContext::kCannotLogIn,
                                       R"({"account_id":)" + std::to_string(account) + R"(,"email":"li@example.org"})");
-  EXPECT_TRUE(RunUntil([&] { return fail() == 1; }));
+  EXPECT_TRUE(Becomes([&] { return fail(); }, 1));
   Click(box, "btn_cancel");
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MigrateMsgBox>(); }));
   EXPECT_EQ(fail(), 0);

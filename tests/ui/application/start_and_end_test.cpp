@@ -6,6 +6,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/command_line.h"
 #include "platform/system/session.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "tests/ui/support/written_mail.h"
 #include "ui/application/migrate_msg_box.h"
@@ -288,7 +289,7 @@ TEST_F(EndTest, ARelaunchLeadsBackToWhereTheUserWas) {
   EXPECT_THAT(ui::ResumePoint::Read(platform::CommandLine::ForProcess()).drafts, ElementsAre(entity::MailKey{1, 9}));
   window_ = ui::GetOrCreateMainWindow();
   window_->ShowAtStart(false);
-  EXPECT_TRUE(RunUntil([&] { return std::ranges::count(calls_, "mail select Projects \"2\" 7") == 1; }));
+  EXPECT_TRUE(Becomes([&] { return std::ranges::count(calls_, "mail select Projects \"2\" 7"); }, 1));
   EXPECT_TRUE(window_->IsCurrentTab(ui::kTabContacts));
 }
 

@@ -4,6 +4,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/timer.h"
 #include "platform/window/dialogs.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/rich_edit.h"
@@ -136,7 +137,7 @@ TEST_F(WindowExTest, TheShadowLiesAroundTheActiveWindowUnlessItIsMaximised) {
   window->Create({.rect = {0, 0, 50, 50}});
   window->GetRoot()->SetBkColor("bk_white");
   window->ShowWindow();
-  const auto comes = [](size_t windows) { return RunUntil([=] { return GetVisibleWindows().size() == windows; }); };
+  const auto comes = [](size_t windows) { return Becomes([=] { return GetVisibleWindows().size(); }, windows); };
   ASSERT_TRUE(comes(5));
   window->SetPos({100, 100, 500, 400});
   std::vector<Rect> places;

@@ -1,8 +1,11 @@
+#include <gmock/gmock.h>
+
 #include "platform/sql/connection.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/calendar/event_instances.h"
 #include "tests/engine_harness/fake_services.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/calendar/calendar_controller.h"
 #include "ui/calendar/calendar_edit_window.h"
@@ -190,7 +193,7 @@ TEST_F(CalendarTest, ThePageIsAnsweredOnceAndNonsenseIsRefused) {
   const int64_t moved = AddEvent("开会", At(5, 20, 9), At(5, 20, 10));
   ask(R"({"offsetEvent": {"eventId": )" + std::to_string(moved) + R"(, "startTime": ")" +
       std::to_string(At(5, 21, 11)) + R"(", "endTime": ")" + std::to_string(At(5, 21, 13)) + "\"}}");
-  EXPECT_TRUE(RunUntil([&] { return GetEvent(moved).DTEnd == At(5, 21, 13); }));
+  EXPECT_TRUE(Becomes([&] { return GetEvent(moved).DTEnd; }, At(5, 21, 13)));
 
   // What the clock shows, and whole days as dates. One of a series is stretched.
   const int64_t series = AddEvent("晨会", At(5, 4, 9), At(5, 4, 10), "FREQ=DAILY;COUNT=3");
@@ -212,7 +215,7 @@ TEST_F(CalendarTest, AFailedChangeOfACalendarIsTakenBack) {
   ASSERT_TRUE(database.Execute("CREATE TRIGGER stop UPDATE ON Calendars BEGIN SELECT RAISE(ABORT, 'no'); END"));
   const auto query = std::make_shared<platform::web::ScriptQuery>([](int, int, const std::string&) {});
   controller.ModifyCalendar(calendar_, ui::CalendarController::kName, 0, "x", false, query);
-  EXPECT_TRUE(RunUntil([this] { return ui::CalendarCacheUtil::GetCalendar(calendar_)->DisplayName == "书店排班"; }));
+  EXPECT_TRUE(Becomes([this] { return ui::CalendarCacheUtil::GetCalendar(calendar_)->DisplayName; }, "书店排班"));
 }
 
 // An unusual rule, and what was excluded from it, survive an edit that does not touch them.
@@ -321,7 +324,7 @@ TEST_F(CalendarTest, ADeletedDayIsGoneBeforeItsSeriesMoves) {
   event.DTStart = At(5, 4, 11);
   event.DTEnd = At(5, 4, 12);
   ui::SaveEvent(event, calendar_, [](bool) {});
-  EXPECT_TRUE(RunUntil([&] { return Describe() == "晨会 4 11:00-12:00\n晨会 6 11:00-12:00\n"; })) << Describe();
+  EXPECT_TRUE(Becomes([&] { return Describe(); }, "晨会 4 11:00-12:00\n晨会 6 11:00-12:00\n"));
 }
 
 // Its clock is changed on other days than ours.
@@ -383,7 +386,7 @@ TEST_F(CalendarTest, ADrawnEventIsMadeAndDeletedInBubbles) {
   SavePicture(FindOpen<ui::CalendarBubble>()->GetHandle(), "event_bubble");
   act::Press(platform::kKeyReturn);
   ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::CalendarBubble>(); }));
-  ASSERT_TRUE(RunUntil([this] { return Describe() == "读书会 14 13:00-15:00\n"; })) << Describe();
+  ASSERT_TRUE(Becomes([this] { return Describe(); }, "读书会 14 13:00-15:00\n"));
 
   const int64_t id = client_.OnDb([] { return shared::GetEventInstances({At(5, 1), At(6, 1)}).at(0).event->Id; });
   ui::ShowEventLookWindow(id, drawn.DTStart, drawn.DTEnd, cell, bounds);
@@ -392,7 +395,7 @@ TEST_F(CalendarTest, ADrawnEventIsMadeAndDeletedInBubbles) {
   EXPECT_EQ(TextOf(look, "cal_duration"), "2026年5月14日 13:00 至 15:00");
   SavePicture(look->GetHandle(), "event_look");
   Click(look, "btn_delete");
-  EXPECT_TRUE(RunUntil([this] { return Describe().empty(); }));
+  EXPECT_TRUE(Becomes([this] { return Describe(); }, testing::IsEmpty()));
 }
 
 TEST_F(CalendarTest, RemindersComeTogetherAndGoOneByOne) {

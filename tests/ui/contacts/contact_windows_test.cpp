@@ -10,6 +10,7 @@
 #include "platform/window/offered_data.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/contacts/contact_edit_view.h"
 #include "ui/contacts/contact_import_map_window.h"
@@ -95,7 +96,7 @@ TEST_F(ContactWindowsTest, AnEditedContactKeepsWhatWasNotEdited) {
       true);
   auto* const window = test::FindOpen<ui::ContactWindow>();
   ASSERT_TRUE(window);
-  ASSERT_TRUE(test::RunUntil([&] { return test::TextOf(window, "re_name") == "沈青禾"; }));
+  ASSERT_TRUE(test::Becomes([&] { return test::TextOf(window, "re_name"); }, "沈青禾"));
   EXPECT_EQ(test::TextOf(window, "btn_company"), "北岸印厂 / 打样 / 设计");
   EXPECT_TRUE(test::RunUntil([&] { return !window->FindControl("head_portrait")->GetBkImage().empty(); }));
   test::SavePicture(window->GetHandle(), "contact_window");
@@ -171,7 +172,7 @@ TEST_F(ContactWindowsTest, TenThousandCardsAreImportedIntoAGroup) {
   ui::ShowGroupMembersWindow(FindGroup("all"));
   auto* const members = test::FindOpen<ui::GroupMembersWindow>();
   ASSERT_TRUE(members);
-  EXPECT_TRUE(test::RunUntil([&] { return test::TextOf(members, "lab_count") == "已选10000人"; }));
+  EXPECT_TRUE(test::Becomes([&] { return test::TextOf(members, "lab_count"); }, "已选10000人"));
   RecordProperty("members_ms", static_cast<int>(platform::TicksMs() - start));
 }
 
@@ -208,10 +209,10 @@ TEST_F(ContactWindowsTest, WhatIsTypedIsStoredWhenTheFocusLeavesItsFieldAndMakes
   view->Save();
   static_cast<ui::RichEdit*>(view->FindSubControl("re_note"))->SetText("plays chess");
   view->Load(first);
-  ASSERT_TRUE(test::RunUntil([&] { return contacts().size() == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return contacts().size(); }, 2));
   const int64_t ann = contacts()[contacts()[0]->contact.CID == cid]->contact.CID;
   EXPECT_TRUE(test::RunUntil([&] { return ReadCard(ann).find("plays chess") != std::string::npos; }));
-  ASSERT_TRUE(test::RunUntil([&] { return test::TextOf(host_, "re_name") == "Xu Nanqiao"; }));
+  ASSERT_TRUE(test::Becomes([&] { return test::TextOf(host_, "re_name"); }, "Xu Nanqiao"));
   EXPECT_EQ(contacts().size(), 2u);
 
   // An address that is none is shown as wrong, and not stored.
@@ -264,7 +265,7 @@ TEST_F(ContactWindowsTest, WhoeverHasNoUidJoinsAGroup) {
   test::Click(FindMember(members, "Zoe"));
   EXPECT_EQ(test::TextOf(members, "lab_count"), "已选1人");
   test::Click(members, "btn_gm_ok");
-  EXPECT_TRUE(test::RunUntil([] { return FindGroup("Club")->members.size() == 1; }));
+  EXPECT_TRUE(test::Becomes([] { return FindGroup("Club")->members.size(); }, 1));
 }
 
 TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
@@ -303,7 +304,7 @@ TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
   test::Click(chooser->FindControl<ui::Box>("group_list")->GetItemAt(0));
   test::SavePicture(chooser->GetHandle(), "group_chooser");
   test::Click(chooser, "btn_ok");
-  ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会")->members.size() == 1; }));
+  ASSERT_TRUE(test::Becomes([] { return FindGroup("读书会")->members.size(); }, 1));
   EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("he"));
 
   // Another client adds somebody while the user chooses.
@@ -334,7 +335,7 @@ TEST_F(ContactWindowsTest, WhoeverWritesAMailIsOfferedTheGroupsAtOnce) {
     return proposals && proposals->IsShown();
   }));
   test::act::Press(platform::kKeyReturn);
-  ASSERT_TRUE(test::RunUntil([&] { return recipients.GetContactCount(to) == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return recipients.GetContactCount(to); }, 1));
   EXPECT_EQ(recipients.GetContacts(to)[0].address, "ann@example.com");
 }
 
@@ -363,7 +364,7 @@ TEST_F(ContactWindowsTest, AMailToOneDoesNotGoToAGroupThatOnlyHoldsTheLetters) {
       return proposals && proposals->IsShown();
     }));
     test::act::Press(platform::kKeyReturn);
-    ASSERT_TRUE(test::RunUntil([&] { return recipients.GetContactCount(to) == count; })) << typed;
+    ASSERT_TRUE(test::Becomes([&] { return recipients.GetContactCount(to); }, count)) << typed;
   }
 }
 

@@ -9,6 +9,7 @@
 #include "model/cache/contacts_cache.h"
 #include "platform/base/time.h"
 #include "storage/contacts/contacts_storage.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/contacts/contact_edit_view.h"
 #include "ui/contacts/contact_list.h"
@@ -55,8 +56,8 @@ class ContactsPageTest : public test::MainWindowTest {
     EXPECT_THAT(GetShown(label), testing::ElementsAreArray(rows));
     return shown;
   }
-  bool WaitForCard(const std::string& name) {
-    return test::RunUntil([&] { return test::TextOf(window_, "re_name") == name; });
+  testing::AssertionResult WaitForCard(const std::string& name) {
+    return test::Becomes([&] { return test::TextOf(window_, "re_name"); }, name);
   }
   void Search(const std::string& text) { window_->FindControl<ui::RichEdit>("re_search_contact")->SetText(text); }
 
@@ -78,7 +79,7 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
   test::act::Type("林溪");
   test::act::Press(platform::kKeyReturn);
   ASSERT_TRUE(WaitFor({"B", "Bob", "bob", "C", "陈予安", "L", "林溪", "S", "沈青禾", "石楠", "#", "007"}));
-  ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelection().size() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return list_->GetSelection().size(); }, 1));
   EXPECT_EQ(list_->GetSelection()[0]->contact.Name, "林溪");
   EXPECT_EQ(test::TextOf(window_, "re_name"), "林溪");
 
@@ -118,7 +119,7 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
     const cache::ContactsCache* const cache = cache::GetContactsCache();
     return cache->GetGroupContactViews(cache->GetGroup(group)->uid).size() == 2;
   })) << "only then is the chosen contact among those that show";
-  ASSERT_TRUE(test::RunUntil([&] { return groups->GetVisibleElements().size() == 3; }));
+  ASSERT_TRUE(test::Becomes([&] { return groups->GetVisibleElements().size(); }, 3));
   test::Click(groups->GetVisibleElements()[2]);
   ASSERT_TRUE(WaitFor({"A", "安溪", "S", "沈青禾"}));
 
@@ -177,7 +178,7 @@ TEST_F(ContactsPageTest, ACompanysPeopleShowByDepartmentAndBecomeOnesOwn) {
     test::Click(groups->GetVisibleElements()[row - texts.begin()]);
   };
   ASSERT_TRUE(WaitFor({"D", "Dora"}));
-  ASSERT_TRUE(test::RunUntil([&] { return std::ranges::count(names(), "山雀书店(4)") == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return std::ranges::count(names(), "山雀书店(4)"); }, 1));
   click("山雀书店(4)");
   ASSERT_TRUE(WaitFor({"A", "Ann", "B", "Bob", "C", "Cid", "Z", "周店长"}));
   click("编辑部(1)");
@@ -197,9 +198,9 @@ TEST_F(ContactsPageTest, ACompanysPeopleShowByDepartmentAndBecomeOnesOwn) {
   Search("ann");
   ASSERT_TRUE(WaitFor({"Ann"}, "search_name"));
   qx::GroupFactory::CopyContacts({list_->GetSelection().at(0)->contact.CID}, 0);
-  ASSERT_TRUE(test::RunUntil([&] { return cache::GetContactsCache()->GetLocalContactViews().size() == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return cache::GetContactsCache()->GetLocalContactViews().size(); }, 2));
   Search("");
-  ASSERT_TRUE(test::RunUntil([&] { return std::ranges::count(names(), "所有联系人(2)") == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return std::ranges::count(names(), "所有联系人(2)"); }, 1));
   click("所有联系人(2)");
   ASSERT_TRUE(WaitFor({"A", "Ann", "D", "Dora"}));
 }
@@ -218,7 +219,7 @@ TEST_F(ContactsPageTest, KeysAloneMakeAndFindAContact) {
   type(platform::kKeyTab, "0171 555");
   test::act::Press(platform::kKeyEscape);
   ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelection().size() == 1 && list_->IsFocused(); }));
-  EXPECT_TRUE(test::RunUntil([&] { return list_->GetSelection()[0]->emails.size() == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return list_->GetSelection()[0]->emails.size(); }, 2));
 
   window_->FindControl<ui::RichEdit>("re_search_contact")->SetFocus();
   test::act::Type("zw");
@@ -238,7 +239,7 @@ TEST_F(ContactsPageTest, WhatIsTypedBehindTheNameIsTheCompany) {
   test::act::Press(platform::kKeyTab);
   test::act::Type("Light");
   test::act::Press(platform::kKeyEscape);
-  EXPECT_TRUE(test::RunUntil([&] { return test::TextOf(window_, "btn_company") == "Frame / Light"; }));
+  EXPECT_TRUE(test::Becomes([&] { return test::TextOf(window_, "btn_company"); }, "Frame / Light"));
 }
 
 TEST_F(ContactsPageTest, TheSearchLeadsToItsResultsAndBackToTheContactAmongAll) {
@@ -264,7 +265,7 @@ TEST_F(ContactsPageTest, TheSearchLeadsToItsResultsAndBackToTheContactAmongAll) 
   test::act::Press(platform::kKeyDown);
   ASSERT_TRUE(WaitForCard("Xnn 1"));
   test::act::Press(platform::kKeyEscape);
-  ASSERT_TRUE(test::RunUntil([&] { return std::ranges::count(GetShown(), "Xnn 1") == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return std::ranges::count(GetShown(), "Xnn 1"); }, 1));
   test::act::Settle();
   for (ui::Control* row : list_->GetVisibleElements()) {
     if (static_cast<ui::Label*>(static_cast<ui::Box*>(row)->FindSubControl("display_name"))->GetText() != "Xnn 1")

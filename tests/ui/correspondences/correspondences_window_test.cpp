@@ -6,6 +6,7 @@
 #include "storage/mail/save_mail.h"
 #include "storage/mail/search_provider.h"
 #include "tests/engine/offline_account.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/label.h"
 #include "ui/mail_commands/mail_operation.h"
@@ -54,8 +55,8 @@ class CorrespondencesTest : public test::WindowTest {
     }
     return subjects;
   }
-  bool Lists(const std::string& subjects) {
-    return test::RunUntil([&] { return Subjects() == subjects; }, 20000);
+  testing::AssertionResult Lists(const std::string& subjects) {
+    return test::Becomes([&] { return Subjects(); }, subjects, 20000);
   }
 
   const int64_t home_ = AddAccount("lin@a.example"), work_ = AddAccount("lin@b.example");

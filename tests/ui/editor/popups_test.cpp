@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/files/files.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/editor/edit_toolbar.h"
 #include "ui/editor/popups/face_window.h"
@@ -57,7 +58,7 @@ TEST_F(EditorPopupsTest, TheBarComesToRestAtEveryWidth) {
   for (int width = 250; width <= 900; width += 50) {
     window->SetPos({0, 0, width, 200}, true);
     act::Settle();
-    EXPECT_TRUE(RunUntil([&] { return std::exchange(changes, 0) == 0; }, 1000)) << width;
+    EXPECT_TRUE(Becomes([&] { return std::exchange(changes, 0); }, 0, 1000)) << width;
   }
 }
 

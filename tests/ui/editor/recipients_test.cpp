@@ -6,6 +6,7 @@
 #include "platform/window/offered_data.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/editor/recipients/address_input.h"
 #include "ui/editor/recipients/contact_edit.h"
@@ -204,7 +205,7 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   SaveContact("Li Lei", "li.lei@x.org", 2);
   act::Type("li");
   act::Press(platform::kKeyReturn);  // also of one who is faster than the answer
-  EXPECT_TRUE(RunUntil([this] { return To() == "Li Lei=li.lei@x.org"; })) << To();
+  EXPECT_TRUE(Becomes([this] { return To(); }, "Li Lei=li.lei@x.org"));
   EXPECT_EQ(Proposals(), nullptr);
   act::Type("li");
   ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
@@ -257,7 +258,7 @@ TEST_F(RecipientsTest, ABlankTakesAProposalUnlessANameGoesOn) {
   for (const char letter : std::string_view(" be")) act::Type({letter});
   EXPECT_EQ(To(), "[anna be]");
   act::Press(platform::kKeyReturn);
-  EXPECT_TRUE(RunUntil([this] { return To() == "Anna Berg=berg@x.org"; })) << To();
+  EXPECT_TRUE(Becomes([this] { return To(); }, "Anna Berg=berg@x.org"));
   act::Type("wang");
   for (int searches = 0; searches < 3; ++searches) {  // of the first letter, of those that came meanwhile, and no more
     client_.OnDb([] { return true; });
@@ -291,7 +292,7 @@ TEST_F(RecipientsTest, TheRightOneOfTenThousandComesFirst) {
   RecordProperty("slowest_key_ms", static_cast<int>(slowest));
   const int64_t start = platform::TicksMs();
   act::Press(platform::kKeyReturn);
-  EXPECT_TRUE(RunUntil([this] { return To() == "林小雨=yu@x.org"; })) << To();
+  EXPECT_TRUE(Becomes([this] { return To(); }, "林小雨=yu@x.org"));
   RecordProperty("answer_ms", static_cast<int>(platform::TicksMs() - start));
 }
 

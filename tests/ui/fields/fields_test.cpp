@@ -3,6 +3,7 @@
 #include "model/settings/config_service_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/app/app_config_provider.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/fields/calendar_chooser.h"
 #include "ui/fields/calendar_settings.h"
@@ -281,7 +282,7 @@ TEST_F(FieldsTest, AChoiceMayDestroyTheForm) {
     time_->SetTimeChangedCallback(destroy);
     Open(host_->FindControl(name));
     Press({platform::kKeyDown, platform::kKeyReturn});
-    EXPECT_TRUE(RunUntil([] { return GetVisibleWindows().empty(); })) << name;
+    EXPECT_TRUE(Becomes([] { return GetVisibleWindows(); }, testing::IsEmpty())) << name;
     OpenForm();
   }
 }

@@ -2,6 +2,7 @@
 #include <memory>
 #include <vector>
 
+#include "tests/support/becomes.h"
 #include "tests/ui/framework/toolkit_test_support.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/image.h"
@@ -180,7 +181,7 @@ TEST_F(ControlTest, PicturesMoveWhileTheyShow) {
   int rounds = 0;
   control->SetGifLoopCallback([&rounds] { ++rounds; });
   const auto is_blue = [&window] { return (PixelAt(act::Grab(window.GetHandle()), {9, 9}) & 0xFF) > 200; };
-  EXPECT_TRUE(test::RunUntil([&] { return rounds == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return rounds; }, 2));
   EXPECT_TRUE(test::RunUntil(is_blue));
   control->StopGifAnimation(ui::Control::kGifFirst);
   EXPECT_FALSE(is_blue());
@@ -224,7 +225,7 @@ TEST_F(ControlTest, AControlShowsAndHidesWithItsFade) {
   ui::Control* const box = window.FindControl("box");
   EXPECT_EQ(box->GetAlpha(), 0);
   box->SetFadeVisible(true);
-  EXPECT_TRUE(test::RunUntil([box] { return box->GetAlpha() == 255; }));
+  EXPECT_TRUE(test::Becomes([box] { return box->GetAlpha(); }, 255));
   box->SetFadeVisible(false);
   EXPECT_TRUE(box->IsVisible());
   EXPECT_TRUE(test::RunUntil([box] { return !box->IsVisible(); }));

@@ -9,6 +9,7 @@
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
 #include "platform/window/desktop_loop.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 #include "ui/framework/animation_player.h"
 #include "ui/framework/dpi_awareness.h"
@@ -199,7 +200,7 @@ TEST_F(AnimationTest, TimersRunAsOftenAsAsked) {
   add(&thrice, 5, 3);
   add(&always, 0, -1);
   add(&late, 60000, 1);
-  EXPECT_TRUE(test::RunUntil([&] { return always > 10; }));
+  EXPECT_TRUE(test::Becomes([&] { return always; }, testing::Gt(10)));
   flag_.Cancel();
   const int before = always;
   const int64_t start = platform::TicksMs();
@@ -229,10 +230,10 @@ TEST_F(AnimationTest, SpeedsUpAndSlowsDown) {
   player.SetElapsedForTests(100);
   player.PlayBackward();
   EXPECT_NEAR(player.GetCurrentValue(), 59, 8);  // as far from the start as 150 of 250 ms backwards
-  EXPECT_TRUE(test::RunUntil([&] { return completed == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return completed; }, 1));
   EXPECT_EQ(told.back(), 0);
   player.PlayForward();
-  EXPECT_TRUE(test::RunUntil([&] { return completed == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return completed; }, 2));
   EXPECT_EQ(told.back(), 255);
 }
 

@@ -5,6 +5,7 @@
 
 #include "platform/window/canvas.h"
 #include "platform/window/offered_data.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/framework/toolkit_test_support.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
@@ -338,7 +339,7 @@ TEST_F(RichEditTest, LooksSayWhatItIs) {
   EXPECT_EQ(Count(0xFFFF0000), 0);
   edit_->SetFocus();
   EXPECT_GT(Count(0xFFFF0000), 10);
-  EXPECT_TRUE(test::RunUntil([this] { return Count(0xFFFF0000) == 0; }, 2000)) << "it blinks";
+  EXPECT_TRUE(test::Becomes([this] { return Count(0xFFFF0000); }, 0, 2000)) << "it blinks";
   act::Press(platform::kKeyHome);
   EXPECT_GT(Count(0xFFFF0000), 10) << "seen at once where it goes";
   edit_->SetSelAll();

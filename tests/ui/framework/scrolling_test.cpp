@@ -2,6 +2,7 @@
 #include <memory>
 #include <vector>
 
+#include "tests/support/becomes.h"
 #include "tests/ui/framework/toolkit_test_support.h"
 #include "ui/framework/list_box.h"
 
@@ -56,11 +57,11 @@ TEST_F(ScrollingTest, PartsOfTheBarScrollTheBox) {
   const auto click = [&window](int place) { act::Click(window.GetHandle(), {194, place}); };
   ASSERT_EQ(list->GetScrollRange(), (Size{0, 500}));
   click(95);  // the lower button
-  EXPECT_TRUE(test::RunUntil([&] { return y() == 30; }));
+  EXPECT_TRUE(test::Becomes([&] { return y(); }, 30));
   click(80);  // the track
   EXPECT_EQ(y(), 130);
   click(5);
-  EXPECT_TRUE(test::RunUntil([&] { return y() == 100; }));
+  EXPECT_TRUE(test::Becomes([&] { return y(); }, 100));
   // The thumb takes 50 of 76 pixels; 26 are left for 500.
   act::Drag(window.GetHandle(), {194, 40}, {194, 53});
   EXPECT_EQ(y(), 350);
@@ -75,7 +76,7 @@ TEST_F(ScrollingTest, AHeldButtonGoesOnUntilItIsReleased) {
     window.OnPointer({.type = type, .button = platform::Button::kLeft, .position = {194, 95}});
   };
   send(platform::PointerEvent::kDown);
-  EXPECT_TRUE(test::RunUntil([list] { return list->GetScrollPos().height > 60; }));
+  EXPECT_TRUE(test::Becomes([list] { return list->GetScrollPos().height; }, testing::Gt(60)));
   window.OnCaptureLost();
   test::RunUntil([] { return false; }, 400);
   const int rest = list->GetScrollPos().height;
@@ -86,9 +87,7 @@ TEST_F(ScrollingTest, AHeldButtonGoesOnUntilItIsReleased) {
 TEST_F(ScrollingTest, WheelAndKeysScroll) {
   SkinWindow window(MakeList(""));
   auto* const list = window.FindControl<ui::ListBox>("list");
-  const auto arrives = [list](int y) {
-    return test::RunUntil([list, y] { return list->GetScrollPos().height == y; }, 3000);
-  };
+  const auto arrives = [list](int y) { return test::Becomes([list] { return list->GetScrollPos().height; }, y, 3000); };
   for (int i = 0; i < 3; ++i) window.OnWheel({.delta = -120, .position = {50, 50}});
   EXPECT_TRUE(arrives(90));
   window.OnWheel({.delta = -7, .position = {50, 50}});  // a touch pad
@@ -167,7 +166,7 @@ TEST_F(ScrollingTest, AtTheEndItStaysThere) {
   list->EndDown();
   EXPECT_EQ(list->GetScrollPos().height, 540);
   EXPECT_LT(window.FindControl("row19")->GetScrollOffset().y, 540);  // slides there
-  EXPECT_TRUE(test::RunUntil([&] { return window.FindControl("row19")->GetScrollOffset().y == 540; }, 2000));
+  EXPECT_TRUE(test::Becomes([&] { return window.FindControl("row19")->GetScrollOffset().y; }, 540, 2000));
   add();
   EXPECT_EQ(list->GetScrollPos().height, 580);
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/base/task_runner.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/framework/toolkit_test_support.h"
 #include "ui/framework/list_box.h"
 #include "ui/framework/rich_edit.h"
@@ -336,7 +337,7 @@ TEST_F(WindowTest, FadesInAndOut) {
   EXPECT_FALSE(test::RunUntil([&] { return window.GetHandle() == 0; }, 200));
   values.clear();
   window.CloseWithFade(60, note);
-  EXPECT_TRUE(test::RunUntil([&] { return window.GetHandle() == 0; }));
+  EXPECT_TRUE(test::Becomes([&] { return window.GetHandle(); }, 0));
   EXPECT_TRUE(std::ranges::is_sorted(values, std::greater()));
   EXPECT_EQ(values.back(), 0);
 }

@@ -1,6 +1,7 @@
 #include "ui/lock/app_locker_window.h"
 
 #include "platform/system/session.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/lock/lock_tips_window.h"
@@ -125,7 +126,7 @@ TEST_F(AppLockerWindowTest, TheMachineSleepsWithALockedClient) {
   ASSERT_TRUE(RunUntil([] { return Locker()->IsLocked(); }));
   EXPECT_FALSE(IsOnDesktop());
   platform::SessionObservers().Notify(&platform::SessionObserver::OnSessionResumed);
-  ASSERT_TRUE(RunUntil([] { return GetVisibleWindows().size() == 1; }));
+  ASSERT_TRUE(Becomes([] { return GetVisibleWindows().size(); }, 1));
   EXPECT_TRUE(IsOnlyWindow(FindOpen<AppLockerWindow>()));
 }
 
@@ -135,7 +136,7 @@ TEST_F(AppLockerWindowTest, AfterSleepNothingIsThereButTheCode) {
   act::Type("1234");  // whoever comes next must not choose the new one
   platform::SessionObservers().Notify(&platform::SessionObserver::OnSessionResumed);
   ASSERT_TRUE(RunUntil([] { return Locker()->IsLocked(); }));
-  ASSERT_TRUE(RunUntil([] { return GetVisibleWindows().size() == 1; }));
+  ASSERT_TRUE(Becomes([] { return GetVisibleWindows().size(); }, 1));
   AppLockerWindow* const window = FindOpen<AppLockerWindow>();
   ASSERT_TRUE(IsOnlyWindow(window));
 

@@ -10,6 +10,7 @@
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 #include "tests/peers/channel_services.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/cloud_profile/bind_cloud_window.h"
@@ -60,7 +61,7 @@ class CloudLoginTest : public WindowTest {
     const int before = services_.Count(R"("kind":"sms")");
     act::Type(mobile);
     act::Press(platform::kKeyReturn);
-    EXPECT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"sms")") > before; }));
+    EXPECT_TRUE(Becomes([&] { return services_.Count(R"("kind":"sms")"); }, testing::Gt(before)));
     EXPECT_EQ(TextOf(window, "lab_title"), ui::GetStringById("STRID_TAVIK_INPUT_SMS_CODE"));
   }
   void LogIn(const std::string& mobile) {
@@ -114,7 +115,7 @@ TEST_F(CloudLoginTest, AnAddressThatTheCloudDidNotTakeAtTheLoginIsToldAgain) {
   LogIn(kMobile);
   EXPECT_TRUE(cache::GetAppCloudCache()->GetRelateEmails().empty());
   qx::CloudSyncOccasion::SyncCloudContacts(true);
-  EXPECT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"answer","name":"HANDLE_REL_MAIL_ACCOUNT")") == 2; }));
+  EXPECT_TRUE(Becomes([&] { return services_.Count(R"("kind":"answer","name":"HANDLE_REL_MAIL_ACCOUNT")"); }, 2));
   EXPECT_EQ(cache::GetAppCloudCache()->GetRelateEmails(), std::vector<std::string>{"anna@example.org"});
 }
 
@@ -193,7 +194,7 @@ TEST_F(CloudLoginTest, TheLoginsAndTheProfileAreChanged) {
   AskForCode(FindOpen<TavikLoginWindow>(), "13900139000");
   act::Type(ReadLast("sms"));
   act::Press(platform::kKeyReturn);
-  EXPECT_TRUE(RunUntil([&] { return TextOf(logins, "lab_mobile") == "13900139000"; }));
+  EXPECT_TRUE(Becomes([&] { return TextOf(logins, "lab_mobile"); }, "13900139000"));
   EXPECT_TRUE(RunUntil([] { return !FindOpen<TavikLoginWindow>(); }));
   logins->Close(1);
   act::Settle();

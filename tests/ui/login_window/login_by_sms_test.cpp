@@ -10,6 +10,7 @@
 #include "shared/thread_manager.h"
 #include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/global_resources.h"
@@ -170,7 +171,7 @@ TEST_F(LoginBySmsTest, ARefusalLeadsToWhatHelpsWhereThatIsKnown) {
   EXPECT_EQ(refuse("LOGIN_STATUS_LOCKED"), "帐号已被锁定，请前往安全中心解锁");
   SavePicture(login->GetHandle(), "login_locked");
   click_link();
-  EXPECT_TRUE(RunUntil([&] { return ReadText(opened) == "https://b.example/unlock"; }));
+  EXPECT_TRUE(Becomes([&] { return ReadText(opened); }, "https://b.example/unlock"));
   EXPECT_EQ(refuse("SOMETHING_NEW"), "登录失败。如果一直无法登录，请反馈给我们");
   SavePicture(login->GetHandle(), "login_unknown");
   click_link();

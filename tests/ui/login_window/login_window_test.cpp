@@ -14,6 +14,7 @@
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/peers/sogo_server.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/fields/combo_box.h"
@@ -430,7 +431,7 @@ TEST_F(LoginWindowTest, APopAccountLeavesTheMailsOnTheServer) {
   ASSERT_TRUE(account);
   const std::string inbox = cache::GetMailboxByType(account->meta.id, entity::kInbox).Id;
   client_.StartBackgroundWorks();
-  EXPECT_TRUE(RunUntil([&] { return client_.ReadStoredMails(account->meta.id, inbox).size() == 1; }, 30000));
+  EXPECT_TRUE(Becomes([&] { return client_.ReadStoredMails(account->meta.id, inbox).size(); }, 1, 30000));
   EXPECT_EQ(server_.ReadMails(kAddress, "INBOX").size(), 1u);
 }
 

@@ -2,6 +2,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "tests/ui/support/written_mail.h"
 #include "ui/mail_commands/mail_menu_handler.h"
@@ -115,11 +116,11 @@ TEST_F(MailMenuTest, WhatIsDeletedFromSeveralFoldersGoesAlsoWhenTheClientEnds) {
   EXPECT_EQ(in_trash(), 2u) << "it can be taken back";
   ui::MailOperationScheduler::GetInstance()->Undo();
   qx::LongChange::GoOn(account_);
-  EXPECT_TRUE(test::RunUntil([&] { return in_trash() == 1; })) << in_trash();
+  EXPECT_TRUE(test::Becomes([&] { return in_trash(); }, 1));
   remove();
   client_.OnDb([] { return true; });
   qx::LongChange::GoOn(account_);  // the next start
-  EXPECT_TRUE(test::RunUntil([&] { return in_trash() == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return in_trash(); }, 1));
   EXPECT_EQ(client_.ReadStoredMails(account_, "Trash")[0]->LocalId, mails[0]->LocalId);
   ui::MailOperationScheduler::GetInstance()->Undo();
 }

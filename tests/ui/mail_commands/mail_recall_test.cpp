@@ -11,6 +11,7 @@
 #include "shared/thread_manager.h"
 #include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/global_resources.h"
@@ -62,7 +63,7 @@ class MailRecallTest : public WindowTest {
   }
   void Expect(const char* address, const char* text) {
     const std::string expected = std::string(address) + " " + ui::GetStringById(text) + ";";
-    EXPECT_TRUE(RunUntil([&] { return outcomes_ == expected; })) << outcomes_;
+    EXPECT_TRUE(Becomes([&] { return outcomes_; }, expected));
   }
 
   ChannelServices services_;

@@ -18,6 +18,7 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sync_provider.h"
 #include "storage/search/match_expression.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/box.h"
 #include "ui/mail_commands/mail_list_cache_util.h"
@@ -169,7 +170,7 @@ TEST_F(MailControllerTest, EveryStoredMailHasItsPlaceAndIsListedWhenItIsSeen) {
   ui::MailModel& model = *controller_->GetModel();
   list_->SetFocus();
   test::act::Press(platform::kKeyEnd);  // before the rows are counted
-  ASSERT_TRUE(test::RunUntil([&] { return InView().back() == "inbox " + std::to_string(kMails - 1); }));
+  ASSERT_TRUE(test::Becomes([&] { return InView().back(); }, "inbox " + std::to_string(kMails - 1)));
   EXPECT_LT(Count(), 200) << "not what lies between";
   test::act::Press(platform::kKeyUp);
   ASSERT_EQ(list_->GetSelectedRows().size(), 1u);
@@ -181,10 +182,9 @@ TEST_F(MailControllerTest, EveryStoredMailHasItsPlaceAndIsListedWhenItIsSeen) {
   // From the oldest one to that in the middle.
   controller_->ListBetween(list_->GetSelectedRows()[0]->id, model.GetRowAt(1500)->id);
   controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu, ui::MailMenuHandler::kDelete);
-  EXPECT_TRUE(test::RunUntil([&] { return model.GetPlaceCount() == 1500; })) << "also what was not listed yet";
+  EXPECT_TRUE(test::Becomes([&] { return model.GetPlaceCount(); }, 1500)) << "also what was not listed yet";
   ui::MailOperationScheduler::GetInstance()->Undo();
-  EXPECT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails - 1500; }))
-      << list_->GetSelectedRows().size();
+  EXPECT_TRUE(test::Becomes([&] { return list_->GetSelectedRows().size(); }, kMails - 1500));
   EXPECT_EQ(model.GetPlaceCount(), kMails);
 
   Store(entity::kUserFolder, "work", 3);
@@ -192,7 +192,7 @@ TEST_F(MailControllerTest, EveryStoredMailHasItsPlaceAndIsListedWhenItIsSeen) {
   list_->SetFocus();
   test::act::Press(platform::kKeyEnd);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
-  ASSERT_TRUE(test::RunUntil([&] { return model.GetPlaceCount() == kMails; }));
+  ASSERT_TRUE(test::Becomes([&] { return model.GetPlaceCount(); }, kMails));
   EXPECT_EQ(InView().front(), "inbox 0") << "the end was that of another list";
 }
 
@@ -203,7 +203,7 @@ TEST_F(MailControllerTest, ARowThatGathersByARuleHoldsAlsoWhatNobodyHasScrolledT
   Store(entity::kInbox, "inbox", kMails);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   const ui::MailModel& model = *controller_->GetModel();
-  ASSERT_TRUE(test::RunUntil([&] { return model.GetPlaceCount() == kMails - kGathered + 1; })) << model.GetPlaceCount();
+  ASSERT_TRUE(test::Becomes([&] { return model.GetPlaceCount(); }, kMails - kGathered + 1));
   const ui::MailInfoPtr row = model.GetRow(9);
   ASSERT_TRUE(row && row->children);
   EXPECT_EQ(row->children->size(), size_t{kGathered});
@@ -228,21 +228,21 @@ TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
   const entity::MailMetas stored = Store(entity::kInbox, "inbox", 300);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   EXPECT_EQ(Count(), 50) << "one page";
-  ASSERT_TRUE(test::RunUntil([&] { return controller_->GetModel()->GetPlaceCount() == 300; }));
+  ASSERT_TRUE(test::Becomes([&] { return controller_->GetModel()->GetPlaceCount(); }, 300));
   list_->SetScrollPosY(static_cast<int>(list_->GetItemsHeight(60)) + 10);
   ASSERT_TRUE(test::RunUntil([&] { return ShowsAll(); }));
   const Subjects in_view = InView();
   ASSERT_EQ(in_view.front(), "inbox 60");
 
   controller_->OnNewMails(account_, Store(entity::kInbox, "new", 3, 4 * kHour));
-  ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "new 0"; }));
+  ASSERT_TRUE(test::Becomes([&] { return SubjectOf(0); }, "new 0"));
   EXPECT_EQ(InView(), in_view);
   qx::RemoveMailsCompletely(account_, {controller_->GetModel()->GetKey(5).mail_id});
-  ASSERT_TRUE(test::RunUntil([&] { return controller_->GetModel()->GetPlaceCount() == 302; }));
+  ASSERT_TRUE(test::Becomes([&] { return controller_->GetModel()->GetPlaceCount(); }, 302));
   EXPECT_EQ(InView(), in_view);
   // An answer takes the conversation at the top of the view away.
   controller_->OnNewMails(account_, Store(entity::kInbox, "answer", 1, 5 * kHour, "inbox 60"));
-  ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "answer 0"; }));
+  ASSERT_TRUE(test::Becomes([&] { return SubjectOf(0); }, "answer 0"));
   EXPECT_EQ(controller_->GetModel()->GetPlaceCount(), 302);
   EXPECT_EQ(Subjects(in_view.begin() + 1, in_view.end()), [&] {
     const Subjects now = InView();
@@ -258,7 +258,7 @@ TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
     if (i != 60) range.push_back(stored[i]->LocalId);
   }
   qx::RemoveMailsCompletely(account_, range);
-  EXPECT_TRUE(test::RunUntil([&] { return InView().front() == "inbox 63"; })) << InView().front();
+  EXPECT_TRUE(test::Becomes([&] { return InView().front(); }, "inbox 63"));
 }
 
 TEST_F(MailControllerTest, AConversationThatComesInIsWholeAlsoWithWhatIsOlderThanTheShownPage) {
@@ -281,7 +281,7 @@ TEST_F(MailControllerTest, WhatWasDeletedForEverDoesNotComeBackWithANewMailOfIts
   ASSERT_TRUE(Show(entity::kInbox, "question 0"));
   qx::RemoveMailsCompletely(account_, {read[1]->LocalId});
   const auto get_count = [&] { return controller_->GetModel()->GetAllMetas().size(); };
-  ASSERT_TRUE(test::RunUntil([&] { return get_count() == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return get_count(); }, 2));
   controller_->OnNewMails(account_, Store(entity::kInbox, "answer", 1, kHour, "talk"), &read);
   EXPECT_EQ(SubjectOf(0), "answer 0");
   EXPECT_EQ(get_count(), 3);
@@ -292,7 +292,7 @@ TEST_F(MailControllerTest, SentMailsStayInTheirConversationsWhenTheirFolderIsRen
   Store(entity::kInbox, "question", 1, 0, "talk");
   Store(entity::kSent, "answer", 1, -kHour, "talk");
   ASSERT_TRUE(Show(entity::kInbox, "question 0"));
-  ASSERT_TRUE(test::RunUntil([&] { return controller_->GetModel()->GetAllMetas().size() == 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return controller_->GetModel()->GetAllMetas().size(); }, 2));
   entity::Mailbox renamed = Folder(entity::kSent);
   const std::string old_id = std::exchange(renamed.Id, "Sent Items");
   qx::PublishRenamedMailboxes(account_, {{old_id, renamed}});
@@ -320,7 +320,7 @@ TEST_F(MailControllerTest, NoAnswerForAnotherListReachesTheOneThatShows) {
   }
   // Nothing of the lists before keeps the next one from loading.
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
-  ASSERT_TRUE(test::RunUntil([&] { return controller_->GetModel()->GetPlaceCount() == 200; }));
+  ASSERT_TRUE(test::Becomes([&] { return controller_->GetModel()->GetPlaceCount(); }, 200));
   ToEnd();
   EXPECT_TRUE(test::RunUntil([&] { return ShowsAll() && InView().back() == "inbox 199"; })) << Count();
 }
@@ -346,7 +346,7 @@ TEST_F(MailControllerTest, WhatWasTakenBackIsThereAsBefore) {
   scheduler->Undo();
   EXPECT_EQ(Count(), 6);
   EXPECT_EQ(list_->GetSelectedMetas().front()->Subject, "question 0") << "selected again";
-  EXPECT_TRUE(test::RunUntil([&] { return talk() == 3; })) << "with the answer in the folder of sent mails";
+  EXPECT_TRUE(test::Becomes([&] { return talk(); }, 3)) << "with the answer in the folder of sent mails";
   EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), 7u);
 
   move(asked);
@@ -372,7 +372,7 @@ TEST_F(MailControllerTest, ThousandsGoAndComeBackInTheirOrder) {
   move_all();
   EXPECT_EQ(Count(), 0);
   scheduler->Undo();
-  ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails; })) << Count();
+  ASSERT_TRUE(test::Becomes([&] { return list_->GetSelectedRows().size(); }, kMails)) << Count();
   for (const int row : {0, 1, kMails / 2, kMails - 1}) EXPECT_EQ(SubjectOf(row), "inbox " + std::to_string(row));
 
   move_all();
@@ -396,7 +396,7 @@ TEST_F(MailControllerTest, AWholeListIsDeletedAndComesBackWithWhatHasHappenedSin
 
   qx::RemoveMailsCompletely(account_, {mails[1]->LocalId});  // the server has it no more
   controller_->OnNewMails(account_, Store(entity::kInbox, "late", 1, kHour));
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; })) << "what is deleted stays away";
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 1)) << "what is deleted stays away";
   ui::MailOperationScheduler::GetInstance()->Undo();
   EXPECT_EQ(Count(), kMails);
   EXPECT_EQ((Subjects{SubjectOf(0), SubjectOf(1), SubjectOf(2)}), (Subjects{"late 0", "inbox 0", "inbox 2"}));
@@ -434,14 +434,14 @@ TEST_F(WholeFolderTest, IsDeletedAtOnceAndWithoutWhatComesLater) {
   Run(ui::MailMenuHandler::kDelete);
   EXPECT_EQ(Count(), 0);
   ui::MailOperationScheduler::GetInstance()->Undo();
-  ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails; })) << "selected as before";
+  ASSERT_TRUE(test::Becomes([&] { return list_->GetSelectedRows().size(); }, kMails)) << "selected as before";
   EXPECT_EQ(SubjectOf(kMails - 1), "inbox " + std::to_string(kMails - 1));
 
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
   SelectAll();
   Run(ui::MailMenuHandler::kDelete);
   controller_->OnNewMails(account_, Store(entity::kInbox, "late", 1, kHour));
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 1));
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0")) << "another list carries it out";
   ASSERT_TRUE(Show(entity::kInbox, "late 0"));
   EXPECT_EQ(CountIn(entity::kInbox), 1u);
@@ -462,7 +462,7 @@ TEST_F(WholeFolderTest, HasAlsoAMailThatItsServerDidNotMove) {
   ui::MailMenuHandler::MoveMails(work.Id, controller_->GetModel()->GetMetas({mail}),
                                  ui::MailMenuHandler::kMailListMenu);
   ui::MailOperationScheduler::GetInstance()->Flush();
-  ASSERT_TRUE(test::RunUntil([&] { return CountIn(entity::kUserFolder) == 4; }));
+  ASSERT_TRUE(test::Becomes([&] { return CountIn(entity::kUserFolder); }, 4));
   entity::MailMetas back;
   ASSERT_TRUE(client_.OnDb([&] {
     storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account_);
@@ -470,12 +470,12 @@ TEST_F(WholeFolderTest, HasAlsoAMailThatItsServerDidNotMove) {
   }));
   qx::PublishRestoredMails(account_, back);
   controller_->OnNewMails(account_, back);
-  ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "inbox 0"; }));
+  ASSERT_TRUE(test::Becomes([&] { return SubjectOf(0); }, "inbox 0"));
   list_->SetSelectedRows(controller_->GetModel()->GetRows());
   controller_->SelectRest();
   Run(ui::MailMenuHandler::kDelete);
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
-  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kDeletedItems) == kMails; }));
+  EXPECT_TRUE(test::Becomes([&] { return CountIn(entity::kDeletedItems); }, kMails));
   EXPECT_EQ(CountIn(entity::kInbox), 0u);
 }
 
@@ -506,7 +506,7 @@ TEST_F(WholeFolderTest, GoesOnLeavingAfterTheClientWasKilled) {
   client_.OnDb([&] { return get_changes()->Add(entity::kMoveMail, trash, ids); });
   qx::MarkMoved({client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).front()}, Folder(entity::kUserFolder).Id);
   qx::LongChange::GoOn(account_);
-  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kInbox) == 0; }));
+  EXPECT_TRUE(test::Becomes([&] { return CountIn(entity::kInbox); }, 0));
   EXPECT_EQ(CountIn(entity::kDeletedItems), kMails - 1);
   EXPECT_EQ(CountIn(entity::kUserFolder), 4u) << "what the user did later counts";
   std::vector<entity::SyncType> types;
@@ -525,7 +525,7 @@ TEST_F(WholeFolderTest, EndsAsTheUserHasDecidedWhenTheClientIsClosedOnTheWay) {
   const auto count = [&](bool entity::MailMeta::*flag) {
     return std::ranges::count_if(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id), flag);
   };
-  EXPECT_TRUE(test::RunUntil([&] { return count(&entity::MailMeta::Unread) == int{kMails}; }));
+  EXPECT_TRUE(test::Becomes([&] { return count(&entity::MailMeta::Unread); }, int{kMails}));
   EXPECT_EQ(count(&entity::MailMeta::Starred), int{kMails} - 1);
 }
 
@@ -539,7 +539,7 @@ TEST_F(WholeFolderTest, IsNotEmptiedOfWhatIsStillLeavingWhenTheClientIsClosed) {
   controller_->EmptyMailbox();
   qx::ChangesInParts::GetInstance()->Finish();
   qx::LongChange::GoOn(account_);
-  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kSpam) == 0; }));
+  EXPECT_TRUE(test::Becomes([&] { return CountIn(entity::kSpam); }, 0));
   EXPECT_EQ(CountIn(entity::kInbox), kMails);
 }
 
@@ -574,7 +574,7 @@ TEST_F(WholeFolderTest, LosesOnlyWhatLiesThereAndPassesTheFilter) {
       }
       return left;
     };
-    EXPECT_TRUE(test::RunUntil([&] { return get_left() == c.left; })) << name << ": " << get_left().size() << " left";
+    EXPECT_TRUE(test::Becomes([&] { return get_left(); }, c.left)) << name << ": " << get_left().size() << " left";
   }
 }
 
@@ -585,7 +585,7 @@ TEST_F(WholeFolderTest, IsDeletedAlsoWhenTheClientIsKilledAMomentLater) {
   EXPECT_TRUE(test::RunUntil([&] { return qx::ChangesInParts::GetInstance()->is_idle(); }));
   client_.OnDb([] { return true; });
   qx::LongChange::GoOn(account_);  // the next start
-  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kDeletedItems) == kMails; }));
+  EXPECT_TRUE(test::Becomes([&] { return CountIn(entity::kDeletedItems); }, kMails));
 }
 
 TEST_F(WholeFolderTest, HasAlsoWhatShowsAlthoughTheFilterAcceptsItNoLonger) {
@@ -596,7 +596,7 @@ TEST_F(WholeFolderTest, HasAlsoWhatShowsAlthoughTheFilterAcceptsItNoLonger) {
   controller_->SelectRest();
   Run(ui::MailMenuHandler::kDelete);
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
-  EXPECT_TRUE(test::RunUntil([&] { return CountIn(entity::kDeletedItems) == kMails; }));
+  EXPECT_TRUE(test::Becomes([&] { return CountIn(entity::kDeletedItems); }, kMails));
 }
 
 TEST_F(MailControllerTest, ThousandsAreStarredAlsoWhenAnotherListComesAtOnce) {
@@ -638,7 +638,7 @@ TEST_F(MailControllerTest, AMailThatLeavesWhileItsListIsReadIsNotListed) {
   EXPECT_EQ(SubjectOf(0), "inbox 2");
   controller_->LoadingMore(false);
   qx::MarkMoved({mails[60]}, Folder(entity::kUserFolder).Id);
-  ASSERT_TRUE(test::RunUntil([&] { return Count() > 50; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, testing::Gt(50)));
   EXPECT_EQ(Count(), 77);
 }
 
@@ -651,7 +651,7 @@ TEST_F(MailControllerTest, WhatIsDeletedWhileTheNextListComesDoesNotComeBackInto
   controller_->ShowList({.mailbox = Folder(entity::kUserFolder)});
   EXPECT_FALSE(controller_->DeleteAllRows()) << "these are not the rows of that folder";
   controller_->DeleteMails(list_->GetSelectedMetas());
-  ASSERT_TRUE(test::RunUntil([&] { return SubjectOf(0) == "work 0"; }));
+  ASSERT_TRUE(test::Becomes([&] { return SubjectOf(0); }, "work 0"));
   ui::MailOperationScheduler::GetInstance()->Undo();
   test::act::Settle();
   EXPECT_EQ(Count(), 3);
@@ -688,14 +688,14 @@ TEST_F(FoundMailsTest, AreMarkedAtOnceButNotThoseThatTheListDoesNotTake) {
     return std::ranges::count_if(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id),
                                  &entity::MailMeta::Starred);
   };
-  EXPECT_TRUE(test::RunUntil([&] { return count() == int{kMails} / 2; })) << count();
+  EXPECT_TRUE(test::Becomes([&] { return count(); }, int{kMails} / 2));
   EXPECT_TRUE(std::ranges::all_of(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id),
                                   [&](const auto& mail) { return mail->Starred == accepts(*mail); }));
 }
 
 TEST_F(FoundMailsTest, ComeBackByThousandsWhenTheirFolderCannotBeMade) {
   ASSERT_NO_FATAL_FAILURE(SelectFound(nullptr));
-  ASSERT_TRUE(test::RunUntil([&] { return list_->GetSelectedRows().size() == kMails; })) << Count();
+  ASSERT_TRUE(test::Becomes([&] { return list_->GetSelectedRows().size(); }, kMails)) << Count();
 
   auto* const scheduler = ui::MailOperationScheduler::GetInstance();
   const std::string target = Folder(entity::kUserFolder).Id;
@@ -705,7 +705,7 @@ TEST_F(FoundMailsTest, ComeBackByThousandsWhenTheirFolderCannotBeMade) {
   std::ranges::find(mailboxes, target, &entity::Mailbox::Id)->SyncState = entity::kNotOnServer;
   cache::UpdateMailboxes(account_, mailboxes);  // and there is no server to make it
   scheduler->Flush();
-  EXPECT_TRUE(test::RunUntil([&] { return Count() == int{kMails}; })) << Count();
+  EXPECT_TRUE(test::Becomes([&] { return Count(); }, int{kMails}));
 }
 
 TEST_F(MailControllerTest, MailsComeBackWhenTheirNewFolderIsDeleted) {
@@ -717,7 +717,7 @@ TEST_F(MailControllerTest, MailsComeBackWhenTheirNewFolderIsDeleted) {
     ui::MailMenuHandler::MoveMails(target, {mails.front()}, ui::MailMenuHandler::kMailListMenu);
     EXPECT_EQ(Count(), 2);
     ui::MailOperationScheduler::GetInstance()->Flush();
-    EXPECT_TRUE(test::RunUntil([&] { return Count() == 3; })) << target;
+    EXPECT_TRUE(test::Becomes([&] { return Count(); }, 3)) << target;
     EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), 3u);
   }
 }
@@ -731,7 +731,7 @@ TEST_F(MailControllerTest, AMailThatWasTakenOutOfAFolderIsNotEmptiedWithIt) {
   EXPECT_EQ(Count(), 3);
   controller_->EmptyMailbox();
   EXPECT_EQ(Count(), 0);
-  EXPECT_TRUE(test::RunUntil([&] { return client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).empty(); }));
+  EXPECT_TRUE(test::Becomes([&] { return client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).size(); }, 0));
   const entity::MailMetas kept = client_.ReadStoredMails(account_, Folder(entity::kInbox).Id);
   ASSERT_EQ(kept.size(), 1u);
   EXPECT_EQ(kept[0]->Subject, "spam 1");
@@ -745,7 +745,7 @@ TEST_F(MailControllerTest, AMailThatIsTakenOutWhileTheEmptyingWaitsIsNotEmptiedE
   controller_->EmptyMailbox();
   ui::MailOperationScheduler::GetInstance()->SetOperation(  // from another list
       std::make_unique<ui::MailOperationMarkSpam>(entity::MailMetas{spam[1]}, false));
-  EXPECT_TRUE(test::RunUntil([&] { return client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).empty(); }));
+  EXPECT_TRUE(test::Becomes([&] { return client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).size(); }, 0));
   EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), 1u);
 }
 
@@ -756,7 +756,7 @@ TEST_F(MailControllerTest, AFolderIsNotEmptiedWhenTheNewOneOfItsMailsIsGone) {
   ui::MailMenuHandler::MoveMails("Gone", {spam[1]}, ui::MailMenuHandler::kMailListMenu);
   EXPECT_EQ(Count(), 3);
   controller_->EmptyMailbox();
-  EXPECT_TRUE(test::RunUntil([&] { return Count() == 4; })) << "they are listed again";
+  EXPECT_TRUE(test::Becomes([&] { return Count(); }, 4)) << "they are listed again";
   EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).size(), spam.size());
 }
 
@@ -775,7 +775,7 @@ TEST_F(MailControllerTest, AFolderIsNotEmptiedWhileAMailOfItWaitsForANewOne) {
   ui::MailOperationScheduler::GetInstance()->SetOperation(
       std::make_unique<ui::MailOperationMove>(entity::MailMetas{spam[1]}, target, false));
   controller_->EmptyMailbox();
-  EXPECT_TRUE(test::RunUntil([&] { return Count() == 4; })) << "they are listed again";
+  EXPECT_TRUE(test::Becomes([&] { return Count(); }, 4)) << "they are listed again";
   EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kSpam).Id).size(), spam.size());
 }
 

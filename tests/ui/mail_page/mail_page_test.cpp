@@ -13,6 +13,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/peers/dovecot.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/label.h"
 #include "ui/mail_commands/mail_operation.h"
@@ -91,7 +92,7 @@ class MailPageTest : public test::WindowTest {
 TEST_F(MailPageTest, APortraitIsShownAsSoonAsItHasComeAndNoLongerThanThereIsOne) {
   Store(1);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 1));
   ui::Control* const portrait = page_->FindSubControl("head_portrait");
   const std::string letter = portrait->GetBkImage();
   const std::string file = profile_ / "photo.png";
@@ -109,7 +110,7 @@ TEST_F(MailPageTest, AFirmIsShownByItsOwnPicture) {
   using Photos = notify::PhotoNotification;
   Store(1, 0, "17");
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 1));
   const std::string file = profile_ / "firm.png";
   Photos::GetList()->Notify(&Photos::Observer::OnMerchPhotoReady, std::string("17"), file);
   Photos::GetList()->Notify(&Photos::Observer::OnPhotoReady, std::string("a0@b.example"), std::string("/other.png"));
@@ -138,7 +139,7 @@ TEST_F(MailPageTest, WhoAsksForHisMailsAgainAndAgainDoesNotSendARefusedPasswordE
 TEST_F(MailPageTest, AMailThatIsNoAdvertisingIsNoLongerReadAsSuch) {
   Store(3, 1);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 3; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 3));
   page_->TakeFocus();
   test::act::Press(platform::kKeyDown);
   ASSERT_TRUE(test::IsShown(window_, "promotion_tip"));
@@ -150,7 +151,7 @@ TEST_F(MailPageTest, AMailThatIsNoAdvertisingIsNoLongerReadAsSuch) {
 TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   Store(12);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 12; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 12));
   auto* const reading = static_cast<ui::Box*>(page_->FindSubControl("cef_browser_box"));
   const int without_browser = reading->GetCount();
   page_->TakeFocus();
@@ -181,7 +182,7 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
 TEST_F(MailPageTest, TheMailOfAnArrowKeyIsReadWhicheverKeyIsLetGoFirst) {
   Store(5);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 5; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 5));
   page_->TakeFocus();
   test::act::Press(platform::kKeyDown);
   const entity::MailMetaPtr first = page_->GetShownMail();
@@ -196,7 +197,7 @@ TEST_F(MailPageTest, TheMailOfAnArrowKeyIsReadWhicheverKeyIsLetGoFirst) {
 TEST_F(MailPageTest, TheDeleteKeyIsNotForMailsWhileAFolderHasTheFocus) {
   Store(5);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 5; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 5));
   page_->TakeFocus();
   test::act::Press(platform::kKeyDown);
   page_->GetFolderTreeView()->GetItemAt(1)->SetFocus();
@@ -211,10 +212,10 @@ TEST_F(MailPageTest, AllAreSelectedAlsoThoseOfTheNextPagesAndTheAdvertisingInIts
   constexpr size_t kAll = 160, kOnFirstPage = 50;
   Store(kAll, 3);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == kOnFirstPage - 2; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, kOnFirstPage - 2));
   page_->TakeFocus();
   test::act::Press('A', {.ctrl = true});
-  EXPECT_TRUE(test::RunUntil([&] { return page_->GetSelection().mails().size() == kAll; }));
+  EXPECT_TRUE(test::Becomes([&] { return page_->GetSelection().mails().size(); }, kAll));
   test::act::Press(platform::kKeyDelete);
   EXPECT_EQ(Count(), 0);
 }
@@ -222,14 +223,14 @@ TEST_F(MailPageTest, AllAreSelectedAlsoThoseOfTheNextPagesAndTheAdvertisingInIts
 TEST_F(MailPageTest, OneRowStaysChosenWhenARuleGathersItsMailOrLetsGo) {
   Store(10);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 10; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 10));
   page_->TakeFocus();
   test::act::Press(platform::kKeyDown);
   qx::AddSenderAggregationRule(account_, "a0@b.example");
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 9; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 9));
   EXPECT_EQ(page_->GetSelection().count, 2u);
   qx::RemoveAggregationRule(account_, page_->GetSelection().key);
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 10; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 10));
   EXPECT_EQ(page_->GetMailList()->GetSelectedRows().size(), 1u);
   EXPECT_EQ(page_->GetSelection().count, 1u);
 }
@@ -237,7 +238,7 @@ TEST_F(MailPageTest, OneRowStaysChosenWhenARuleGathersItsMailOrLetsGo) {
 TEST_F(MailPageTest, TheMenuOfARowIsForItsMailAsItIs) {
   Store(5);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 5; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 5));
   ui::Control* const row = page_->GetMailList()->GetVisibleElements()[1];  // unread
   const ui::Rect place = row->GetPosWithScrollOffset();
   test::act::Click(window_->GetHandle(), {place.left + 80, place.top + 20}, platform::Button::kRight);
@@ -251,7 +252,7 @@ TEST_F(MailPageTest, TheMenuOfARowIsForItsMailAsItIs) {
 TEST_F(MailPageTest, ANewMailAppearsInTheOpenFolder) {
   Store(3);
   Open();
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 3; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 3));
   const entity::Mailbox inbox = cache::GetMailboxByType(account_, entity::kInbox);
   const auto mail = std::make_shared<entity::MailMeta>();
   mail->account_id = account_;
@@ -262,7 +263,7 @@ TEST_F(MailPageTest, ANewMailAppearsInTheOpenFolder) {
   ASSERT_TRUE(
       client_.OnDb([&] { return storage::GetAccountStorage(account_)->mailmeta_provider()->InsertMailMetas({mail}); }));
   qx::NewMailNotifier::GetInstance()->OnMailsListed(inbox, {mail});
-  EXPECT_TRUE(test::RunUntil([&] { return Count() == 4; }));
+  EXPECT_TRUE(test::Becomes([&] { return Count(); }, 4));
 }
 
 TEST_F(MailPageTest, ANewContactGivesHisMailsHisName) {

@@ -1,4 +1,5 @@
 #include "engine/search/search_service.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
@@ -24,7 +25,7 @@ class MailSearchTest : public test::WindowTest {
     window_->ShowMainWindow();
     window_->SetPos({0, 0, 1350, 790});
     test::act::Settle();
-    EXPECT_TRUE(test::RunUntil([&] { return Count() == 3; }, 30000));
+    EXPECT_TRUE(test::Becomes([&] { return Count(); }, 3, 30000));
   }
   void Deliver(const std::string& folder, const std::string& from, const std::string& subject) {
     server_.Deliver("anna", folder,
@@ -59,7 +60,7 @@ class MailSearchTest : public test::WindowTest {
 TEST_F(MailSearchTest, FindsWhileTypingAndGoesBackToTheFolder) {
   ASSERT_TRUE(test::RunUntil([&] { return IsIndexed("座位"); }));
   Search("座位");
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 1));
   EXPECT_TRUE(Shows("scope_box"));
   EXPECT_FALSE(page_->GetFolderTreeView()->IsVisible());
   const auto proposals = [] {
@@ -74,16 +75,16 @@ TEST_F(MailSearchTest, FindsWhileTypingAndGoesBackToTheFolder) {
   EXPECT_TRUE(test::RunUntil([&] { return Count() == 0 && Shows("box_empty"); }, 30000));
   EXPECT_FALSE(proposals());
   test::Click(window_, "op_subject");
-  EXPECT_TRUE(test::RunUntil([&] { return Count() == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return Count(); }, 1));
   page_->FocusSearch();
   test::act::Press(platform::kKeyEscape);
-  EXPECT_TRUE(test::RunUntil([&] { return Count() == 3; }));
+  EXPECT_TRUE(test::Becomes([&] { return Count(); }, 3));
   EXPECT_TRUE(page_->GetFolderTreeView()->IsVisible());
 }
 
 TEST_F(MailSearchTest, WhatIsNotHereIsFoundOnTheServerAndADeadOneSaysSo) {
   Search("kepler");
-  ASSERT_TRUE(test::RunUntil([&] { return Count() == 1; }, 30000)) << "the folder was never opened";
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 1, 30000)) << "the folder was never opened";
   EXPECT_FALSE(Shows("search_failed"));
   test::act::Press(platform::kKeyReturn);  // the word is complete
   test::act::Press(platform::kKeyReturn);

@@ -15,6 +15,7 @@
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/qun_providers.h"
 #include "tests/peers/channel_services.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "tests/ui/network/network_test_support.h"
 #include "ui/contacts/contacts_page.h"
@@ -89,7 +90,7 @@ class MailQunTest : public MainWindowTest {
     Click(form, "btn_ok");
     EXPECT_TRUE(RunUntil([] { return FindOpen<ui::CreateQunSuccessWindow>(); }));
     const std::string whole = address + "@groups.example";
-    EXPECT_TRUE(RunUntil([&] { return GetMembers(whole) == "林知远 "; })) << GetMembers(whole);
+    EXPECT_TRUE(Becomes([&] { return GetMembers(whole); }, "林知远 "));
     return whole;
   }
   static std::string GetMembers(const std::string& address) {
@@ -167,9 +168,8 @@ TEST_F(MailQunTest, AGroupIsMadeChangedAndDissolved) {
   Click(invite, "btn_ok");
   Answer("btn_yes");
   qx::RefreshMailQuns(false);
-  ASSERT_TRUE(RunUntil([&] { return GetMembers(address) == "林知远 ben@mail.example zoe@far.example "; }))
-      << GetMembers(address);
-  ASSERT_TRUE(RunUntil([&] { return TextOf(window_, "lab_member_count") == "3人"; }));
+  ASSERT_TRUE(Becomes([&] { return GetMembers(address); }, "林知远 ben@mail.example zoe@far.example "));
+  ASSERT_TRUE(Becomes([&] { return TextOf(window_, "lab_member_count"); }, "3人"));
 
   // While a name is written others come and go.
   Hover(FindInRow(1, "lab_name"));
@@ -178,10 +178,10 @@ TEST_F(MailQunTest, AGroupIsMadeChangedAndDissolved) {
   const auto removed = client_.Expect<qx::DoneCallback>();
   qx::RemoveQunMemberFlow::Start(address, "", "zoe@far.example", kAnna, removed);
   EXPECT_EQ(std::get<0>(removed.Wait()), nullptr);
-  ASSERT_TRUE(RunUntil([&] { return TextOf(window_, "lab_member_count") == "2人"; }));
+  ASSERT_TRUE(Becomes([&] { return TextOf(window_, "lab_member_count"); }, "2人"));
   act::Press(platform::kKeyReturn);
-  ASSERT_TRUE(RunUntil([&] { return GetMembers(address) == "林知远 本 "; })) << GetMembers(address);
-  ASSERT_TRUE(RunUntil([&] { return static_cast<ui::Label*>(FindInRow(1, "lab_name"))->GetText() == "本"; }));
+  ASSERT_TRUE(Becomes([&] { return GetMembers(address); }, "林知远 本 "));
+  ASSERT_TRUE(Becomes([&] { return static_cast<ui::Label*>(FindInRow(1, "lab_name"))->GetText(); }, "本"));
   EXPECT_EQ(window_->GetFocusControl(), FindInRow(1, "box_name")->GetParent()) << "the keys stay with him";
   Click(window_, "option_no_check");
   ASSERT_TRUE(RunUntil([&] { return !cache::GetMailQunCache()->GetQunInfo(address)->OwnerCheck; }));
@@ -200,7 +200,7 @@ TEST_F(MailQunTest, AGroupIsMadeChangedAndDissolved) {
 
   Click(window_, "btn_drop_qun");
   Answer("btn_yes");
-  ASSERT_TRUE(RunUntil([&] { return cache::GetMailQunCache()->GetAllQuns().empty(); }));
+  ASSERT_TRUE(Becomes([&] { return cache::GetMailQunCache()->GetAllQuns(); }, testing::IsEmpty()));
   EXPECT_TRUE(RunUntil([&] { return IsShown(window_, "box_placeholder"); }));
 }
 
@@ -240,7 +240,7 @@ TEST_F(MailQunTest, MembersAreManagedInTheirMenuAndSearchingFindsTheGroup) {
                             invited);
   EXPECT_EQ(std::get<0>(invited.Wait()), nullptr);
   qx::RefreshMailQuns(false);
-  ASSERT_TRUE(RunUntil([&] { return TextOf(window_, "lab_member_count") == "3人"; }));
+  ASSERT_TRUE(Becomes([&] { return TextOf(window_, "lab_member_count"); }, "3人"));
   enum Command { kTransfer = 4, kRemove = 5 };  // their places in the menu of a narrow row
   const auto choose = [&](int row, Command command) {
     auto* const list = window_->FindControl<ui::Box>("box_member_list");
@@ -252,14 +252,14 @@ TEST_F(MailQunTest, MembersAreManagedInTheirMenuAndSearchingFindsTheGroup) {
   choose(2, kTransfer);  // to somebody who cannot manage it
   Answer("btn_yes");
   Answer("btn_yes");  // so he is invited
-  EXPECT_TRUE(RunUntil([&] { return services_.Count(R"("kind":"request","name":"INVITE_QUOR_VANE")") == 1; }));
+  EXPECT_TRUE(Becomes([&] { return services_.Count(R"("kind":"request","name":"INVITE_QUOR_VANE")"); }, 1));
   choose(2, kRemove);
   Answer("btn_yes");
-  ASSERT_TRUE(RunUntil([&] { return GetMembers(address) == "林知远 Ben "; })) << GetMembers(address);
+  ASSERT_TRUE(Becomes([&] { return GetMembers(address); }, "林知远 Ben "));
 
   Fill(window_, "re_search_contact", "ncyd");
   auto* const found = window_->FindControl<ui::ContactGroupList>("contact_search_list");
-  ASSERT_TRUE(RunUntil([&] { return found->GetSelected().kind == ui::ContactGroupInfo::kMailQuns; }));
+  ASSERT_TRUE(Becomes([&] { return found->GetSelected().kind; }, ui::ContactGroupInfo::kMailQuns));
   EXPECT_EQ(found->GetSelected().count, 1);
   Fill(window_, "re_search_contact", "");
 
@@ -268,7 +268,7 @@ TEST_F(MailQunTest, MembersAreManagedInTheirMenuAndSearchingFindsTheGroup) {
   ASSERT_TRUE(RunUntil([&] { return IsShown(window_, "btn_leave_qun"); }));
   Click(window_, "btn_leave_qun");
   Answer("btn_yes");
-  EXPECT_TRUE(RunUntil([&] { return cache::GetMailQunCache()->GetAllQuns().empty(); }));
+  EXPECT_TRUE(Becomes([&] { return cache::GetMailQunCache()->GetAllQuns(); }, testing::IsEmpty()));
 }
 
 TEST_F(MailQunTest, WhoeverHasTheAddressJoinsAnOpenGroupAndALogoutTakesAllGroupsAway) {
@@ -291,7 +291,7 @@ TEST_F(MailQunTest, WhoeverHasTheAddressJoinsAnOpenGroupAndALogoutTakesAllGroups
   Fill(join, "rchedt_my_name", "Ben");
   Click(join, "btn_ok");
   Answer("btn_yes");
-  ASSERT_TRUE(RunUntil([&] { return GetMembers(address) == "林知远 Ben "; })) << GetMembers(address);
+  ASSERT_TRUE(Becomes([&] { return GetMembers(address); }, "林知远 Ben "));
 
   qx::CloudLifespan::GetInstance()->AfterLogout();
   EXPECT_TRUE(cache::GetMailQunCache()->GetAllQuns().empty());

@@ -15,6 +15,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/editor/recipients/at_match_window.h"
 #include "ui/editor/recipients/contact_list.h"
@@ -145,7 +146,7 @@ TEST_F(ComposePartsTest, AMailGivenUpWhileItIsSavedDoesNotComeBack) {
   ASSERT_TRUE(RunUntil([&] { return saved.has_value(); }));
   EXPECT_TRUE(*saved);
   const std::string drafts = storage::GetLocalDraftMailboxId({account_, entity::kImap});
-  EXPECT_TRUE(RunUntil([&] { return client_.ReadStoredMails(account_, drafts).empty(); }));
+  EXPECT_TRUE(Becomes([&] { return client_.ReadStoredMails(account_, drafts).size(); }, 0));
 }
 
 TEST_F(ComposePartsTest, TheTextIsSavedAlsoWithoutALostFileAndWithoutItsAccount) {
@@ -225,11 +226,11 @@ TEST_F(ComposePartsTest, RecipientsFoldToOneLineAndTheirNumber) {
   EXPECT_FALSE(IsShown(window, "label_number_cc")) << "he is to be seen";
   SavePicture(window->GetHandle(), "recipients_folded");
   Hover(window, "rch_edt_rcvr");
-  EXPECT_TRUE(RunUntil([&] { return window->FindControl("hbox_recv_btns")->GetAlpha() == 255; }));
+  EXPECT_TRUE(Becomes([&] { return window->FindControl("hbox_recv_btns")->GetAlpha(); }, 255));
   SavePicture(window->GetHandle(), "recipients_hovered");
   rows.Add({.to = {{"Dora", "dora@x.org"}}});
   EXPECT_EQ(get_height(), open) << "whoever comes in is seen";
-  EXPECT_TRUE(RunUntil([&] { return get_height() == 24; }));
+  EXPECT_TRUE(Becomes([&] { return get_height(); }, 24));
   EXPECT_EQ(TextOf(window, "label_number_rcvr"), "共13人");
   rows.SetFocus();
   EXPECT_EQ(get_height(), open);
@@ -310,7 +311,7 @@ TEST_F(ComposePartsTest, PeopleBesideTheMailAreFoldedFoundAndAdded) {
     }
     return texts;
   };
-  ASSERT_TRUE(RunUntil([&] { return rows().size() > 1; }));
+  ASSERT_TRUE(Becomes([&] { return rows().size(); }, testing::Gt(1)));
   EXPECT_THAT(rows(), ElementsAre("我自己", "最近联系人", "Li Lei", "li.lei@x.org", "li@home.org", "Wang",
                                   "Friends (2)", "未分组 (9998)"));
   const auto click = [&](size_t row) {
@@ -334,7 +335,7 @@ TEST_F(ComposePartsTest, PeopleBesideTheMailAreFoldedFoundAndAdded) {
   EXPECT_THAT(added, ElementsAre("li@home.org")) << "the name above is no stop, either";
 
   list->Search(" wa ");
-  ASSERT_TRUE(RunUntil([&] { return rows().size() == 1; }));
+  ASSERT_TRUE(Becomes([&] { return rows().size(); }, 1));
   EXPECT_THAT(rows(), ElementsAre("Wang"));
   added.clear();
   list->Search("nobody");
@@ -345,7 +346,7 @@ TEST_F(ComposePartsTest, PeopleBesideTheMailAreFoldedFoundAndAdded) {
   for (const int key : {platform::kKeyUp, platform::kKeyReturn}) act::Press(key);
   EXPECT_THAT(added, IsEmpty()) << "it is nobody to write to";
   list->Search("");
-  ASSERT_TRUE(RunUntil([&] { return rows().size() > 1; }));
+  ASSERT_TRUE(Becomes([&] { return rows().size(); }, testing::Gt(1)));
   list->RemoveRecent("li@home.org");
   EXPECT_EQ(rows()[3], "Wang");
 }

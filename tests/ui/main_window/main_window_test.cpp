@@ -4,6 +4,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/files/files.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "tests/ui/support/written_mail.h"
 #include "ui/base/window_size_config.h"
@@ -79,10 +80,10 @@ TEST_F(MainWindowTest, AButtonGoesDarkAlsoWhenTheWindowChangesItsSizeMeanwhile) 
   Open();
   ui::Control* const button = window_->FindControl("max_restore_btn");
   Hover(button);
-  ASSERT_TRUE(RunUntil([&] { return button->GetHotAlpha() == 255; }));
+  ASSERT_TRUE(Becomes([&] { return button->GetHotAlpha(); }, 255));
   static_cast<ui::Window*>(window_)->OnPointer({.type = platform::PointerEvent::kLeave});
   window_->SetPos({0, 0, 950, 620});
-  EXPECT_TRUE(RunUntil([&] { return button->GetHotAlpha() == 0; }));
+  EXPECT_TRUE(Becomes([&] { return button->GetHotAlpha(); }, 0));
 }
 
 TEST_F(MainWindowTest, NewMailsAreATipOnlyWhereTheUserCannotSeeThemCome) {
@@ -300,7 +301,7 @@ TEST_F(MainWindowTest, ALockedClientShowsNothingAndObeysNoKey) {
   EXPECT_THAT(TakeCalls(), IsEmpty());
 
   ASSERT_TRUE(locker->Unlock("1234", nullptr));
-  EXPECT_TRUE(RunUntil([&] { return std::ranges::count(calls_, "mail select INBOX 0") == 1; }));
+  EXPECT_TRUE(Becomes([&] { return std::ranges::count(calls_, "mail select INBOX 0"); }, 1));
   EXPECT_TRUE(platform::IsVisible(handle()));
 }
 

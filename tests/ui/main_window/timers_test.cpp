@@ -2,6 +2,7 @@
 
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 #include "ui/main_window/active_check.h"
 #include "ui/main_window/mouse_wheel_helper.h"
@@ -63,7 +64,7 @@ TEST_F(MainWindowTimersTest, TheCheckRepeats) {
   ActiveCheck check(5);
   check.SetCallback([this] { ++runs_; });
   check.Start();
-  EXPECT_TRUE(test::RunUntil([this] { return runs_ >= 3; }));
+  EXPECT_TRUE(test::Becomes([this] { return runs_; }, testing::Ge(3)));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/paths.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/maintenance/relocation_prepare_window.h"
@@ -108,7 +109,7 @@ TEST_F(MaintenanceTest, WhatCannotBeTidiedCanBeTriedAgain) {
   Click(window, "btn_ok");
   ASSERT_TRUE(RunUntil([&] { return IsShown(window, "btn_ok"); }));
   Click(window, "btn_cancel");
-  EXPECT_TRUE(RunUntil([&] { return closed == 1; }));
+  EXPECT_TRUE(Becomes([&] { return closed; }, 1));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/base/window_util.h"
 #include "ui/framework/list_box.h"
@@ -124,7 +125,7 @@ TEST_F(MailNotificationTest, AStrangersTextIsOnlyText) {
   EXPECT_EQ(Popup()->GetPos().width(), 340);
   EXPECT_LE(Row(0)->FindSubControl("box_at_me")->GetPos().right, Row(0)->FindSubControl("btn_read")->GetPos().left);
   EXPECT_LE(Row(0)->FindSubControl("subject")->GetPos().right, Row(0)->FindSubControl("btn_read")->GetPos().left);
-  EXPECT_TRUE(test::RunUntil([] { return Row(0)->GetHotAlpha() == 255; }));
+  EXPECT_TRUE(test::Becomes([] { return Row(0)->GetHotAlpha(); }, 255));
   test::SavePicture(Popup()->GetHandle(), "new_mail_popup_long");
 }
 
@@ -199,7 +200,7 @@ TEST_F(MailNotificationTest, TheButtonsOfARowReachTheServer) {
   }
   EXPECT_EQ(Read(), "anna@example.org|b|" + mails[2]->Subject + "|");
   const std::string trash = cache::GetMailboxByType(account, 4).Id;
-  ASSERT_TRUE(test::RunUntil([&] { return server_->ReadMails(kUser, trash).size() == 1; }, 30000));
+  ASSERT_TRUE(test::Becomes([&] { return server_->ReadMails(kUser, trash).size(); }, 1, 30000));
   EXPECT_TRUE(server_->ReadMails(kUser, trash)[0].contains("Subject: " + mails[1]->Subject));
   const entity::MailMetas left = client_.ReadStoredMails(account, "INBOX");
   ASSERT_EQ(left.size(), 2u);

@@ -10,6 +10,7 @@
 #include "protocol/channel/session_manager.h"
 #include "shared/service_settings.h"
 #include "tests/peers/channel_services.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/portrait/crop_area.h"
@@ -207,7 +208,7 @@ TEST_F(PortraitUploadTest, PicturesOfATextGoOneAfterTheOther) {
   uploader.Upload(host_->GetHandle(), {note, first, large, second}, false);
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
   Click(FindOpen<ui::MsgBox>(), "btn_yes");
-  ASSERT_TRUE(RunUntil([&] { return links.size() == 3; }));
+  ASSERT_TRUE(Becomes([&] { return links.size(); }, 3));
   EXPECT_THAT(links, testing::ElementsAre("link", "none", "link"));
 
   // Given up: neither this answer nor the next picture comes, and what was only pasted leaves no file.

@@ -10,6 +10,7 @@
 #include "shared/service_settings.h"
 #include "tests/engine_harness/fake_services.h"
 #include "tests/peers/http_server.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/sys_setting.h"
 #include "ui/framework/rich_edit.h"
@@ -269,9 +270,9 @@ TEST_F(GDPRTest, LinksOpenWebPagesOnly) {
     click_character(11);
     click_character(2);  // no link
   }
-  EXPECT_TRUE(RunUntil([&] { return ReadText(opened).ends_with("privacy\n"); }));
+  EXPECT_TRUE(Becomes([&] { return ReadText(opened); }, testing::EndsWith("privacy\n")));
   click_character(18);
-  EXPECT_TRUE(RunUntil([&] { return ReadText(opened).ends_with("legal\n"); }));
+  EXPECT_TRUE(Becomes([&] { return ReadText(opened); }, testing::EndsWith("legal\n")));
   EXPECT_EQ(ReadText(opened), "https://b.example/privacy\n" + config::GetAppString("LegalNoticeUrl") + "\n");
 }
 

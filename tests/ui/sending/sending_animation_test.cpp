@@ -1,3 +1,4 @@
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/progress.h"
 #include "ui/main_window/main_window.h"
@@ -79,8 +80,8 @@ class SendingStateTest : public test::WindowTest {
     state_->SetSendingState(SendingState::kSending);
     state_->StartProgress();
   }
-  bool BarReaches(int percent) {
-    return test::RunUntil([&] { return window_->FindControl<Progress>("progress_bar")->GetValue() == percent; });
+  testing::AssertionResult BarReaches(int percent) {
+    return test::Becomes([&] { return window_->FindControl<Progress>("progress_bar")->GetValue(); }, percent);
   }
 
   test::HostWindow* const window_ = test::HostWindow::Open(R"(<Box bkcolor="bk_rail" padding="16,16,0,0" />)");
@@ -109,7 +110,7 @@ TEST_F(SendingStateTest, TheBarRunsAndEndsInATickEachTime) {
 
     state_->SetResultState(SendingState::kSomeSent);
     state_->CompleteProgress();
-    EXPECT_TRUE(test::RunUntil([&] { return successes_ == round; }));
+    EXPECT_TRUE(test::Becomes([&] { return successes_; }, round));
     EXPECT_FALSE(state_->IsVisible());
     EXPECT_EQ(state_->GetSendingState(), SendingState::kIdle);
   }

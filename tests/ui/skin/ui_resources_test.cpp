@@ -7,6 +7,7 @@
 #include "platform/window/desktop_loop.h"
 #include "shared/security.h"
 #include "shared/thread_manager.h"
+#include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 #include "ui/framework/dpi_awareness.h"
 #include "ui/framework/global_resources.h"
@@ -68,7 +69,7 @@ TEST_F(UIResourcesTest, AnImageIsDecodedOnceForAllWhoWait) {
   loader.LoadImage({.path = folder / "a.gif"}, keep);
   loader.LoadImage({.path = folder / "a.gif"}, keep);
   loader.LoadImage({.path = folder / "missing.png"}, keep);
-  ASSERT_TRUE(test::RunUntil([&] { return images.size() == 4; }));
+  ASSERT_TRUE(test::Becomes([&] { return images.size(); }, 4));
   EXPECT_TRUE(images[1]);
   EXPECT_EQ(images[1], images[2]);
   EXPECT_FALSE(images[3]);

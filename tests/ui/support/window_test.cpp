@@ -1,5 +1,7 @@
 #include "tests/ui/support/window_test.h"
 
+#include <iostream>
+
 #include "engine/pages/scheme_handler.h"
 #include "model/cache/accounts.h"
 #include "platform/web/web_engine.h"
@@ -31,6 +33,42 @@ platform::Point CenterOf(const ui::Control* control) {
   const ui::Rect rect = control->GetPosWithScrollOffset();
   return {(rect.left + rect.right) / 2, (rect.top + rect.bottom) / 2};
 }
+
+std::optional<std::string> FindText(ui::Control* control) {
+  if (auto* edit = dynamic_cast<ui::RichEdit*>(control)) return edit->GetText();
+  if (auto* label = dynamic_cast<ui::LabelTemplate<ui::Control>*>(control)) return label->GetText();
+  if (auto* label = dynamic_cast<ui::LabelTemplate<ui::Box>*>(control)) return label->GetText();
+  return std::nullopt;
+}
+
+std::string JoinTexts(ui::Control* control) {
+  if (!control || !control->IsVisible()) return {};
+  std::string texts = FindText(control).value_or("");
+  if (!texts.empty()) texts = " | " + texts;
+  auto* const box = dynamic_cast<ui::Box*>(control);
+  for (int i = 0; box && i < box->GetCount(); ++i) texts += JoinTexts(box->GetItemAt(i));
+  return texts;
+}
+
+// With each failure, the windows that are there: often another one has come than the test awaited.
+class WindowsAtFailure final : public testing::EmptyTestEventListener {
+ public:
+  static WindowsAtFailure* Get() {
+    static WindowsAtFailure one;
+    return &one;
+  }
+  void OnTestPartResult(const testing::TestPartResult& result) override {
+    constexpr size_t kMost = 500;
+    if (!result.failed() || std::this_thread::get_id() != ui_thread_) return;
+    for (ui::WindowEx* const window : ui::WindowsManager::GetInstance()->GetWindows()) {
+      if (!platform::IsVisible(window->GetHandle())) continue;
+      std::cout << "  Open: " << window->GetWindowClassName() << JoinTexts(window->GetRoot()).substr(0, kMost) << "\n";
+    }
+  }
+
+ private:
+  const std::thread::id ui_thread_ = std::this_thread::get_id();
+};
 
 void SaveWindows(const std::vector<platform::WindowId>& windows, const std::string& name) {
   constexpr int kMargin = 16;
@@ -66,6 +104,7 @@ WindowTest::WindowTest() : client_(profile_.path(), MakeLoop) {
   ui::SetSysSetting(&config::SysSettingConfigValue::ShowFeaturesWindow, ui::NewFeaturesWindow::kFeaturesVersion);
   ui::WindowsManager::GetInstance();
   platform::SetClipboard({});  // of the test before, which may have had the same process
+  testing::UnitTest::GetInstance()->listeners().Append(WindowsAtFailure::Get());
 }
 
 void WindowTest::TearDown() {
@@ -74,6 +113,7 @@ void WindowTest::TearDown() {
 }
 
 WindowTest::~WindowTest() {
+  testing::UnitTest::GetInstance()->listeners().Release(WindowsAtFailure::Get());
   WindowTest::TearDown();
   ui::GetWindowHooks() = {};
   ui::GetCalendarSettings() = {};
@@ -159,11 +199,9 @@ bool IsShown(ui::Window* window, const std::string& name) {
 
 std::string TextOf(ui::Window* window, const std::string& name) {
   ui::Control* const control = window ? window->FindControl(name) : nullptr;
-  if (auto* edit = dynamic_cast<ui::RichEdit*>(control)) return edit->GetText();
-  if (auto* label = dynamic_cast<ui::LabelTemplate<ui::Control>*>(control)) return label->GetText();
-  if (auto* label = dynamic_cast<ui::LabelTemplate<ui::Box>*>(control)) return label->GetText();
-  ADD_FAILURE() << "No text in " << name;
-  return {};
+  const std::optional<std::string> text = FindText(control);
+  EXPECT_TRUE(text) << "No text in " << name;
+  return text.value_or("");
 }
 
 std::vector<platform::WindowId> GetVisibleWindows() {

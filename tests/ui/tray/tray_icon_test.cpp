@@ -1,6 +1,7 @@
 #include "engine/lock/app_locker.h"
 #include "model/notify/delegates.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/tray/tray_test_support.h"
 #include "ui/toast/message_notification_window.h"
 
@@ -31,7 +32,7 @@ TEST_F(TrayIconTest, ShowsNewMailUntilTheUserComesToTheWindow) {
   TellNewMail();
   EXPECT_EQ(State(), TrayIcon::kNewMail);
   window_->ShowMainWindow();
-  EXPECT_TRUE(RunUntil([] { return State() == TrayIcon::kNormal; }));
+  EXPECT_TRUE(Becomes([] { return State(); }, TrayIcon::kNormal));
 }
 
 TEST_F(TrayIconTest, OfflineHidesTheOtherStatesAndGivesThemBack) {

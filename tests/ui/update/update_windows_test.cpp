@@ -10,6 +10,7 @@
 #include "shared/service_settings.h"
 #include "tests/peers/certificates.h"
 #include "tests/peers/update_server.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/popups/mail_notification_window.h"
 #include "ui/update/update_msg_box.h"
@@ -119,7 +120,7 @@ TEST_F(UpdateWindowsTest, SaysPlainlyWhatWentWrong) {
 TEST_F(UpdateWindowsTest, TheBoxInTheCornerStaysAboveNewMailUntilItIsAnswered) {
   Offer("");
   ASSERT_TRUE(QuorvaneUpdater::GetInstance()->CheckForUpdate(false));
-  ASSERT_TRUE(RunUntil([] { return QuorvaneUpdater::GetInstance()->GetState() == QuorvaneUpdater::kWaitingForUser; }));
+  ASSERT_TRUE(Becomes([] { return QuorvaneUpdater::GetInstance()->GetState(); }, QuorvaneUpdater::kWaitingForUser));
   ui::ShowUpdateMsgBox(ui::kUpdateInstalledAsWished, "");
   SavePicture(FindOpen<ui::UpdateMsgBox>()->GetHandle(), "box_installed");
   EXPECT_FALSE(IsShown(FindOpen<ui::UpdateMsgBox>(), "re_introduce"));

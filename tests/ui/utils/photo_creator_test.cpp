@@ -1,5 +1,6 @@
 #include <span>
 
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/utils/photo_creator.h"
 
@@ -21,7 +22,7 @@ TEST_F(PhotoCreatorTest, EachTextAndSizeIsDrawnOnce) {
   };
   EXPECT_FALSE(ask(0, "A", 5, 96) || ask(1, "A", 1, 144) || ask(2, "A", 5, 96) || ask(3, "../许", 6, 96) ||
                ask(4, "", 5, 96) || ask(5, "A", 99, 96));
-  ASSERT_TRUE(test::RunUntil([&] { return paths.size() == 6; }));
+  ASSERT_TRUE(test::Becomes([&] { return paths.size(); }, 6));
   EXPECT_EQ(paths[0], paths[2]);
   EXPECT_TRUE(paths[1].ends_with("_96x96.png"));
   EXPECT_EQ(ReadPicture(paths[1])->width(), 96);

@@ -1,6 +1,7 @@
 #include "engine/pages/js_hooks.h"
 #include "model/notify/delegates.h"
 #include "model/settings/config_service_manager.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/sys_setting.h"
 #include "ui/menu/menu_ex.h"
@@ -90,7 +91,7 @@ TEST_F(WebviewWindowsTest, MenusOfferWhatFitsTheClick) {
     test::act::Settle();
     for (int item = 0; item < 4; ++item) test::act::Press(platform::kKeyDown);
     test::act::Press(platform::kKeyReturn);
-    EXPECT_TRUE(test::RunUntil([&] { return told.size() == i + 1u; }));
+    EXPECT_TRUE(test::Becomes([&] { return told.size(); }, i + 1u));
     EXPECT_EQ(GetSysSettingConfig().EnableSpellCheck, i == 1);
   }
   EXPECT_EQ(told, (std::vector<bool>{false, true}));
@@ -108,10 +109,10 @@ TEST_F(WebviewWindowsTest, AMenuOfAPageAnswersOnce) {
   test::act::Press(platform::kKeyDown);
   test::act::Press(platform::kKeyDown);
   test::act::Press(platform::kKeyReturn);
-  EXPECT_TRUE(test::RunUntil([&] { return answers.size() == 1; }));
+  EXPECT_TRUE(test::Becomes([&] { return answers.size(); }, 1));
   show();
   test::act::Press(platform::kKeyEscape);
-  EXPECT_TRUE(test::RunUntil([&] { return answers.size() == 2; }));
+  EXPECT_TRUE(test::Becomes([&] { return answers.size(); }, 2));
   test::act::Settle();
   EXPECT_EQ(answers, (std::vector<std::string>{"b", ""}));
 }
