@@ -20,7 +20,8 @@ constexpr size_t kMany = 1000;  // mails at a time
 
 }  // namespace
 
-MailController::MailController(MailList* list, std::shared_ptr<MailModel> model) : Controller(list, std::move(model)) {}
+MailController::MailController(MailList* list, std::shared_ptr<MailModel> model)
+    : Controller(list, std::move(model)), found_mails_(model_, &departures_, MakeFoundList()) {}
 
 MailController::~MailController() {
   MailOperationScheduler::GetInstance()->RemoveObserver(this);
@@ -50,7 +51,12 @@ void MailController::BindCallbacks() {
     RestoreSelection(view_->GetSelectedRows());
     view_->Refresh();
   };
-  BindSearchCallbacks();
+  mail_events_.OnMailsDeleted = [this](const std::vector<cache::MailId>& mails) {
+    NoteChanges(mails);
+    departures_.Note(mails, {});
+    DropFound({mails.begin(), mails.end()});
+  };
+  mail_events_.OnMailsMoved = [this](const entity::MailMetas& mails) { OnMailsLeft(mails, hidden_by_); };
   MailOperationScheduler::GetInstance()->AddObserver(
       this, {.pending = [this](MailOperation& operation) { HideMails(&operation); },
              .undone = [this](MailOperation& operation) { TakeBack(&operation); },
@@ -149,13 +155,12 @@ void MailController::HideAllRows() {
   hidden_selection_.clear();
   all_hidden_ = false;
   more_load_.Cancel();
-  counting_.Cancel();                                                 // it would bring their places back
-  waiting_.insert(waiting_.end(), loading_.begin(), loading_.end());  // its page will not come
-  loading_.clear();
+  found_mails_.PutPageBack();
+  counting_.Cancel();  // it would bring their places back
   hidden_rows_selection_ = view_->TakeSelection();
   hidden_rows_ = model_->TakeRows();
   hidden_unlisted_ = model_->SetUnlisted({});
-  left_since_ = WatchDepartures();
+  left_since_ = departures_.Watch();
   view_->OnAllRemoved();
 }
 
@@ -165,63 +170,9 @@ void MailController::NoteChanges(const std::vector<cache::MailId>& mails) {
                        [this](const cache::MailId& mail) { return hidden_rows_->Contains(mail); });
 }
 
-std::shared_ptr<MailController::Departures> MailController::WatchDepartures() {
-  std::shared_ptr<Departures> watched = departures_.lock();
-  if (watched) return watched;
-  watched.reset(new Departures, [](Departures* departures) {
-    const std::unique_ptr<Departures> gone(departures);
-    if (gone->size() > kMany) platform::FreeElsewhere(std::move(*gone));
-  });
-  departures_ = watched;
-  return watched;
-}
-
-void MailController::NoteDepartures(const std::vector<cache::MailId>& deleted, const entity::MailMetas& moved) {
-  constexpr int64_t kLateMs = 1000;
-  if (!deleted.empty() && deleted.size() <= kMany) {
-    just_deleted_.insert(deleted.begin(), deleted.end());
-    forget_deleted_.Start(kLateMs, [this] { just_deleted_.clear(); });
-  }
-  const std::shared_ptr<Departures> departures = departures_.lock();
-  if (!departures) return;
-  for (const cache::MailId& mail : deleted) (*departures)[mail].clear();
-  for (const entity::MailMetaPtr& mail : moved) (*departures)[mail->key()] = mail->Mailbox;
-}
-
-// A mail that is saved anew goes and comes.
-void MailController::NoteArrivals(const entity::MailMetas& mails) {
-  if (!just_deleted_.empty()) {
-    for (const entity::MailMetaPtr& mail : mails) just_deleted_.erase(mail->key());
-  }
-  const std::shared_ptr<Departures> departures = departures_.lock();
-  if (!departures || departures->empty()) return;
-  for (const entity::MailMetaPtr& mail : mails) {
-    const auto left = departures->find(mail->key());
-    if (left != departures->end() && left->second.empty()) departures->erase(left);
-  }
-}
-
-// What was read while they left would bring them back.
-void MailController::DropDeparted(entity::MailMetas* mails) const {
-  if (!just_deleted_.empty()) {
-    std::erase_if(*mails, [this](const entity::MailMetaPtr& mail) { return just_deleted_.contains(mail->key()); });
-  }
-  const std::shared_ptr<const Departures> departures = departures_.lock();
-  if (!departures || departures->empty()) return;
-  const entity::Mailbox& mailbox = GetListKey().mailbox;
-  const bool starred = mailbox.Type == entity::kStarred;
-  const std::set<std::string> without_stars =
-      starred ? qx::MailboxUtil::GetStarExcludedMailboxIds(mailbox.account_id) : std::set<std::string>();
-  std::erase_if(*mails, [&](const entity::MailMetaPtr& mail) {
-    const auto left = departures->find(mail->key());
-    if (left == departures->end()) return false;
-    return left->second.empty() || (starred ? without_stars.contains(left->second) : left->second != mailbox.Id);
-  });
-}
-
 // What has come or changed since is listed as it is now.
 void MailController::PutRowsBack() {
-  const std::shared_ptr<const Departures> left = std::exchange(left_since_, nullptr);
+  const std::shared_ptr<const void> left = std::exchange(left_since_, nullptr);
   const std::shared_ptr<MailModel::Rows> rows = std::exchange(hidden_rows_, nullptr);
   const std::vector<cache::MailId> changed = std::exchange(changed_since_, {});
   entity::MailMetas others = model_->GetAllMetas();
@@ -231,7 +182,8 @@ void MailController::PutRowsBack() {
   view_->PutBack(std::exchange(hidden_rows_selection_, {}));
   if (!changed.empty()) model_->RemoveMails(changed);
   view_->Refresh();
-  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(others) : MergeMails(others, false);
+  GetListKey().mode == MailListKey::kSearch ? AddSearchMails(found_mails_.MakeResults(others))
+                                            : MergeMails(others, false);
   UpdateListTips();
   view_->FireSelection(MailList::kBothTold);
   whole_ = std::exchange(hidden_whole_, nullptr);
@@ -258,7 +210,7 @@ void MailController::TakeBack(MailOperation* operation) {
     if (operation->GetCount() > kMany && hidden_.empty() && !all_hidden_) return;  // none of them were here
   } else if (GetListKey().mode == MailListKey::kSearch) {
     // It has failed after all. What it had hidden was forgotten when it began.
-    for (const qx::SearchMailId& found : GetFoundInList()) {
+    for (const qx::SearchMailId& found : found_mails_.GetFoundInList()) {
       const cache::MailId mail{found.account_id, found.mail_id};
       if (operation->Holds(mail)) hidden_.insert(mail);
     }
@@ -281,7 +233,8 @@ void MailController::TakeBackPart(const std::shared_ptr<Return>& back) {
   std::ranges::copy_if(part, std::back_inserter(listed), [&](const entity::MailMetaPtr& mail) {
     return back->all_hidden || hidden_.contains(mail->key());
   });
-  GetListKey().mode == MailListKey::kSearch ? RestoreFoundMails(listed) : RestoreMails(part, listed, back->all_hidden);
+  GetListKey().mode == MailListKey::kSearch ? AddSearchMails(found_mails_.MakeResults(listed))
+                                            : RestoreMails(part, listed, back->all_hidden);
   for (const entity::MailMetaPtr& mail : part) hidden_.erase(mail->key());
   if (end < back->mails.size()) {
     shared::PostTaskToMain(taking_back_.ToWeakCallback([=, this] { TakeBackPart(back); }));

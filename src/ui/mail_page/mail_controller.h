@@ -11,9 +11,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "engine/search/search_manager.h"
 #include "engine/uplink/long_change.h"
-#include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
@@ -21,6 +19,8 @@
 #include "ui/mail_commands/list_model.h"
 #include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/mail_commands/mail_model.h"
+#include "ui/mail_page/departures.h"
+#include "ui/mail_page/found_mails.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_read_window/preload_mail_delegate_wrapper.h"
 
@@ -39,7 +39,7 @@ class MailOperation;
 //   mail_controller_tips.cpp     what the user is told meanwhile
 //   mail_controller_actions.cpp  what the user does to rows and to the whole list
 //   mail_controller_preload.cpp  what is fetched ahead
-//   mail_controller_search.cpp   found mails
+//   mail_controller_search.cpp   how the list shows found mails
 class MailController final : public Controller<MailList, MailModel, cache::MailId>,
                              public PreloadMailDelegateWrapper,
                              public std::enable_shared_from_this<MailController> {
@@ -114,29 +114,9 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool IsSelectionBusy() const;                  // one of its mails is
 
   // Found mails. The page has put what is searched for into the search cache.
-  using SearchMailIds = std::vector<qx::SearchMailId>;
-  using SearchCounts = std::map<int64_t, std::map<std::string, int>>;  // by account and mailbox
-  using SearchCountCallback =
-      std::function<void(const SearchCounts& counts, bool force_apply, bool prefer_current_folder)>;
-  enum ServerSearchState : int {  // the value of "ShowSearchServer"
-    kServerSearchHidden = 0,
-    kServerSearchDisabled,
-    kServerSearchOffered,
-    kServerSearching,
-    kServerFoundNothing,
-    kServerSearchFailed  // which says nothing about what there is
-  };
-  void SetSearchCountCallback(SearchCountCallback callback) { search_counts_ = std::move(callback); }
-  void OnSearchMailIds(const cache::SearchMailCondition& searched, const SearchMailIds& found);
-  void ApplySearchFilter();
-  void RestartSearchList();
-  void SearchOnServer(bool silent);
-  bool CanSearchServer() const;
-  void SetCurrentAccountOnly(bool on) { current_account_only_ = on; }
-  bool IsCurrentAccountOnly() const { return current_account_only_; }
+  FoundMails* found_mails() { return &found_mails_; }
   // Without a search box: all mails that match and that `accepts` takes, of all accounts and their servers.
-  using AcceptCallback = std::function<bool(const entity::MailMeta& mail)>;
-  void ShowFoundMails(const cache::SearchMailCondition& condition, AcceptCallback accepts);
+  void ShowFoundMails(const cache::SearchMailCondition& condition, FoundMails::AcceptCallback accepts);
 
   // For the preloader.
   entity::MailKey GetNextSummaryMail() override;
@@ -169,11 +149,6 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void ChangeAllRows(entity::SyncType type, const std::string& target, qx::LongChange::SelectCallback select);
   void HideAllRows();
   void NoteChanges(const std::vector<cache::MailId>& mails);
-  using Departures = std::unordered_map<cache::MailId, std::string, MailIdHash>;  // where to; "": nowhere
-  std::shared_ptr<Departures> WatchDepartures();                                  // filled while somebody holds it
-  void NoteDepartures(const std::vector<cache::MailId>& deleted, const entity::MailMetas& moved);
-  void NoteArrivals(const entity::MailMetas& mails);
-  void DropDeparted(entity::MailMetas* mails) const;
   void TakeBack(MailOperation* operation);
   void PutRowsBack();
   void ForgetHiddenRows();
@@ -211,6 +186,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   entity::MailMetas GetFreeMails(const std::vector<cache::MailId>& mails) const;
 
   // Older mails, and a refresh.
+  bool CanLoadMore() const;
   int GetPageSize(bool goes_on = false) const;
   void GoOnSelecting();
   void SelectPage(const entity::MailMetas& mails);
@@ -233,33 +209,12 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void ListPage(int64_t newest, int count, WeakCallbackFlag* step, std::function<void(const entity::MailMetas&)> then);
 
   // Found mails.
-  const cache::SearchMailCondition& GetCondition() const { return model_->found()->GetCondition(); }
-  void BindSearchCallbacks();
-  void OnMailsLeft(const entity::MailMetas& mails, const MailOperation* pending);
-  void FollowIndex();
-  void SearchAgain();
-  void TakeLateMailIds(const SearchMailIds& found);
-  void UpdateFoundStates(const entity::MailMetas& mails);
-  void DropFound(const std::set<cache::MailId>& gone);
-  SearchMailIds GetUnreadFound() const;  // in range, whether their mails are loaded or not
-  void ClearSearchState();
-  void Command(ServerSearchState state);
-  SearchMailIds GetFoundInList() const;  // in range and accepted by the filter, the newest first
-  void FillWaiting();
+  FoundMails::List MakeFoundList();
   void ResetFoundList();
-  void LoadMoreSearchResults();
-  void LoadSearchMails();
-  void OnSearchMails(const SearchMailIds& page, const cache::SearchResults& mails);
-  void DropLostMails(const SearchMailIds& page, const cache::SearchResults& mails);
+  void AddFoundPage(const cache::SearchResults& mails);
   void AddSearchMails(const cache::SearchResults& results);
-  void RestoreFoundMails(const entity::MailMetas& mails);
-  void OnSearchServer(bool silent, const shared::ErrorPtr& error, const qx::ServerHits& hits);
-  void FillServerQueue();
-  void ListServer(int count);
-  void OnListServer(int count, const shared::ErrorPtr& error, const entity::MailMetas& mails);
-  void NoMoreResults();
-  void NotifyUnreadCount();
-  void PublishSearchCounts(bool force_apply, bool prefer_current_folder);
+  void OnMailsLeft(const entity::MailMetas& mails, const MailOperation* pending);
+  void DropFound(const std::set<cache::MailId>& gone);
 
   // Tips.
   void UpdateListTips();
@@ -285,7 +240,6 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   Box *tips_ = nullptr, *new_tips_ = nullptr;
   OpenMailsCallback open_mails_;
   CommandCallback command_;
-  SearchCountCallback search_counts_;
 
   // A step runs while its flag is in use.
   WeakCallbackFlag new_load_, more_load_, progress_, top_pull_, top_load_, sync_;
@@ -317,27 +271,11 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   std::vector<cache::MailId> changed_since_;
   const MailOperation* hidden_by_ = nullptr;
   std::set<cache::MailId> found_leaving_;   // by that operation, so they may come back
-  std::shared_ptr<Departures> left_since_;  // while these are hidden
-  std::weak_ptr<Departures> departures_;    // of what is being read, or hidden, and may come too late
-  // A new mail brings its conversation along, which may have been read a moment before.
-  std::unordered_set<cache::MailId, MailIdHash> just_deleted_;
-  platform::Timer forget_deleted_;
+  std::shared_ptr<const void> left_since_;  // see Departures
   WeakCallbackFlag taking_back_;
-  bool current_account_only_ = true;
   platform::Timer load_tips_hide_;
-
-  SearchMailIds found_;                        // all that are known
-  SearchMailIds waiting_;                      // of these, whose mails have still to be loaded; the newest last
-  SearchMailIds loading_;                      // the page that was taken of those and is being loaded
-  qx::ServerHits server_hits_, server_queue_;  // all that the servers have found; what of it was not listed yet
-  bool server_searched_ = false;
-  WeakCallbackFlag server_search_, server_list_;
-  qx::SearchManager search_;
-  AcceptCallback accepts_;  // null: all
-  cache::SearchMailCondition searched_;
-  bool index_behind_ = false;  // nothing found means little yet
-  WeakCallbackFlag follow_index_;
-  qx::ListServerClosure server_lister_;
+  Departures departures_;
+  FoundMails found_mails_;
 
   notify::AccountNotificationDelegate account_events_;
   notify::MailNotificationDelegate mail_events_;

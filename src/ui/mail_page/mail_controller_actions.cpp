@@ -50,7 +50,7 @@ void MailController::MarkAllRead() {
   const MailListKey& key = GetListKey();
   if (key.mode == MailListKey::kMailbox) return MarkAllRead(key.mailbox);
   std::map<int64_t, std::vector<int64_t>> unread;
-  for (const qx::SearchMailId& mail : GetUnreadFound()) unread[mail.account_id].push_back(mail.mail_id);
+  for (const qx::SearchMailId& mail : found_mails_.GetUnreadFound()) unread[mail.account_id].push_back(mail.mail_id);
   shared::PostTaskForResult(
       shared::QX_DB, [unread] { return ReadMails(unread); },
       [](const entity::MailMetas& mails) { qx::SyncMail::MarkRead(mails); });
@@ -179,7 +179,7 @@ struct MailController::Collection {
   RowPart part = RowPart::kAll;
   MailInfos rows;
   std::map<int64_t, std::vector<int64_t>> unlisted;  // mails by account
-  AcceptCallback accepts;                            // of these
+  FoundMails::AcceptCallback accepts;                // of these
   CollectCallback callback;
   MailMenuHandler::SelectionItems items;
 };
@@ -201,10 +201,10 @@ void MailController::CollectSelection(RowPart part, CollectCallback callback) {
   collection_ =
       std::make_shared<Collection>(Collection{.part = part, .rows = view_->GetSelectedRows(), .callback = callback});
   if (SelectsRest()) {
-    for (const SearchMailIds* const mails : {&loading_, &waiting_}) {
-      for (const qx::SearchMailId& mail : *mails) collection_->unlisted[mail.account_id].push_back(mail.mail_id);
+    for (const qx::SearchMailId& mail : found_mails_.GetUnlisted()) {
+      collection_->unlisted[mail.account_id].push_back(mail.mail_id);
     }
-    collection_->accepts = accepts_;
+    collection_->accepts = found_mails_.accepts();
   }
   CollectPart();
 }

@@ -34,7 +34,6 @@ bool MailController::ShowList(const MailListKey& key) {
     model_->Clear();
     ClearView();
     ShowLoadingNewTips();
-    more_load_.Cancel();
     return true;
   }
   if (key.filter != MailListKey::kAtMe) {
@@ -88,7 +87,7 @@ void MailController::ResetLoadState() {
   older_time_ = older_position_ = 0;
   rest_selected_ = 0;
   whole_.reset();
-  ClearSearchState();
+  found_mails_.Clear();
   ForgetRowStates();
   SetBlocked(true);
 }
@@ -126,7 +125,7 @@ int MailController::GetStoreFilter() const {
 
 bool MailController::ListStoredMails(int64_t before, int count, WeakCallbackFlag* step, qx::ListMailCallback callback) {
   step->Cancel();
-  callback = [callback = std::move(callback), watched = WatchDepartures()](
+  callback = [callback = std::move(callback), watched = departures_.Watch()](
                  const shared::ErrorPtr& error, const entity::MailMetas& mails, const qx::ListMailResult& result) {
     callback(error, mails, result);
   };
@@ -245,7 +244,7 @@ void MailController::SyncStates(const entity::MailMetas& mails, bool just_listed
 void MailController::MergeMails(const entity::MailMetas& mails, bool filtered, const UnlistedRows::Span* page) {
   if (blocked_ || (mails.empty() && !page)) return;
   entity::MailMetas shown = MailOperationScheduler::GetInstance()->FilterPendingMails(mails);
-  DropDeparted(&shown);
+  departures_.Drop(GetListKey().mailbox, &shown);
   for (const entity::MailMetaPtr& mail : shown) hidden_.erase(mail->key());
   MailListCacheUtil::AddMails(shown);
   const bool was_empty = model_->GetCount() == 0;

@@ -40,9 +40,13 @@ entity::AccountKey MailController::GetAccount() const {
   return {GetListKey().mailbox.account_id, GetListKey().mailbox.account_kind};
 }
 
+bool MailController::CanLoadMore() const {
+  return GetListKey().mode == MailListKey::kSearch ? found_mails_.CanLoadMore() : more_available_;
+}
+
 void MailController::LoadingMore(bool by_user) {
   constexpr int64_t kDelayMs = 500;
-  if (blocked_ || !more_available_ || hidden_rows_ || more_load_.HasUsed()) return;
+  if (blocked_ || !CanLoadMore() || hidden_rows_ || more_load_.HasUsed()) return;
   if (by_user && !model_->unlisted().empty()) return;  // he is at the oldest mail that is here
   if (by_user) {
     ShowLoadingMoreTips();
@@ -50,7 +54,7 @@ void MailController::LoadingMore(bool by_user) {
   }
   platform::Task load = more_load_.ToWeakCallback([this] {
     more_load_.Cancel();
-    GetListKey().mode == MailListKey::kSearch ? LoadMoreSearchResults() : LoadLocalMoreMails();
+    GetListKey().mode == MailListKey::kSearch ? found_mails_.LoadMoreSearchResults() : LoadLocalMoreMails();
   });
   by_user ? void(shared::PostDelayedTask(shared::QX_MAIN, std::move(load), kDelayMs)) : load();
 }
@@ -59,8 +63,8 @@ void MailController::LoadingMore(bool by_user) {
 // another selection of his ends it.
 void MailController::SelectRest() {
   const bool found = GetListKey().mode == MailListKey::kSearch;
-  const bool is_all = !more_available_ && model_->unlisted().empty();
-  if (blocked_ || is_all || hidden_rows_ || (found && waiting_.empty() && loading_.empty())) return;
+  const bool is_all = found ? !found_mails_.HasUnlisted() : !more_available_ && model_->unlisted().empty();
+  if (blocked_ || is_all || hidden_rows_) return;
   whole_ = found ? nullptr
                  : WholeList::Read(GetListKey().mailbox, GetStoreFilter(), IsConversationMode(), model_->MakeGather(),
                                    view_->GetSelectedRows(), hidden_, weak_.Bind([this] {
@@ -196,10 +200,10 @@ void MailController::OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const 
 
 void MailController::CheckLoadMore() {
   constexpr int kFewRows = 20;
-  if (blocked_ || !more_available_ || hidden_rows_) return UpdateListTips();
+  if (blocked_ || !CanLoadMore() || hidden_rows_) return UpdateListTips();
   if (more_load_.HasUsed() || model_->GetCount() >= kFewRows) return;
   if (model_->GetCount() == 0) ShowLoadingNewTips();
-  GetListKey().mode == MailListKey::kSearch ? LoadMoreSearchResults() : LoadLocalMoreMails();
+  GetListKey().mode == MailListKey::kSearch ? found_mails_.LoadMoreSearchResults() : LoadLocalMoreMails();
 }
 
 bool MailController::CanRefresh() const {
@@ -271,7 +275,7 @@ void MailController::SyncMailbox(const entity::Mailbox& mailbox) {
 void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails,
                                 const entity::MailMetas* conversations) {
   const MailListKey key = GetListKey();
-  NoteArrivals(mails);
+  departures_.NoteArrivals(mails);
   if (mails.empty() || key.mode == MailListKey::kSearch || key.mailbox.account_id != account) return;
   const bool starred_view = key.mailbox.Type == entity::kStarred;
   const std::string sent = IsConversationMode() ? cache::GetMailboxByType(account, entity::kSent).Id : "";
@@ -303,7 +307,7 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails,
 void MailController::MergeConversations(const entity::MailMetas& mails) {
   const MailListKey key = GetListKey();
   qx::ListSessionService::GroupNewMails(
-      key.mailbox, mails, weak_.Bind([this, key, watched = WatchDepartures()](const entity::MailMetas& grouped) {
+      key.mailbox, mails, weak_.Bind([this, key, watched = departures_.Watch()](const entity::MailMetas& grouped) {
         if (key == GetListKey()) MergeMails(model_->SelectRelevant(grouped));
       }));
 }

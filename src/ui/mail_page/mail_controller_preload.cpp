@@ -30,7 +30,7 @@ bool MailController::CanPreload(entity::AccountKey* account) const {
   if (blocked_ || model_->GetCount() == 0) return false;
   *account = GetAccount();
   if (GetListKey().mode == MailListKey::kSearch) {
-    const cache::SearchMailCondition& search = GetCondition();
+    const cache::SearchMailCondition& search = model_->found()->GetCondition();
     const cache::AccountMetaPtr meta = cache::GetAccountMeta(search.account_id);
     if (search.range == 0 || !meta || (search.range == 1 && !entity::TraitsOf(meta->type).keeps_ids)) return false;
     *account = meta->key();

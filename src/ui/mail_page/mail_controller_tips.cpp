@@ -80,7 +80,7 @@ void MailController::UpdateListTips() {
   tip->SetEmptyText(IsCorrespondence()                          ? MailLoadingNewTips::kCorrespondence
                     : GetListKey().mode == MailListKey::kSearch ? MailLoadingNewTips::kSearch
                                                                 : MailLoadingNewTips::kMailbox);
-  tip->SetState(index_behind_ ? MailLoadingNewTips::kLoading : MailLoadingNewTips::kEmpty);
+  tip->SetState(found_mails_.IsSearching() ? MailLoadingNewTips::kLoading : MailLoadingNewTips::kEmpty);
   new_tips_->SetVisible(true);
 }
 

@@ -125,7 +125,7 @@ void MailPage::SetFilter(MailListKey::Filter filter, bool force) {
   key.filter = filter;
   if (key.mode == MailListKey::kSearch) {
     controller_->GetModel()->SetKey(key);
-    return controller_->ApplySearchFilter();
+    return controller_->found_mails()->ApplySearchFilter();
   }
   controller_->ShowList(key);
   if (HasFilters(key.mailbox)) qx::MailboxUtil::GetMailboxUnreads(key.mailbox);

@@ -48,7 +48,7 @@ MailPageSearch::MailPageSearch(Box* page, MailFolderTreeView* tree, std::shared_
   panel_->SetVisible(false);
   // The controls go after this.
   panel_->SetCallbacks({.range_changed = ToWeakCallback([this](bool current_account_only) {
-                          controller_->SetCurrentAccountOnly(current_account_only);
+                          controller_->found_mails()->SetCurrentAccountOnly(current_account_only);
                           SearchAgain();
                         }),
                         .fields_changed = ToWeakCallback([this] { SearchAgain(); }),
@@ -56,14 +56,14 @@ MailPageSearch::MailPageSearch(Box* page, MailFolderTreeView* tree, std::shared_
                           MailOperationScheduler::GetInstance()->Flush();
                           controller_->GetModel()->SetKey({.mode = MailListKey::kSearch});  // without a filter
                           callbacks_.list_shown();
-                          controller_->RestartSearchList();
+                          controller_->found_mails()->RestartSearchList();
                         }),
                         .search_server = ToWeakCallback([this] {
-                          panel_->SetServerSearchState(MailController::kServerSearching);
-                          controller_->SearchOnServer(false);
+                          panel_->SetServerSearchState(FoundMails::kServerSearching);
+                          controller_->found_mails()->SearchOnServer(false);
                         })});
-  controller_->SetSearchCountCallback(
-      ToWeakCallback([this](const MailController::SearchCounts& counts, bool force_apply, bool prefer_current_folder) {
+  controller_->found_mails()->SetSearchCountCallback(
+      ToWeakCallback([this](const FoundMails::Counts& counts, bool force_apply, bool prefer_current_folder) {
         panel_->SetSearchCounts(counts, force_apply, prefer_current_folder);
       }));
   const auto on_edit = [this](EventType type, std::function<void()> run) {
@@ -114,7 +114,7 @@ void MailPageSearch::StartSearch(const cache::SearchMailCondition& condition) {
   cache::SearchMailCondition wanted = condition;
   wanted.range = 0;
   cache::GetSearchMailCache()->SetCondition(wanted);
-  if (controller_->IsCurrentAccountOnly()) {
+  if (controller_->found_mails()->IsCurrentAccountOnly()) {
     wanted.range = 1;
     wanted.account_id = tree_->GetCurrentAccountId();
   }
@@ -127,11 +127,11 @@ void MailPageSearch::StartSearch(const cache::SearchMailCondition& condition) {
 
 void MailPageSearch::DidSearchMail(const cache::SearchMailCondition& searched,
                                    const qx::SearchService::MailIds& found) {
-  panel_->SetServerSearchState(MailController::kServerSearchHidden);
+  panel_->SetServerSearchState(FoundMails::kServerSearchHidden);
   panel_->SetSearchCounts({}, false, false);
   controller_->ShowList({.mode = MailListKey::kSearch});
   callbacks_.list_shown();
-  controller_->OnSearchMailIds(searched, found ? *found : MailController::SearchMailIds());
+  controller_->found_mails()->OnSearchMailIds(searched, found ? *found : FoundMails::Ids());
 }
 
 void MailPageSearch::SearchAgain() {
@@ -149,10 +149,10 @@ void MailPageSearch::End() {
   propose_step_.Cancel();
   service_.CancelSearch();
   cache::GetSearchMailCache()->SetCondition({});
-  controller_->SetCurrentAccountOnly(true);
+  controller_->found_mails()->SetCurrentAccountOnly(true);
   CloseProposals();
   panel_->ResetRange();
-  panel_->SetServerSearchState(MailController::kServerSearchHidden);
+  panel_->SetServerSearchState(FoundMails::kServerSearchHidden);
   panel_->SetSearchCounts({}, false, false);
   ShowPanel(false);
   if (controller_->GetListKey().mode != MailListKey::kSearch) return;

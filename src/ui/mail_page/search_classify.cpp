@@ -14,7 +14,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
-#include "ui/mail_page/mail_controller.h"
+#include "ui/mail_page/found_mails.h"
 #include "ui/mail_page/mail_folder_node.h"
 #include "ui/utils/mailbox_names.h"
 
@@ -220,15 +220,14 @@ void SearchClassify::StoreScope(bool tell) {
 // The servers.
 
 void SearchClassify::SetServerSearchState(int state) {
-  using Controller = MailController;
-  const bool failed = state == Controller::kServerSearchFailed;
-  const bool offers = failed || state == Controller::kServerSearchOffered || state == Controller::kServerSearchDisabled;
+  const bool failed = state == FoundMails::kServerSearchFailed;
+  const bool offers = failed || state == FoundMails::kServerSearchOffered || state == FoundMails::kServerSearchDisabled;
   FindSubControl("search_failed")->SetVisible(failed);
   FindSubControl("search_prepare")->SetVisible(offers);
-  FindSubControl("search_prepare")->SetEnabled(state != Controller::kServerSearchDisabled);
-  FindSubControl("search_begin")->SetVisible(state == Controller::kServerSearching);
-  FindSubControl("search_no_result")->SetVisible(state == Controller::kServerFoundNothing);
-  FindSubControl("search_server")->SetVisible(state != Controller::kServerSearchHidden);
+  FindSubControl("search_prepare")->SetEnabled(state != FoundMails::kServerSearchDisabled);
+  FindSubControl("search_begin")->SetVisible(state == FoundMails::kServerSearching);
+  FindSubControl("search_no_result")->SetVisible(state == FoundMails::kServerFoundNothing);
+  FindSubControl("search_server")->SetVisible(state != FoundMails::kServerSearchHidden);
 }
 
 }  // namespace ui

@@ -32,7 +32,7 @@ class SearchClassify final : public VBox {
   void SetSearchCounts(const Counts& counts, bool force_apply, bool prefer_current_folder);
   void ShowRangeChoice();                // when there are several accounts
   void ResetRange();                     // the current account
-  void SetServerSearchState(int state);  // MailController::ServerSearchState
+  void SetServerSearchState(int state);  // FoundMails::ServerSearchState
 
  private:
   enum Range : int { kAll = 0, kAccount, kMailbox };

@@ -661,8 +661,8 @@ TEST_F(MailControllerTest, WhatIsDeletedWhileTheNextListComesDoesNotComeBackInto
 class FoundMailsTest : public MailControllerTest {
  protected:
   static constexpr size_t kMails = 1500;
-  // Selects all while the first page of them is listed.
-  void SelectFound(ui::MailController::AcceptCallback accepts) {
+  // Until the first page of them is listed.
+  void Find(ui::FoundMails::AcceptCallback accepts) {
     UseAccount(AddAccount("lin@a.example"));
     search::SearchIndexUtil::AddIndex(account_, Store(entity::kInbox, "inbox", kMails));
     ASSERT_TRUE(test::RunUntil([&] {  // one question after the other, or they hold the index up
@@ -674,10 +674,24 @@ class FoundMailsTest : public MailControllerTest {
         {.expression = std::make_shared<storage::MatchExpression>(storage::MatchWordPrefixes({"inbox"}))},
         std::move(accepts));
     ASSERT_TRUE(test::RunUntil([&] { return Count() > 0; }));
+  }
+  void SelectFound(ui::FoundMails::AcceptCallback accepts) {
+    ASSERT_NO_FATAL_FAILURE(Find(std::move(accepts)));
     list_->SetSelectedRows(controller_->GetModel()->GetRows());
     controller_->SelectRest();
   }
 };
+
+TEST_F(FoundMailsTest, GoOnBelowTheFirstPageAlsoWhenTheServersHaveNone) {
+  ASSERT_NO_FATAL_FAILURE(Find(nullptr));
+  const int first_page = Count();
+  controller_->found_mails()->SearchOnServer(false);
+  ASSERT_TRUE(test::RunUntil([&] { return !controller_->found_mails()->IsSearching(); }));
+  EXPECT_TRUE(test::RunUntil([&] {
+    ToEnd();
+    return Count() > first_page;
+  }));
+}
 
 TEST_F(FoundMailsTest, AreMarkedAtOnceButNotThoseThatTheListDoesNotTake) {
   const auto accepts = [](const entity::MailMeta& mail) { return mail.LocalId % 2 == 0; };
