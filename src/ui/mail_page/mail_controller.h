@@ -3,12 +3,9 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
-#include <map>
 #include <memory>
 #include <set>
 #include <string>
-#include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "engine/uplink/long_change.h"
@@ -21,6 +18,7 @@
 #include "ui/mail_commands/mail_model.h"
 #include "ui/mail_page/departures.h"
 #include "ui/mail_page/found_mails.h"
+#include "ui/mail_page/hidden_mails.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_read_window/preload_mail_delegate_wrapper.h"
 
@@ -143,24 +141,12 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void MergeConversations(const entity::MailMetas& mails);  // with their members, once these are read
 
   // An operation that the user can take back.
-  void HideMails(MailOperation* operation);
+  HiddenMails::List MakeHiddenList();
   bool IsAllSelected() const;
   bool MoveAllRows(const std::string& target, bool is_delete);
   void ChangeAllRows(entity::SyncType type, const std::string& target, qx::LongChange::SelectCallback select);
-  void HideAllRows();
-  void NoteChanges(const std::vector<cache::MailId>& mails);
+  void OnMailsLeft(const std::set<cache::MailId>& mails);
   void TakeBack(MailOperation* operation);
-  void PutRowsBack();
-  void ForgetHiddenRows();
-  struct Return {
-    entity::MailMetas mails;
-    bool all_hidden = false;  // see all_hidden_
-    MailInfos selected;       // before the operation
-    MailInfos since;          // by the list, in the place of those
-    size_t done = 0;
-  };
-  void TakeBackPart(const std::shared_ptr<Return>& back);
-  void ShowReturned(const entity::MailMetas& mails);
   void RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed, bool with_their_talks);
 
   // What is selected.
@@ -213,8 +199,6 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void ResetFoundList();
   void AddFoundPage(const cache::SearchResults& mails);
   void AddSearchMails(const cache::SearchResults& results);
-  void OnMailsLeft(const entity::MailMetas& mails, const MailOperation* pending);
-  void DropFound(const std::set<cache::MailId>& gone);
 
   // Tips.
   void UpdateListTips();
@@ -258,23 +242,9 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   bool preload_aborted_ = false;
   std::deque<cache::MailId> lack_summary_, lack_content_;  // maybe: each is asked when its turn comes
   cache::MailId awaited_;                                  // to be selected once it is listed
-  // Would be listed but for an operation that can be taken back: all its mails (of a long one), or these.
-  bool all_hidden_ = false;
-  std::unordered_set<cache::MailId, MailIdHash> hidden_;
-  MailInfos hidden_selection_;  // what was selected before that operation, if it took some of it
-  // Instead of these: the whole list, when all of it was selected, and what became of its mails since. Nothing is
-  // loaded meanwhile.
-  std::shared_ptr<MailModel::Rows> hidden_rows_;
-  std::shared_ptr<const WholeList> hidden_whole_;  // null: all of it was listed
-  UnlistedRows hidden_unlisted_;
-  MailList::Selection hidden_rows_selection_;
-  std::vector<cache::MailId> changed_since_;
-  const MailOperation* hidden_by_ = nullptr;
-  std::set<cache::MailId> found_leaving_;   // by that operation, so they may come back
-  std::shared_ptr<const void> left_since_;  // see Departures
-  WeakCallbackFlag taking_back_;
   platform::Timer load_tips_hide_;
   Departures departures_;
+  HiddenMails hidden_mails_;
   FoundMails found_mails_;
 
   notify::AccountNotificationDelegate account_events_;

@@ -97,13 +97,9 @@ void MailController::ForgetRowStates() {
   PreloadAction(true);
   menu_facts_.Cancel();
   failed_ids_.clear();
-  hidden_.clear();
-  all_hidden_ = false;
+  hidden_mails_.Clear();
   lack_summary_.clear();
   lack_content_.clear();
-  hidden_selection_.clear();
-  ForgetHiddenRows();
-  taking_back_.Cancel();
   preload_aborted_ = false;
 }
 
@@ -245,7 +241,7 @@ void MailController::MergeMails(const entity::MailMetas& mails, bool filtered, c
   if (blocked_ || (mails.empty() && !page)) return;
   entity::MailMetas shown = MailOperationScheduler::GetInstance()->FilterPendingMails(mails);
   departures_.Drop(GetListKey().mailbox, &shown);
-  for (const entity::MailMetaPtr& mail : shown) hidden_.erase(mail->key());
+  for (const entity::MailMetaPtr& mail : shown) hidden_mails_.Remove(mail->key());
   MailListCacheUtil::AddMails(shown);
   const bool was_empty = model_->GetCount() == 0;
   const uint64_t replacements = model_->replacements();

@@ -46,7 +46,7 @@ bool MailController::CanLoadMore() const {
 
 void MailController::LoadingMore(bool by_user) {
   constexpr int64_t kDelayMs = 500;
-  if (blocked_ || !CanLoadMore() || hidden_rows_ || more_load_.HasUsed()) return;
+  if (blocked_ || !CanLoadMore() || hidden_mails_.HasAllRows() || more_load_.HasUsed()) return;
   if (by_user && !model_->unlisted().empty()) return;  // he is at the oldest mail that is here
   if (by_user) {
     ShowLoadingMoreTips();
@@ -64,10 +64,10 @@ void MailController::LoadingMore(bool by_user) {
 void MailController::SelectRest() {
   const bool found = GetListKey().mode == MailListKey::kSearch;
   const bool is_all = found ? !found_mails_.HasUnlisted() : !more_available_ && model_->unlisted().empty();
-  if (blocked_ || is_all || hidden_rows_) return;
+  if (blocked_ || is_all || hidden_mails_.HasAllRows()) return;
   whole_ = found ? nullptr
                  : WholeList::Read(GetListKey().mailbox, GetStoreFilter(), IsConversationMode(), model_->MakeGather(),
-                                   view_->GetSelectedRows(), hidden_, weak_.Bind([this] {
+                                   view_->GetSelectedRows(), hidden_mails_.mails(), weak_.Bind([this] {
                                      if (GetWholeSelection()) view_->FireSelection(MailList::kSelectionReplaced);
                                    }));
   GoOnSelecting();
@@ -200,7 +200,7 @@ void MailController::OnLoadRemoteMoreMails(const shared::ErrorPtr& error, const 
 
 void MailController::CheckLoadMore() {
   constexpr int kFewRows = 20;
-  if (blocked_ || !CanLoadMore() || hidden_rows_) return UpdateListTips();
+  if (blocked_ || !CanLoadMore() || hidden_mails_.HasAllRows()) return UpdateListTips();
   if (more_load_.HasUsed() || model_->GetCount() >= kFewRows) return;
   if (model_->GetCount() == 0) ShowLoadingNewTips();
   GetListKey().mode == MailListKey::kSearch ? found_mails_.LoadMoreSearchResults() : LoadLocalMoreMails();

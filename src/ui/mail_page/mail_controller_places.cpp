@@ -17,7 +17,7 @@ void MailController::CountRows() {
   const MailListKey& key = GetListKey();
   counting_.Cancel();
   recount_.Stop();
-  if (hidden_rows_ || key.mode != MailListKey::kMailbox || key.filter == MailListKey::kAtMe ||
+  if (hidden_mails_.HasAllRows() || key.mode != MailListKey::kMailbox || key.filter == MailListKey::kAtMe ||
       key.mailbox.Type == entity::kStarred) {
     return;
   }
@@ -49,7 +49,7 @@ void MailController::ListGathered(const std::shared_ptr<RowReader>& reader) {
   std::vector<int64_t> missing = reader->gathered();
   std::erase_if(missing, [&](int64_t id) {
     const cache::MailId mail{account, id};
-    return model_->Contains(mail) || hidden_.contains(mail);
+    return model_->Contains(mail) || hidden_mails_.mails().contains(mail);
   });
   if (missing.empty()) return TakeCount(reader->TakeRows());
   shared::PostTaskForResult(
@@ -76,7 +76,7 @@ void MailController::TakeCount(std::vector<UnlistedRows::Row> rows) {
   counting_.Cancel();
   std::erase_if(rows, [&, account = GetListKey().mailbox.account_id](const UnlistedRows::Row& row) {
     const cache::MailId mail{account, row.mail};
-    return model_->Contains(mail) || hidden_.contains(mail) || scheduler->IsPending(mail);
+    return model_->Contains(mail) || hidden_mails_.mails().contains(mail) || scheduler->IsPending(mail);
   });
   const MailList::Anchor anchor = view_->GetScrollAnchor();
   const bool at_top = view_->GetScrollPos().height == 0, at_end = view_->IsSentToEnd();
@@ -120,7 +120,7 @@ int64_t MailController::FindUnlistedInView() const {
 }
 
 void MailController::ListPlaces() {
-  if (blocked_ || hidden_rows_ || place_load_.HasUsed()) return;
+  if (blocked_ || hidden_mails_.HasAllRows() || place_load_.HasUsed()) return;
   const int64_t newest = FindUnlistedInView();
   if (newest == 0) return;
   ListPage(newest, GetPageSize(), &place_load_, [this](const entity::MailMetas& mails) {

@@ -59,7 +59,7 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
   std::set<cache::MailId> shown;
   for (const entity::MailMetaPtr& mail : metas) shown.insert(mail->key());
   for (const entity::MailMetaPtr& mail : accepted) {
-    if (!shown.contains(mail->key())) hidden_.insert(mail->key());
+    if (!shown.contains(mail->key())) hidden_mails_.Add(mail->key());
   }
   cache::SearchResults taken;
   std::ranges::copy_if(results, std::back_inserter(taken), [&](const cache::SearchResultPtr& result) {
@@ -87,25 +87,6 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
   }
   if (model_->GetCount() > 0 && command_) command_("ShowSelect", "");
   found_mails_.NotifyUnreadCount();
-}
-
-// The list drops the rows of what has left itself. Found mails that an operation has moved stay known while it can be
-// taken back.
-void MailController::OnMailsLeft(const entity::MailMetas& mails, const MailOperation* pending) {
-  departures_.Note({}, mails);
-  std::set<cache::MailId> gone;
-  for (const entity::MailMetaPtr& mail : mails) {
-    const bool may_return = pending && pending->Holds(mail->key());
-    (may_return ? found_leaving_ : gone).insert(mail->key());
-  }
-  NoteChanges({gone.begin(), gone.end()});
-  DropFound(gone);
-}
-
-void MailController::DropFound(const std::set<cache::MailId>& gone) {
-  if (GetListKey().mode != MailListKey::kSearch) return;
-  for (const cache::MailId& mail : gone) hidden_.erase(mail);
-  found_mails_.Drop(gone);
 }
 
 }  // namespace ui
