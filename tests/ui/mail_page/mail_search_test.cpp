@@ -2,6 +2,8 @@
 #include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/mail_commands/mail_operation.h"
+#include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/mail_page/mail_page.h"
@@ -80,6 +82,34 @@ TEST_F(MailSearchTest, FindsWhileTypingAndGoesBackToTheFolder) {
   test::act::Press(platform::kKeyEscape);
   EXPECT_TRUE(test::Becomes([&] { return Count(); }, 3));
   EXPECT_TRUE(page_->GetFolderTreeView()->IsVisible());
+}
+
+TEST_F(MailSearchTest, WhatIsDeletedThereComesBackInItsPlaceAndNewMailsWaitInTheirFolder) {
+  const std::shared_ptr<ui::MailController> controller = page_->GetMailController();
+  ui::MailList* const list = page_->GetMailList();
+  const auto shows = [&](ui::MailListKey::Mode mode, int count) {
+    return test::RunUntil([&] { return controller->GetListKey().mode == mode && Count() == count; }, 30000);
+  };
+  Deliver("INBOX", "许南乔 <xu@b.example>", "座位牌");
+  ASSERT_TRUE(test::RunUntil([&] { return Count() == 4 && IsIndexed("座位牌"); }, 30000));
+  Search("座位");
+  ASSERT_TRUE(shows(ui::MailListKey::kSearch, 2)) << Count();
+  const cache::MailId first = controller->GetModel()->GetKey(0);
+  list->SetSelectedRows({controller->GetModel()->GetRow(0)});
+  controller->DeleteMails(list->GetSelectedMetas());
+  EXPECT_EQ(Count(), 1);
+  Deliver("INBOX", "Neu <neu@f.example>", "Another one");
+  test::act::Settle();
+  test::SavePicture(window_->GetHandle(), "mail_search_deleted");
+  ui::MailOperationScheduler::GetInstance()->Undo();
+  ASSERT_TRUE(shows(ui::MailListKey::kSearch, 2)) << Count();
+  EXPECT_EQ(controller->GetModel()->GetKey(0), first);
+  EXPECT_EQ(list->GetSelectedMailIds(), std::vector{first});
+  test::act::Settle();
+  test::SavePicture(window_->GetHandle(), "mail_search_undone");
+  page_->FocusSearch();
+  for (int i = 0; i < 2; ++i) test::act::Press(platform::kKeyEscape);  // the proposals go first
+  EXPECT_TRUE(shows(ui::MailListKey::kMailbox, 5)) << Count();
 }
 
 TEST_F(MailSearchTest, WhatIsNotHereIsFoundOnTheServerAndADeadOneSaysSo) {
