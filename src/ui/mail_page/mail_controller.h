@@ -38,6 +38,8 @@ class MailOperation;
 //   mail_controller_actions.cpp  what the user does to rows and to the whole list
 //   mail_controller_preload.cpp  what is fetched ahead
 //   mail_controller_search.cpp   how the list shows found mails
+//   found_mails.h                what a search has found, and what of it is still to come
+//   hidden_mails.h               what an operation has taken out of the list, and an undo brings back
 class MailController final : public Controller<MailList, MailModel, cache::MailId>,
                              public PreloadMailDelegateWrapper,
                              public std::enable_shared_from_this<MailController> {
