@@ -5,11 +5,12 @@
 #include <string>
 
 #include "entity/mail_address.h"
-#include "entity/migration_context.h"
 #include "entity/server_config.h"
 #include "entity/settings.h"
 
 namespace entity {
+
+struct AccountMigrationContext;
 
 // One row of Account.
 struct AccountMeta {

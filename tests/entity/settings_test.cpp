@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "entity/account.h"
+#include "entity/migration_context.h"
 #include "entity/signature.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"

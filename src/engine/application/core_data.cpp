@@ -8,6 +8,7 @@
 #include "engine/lock/app_locker.h"
 #include "engine/lock/shortcut_manager.h"
 #include "engine/people/promotion_filter.h"
+#include "entity/migration_context.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/calendar_cache.h"

@@ -1,6 +1,7 @@
 #include "engine/folders/sync_folders_flow_scheduler.h"
 
 #include "engine/frame/mail_server.h"
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 

@@ -4,6 +4,7 @@
 
 #include "engine/frame/flow_scheduler.h"
 #include "engine/rules/rule_folders.h"
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"

@@ -1,5 +1,6 @@
 #include "engine/frame/flow_scheduler.h"
 
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 

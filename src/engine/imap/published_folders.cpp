@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/folders/renamed_mailboxes.h"
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "protocol/imap/imap_folder.h"

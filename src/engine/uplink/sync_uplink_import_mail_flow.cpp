@@ -5,6 +5,7 @@
 
 #include "engine/server_ids/mail_changes.h"
 #include "entity/account_traits.h"
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"

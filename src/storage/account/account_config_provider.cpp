@@ -1,5 +1,6 @@
 #include "storage/account/account_config_provider.h"
 
+#include "entity/migration_context.h"
 #include "shared/security.h"
 #include "shared/version.h"
 #include "storage/base/connection.h"

@@ -7,6 +7,7 @@
 #include "engine/pages/default_mail_client.h"
 #include "engine/usage/stored_stat.h"
 #include "engine/usage/update_statistics.h"
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"

@@ -6,6 +6,7 @@
 #include "engine/accounts/oauth_switch_status.h"
 #include "engine/import/migration_context.h"
 #include "entity/account_traits.h"
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/services.h"

@@ -8,6 +8,7 @@
 #include "engine/accounts/account_life_span.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/listing/mail_list_service.h"
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/command_line.h"

@@ -9,6 +9,7 @@
 #include "engine/search/search_manager.h"
 #include "engine/search/search_server_flow.h"
 #include "engine/search/search_service.h"
+#include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "entity/migration_context.h"
 #include "shared/security.h"
 #include "storage/base/connection.h"
 #include "tests/support/test_support.h"

@@ -1,3 +1,4 @@
+#include "entity/migration_context.h"
 #include "model/notify/notification_center.h"
 #include "platform/sockets/trust.h"
 #include "storage/account/account_config_provider.h"
