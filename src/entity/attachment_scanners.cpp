@@ -150,7 +150,7 @@ void InlineAttachmentScanner::OnLink(std::string_view id) {
 std::vector<bool> InlineAttachmentScanner::Finish() {
   std::vector<bool> changed(attachments_.size());
   for (size_t i = 0; i < attachments_.size(); ++i) {
-    const int32_t type = shown_[i] ? 1 : 2;
+    const int32_t type = shown_[i] ? entity::kInlineFile : entity::kListedFile;
     changed[i] = std::exchange(attachments_[i]->AttachmentType, type) != type;
   }
   return changed;

@@ -44,9 +44,8 @@ Json CalendarEventToJson(const ical::Event& event, const std::string& untitled) 
   if (event.OriginalID != 0) json.Set("seriesId", Json::Number(event.OriginalID));
   json.Set("subject", event.Summary.empty() ? untitled : event.Summary);
   json.Set("dttimestamp", FormatUtcTime(event.TimeStamp));
-  constexpr int32_t kCancelled = 3, kNeedsAction = 1;
-  if (event.Status == kCancelled) json.Set("cancelled", true);
-  if (event.SelfAttendeeStatus == kNeedsAction) json.Set("unanswered", true);
+  if (event.Status == ical::kCancelledEvent) json.Set("cancelled", true);
+  if (event.SelfAttendeeStatus == ical::kNeedsAction) json.Set("unanswered", true);
   return json;
 }
 

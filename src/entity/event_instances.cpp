@@ -114,13 +114,13 @@ std::map<int64_t, EventInstance> GetAlarmTimes(const ical::Event& event, const T
   const auto add = [&](int64_t time, const EventInstance& instance) {
     if (time >= window.start && time <= window.end) times.emplace(time, instance);
   };
-  if (trigger.relation == 2) {
+  if (trigger.relation == ical::kAtTime) {
     add(trigger.offset, {event.DTStart, event.GetEndTime()});
     return times;
   }
   const TimeWindow occurring = {window.start - trigger.offset - 1, window.end - trigger.offset + 1};
   for (const EventInstance& instance : GetInstances(event, occurring, replaced)) {
-    add((trigger.relation == 1 ? instance.end : instance.start) + trigger.offset, instance);
+    add((trigger.relation == ical::kFromEnd ? instance.end : instance.start) + trigger.offset, instance);
   }
   return times;
 }

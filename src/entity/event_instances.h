@@ -23,7 +23,7 @@ struct EventInstance {
 // When an alarm fires.
 struct AlarmTrigger {
   int64_t offset = 0;
-  int relation = 0;  // the offset counts from: 0 an occurrence's start, 1 its end, 2 the offset is a time itself
+  int relation = ical::kFromStart;  // of an occurrence
 };
 
 // The occurrences that touch the window, and all that the event names one by one (RDATE). `replaced`: starts of

@@ -127,9 +127,9 @@ std::string DescribeRecurrenceRule(std::string_view text, bool show_until) {
 }
 
 std::string GetMeetingSubjectPrefix(int type, int kind, bool english) {
-  if (type == 1) return english ? "Meeting updated: " : "会议更新：";
-  if (type == 3) return english ? "Meeting cancelled: " : "会议取消：";
-  if (type != 2) return {};
+  if (type == ical::kRequest) return english ? "Meeting updated: " : "会议更新：";
+  if (type == ical::kCancel) return english ? "Meeting cancelled: " : "会议取消：";
+  if (type != ical::kReply) return {};
   if (kind == 1) return english ? "Accepted: " : "接受：";
   if (kind == 2) return english ? "Declined: " : "谢绝：";
   if (kind == 3) return english ? "Tentatively accepted: " : "暂时接受：";

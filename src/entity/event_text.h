@@ -14,7 +14,7 @@ std::string FormatEventTime(const ical::Event& event);
 // "每2周的周一、周三" for an RRULE; "" for none.
 std::string DescribeRecurrenceRule(std::string_view rule, bool show_until);
 
-// How the subject of an answer begins. type: 1 update, 2 reply, 3 cancellation; kind of a reply: 1 accepted, 2
+// How the subject of an answer begins. type: ical::Method, a request being an update; kind of a reply: 1 accepted, 2
 // declined, 3 tentative. "" for others.
 std::string GetMeetingSubjectPrefix(int type, int kind, bool english);
 

@@ -73,6 +73,16 @@ std::string Event::GetOrganizerEmail() const {
   return ReadAttendee(ContentLine(Organizer)).Email;
 }
 
+Method ParseMethod(std::string_view text) {
+  const auto known =
+      std::ranges::find_if(kMethods, [&](const char* name) { return platform::EqualsIgnoringCase(name, text); });
+  return known == std::end(kMethods) ? kNoMethod : static_cast<Method>(known - kMethods);
+}
+
+const char* FormatMethod(int32_t method) {
+  return method >= kRequest && method <= kCancel ? kMethods[method] : "";
+}
+
 bool Calendar::Parse(std::string_view text) {
   *this = {};
   if (text.size() > kMostBytes) return false;
@@ -85,10 +95,7 @@ bool Calendar::Parse(std::string_view text) {
   for (const Component& calendar : *components) {
     if (calendar.name != "VCALENDAR") continue;
     if (!found) {
-      const std::string name = calendar.GetText("METHOD");
-      const auto known =
-          std::ranges::find_if(kMethods, [&](const char* text) { return platform::EqualsIgnoringCase(text, name); });
-      method = known == std::end(kMethods) ? 0 : known - kMethods;
+      method = ParseMethod(calendar.GetText("METHOD"));
     }
     found = true;
     const ZoneRulesByTzid rules = ReadZones(calendar);
@@ -121,7 +128,7 @@ std::string Calendar::ToICalString() const {
     body += text;
   }
   std::string text = "BEGIN:VCALENDAR\r\n";
-  if (method > 0 && method <= 3) text += std::string("METHOD:") + kMethods[method] + "\r\n";
+  if (const std::string name = FormatMethod(method); !name.empty()) text += "METHOD:" + name + "\r\n";
   text += "PRODID:-//Brellin//Quorvane\r\nVERSION:2.0\r\nCALSCALE:GREGORIAN\r\n";
   std::map<std::string, std::string> own_zones;  // that go by their VTIMEZONE
   for (const EventPtr& event : events) {

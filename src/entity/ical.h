@@ -8,6 +8,24 @@
 
 namespace ical {
 
+// As stored, and in what mails and servers say: the place of each in the lists of ical.cpp and ical_event_text.cpp.
+
+// What a meeting's mail is for: Calendar::method, and the calendar_kind of the mail's content.
+enum Method : int32_t { kNoMethod = 0, kRequest = 1, kReply = 2, kCancel = 3 };
+enum EventStatus : int32_t { kNoStatus = 0, kTentativeEvent = 1, kConfirmedEvent = 2, kCancelledEvent = 3 };
+enum AttendeeStatus : int32_t {
+  kNotInvited = 0,
+  kNeedsAction = 1,
+  kAccepted = 2,
+  kDeclined = 3,
+  kTentative = 4,
+  kDelegated = 5,
+  kCompleted = 6,
+  kInProcess = 7,
+};
+// From what an alarm counts.
+enum TriggerBase : int32_t { kFromStart = 0, kFromEnd = 1, kAtTime = 2 };
+
 // One row of Calendars.
 struct CalendarMeta {
   int64_t Id = 0;
@@ -28,7 +46,7 @@ using CalendarMetaPtr = std::shared_ptr<CalendarMeta>;
 struct Attendee {
   int64_t Id = 0, EventId = 0;
   std::string Name, Email;
-  int32_t Status = 0;  // 1 NEEDS-ACTION, 2 ACCEPTED, 3 DECLINED, 4 TENTATIVE, 5 DELEGATED, 6 COMPLETED, 7 IN-PROCESS
+  int32_t Status = 0;  // AttendeeStatus
   int32_t Role = 0;    // 1 NON-PARTICIPANT, 2 CHAIR, 3 REQ-PARTICIPANT, 4 OPT-PARTICIPANT
   bool rsvp = false;   // lives in the event's Raw only
 };
@@ -36,8 +54,8 @@ struct Attendee {
 // One row of Reminders.
 struct Alarm {
   int64_t Id = 0, EventId = 0;
-  int64_t Timestamp = 0;    // offset in seconds, or an absolute time for type 2
-  int32_t TriggerType = 0;  // 0 from the start, 1 from the end, 2 absolute
+  int64_t Timestamp = 0;    // offset in seconds, or the time itself
+  int32_t TriggerType = 0;  // TriggerBase
   int32_t Method = 1;       // 1 DISPLAY, 2 AUDIO, 3 EMAIL, 0 other
   std::string Uid;
   int64_t AlarmTime = 0;  // single events: when it fires; repeating ones: 0
@@ -65,8 +83,8 @@ struct Event {
 
   int64_t Id = 0, CalendarId = 0;
   std::string Uid, HRef, ETag, Summary, Location, Description;
-  int32_t Status = 0;              // 1 TENTATIVE, 2 CONFIRMED, 3 CANCELLED, 0 none
-  int32_t SelfAttendeeStatus = 0;  // 1: the organiser has changed it since the user's answer
+  int32_t Status = 0;              // EventStatus
+  int32_t SelfAttendeeStatus = 0;  // kNeedsAction: the organiser has changed it since the user's answer
   int64_t DTStart = 0, DTEnd = 0, TimeStamp = 0;
   // Of a changed occurrence: its old start, of whole days midnight in Greenwich, and its master.
   int64_t RecurrenceID = 0, OriginalID = 0;
@@ -86,11 +104,14 @@ struct Event {
 };
 using EventPtr = std::shared_ptr<Event>;
 
+Method ParseMethod(std::string_view text);  // kNoMethod: another
+const char* FormatMethod(int32_t method);   // "" for none
+
 struct Calendar {
   bool Parse(std::string_view text);  // replaces the content; false: no calendar, no events
   std::string ToICalString() const;
 
-  int32_t method = 0;  // 1 REQUEST, 2 REPLY, 3 CANCEL, 0 none or another
+  int32_t method = kNoMethod;  // or another
   std::vector<EventPtr> events;
 };
 

@@ -239,22 +239,22 @@ std::optional<Alarm> ReadAlarm(const Component& valarm) {
   alarm.Method = ToCode(kActions, valarm.GetText("ACTION"));
   if (alarm.Method > 3) alarm.Method = 0;
   if (const std::optional<TimeValue> time = ParseTime(trigger->value())) {
-    alarm.TriggerType = 2;
+    alarm.TriggerType = kAtTime;
     alarm.Timestamp = FromWallClock(time->time, time->is_utc ? "UTC" : "");
     return alarm;
   }
   const std::optional<int64_t> offset = ParseDuration(trigger->value());
   if (!offset) return std::nullopt;
-  alarm.TriggerType = platform::EqualsIgnoringCase(trigger->GetParameter("RELATED"), "END") ? 1 : 0;
+  alarm.TriggerType = platform::EqualsIgnoringCase(trigger->GetParameter("RELATED"), "END") ? kFromEnd : kFromStart;
   alarm.Timestamp = *offset;
   return alarm;
 }
 
 void WriteTrigger(const Alarm& alarm, Component* valarm) {
-  const bool absolute = alarm.TriggerType == 2;
+  const bool absolute = alarm.TriggerType == kAtTime;
   ContentLine trigger("TRIGGER", absolute ? FormatUtc(alarm.Timestamp) : FormatDuration(alarm.Timestamp));
   if (absolute) trigger.SetParameter("VALUE", "DATE-TIME");
-  if (alarm.TriggerType == 1) trigger.SetParameter("RELATED", "END");
+  if (alarm.TriggerType == kFromEnd) trigger.SetParameter("RELATED", "END");
   valarm->Replace("TRIGGER", {trigger});
 }
 

@@ -45,20 +45,20 @@ std::vector<MailContentPtr> Mail::GetContentsOfType(uint8_t content_type) const 
 
 bool Mail::HasCalendarContent(bool with_body) const {
   return std::ranges::any_of(contents, [with_body](const MailContentPtr& content) {
-    return content->ContentType == 2 && (content->OrigBody || !with_body);
+    return content->ContentType == kCalendarBody && (content->OrigBody || !with_body);
   });
 }
 
 MailContentPtr Mail::GetCalendarContent() const {
-  return FindContent(2);
+  return FindContent(kCalendarBody);
 }
 
 std::vector<MailAttachmentPtr> Mail::GetAttachmentsOfType1() const {
-  return GetOfType(attachments, 1);
+  return GetOfType(attachments, kInlineFile);
 }
 
 std::vector<MailAttachmentPtr> Mail::GetAttachmentsOfType2() const {
-  return GetOfType(attachments, 2);
+  return GetOfType(attachments, kListedFile);
 }
 
 void Mail::UpdateHasAttachments() {

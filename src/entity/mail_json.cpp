@@ -47,7 +47,8 @@ void AddAttachment(int64_t account_id, const entity::MailAttachment& attachment,
   const bool has_id = !attachment.ContentId.empty();
   if (has_id) json.Set("cid", attachment.ContentId);
   // Nothing in the body can refer to an inline part without an id: the list must show it.
-  json.Set("type", attachment.AttachmentType == entity::kInlineFile && !has_id ? 2 : attachment.AttachmentType);
+  const bool must_show = attachment.AttachmentType == entity::kInlineFile && !has_id;
+  json.Set("type", must_show ? int32_t{entity::kListedFile} : attachment.AttachmentType);
   json.Set("name", name);
   json.Set("contentType", attachment.ContentType);
   json.Set("url", MakeAttachmentUrl(account_id, attachment, name));

@@ -9,9 +9,13 @@
 
 namespace shared::filter {
 
+// As stored.
+enum ConditionType { kRuleSender = 1, kRuleReceiver, kRuleSubject };
+enum MatchKind { kInclude, kNotInclude };
+
 struct Condition {
-  int type = 0;        // 1 sender, 2 receiver, 3 subject
-  int match_kind = 0;  // 0 include, 1 not include
+  int type = 0;  // ConditionType
+  int match_kind = kInclude;
   std::string value;
 };
 

@@ -4,6 +4,7 @@
 #include "engine/rules/automator_cache.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/sending/schedule_mail_checker.h"
+#include "entity/account_state.h"
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
@@ -114,8 +115,7 @@ bool DeleteUnusedOnDBThread(int64_t account_id) {
   entity::AccountMeta account;
   account.id = account_id;
   if (!rows || storage::GetAccountStorage(account_id)) return false;
-  constexpr int kDeleted = 0;  // entity::AccountMeta::valid
-  if (!rows->ReadById(&account) || account.valid == kDeleted) return true;
+  if (!rows->ReadById(&account) || account.valid == entity::kAccountDeleted) return true;
   // The data that another client works with are not this one's to delete, later neither: without its row nobody does.
   const bool in_use = platform::FileLock().TakeFolder(account.data_path) == platform::FileLock::kHeldByOther;
   return MainStorage::GetInstance()->ExecuteInTransaction(

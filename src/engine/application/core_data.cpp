@@ -8,6 +8,7 @@
 #include "engine/lock/app_locker.h"
 #include "engine/lock/shortcut_manager.h"
 #include "engine/people/promotion_filter.h"
+#include "entity/account_state.h"
 #include "entity/migration_context.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -35,8 +36,6 @@
 namespace qx {
 namespace {
 
-constexpr int kActive = 1, kDeactivated = 2;  // entity::AccountMeta::valid
-
 struct CoreData {
   config::ConfigValueMap app_settings;
   std::vector<AccountContext> accounts;
@@ -55,8 +54,8 @@ void ReadAccounts(CoreData* data) {
   std::vector<entity::AccountMeta> rows;
   main->account_meta_provider()->ReadAll(&rows);
   for (const entity::AccountMeta& account : rows) {
-    if (account.valid == kDeactivated) data->removed_accounts.push_back(account);
-    if (account.valid != kActive) continue;
+    if (account.valid == entity::kAccountDeactivated) data->removed_accounts.push_back(account);
+    if (account.valid != entity::kAccountActive) continue;
     const storage::AccountStorage* storage = storage::GetAccountStorage(account.id);
     AccountContext context;
     if (storage && PrepareAccountOnDBThread(*storage, account, &context)) {

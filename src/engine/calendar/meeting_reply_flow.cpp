@@ -16,9 +16,6 @@
 namespace qx {
 namespace {
 
-// As the calendar's own rules name them.
-constexpr int kReplyType = 2, kCancelType = 3;
-
 const char* GetCounter(MeetingReply reply) {
   constexpr const char* kKeys[] = {"op_accept_meeting_count", "op_decline_meeting_count", "op_maybe_meeting_count",
                                    "op_cancel_meeting_count"};
@@ -36,7 +33,7 @@ void MeetingReplyFlow::Start() {
   const bool cancels = reply_ == MeetingReply::kCancel;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [account = account_, mail = mail_, type = cancels ? kCancelType : kReplyType, kind = static_cast<int>(reply_),
+      [account = account_, mail = mail_, type = cancels ? ical::kCancel : ical::kReply, kind = static_cast<int>(reply_),
        address = account->meta.email] {
         Stored stored{.invitation = storage::LoadFullMail(account, mail)};
         if (!stored.invitation) return stored;

@@ -18,12 +18,9 @@ namespace {
 
 using entity::MailMeta;
 
-constexpr int32_t kIsReply = 2, kIsCancellation = 3;  // as METHOD, and as the calendar_kind of a content
-
 int32_t GetAttendeeStatus(MeetingReply reply) {
-  constexpr int32_t kAccepted = 2, kDeclined = 3, kTentative = 4;
-  if (reply == MeetingReply::kAccept) return kAccepted;
-  return reply == MeetingReply::kMaybe ? kTentative : kDeclined;
+  if (reply == MeetingReply::kAccept) return ical::kAccepted;
+  return reply == MeetingReply::kMaybe ? ical::kTentative : ical::kDeclined;
 }
 
 bool IsEnglish(const MailMeta& invitation) {
@@ -71,7 +68,7 @@ void FollowInConversation(const MailMeta& invitation, MailMeta* meta) {
   meta->ReferenceIds = std::move(references);
 }
 
-entity::MailContentPtr MakeContent(entity::AccountKind kind, uint8_t type, std::string text) {
+entity::MailContentPtr MakeContent(entity::AccountKind kind, entity::ContentKind type, std::string text) {
   entity::MailContentPtr content = entity::CreateMailContentForAccountType(kind);
   content->ContentType = type;
   content->OrigBody = std::make_shared<std::string>(std::move(text));
@@ -106,12 +103,11 @@ std::string MakeMeetingReplyText(std::string_view invitation, std::string_view a
   ical::Calendar calendar;
   if (!calendar.Parse(invitation) || calendar.events.empty()) return {};
   const bool cancels = reply == MeetingReply::kCancel;
-  calendar.method = cancels ? kIsCancellation : kIsReply;
+  calendar.method = cancels ? ical::kCancel : ical::kReply;
   for (const ical::EventPtr& event : calendar.events) {  // a series, and its changed occurrences
     event->TimeStamp = platform::NowSeconds();
     if (cancels) {
-      constexpr int32_t kCancelled = 3;
-      event->Status = kCancelled;  // without it, only those whom the mail names are no longer invited
+      event->Status = ical::kCancelledEvent;  // without it, only those whom the mail names are no longer invited
       ++event->sequence;
     } else {
       std::erase_if(event->attendees, [&](const ical::Attendee& attendee) {
@@ -143,7 +139,7 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
   meta.Froms = entity::ParseMailAddress(sender);
   mime::EnsureMessageId(&meta);
   meta.Subject =
-      shared::GetMeetingSubjectPrefix(cancels ? kIsCancellation : kIsReply, static_cast<int>(reply), english);
+      shared::GetMeetingSubjectPrefix(cancels ? ical::kCancel : ical::kReply, static_cast<int>(reply), english);
   meta.Subject += !from.Subject.empty() ? from.Subject : english ? "(No subject)" : "（无主题）";
   FollowInConversation(from, &meta);
   std::string text, charset;
@@ -170,7 +166,7 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
   if (text = MakeMeetingReplyText(text, meta.Froms.mail, reply); !text.empty()) {
     meta.has_calendar = true;
     mail->contents.push_back(MakeContent(meta.account_kind, entity::kCalendarBody, std::move(text)));
-    mail->contents.back()->calendar_kind = cancels ? kIsCancellation : kIsReply;
+    mail->contents.back()->calendar_kind = cancels ? ical::kCancel : ical::kReply;
   }
   return mail;
 }

@@ -9,6 +9,7 @@
 #include "engine/contacts/contact_fields.h"
 #include "engine/contacts/group_card.h"
 #include "engine/contacts/sync_contact.h"
+#include "entity/contact_value_kinds.h"
 #include "entity/vcard.h"
 #include "model/lookup/contact_factory.h"
 #include "platform/base/ascii.h"
@@ -91,7 +92,6 @@ std::string MakeKey(const entity::ContactDetail& contact) {
 }
 
 void ReadKnownContacts(Storing* storing) {
-  enum MimeId { kName = 1, kTelephone, kAddress };  // entity::ContactExData
   const storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   std::vector<entity::ContactEx> contacts;
   storage->contact_ex_provider()->GetContactsByType(entity::kPersonalContact, &contacts);
@@ -99,9 +99,11 @@ void ReadKnownContacts(Storing* storing) {
   std::set<int64_t> cids;
   for (const entity::ContactEx& contact : contacts) cids.insert(contact.CID);
   std::vector<entity::ContactExData> values;
-  storage->contact_ex_data_provider()->GetByCids(cids, {kTelephone, kAddress}, &values);
+  storage->contact_ex_data_provider()->GetByCids(cids, {entity::kPhoneValue, entity::kEmailValue}, &values);
   std::map<int64_t, std::set<std::string>> addresses, telephones;
-  for (const auto& value : values) (value.MimeId == kAddress ? addresses : telephones)[value.CID].insert(value.Data[0]);
+  for (const auto& value : values) {
+    (value.MimeId == entity::kEmailValue ? addresses : telephones)[value.CID].insert(value.Data[0]);
+  }
   for (const entity::ContactEx& contact : contacts) {
     storing->known.emplace(MakeKey(contact.Name, addresses[contact.CID], telephones[contact.CID]), contact.CID);
   }

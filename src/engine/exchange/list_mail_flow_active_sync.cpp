@@ -37,15 +37,14 @@ using MarksById = std::map<std::string, ServerMarks>;
 
 MarksById CollectMarks(const as::SyncCollectionResult& answer) {
   using Item = as::ChangeSyncItem;
-  constexpr int kFlagged = 2;
   MarksById marks;
   for (const as::AddSyncItem& item : answer.added) {
-    marks[item.server_id] = {item.read, item.flag_status == kFlagged, item.last_verb_executed};
+    marks[item.server_id] = {item.read, item.flag_status == as::kFlagged, item.last_verb_executed};
   }
   for (const Item& item : answer.changed) {
     ServerMarks& known = marks[item.server_id];
     if (item.changed & Item::kRead) known.read = item.read;
-    if (item.changed & Item::kFlag) known.starred = item.flag_status == kFlagged;
+    if (item.changed & Item::kFlag) known.starred = item.flag_status == as::kFlagged;
     if (item.changed & Item::kLastVerbExecuted) known.last_verb = item.last_verb_executed;
   }
   return marks;
@@ -65,12 +64,11 @@ std::optional<QueuedChanges> ReadQueuedChanges(storage::AccountStorage* storage)
 // answered or forwarded here it may not know.
 std::shared_ptr<entity::MailMeta> TakeMarks(const entity::MailMeta& stored, const ServerMarks& marks,
                                             const QueuedChanges& queued) {
-  constexpr int kForwarded = 3;
   auto mail = std::make_shared<entity::MailMeta>(stored);
   mail->Unread = !marks.read.value_or(!stored.Unread);
   mail->Starred = marks.starred.value_or(stored.Starred);
-  mail->Forwarded |= marks.last_verb == kForwarded;
-  mail->Replied |= marks.last_verb > 0 && marks.last_verb != kForwarded;
+  mail->Forwarded |= marks.last_verb == as::kForwarded;
+  mail->Replied |= marks.last_verb > 0 && marks.last_verb != as::kForwarded;
   MailMarks now(*mail);
   for (auto [change, end] = queued.equal_range(mail->LocalId); change != end; ++change) now.Overlay(change->second);
   now.WriteTo(mail.get());

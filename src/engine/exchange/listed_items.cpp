@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "engine/listing/recv_temp_file_deleter.h"
+#include "engine/sending/read_receipt.h"
 #include "entity/mail_summary.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
@@ -11,9 +12,6 @@
 
 namespace qx {
 namespace {
-
-constexpr int32_t kReadWhenListed = 4;  // no receipt is asked for
-constexpr int kForwarded = 3;
 
 // "2026-12-28T06:20:00.000Z"; what is none is now.
 int64_t ReadDate(const as::AddSyncItem& item) {
@@ -80,10 +78,10 @@ std::shared_ptr<entity::Mail> ReadSyncItem(as::AddSyncItem* item, const entity::
   if (meta.OrigDate == 0) meta.OrigDate = meta.ReceivedDate;
   meta.ASMessageClass = item->message_class;
   meta.Unread = !item->read;
-  meta.Starred = item->flag_status == 2;
-  meta.Forwarded = item->last_verb_executed == kForwarded;
+  meta.Starred = item->flag_status == as::kFlagged;
+  meta.Forwarded = item->last_verb_executed == as::kForwarded;
   meta.Replied = item->last_verb_executed > 0 && !meta.Forwarded;
-  if (item->read) meta.DispositionNotifycationSent = kReadWhenListed;
+  if (item->read) meta.DispositionNotifycationSent = kReceiptReadElsewhere;
   if (is_whole) {
     shared::ExamineMailBodies(mail.get());  // here it keeps nobody waiting
   } else {

@@ -66,10 +66,9 @@ void SyncUplinkLoopActiveSync::DoMarkRead(bool unread, DoneCallback done) {
 }
 
 void SyncUplinkLoopActiveSync::DoMarkStar(bool star, DoneCallback done) {
-  constexpr int kFlagged = 2;
   as::SyncCollection change;
   change.change_flags = as::SyncCollection::kFlag;
-  change.flag_status = star ? kFlagged : 0;
+  change.flag_status = star ? as::kFlagged : as::kNotFlagged;
   Run(as::SyncRequestSerializer::kChange, change, std::move(done));
 }
 

@@ -19,12 +19,10 @@
 namespace qx {
 namespace {
 
-constexpr int kDeletedMailbox = 4;
-
 bool IsSearchedMailbox(int64_t account, const std::string& mailbox) {
   const cache::MailboxCache* const cache = cache::GetMailboxCache(account);
   const int type = cache ? cache->GetMailbox(mailbox).Type : 0;
-  return type > 0 && type != kDeletedMailbox;
+  return type > 0 && type != entity::kDeletedItems;
 }
 
 // Only what the server knows by a name of its own can be downloaded.

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "engine/frame/flow_scheduler.h"
+#include "engine/sending/read_receipt.h"
 #include "entity/mail_summary.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/exit_manager.h"
@@ -17,12 +18,11 @@
 namespace qx {
 namespace {
 
-constexpr int kAlreadyRead = 4;  // entity::MailMeta::DispositionNotifycationSent
 constexpr const char* kExtraHeaders[] = {"X-Quorvane-ShowOneRcpt", "X-CUSTOM-QUOR-VANE-SENT-ID",
                                          "Disposition-Notification-To", "X-VD-CTRLMSGS"};
 
 void PrepareListedMail(const std::string& user_address, const std::shared_ptr<entity::Mail>& mail) {
-  if (!mail->meta->Unread) mail->meta->DispositionNotifycationSent = kAlreadyRead;
+  if (!mail->meta->Unread) mail->meta->DispositionNotifycationSent = kReceiptReadElsewhere;
   mail->meta->UpdateAtMe(user_address);
 }
 

@@ -4,14 +4,13 @@
 
 #include "shared/text.h"
 #include "shared/utf8.h"
+#include "storage/search/match_expression.h"
 
 namespace qx {
 namespace {
 
 using Key = mail::IMAPSearchExpression;
 
-enum Scope { kSender = 2, kRecipients = 3, kSubject = 4, kBody = 5, kAttachmentNames = 7 };
-constexpr int kCorrespondence = 1;  // cache::SearchMailCondition::purpose
 // As many words as the index takes. Each may stand six times in the command, and servers refuse long lines.
 constexpr size_t kMostWords = 32, kMostBytes = 1024;
 
@@ -36,13 +35,13 @@ Key MatchAny(std::vector<Key> keys) {
 }
 
 std::vector<Key::Kind> GetFields(const cache::SearchMailCondition& condition) {
-  if (condition.purpose == kCorrespondence) return {Key::From, Key::Recipients};
+  if (condition.purpose == cache::kCorrespondence) return {Key::From, Key::Recipients};
   switch (condition.scope) {
-    case kSender:
+    case storage::kInSenders:
       return {Key::From};
-    case kRecipients:
+    case storage::kInRecipients:
       return {Key::Recipients};
-    case kSubject:
+    case storage::kInSubject:
       return {Key::Subject};
     default:
       return {Key::From, Key::Recipients, Key::Subject, Key::Text};
@@ -52,7 +51,7 @@ std::vector<Key::Kind> GetFields(const cache::SearchMailCondition& condition) {
 }  // namespace
 
 std::optional<Key> MakeIMAPSearchKey(const cache::SearchMailCondition& condition, shared::ErrorPtr* error) {
-  if (condition.scope == kBody || condition.scope == kAttachmentNames) return std::nullopt;
+  if (condition.scope == storage::kInBody || condition.scope == storage::kInAttachmentNames) return std::nullopt;
   const std::vector<std::string> words = SplitWords(condition.keywords);
   size_t bytes = 0;
   for (const std::string& word : words) bytes += word.size();
@@ -68,7 +67,7 @@ std::optional<Key> MakeIMAPSearchKey(const cache::SearchMailCondition& condition
     keys.push_back(MatchAny(std::move(fields)));
   }
   // The words of a correspondence are the addresses of one person, of which a mail has one.
-  if (condition.purpose == kCorrespondence) return MatchAny(std::move(keys));
+  if (condition.purpose == cache::kCorrespondence) return MatchAny(std::move(keys));
   return Key{.kind = Key::And, .parts = std::move(keys)};
 }
 

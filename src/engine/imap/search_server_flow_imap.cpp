@@ -47,7 +47,7 @@ class MatchingUIDGetter final : public IMAPUnloadRemoteIDGetter {
 };
 
 entity::Mailboxes GetSearchedMailboxes(int64_t account, const cache::SearchMailCondition& condition) {
-  const bool all = condition.range == 0 || condition.range == 1;
+  const bool all = condition.range != cache::kOneMailbox;
   entity::Mailboxes mailboxes = all ? cache::SelectMailboxes(account, {entity::kDeletedItems, entity::kStarred}, false)
                                     : entity::Mailboxes{cache::GetMailboxById(account, condition.mailbox_id)};
   std::erase_if(mailboxes,

@@ -21,9 +21,8 @@ namespace {
 using shared::filter::Condition;
 using shared::filter::Operation;
 using shared::filter::Rule;
-
-enum ConditionType { kSender = 1, kReceiver, kSubject };
-enum MatchKind { kInclude, kNotInclude };
+using enum shared::filter::ConditionType;
+using enum shared::filter::MatchKind;
 
 std::string ReadOldFile(const std::string& folder, const char* name) {
   constexpr int64_t kLongest = 64 << 20;
@@ -108,7 +107,7 @@ class RuleFile {
     Read<int32_t>();
     const auto field = Read<int32_t>(), match = Read<int32_t>(), texts = Read<int32_t>();
     constexpr int32_t kKnownFields[] = {0, 1, 2, 3, 11}, kKnownMatches[] = {0, 1, 3}, kExcluding = 3;
-    const int type = field == 1 ? kSender : field == 2 || field == 11 ? kReceiver : kSubject;
+    const int type = field == 1 ? kRuleSender : field == 2 || field == 11 ? kRuleReceiver : kRuleSubject;
     EarlierCondition read{.is_same = std::ranges::count(kKnownFields, field) > 0 &&
                                      std::ranges::count(kKnownMatches, match) > 0 && texts == 1,
                           .any_field = field == 0};
@@ -247,8 +246,8 @@ class RuleConverter {
     if (anywhere.empty()) return Add(std::move(conditions), complete);
     const bool are_addresses =
         std::ranges::all_of(anywhere, [](const Condition& each) { return IsAddress(each.value); });
-    for (const int place : {int{kSender}, int{kReceiver}, int{kSubject}}) {
-      if (place != kSubject && (!are_addresses || !complete)) continue;
+    for (const int place : {int{kRuleSender}, int{kRuleReceiver}, int{kRuleSubject}}) {
+      if (place != kRuleSubject && (!are_addresses || !complete)) continue;
       std::vector<Condition> all = conditions;
       for (Condition& each : anywhere) {
         each.type = place;
@@ -261,9 +260,11 @@ class RuleConverter {
   void Add(std::vector<Condition> conditions, bool complete) {
     if (conditions.empty()) return;
     // Of several senders one is enough for ours.
-    const auto is_sender = [](const Condition& each) { return each.type == kSender && each.match_kind == kInclude; };
+    const auto is_sender = [](const Condition& each) {
+      return each.type == kRuleSender && each.match_kind == kInclude;
+    };
     const bool excludes = std::ranges::any_of(
-        conditions, [](const Condition& each) { return each.type == kSender && each.match_kind == kNotInclude; });
+        conditions, [](const Condition& each) { return each.type == kRuleSender && each.match_kind == kNotInclude; });
     complete &= excludes || std::ranges::count_if(conditions, is_sender) < 2;
     is_whole_ &= complete;
     Rule rule;
@@ -298,7 +299,7 @@ EarlierRules ReadBlockedSenders(const std::string& account_folder) {
       continue;
     }
     Rule& rule = result.rules.emplace_back();
-    rule.conditions = {{.type = kSender, .match_kind = kInclude, .value = std::string(line)}};
+    rule.conditions = {{.type = kRuleSender, .match_kind = kInclude, .value = std::string(line)}};
     rule.operations = {{shared::filter::kRuleRead, ""}, {shared::filter::kRuleDelete, ""}};
     rule.timestamp = static_cast<int32_t>(platform::NowSeconds());
   }

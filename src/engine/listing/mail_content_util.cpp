@@ -1,5 +1,6 @@
 #include "engine/listing/mail_content_util.h"
 
+#include "entity/part_kinds.h"
 #include "protocol/mime/message_header.h"
 
 namespace qx {
@@ -10,7 +11,7 @@ void MakeEmptyContent(const std::shared_ptr<entity::Mail>& mail) {
   if (!content) return;
   content->OrigBody = std::make_shared<std::string>();
   content->MailId = mail->meta->LocalId;
-  content->ContentType = 0;
+  content->ContentType = entity::kPlainBody;
   mail->contents.push_back(content);
   mail->meta->Summary = std::make_shared<const std::string>();
   mail->plain_text = std::make_shared<const std::string>();

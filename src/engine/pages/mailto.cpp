@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "shared/text.h"
 #include "shared/url_text.h"
@@ -52,7 +53,7 @@ std::vector<std::pair<std::string, std::string_view>> GetFields(std::string_view
 entity::MailContentPtr MakeBody(const std::string& text, uint8_t account_kind) {
   entity::MailContentPtr body = entity::CreateMailContentForAccountType(static_cast<entity::AccountKind>(account_kind));
   if (!body) body = std::make_shared<entity::IMFMailContent>();
-  body->ContentType = 0;
+  body->ContentType = entity::kPlainBody;
   body->OrigBody = std::make_shared<std::string>(text);
   if (auto* mime = dynamic_cast<entity::IMFMailContent*>(body.get())) mime->Charset = "utf-8";
   return body;

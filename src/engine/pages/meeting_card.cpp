@@ -18,8 +18,6 @@ namespace {
 
 using shared::Json;
 
-constexpr int32_t kCancelled = 1;  // storage::MeetingStat::MeetingStatus
-
 enum Status { kNotInvited = 0, kOpen = 1, kAccepted = 2, kDeclined = 3, kTentative = 4 };  // as the page knows them
 
 int GetStatus(int32_t attendee_status) {
@@ -65,7 +63,7 @@ Json MakeReplies(const std::vector<storage::CalendarReply>& replies) {
   return json;
 }
 
-// 0 none, 1 cancelled, 2 changed since, by the organiser or whoever has sent this. One occurrence also goes with its
+// storage::MeetingUpdate or 0, by the organiser or whoever has sent this. One occurrence also goes with its
 // series.
 int GetUpdate(storage::CalendarReplyProvider* provider, ical::Event event, const std::string& sender,
               bool is_invitation) {
@@ -74,7 +72,7 @@ int GetUpdate(storage::CalendarReplyProvider* provider, ical::Event event, const
       storage::MeetingStat update;
       if (!provider->GetUpdate(key, &update)) continue;
       // Many services do not count their cancellations.
-      const bool is_over = is_invitation && update.MeetingStatus == kCancelled &&
+      const bool is_over = is_invitation && update.MeetingStatus == storage::kMeetingCancelled &&
                            update.CorrespondSequence == event.sequence && update.MailTime > event.TimeStamp;
       if (is_over || update.CorrespondSequence > event.sequence) return update.MeetingStatus;
     }
@@ -138,13 +136,13 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::vector<
   json.Set("organizer", MakePerson(organizer));
   json.Set("isOrganizer", Contains(own_addresses, organizer.Email));
   const bool by_organizer = organizer.Email.empty() || platform::EqualsIgnoringCase(organizer.Email, sender);
-  constexpr int32_t kRequest = 1;
   storage::MeetingStat cancelled;
   const bool is_cancelled = provider->GetUpdate(shared::GetMeetingKey(event), &cancelled) &&
-                            cancelled.MeetingStatus == kCancelled && cancelled.CorrespondSequence >= event.sequence;
-  json.Set("byOrganizer", by_organizer || (calendar.method != kRequest && is_cancelled));  // or for him
+                            cancelled.MeetingStatus == storage::kMeetingCancelled &&
+                            cancelled.CorrespondSequence >= event.sequence;
+  json.Set("byOrganizer", by_organizer || (calendar.method != ical::kRequest && is_cancelled));  // or for him
   const bool is_own = Contains(own_addresses, sender);
-  const bool is_another = calendar.method == kRequest && !by_organizer && !is_own &&
+  const bool is_another = calendar.method == ical::kRequest && !by_organizer && !is_own &&
                           shared::CalendarAppStorage(account).HasFromAnother(event, sender);
   if (is_another) json.Set("another", true);
   std::set<std::string> keys = {shared::GetReplyKey(event), shared::GetMeetingKey(event, sender)};
@@ -152,7 +150,7 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::vector<
   json.Set("attendees", std::move(attendees));
   json.Set("status", GetOwnStatus(replies, keys, event, own_addresses));
   json.Set("replies", MakeReplies(replies));
-  json.Set("update", GetUpdate(provider, event, sender, calendar.method == kRequest));
+  json.Set("update", GetUpdate(provider, event, sender, calendar.method == ical::kRequest));
   json.Set("before", MakeBefore(account, event, sender));
   json.Set("expired", !event.IsRecurring() && event.GetEndTime() < platform::NowSeconds());
   return shared::JsonWrite(json);

@@ -11,18 +11,18 @@ namespace {
 using shared::filter::Condition;
 using shared::filter::Operation;
 using shared::filter::Rule;
+using enum shared::filter::ConditionType;
+using enum shared::filter::MatchKind;
 
-enum ConditionType { kSender = 1, kReceiver, kSubject };
-constexpr int kNotInclude = 1;  // Condition::match_kind
-constexpr int kNewMail = 0;     // Rule::apply
+constexpr int kNewMail = 0;  // Rule::apply
 
 bool IsFound(const entity::MailMeta& mail, const Condition& condition) {
   const auto in_address = [&](const entity::MailAddress& address) {
     return address.name.contains(condition.value) || address.mail.contains(condition.value);
   };
   const auto in_list = [&](const entity::AddressList& list) { return std::ranges::any_of(list.items(), in_address); };
-  if (condition.type == kSender) return in_address(mail.Froms) || in_address(mail.Sender);
-  if (condition.type == kReceiver) return in_list(mail.Tos) || in_list(mail.Bccs) || in_list(mail.Ccs);
+  if (condition.type == kRuleSender) return in_address(mail.Froms) || in_address(mail.Sender);
+  if (condition.type == kRuleReceiver) return in_list(mail.Tos) || in_list(mail.Bccs) || in_list(mail.Ccs);
   return mail.Subject.contains(condition.value);
 }
 
@@ -36,9 +36,9 @@ bool MatchConditions(const entity::MailMeta& mail, const Rule& rule) {
   int known = 0, senders = 0, holding_senders = 0;
   bool needs_all_senders = false;
   for (const Condition& condition : rule.conditions) {
-    if (condition.type < kSender || condition.type > kSubject) continue;
+    if (condition.type < kRuleSender || condition.type > kRuleSubject) continue;
     ++known;
-    if (condition.type == kSender) {
+    if (condition.type == kRuleSender) {
       ++senders;
       holding_senders += Holds(mail, condition);
       needs_all_senders |= condition.match_kind == kNotInclude;

@@ -14,15 +14,13 @@
 namespace qx {
 namespace {
 
-constexpr int kCorrespondence = 1;  // cache::SearchMailCondition::purpose
-constexpr int kOneMailbox = 2;      // …::range
-
 using Hits = std::vector<SearchMailHit>;
 using IdsAndRanks = std::vector<std::pair<int64_t, int64_t>>;
 
 std::set<std::string> GetExcludedMailboxes(int64_t account, int purpose) {
-  std::set<int> types = {4, -20, -21, -22};
-  if (purpose == kCorrespondence) types.insert({2, -10});
+  std::set<int> types = {entity::kDeletedItems, entity::kLocalDrafts, entity::kLocalTemporary,
+                         entity::kLocalRecycleBin};
+  if (purpose == cache::kCorrespondence) types.insert({entity::kDrafts, entity::kOutbox});
   std::set<std::string> excluded;
   for (const entity::Mailbox& mailbox : cache::GetMailboxes(account)) {
     if (mailbox.SyncState == entity::kHidden || types.contains(mailbox.Type)) excluded.insert(mailbox.Id);
@@ -53,7 +51,7 @@ void KeepSearchedMailboxes(const std::set<std::string>& excluded, const cache::S
   const bool starred = storage::IsStarredMailbox(condition.mailbox_id);
   std::erase_if(*mails, [&](const SearchMailId& mail) {
     if (excluded.contains(mail.mailbox_id)) return true;
-    if (condition.range != kOneMailbox) return false;
+    if (condition.range != cache::kOneMailbox) return false;
     return starred ? !mail.starred : mail.mailbox_id != condition.mailbox_id;
   });
 }
@@ -83,7 +81,7 @@ cache::SearchResults MakeResults(int64_t account, int purpose, const Hits& hits,
     result->rank = meta->ReceivedDate;
     result->meta = meta;
     const auto hit = by_id.find(meta->LocalId);
-    if (hit != by_id.end() && purpose != kCorrespondence) {
+    if (hit != by_id.end() && purpose != cache::kCorrespondence) {
       const bool outgoing = MailboxUtil::IsOutgoingMailboxType(MailboxUtil::GetMailboxType(account, meta->Mailbox));
       FillTextRuns(*hit->second, result.get());
       FillListAddressRuns(*hit->second, outgoing, result.get());

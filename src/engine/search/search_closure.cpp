@@ -25,7 +25,7 @@ void SearchMailIdsClosure::Search(const cache::SearchMailCondition& condition, C
   const Token token = Begin(std::move(callback));
   if (!condition.expression) return;
   for (const int64_t account : cache::GetAccountIds()) {
-    if (condition.range != 0 && condition.account_id != account) continue;
+    if (condition.range != cache::kAllAccounts && condition.account_id != account) continue;
     SearchAccountMailIds(account, condition, Collect(token, take));
   }
 }

@@ -64,9 +64,9 @@ void SearchContactFlow::Finish(const cache::SearchResults& people) {
 
 void SearchMultipleFiledFlow::Search(const cache::SearchMailCondition& condition,
                                      SearchContactFlow::Callback callback) {
-  constexpr int kPeople = 1;  // cache::SearchMailCondition::scope
   cache::SearchMailCondition people = condition;
-  people.expression = std::make_shared<storage::MatchExpression>(storage::MatchInScope(kPeople, {condition.keyword}));
+  people.expression =
+      std::make_shared<storage::MatchExpression>(storage::MatchInScope(storage::kInPeople, {condition.keyword}));
   mails_.Start(false, people, std::move(callback));
 }
 

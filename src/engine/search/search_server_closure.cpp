@@ -10,7 +10,7 @@ namespace qx {
 namespace {
 
 std::vector<entity::AccountKey> GetSearchedAccounts(const cache::SearchMailCondition& condition) {
-  if (condition.range == 0) return cache::GetAuthenticatedAccountKeys();
+  if (condition.range == cache::kAllAccounts) return cache::GetAuthenticatedAccountKeys();
   const cache::AccountMetaPtr account = cache::GetAccountMeta(condition.account_id);
   if (!account) return {};
   return {account->key()};

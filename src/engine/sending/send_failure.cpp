@@ -6,6 +6,7 @@
 #include "platform/base/ascii.h"
 #include "protocol/base/error_code.h"
 #include "protocol/base/error_meaning.h"
+#include "protocol/rorav/mail_response.h"
 #include "shared/text.h"
 
 namespace qx {
@@ -45,30 +46,29 @@ constexpr Reason kWebmailLoginReasons[] = {
     {7, "原因：帐号认证过于频繁", SendFailure::kServerConnection},
     {8, "原因：服务器繁忙", SendFailure::kServerConnection},
 };
-constexpr uint32_t kWebmailNoSuchRecipient = 9;
 constexpr Reason kWebmailReasons[] = {
-    {1, kNoConnection, SendFailure::kServerConnection},
-    {2, "原因：触发检验码导致失败", SendFailure::kServerConnection},
-    {3, "原因：服务器验证失败", SendFailure::kServerConnection},
-    {4, "原因：原邮件不存在", SendFailure::kServerConnection},
-    {5, "原因：附件不存在", SendFailure::kInvalidAttachment},
-    {6, "原因：发信帐号已失效", SendFailure::kServerConnection},
-    {7, "原因：操作频繁导致发送失败", SendFailure::kVerifyCode},
-    {8, "原因：操作频繁导致发送失败", SendFailure::kVerifyCodeAgain},
-    {kWebmailNoSuchRecipient, kNoSuchRecipient, SendFailure::kInvalidRecipient},
-    {27, "原因：IP地址异常，请求被拒绝", SendFailure::kRejectedWithAppeal},
-    {28, "原因：帐号已被禁止发信，请进行申诉", SendFailure::kRejectedWithAppeal},
-    {29, kTooMany, SendFailure::kRejected},
-    {30, "原因：短时间发信过多，请稍后重试", SendFailure::kRejected},
-    {31, "原因：今日发送对象过多，请明天再试", SendFailure::kRejected},
-    {32, "原因：短时间发送对象过多，请稍候重试", SendFailure::kRejected},
-    {33, "原因：操作过于频繁，请求被拒绝", SendFailure::kRejected},
-    {34, "原因：邮件含敏感内容，请求被拒绝", SendFailure::kRejectedWithEdit},
-    {35, "原因：只能发送邮件给系统管理员", SendFailure::kRejected},
-    {36, "原因：收件人数量超过限制，请减少后重试", SendFailure::kRejectedWithEdit},
-    {37, "原因：邮件被服务器拒绝，请进行申诉", SendFailure::kRejectedWithAppeal},
-    {38, "原因：定时发送时间无效，请修改发送时间", SendFailure::kSchedule},
-    {39, "原因：权限不足, 无法使用定时发信功能", SendFailure::kSchedule},
+    {rorav::kServiceNotLocated, kNoConnection, SendFailure::kServerConnection},
+    {rorav::kSecondLoginNeeded, "原因：触发检验码导致失败", SendFailure::kServerConnection},
+    {rorav::kInvalidSession, "原因：服务器验证失败", SendFailure::kServerConnection},
+    {rorav::kMailNotFound, "原因：原邮件不存在", SendFailure::kServerConnection},
+    {rorav::kPartNotFound, "原因：附件不存在", SendFailure::kInvalidAttachment},
+    {rorav::kInvalidAccount, "原因：发信帐号已失效", SendFailure::kServerConnection},
+    {rorav::kVerifyCodeNeeded, "原因：操作频繁导致发送失败", SendFailure::kVerifyCode},
+    {rorav::kWrongVerifyCode, "原因：操作频繁导致发送失败", SendFailure::kVerifyCodeAgain},
+    {rorav::kRecipientRefused, kNoSuchRecipient, SendFailure::kInvalidRecipient},
+    {rorav::kSenderAddressRefused, "原因：IP地址异常，请求被拒绝", SendFailure::kRejectedWithAppeal},
+    {rorav::kSenderBarred, "原因：帐号已被禁止发信，请进行申诉", SendFailure::kRejectedWithAppeal},
+    {rorav::kTooManyMailsToday, kTooMany, SendFailure::kRejected},
+    {rorav::kTooManyMails, "原因：短时间发信过多，请稍后重试", SendFailure::kRejected},
+    {rorav::kTooManyRecipientsToday, "原因：今日发送对象过多，请明天再试", SendFailure::kRejected},
+    {rorav::kTooManyRecipients, "原因：短时间发送对象过多，请稍候重试", SendFailure::kRejected},
+    {rorav::kTooFrequent, "原因：操作过于频繁，请求被拒绝", SendFailure::kRejected},
+    {rorav::kContentRefused, "原因：邮件含敏感内容，请求被拒绝", SendFailure::kRejectedWithEdit},
+    {rorav::kOnlyToAdministrator, "原因：只能发送邮件给系统管理员", SendFailure::kRejected},
+    {rorav::kTooManyRecipientsInMail, "原因：收件人数量超过限制，请减少后重试", SendFailure::kRejectedWithEdit},
+    {rorav::kRejected, "原因：邮件被服务器拒绝，请进行申诉", SendFailure::kRejectedWithAppeal},
+    {rorav::kInvalidSendDate, "原因：定时发送时间无效，请修改发送时间", SendFailure::kSchedule},
+    {rorav::kNoScheduledSending, "原因：权限不足, 无法使用定时发信功能", SendFailure::kSchedule},
 };
 constexpr Reason kChannelReasons[] = {
     {2, "原因：服务器连接超时", SendFailure::kServerConnection},
@@ -146,7 +146,7 @@ SendFailure DescribeSMTP(const shared::Error& error) {
 
 SendFailure DescribeWebmail(const shared::Error& error, std::span<const Reason> reasons) {
   SendFailure failure = Describe(reasons, error);
-  const bool names_recipients = reasons.data() == kWebmailReasons && error.code == kWebmailNoSuchRecipient;
+  const bool names_recipients = reasons.data() == kWebmailReasons && error.code == rorav::kRecipientRefused;
   if (names_recipients) failure.reason += FormatWebmailAddresses(error.user_info);
   failure.details = error.user_info;
   return failure;

@@ -60,7 +60,8 @@ void SaveSentCalendar(const entity::Mail& mail) {
   shared::PostTaskForResult(
       shared::QX_DB,
       [account, id = mail.meta->LocalId, user = config->GetSenderAddress(), calendar] {
-        const bool saved = shared::ApplyMeetingAnswerToCalendar(account, user, std::nullopt, calendar, 1, 0, true);
+        const bool saved =
+            shared::ApplyMeetingAnswerToCalendar(account, user, std::nullopt, calendar, ical::kRequest, 0, true);
         if (auto* const properties = storage::GetMailPropertyProvider(account))
           properties->SetMeetingToEnter(id, false);
         return saved;

@@ -12,6 +12,7 @@
 #include "engine/uplink/uplink_service.h"
 #include "engine/usage/mail_statistics.h"
 #include "entity/account_traits.h"
+#include "entity/send_state.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/update_cache.h"
@@ -29,7 +30,6 @@ namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SendMailFlowScheduler";
-constexpr int64_t kStatusSent = 0, kStatusFailed = 2;  // as MailListEntry::send_state
 
 bool ContainsUpload(const SendMailTask& task) {
   const auto changes = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(task.mail->meta->account_id);
@@ -269,7 +269,7 @@ void SendMailFlowScheduler::DidSave(const TaskPtr& task, bool shown) {
   if (task->ended()) return;
   const entity::MailKey key = task->mail->meta->key();
   task->state = task->error ? SendMailTask::kFailed : SendMailTask::kSent;
-  if (shown) NotifySendStatus({{key, task->error ? kStatusFailed : kStatusSent}});
+  if (shown) NotifySendStatus({{key, task->error ? entity::kSendFailed : entity::kSendDone}});
   RunNext(key.account_id);
 }
 

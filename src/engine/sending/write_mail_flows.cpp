@@ -5,6 +5,7 @@
 #include "engine/sending/missing_folders.h"
 #include "engine/sending/schedule_mail_checker.h"
 #include "engine/server_ids/mail_changes.h"
+#include "entity/send_state.h"
 #include "model/lookup/update_cache.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
@@ -106,9 +107,8 @@ void WriteMailOutboxFlow::Save(WriteMailCallback callback) {
       },
       [mail = mail_, callback = std::move(callback)](const Stored& stored) {
         if (stored.success) {
-          constexpr int64_t kQueued = 1;
           PublishMailChanges(mail->meta->account_id, stored.changes);
-          NotifySendStatus({{mail->meta->key(), kQueued}});
+          NotifySendStatus({{mail->meta->key(), entity::kBeingSent}});
         }
         if (callback) callback(stored.success ? mail : nullptr);
       });

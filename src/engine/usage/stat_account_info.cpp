@@ -5,6 +5,8 @@
 namespace qx {
 namespace {
 
+using enum shared::filter::ConditionType;
+using enum shared::filter::RuleOperation;
 using Info = StatAccountInfo;
 using Count = int32_t Info::*;
 
@@ -44,10 +46,6 @@ constexpr std::pair<const char*, Count> kCounts[] = {
     {"filter_rule_four_operation_count", &Info::filter_rule_four_operation_count},
 };
 
-// The numbers of shared::filter.
-enum ConditionType { kSender = 1, kReceiver, kSubject };
-enum OperationType { kRead = 1, kStar, kMove, kForward, kForwardAndDelete, kDelete };
-
 void CountSizes(const shared::filter::Rule& rule, Info* info) {
   constexpr Count kByConditions[] = {
       &Info::filter_rule_one_condition_count,   &Info::filter_rule_two_condition_count,
@@ -64,27 +62,27 @@ void CountSizes(const shared::filter::Rule& rule, Info* info) {
 void CountConditions(const shared::filter::Rule& rule, Info* info) {
   const auto has = [&](int type, bool negated) {
     return std::ranges::any_of(rule.conditions, [&](const shared::filter::Condition& condition) {
-      return condition.type == type && (condition.match_kind != 0) == negated;
+      return condition.type == type && (condition.match_kind == shared::filter::kNotInclude) == negated;
     });
   };
-  info->filter_rule_sender_include_count += has(kSender, false);
-  info->filter_rule_sender_exclude_count += has(kSender, true);
-  info->filter_rule_receiver_include_count += has(kReceiver, false);
-  info->filter_rule_receiver_exclude_count += has(kReceiver, true);
-  info->filter_rule_subject_include_count += has(kSubject, false);
-  info->filter_rule_subject_exclude_count += has(kSubject, true);
+  info->filter_rule_sender_include_count += has(kRuleSender, false);
+  info->filter_rule_sender_exclude_count += has(kRuleSender, true);
+  info->filter_rule_receiver_include_count += has(kRuleReceiver, false);
+  info->filter_rule_receiver_exclude_count += has(kRuleReceiver, true);
+  info->filter_rule_subject_include_count += has(kRuleSubject, false);
+  info->filter_rule_subject_exclude_count += has(kRuleSubject, true);
 }
 
 void CountOperations(const shared::filter::Rule& rule, Info* info) {
   const auto has = [&](int type) {
     return std::ranges::count(rule.operations, type, &shared::filter::Operation::type) > 0;
   };
-  info->filter_rule_read_count += has(kRead);
-  info->filter_rule_star_count += has(kStar);
-  info->filter_rule_move_count += has(kMove);
-  info->filter_rule_forward_count += has(kForward) || has(kForwardAndDelete);
-  info->filter_rule_forward_delete_count += has(kForwardAndDelete);
-  info->filter_rule_delete_count += has(kDelete) || has(kForwardAndDelete);
+  info->filter_rule_read_count += has(kRuleRead);
+  info->filter_rule_star_count += has(kRuleStar);
+  info->filter_rule_move_count += has(kRuleMove);
+  info->filter_rule_forward_count += has(kRuleForward) || has(kRuleForwardAndDelete);
+  info->filter_rule_forward_delete_count += has(kRuleForwardAndDelete);
+  info->filter_rule_delete_count += has(kRuleDelete) || has(kRuleForwardAndDelete);
 }
 
 const char* ProtocolWord(uint8_t protocol) {

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "engine/frame/flow_scheduler.h"
+#include "engine/sending/read_receipt.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/usage/mail_statistics.h"
 #include "entity/mail.h"
@@ -132,8 +133,7 @@ void ListMailFlowRorav::DidGetInfos(const shared::ErrorPtr& error, const std::ve
     const auto mail = std::make_shared<entity::Mail>();
     mail->meta = std::make_shared<entity::MailMeta>();
     rorav::FillMailMetaFromMessageInfo(user_address(), *info, mail->meta.get());
-    constexpr int32_t kReadWhenListed = 4;
-    if (!mail->meta->Unread) mail->meta->DispositionNotifycationSent = kReadWhenListed;
+    if (!mail->meta->Unread) mail->meta->DispositionNotifycationSent = kReceiptReadElsewhere;
     mail->contents = {std::make_shared<entity::RoravMailContent>()};  // not fetched yet
     mails_.push_back(mail);
     second_ids_[info->mid] = info->emid.empty() ? info->mid : info->emid;

@@ -26,7 +26,7 @@ auto FindCalendar(const rorav::ReadMessageData& message) {
   return std::ranges::find_if(message.attachments, [&](const auto& part) { return IsCalendar(message, part); });
 }
 
-entity::MailContentPtr MakeContent(uint8_t type, std::string text) {
+entity::MailContentPtr MakeContent(entity::ContentKind type, std::string text) {
   auto content = std::make_shared<entity::RoravMailContent>();
   content->ContentType = type;
   content->OrigBody = std::make_shared<std::string>(std::move(text));
@@ -136,10 +136,11 @@ void TakeMessageRorav(int64_t account, const MessageRorav& message, const std::s
   mail->meta->has_calendar = message.calendar != nullptr;
   const std::vector<entity::MailContentPtr> unpacked = std::exchange(mail->contents, {});
   if (data.html.content && !data.html.content->empty()) {
-    mail->contents.push_back(MakeContent(1, LinkPictures(*data.html.content, data.attachments)));
+    mail->contents.push_back(MakeContent(entity::kHtmlBody, LinkPictures(*data.html.content, data.attachments)));
   }
-  if (data.text.content && !data.text.content->empty()) mail->contents.push_back(MakeContent(0, *data.text.content));
-  if (message.calendar) mail->contents.push_back(MakeContent(2, *message.calendar));
+  if (data.text.content && !data.text.content->empty())
+    mail->contents.push_back(MakeContent(entity::kPlainBody, *data.text.content));
+  if (message.calendar) mail->contents.push_back(MakeContent(entity::kCalendarBody, *message.calendar));
   for (const entity::MailContentPtr& packed : unpacked) {
     if (mail->FindContent(packed->ContentType) || !packed->OrigBody) continue;
     if (!shared::IsUtf8(*packed->OrigBody)) *packed->OrigBody = shared::ConvertCharsetToUtf8(*packed->OrigBody);

@@ -9,6 +9,7 @@
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "protocol/rorav/core.h"
+#include "storage/search/match_expression.h"
 
 namespace qx {
 namespace {
@@ -16,13 +17,12 @@ namespace {
 constexpr int kSomebodyWaits = 2;
 
 rorav::SearchOptions::Field GetField(int scope) {
-  constexpr int kSenders = 2, kRecipients = 3, kSubject = 4;
   switch (scope) {
-    case kSenders:
+    case storage::kInSenders:
       return rorav::SearchOptions::kSender;
-    case kRecipients:
+    case storage::kInRecipients:
       return rorav::SearchOptions::kRecipients;
-    case kSubject:
+    case storage::kInSubject:
       return rorav::SearchOptions::kSubject;
     default:
       return rorav::SearchOptions::kAnywhere;
@@ -32,8 +32,7 @@ rorav::SearchOptions::Field GetField(int scope) {
 }  // namespace
 
 void SearchServerFlowRorav::DoSearchFromServer() {
-  constexpr int kOneMailbox = 2;
-  if (condition_.range == kOneMailbox) {
+  if (condition_.range == cache::kOneMailbox) {
     waiting_ = {condition_.mailbox_id};
   } else {
     for (const entity::Mailbox& mailbox :

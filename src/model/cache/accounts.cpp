@@ -1,5 +1,6 @@
 #include "model/cache/accounts.h"
 
+#include "entity/account_state.h"
 #include "entity/account_traits.h"
 #include "model/cache/account_cache.h"
 #include "model/cache/cache_manager.h"
@@ -96,7 +97,7 @@ std::set<int64_t> GetActiveAccountIds(bool with_all_marker) {
   std::set<int64_t> ids;
   if (with_all_marker) ids.insert(-1);
   for (const AccountInfoPtr& account : GetAccounts()) {
-    if (account->meta.valid == 1) ids.insert(account->meta.id);
+    if (account->meta.valid == entity::kAccountActive) ids.insert(account->meta.id);
   }
   return ids;
 }

@@ -15,15 +15,18 @@ class MatchExpression;
 
 namespace cache {
 
+enum SearchPurpose : int { kSearchBox = 0, kCorrespondence = 1 };  // the mails exchanged with somebody
+enum SearchRange : int { kAllAccounts = 0, kOneAccount = 1, kOneMailbox = 2 };
+
 // What the user searches for.
 struct SearchMailCondition {
-  int purpose = 0;                                             // 0 search box, 1 mails exchanged with somebody
+  int purpose = kSearchBox;
   std::string text;                                            // what stands at the caret of the search box
   std::string keyword;                                         // the whole search text
   std::vector<std::string> keywords;                           // its words, each once
-  int scope = 0;                                               // which fields: see storage::MatchInScope
+  int scope = 0;                                               // storage::SearchScope
   std::shared_ptr<const storage::MatchExpression> expression;  // null: finds nothing
-  int range = 0;                                               // 0 all accounts, 1 one account, 2 one mailbox
+  int range = kAllAccounts;
   int64_t account_id = 0;
   std::string mailbox_id;
 };

@@ -9,8 +9,6 @@
 namespace search {
 namespace {
 
-constexpr int kDeletedMailbox = 4;
-
 template <class Change>
 void ChangeIndex(int64_t account, Change change) {
   shared::PostTaskToDb([account, change = std::move(change)] {
@@ -32,7 +30,7 @@ void SearchIndexUtil::RemoveIndex(int64_t account, const std::vector<int64_t>& m
 }
 
 void SearchIndexUtil::MoveIndex(int64_t account, const entity::MailMetas& moved) {
-  const std::string deleted = cache::GetMailboxByType(account, kDeletedMailbox).Id;
+  const std::string deleted = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
   std::vector<int64_t> gone;
   entity::MailMetas found;
   for (const entity::MailMetaPtr& mail : moved) {

@@ -10,6 +10,9 @@
 // what came with it loses mails, and two commands of one folder must never be on their way at the same time.
 namespace as {
 
+enum FlagStatus : int { kNotFlagged = 0, kFlagged = 2 };
+enum LastVerb : int { kAnswered = 1, kAnsweredToAll = 2, kForwarded = 3 };
+
 struct SyncCollection {
   std::string sync_key;       // "" or "0": the answer has nothing but the first key
   std::string collection_id;  // of the folder
@@ -31,7 +34,7 @@ struct SyncCollection {
   uint32_t change_flags = 0;
   bool read = false;
   int importance = 0;
-  int flag_status = 0;  // 2: flagged
+  int flag_status = kNotFlagged;
 };
 
 struct SyncAttachment {
@@ -45,9 +48,9 @@ struct AddSyncItem {
   std::string server_id, to, display_to, cc, bcc, from, sender, subject, thread_topic;
   std::string date_received, message_class, internet_cpid, conversation_id;
   int status = 1;              // of a fetched mail; 8: it is gone
-  int last_verb_executed = 0;  // 1 answered, 2 to all, 3 forwarded
+  int last_verb_executed = 0;  // LastVerb
   int importance = 0;          // 0 to 2
-  int flag_status = 0;         // 2: flagged
+  int flag_status = kNotFlagged;
   bool read = false;
   std::vector<SyncAttachment> attachments;  // some servers list none for signed mails
   int native_body_type = 0, body_type = 1;

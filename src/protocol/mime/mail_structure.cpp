@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "entity/ical.h"
 #include "entity/part_kinds.h"
 #include "entity/visible_text.h"
 #include "platform/base/ascii.h"
@@ -140,13 +141,7 @@ entity::MailContentPtr MakeContent(const Part& part, entity::AccountKind account
     const std::string charset = GetParameter(part, "charset");
     record->Charset = platform::EqualsIgnoringCase(charset, "us-ascii") ? "" : charset;
   }
-  if (type == entity::kCalendarBody) {
-    constexpr const char* kMethods[] = {"request", "reply", "cancel"};
-    const std::string method = GetParameter(part, "method");
-    for (int i = 0; i < 3; ++i) {
-      if (platform::EqualsIgnoringCase(method, kMethods[i])) content->calendar_kind = i + 1;
-    }
-  }
+  if (type == entity::kCalendarBody) content->calendar_kind = ical::ParseMethod(GetParameter(part, "method"));
   return content;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "entity/attachment_file.h"
+#include "entity/ical.h"
 #include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
@@ -42,8 +43,7 @@ std::string GetCharset(const entity::MailContent& content) {
 
 // What a calendar is for.
 std::string GetMethod(const entity::MailContent& calendar) {
-  constexpr const char* kMethods[] = {"REQUEST", "REPLY", "CANCEL"};
-  if (calendar.calendar_kind >= 1 && calendar.calendar_kind <= 3) return kMethods[calendar.calendar_kind - 1];
+  if (calendar.calendar_kind != ical::kNoMethod) return ical::FormatMethod(calendar.calendar_kind);
   const std::string_view text = *calendar.OrigBody;
   constexpr std::string_view kField = "\nMETHOD:";
   const size_t begin = text.find(kField);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
@@ -60,7 +61,7 @@ std::vector<File> NameFiles(const std::vector<TNEFContent::File>& files) {
 entity::MailAttachmentPtr MakeAttachment(const File& file, entity::AccountKind account_kind, const std::string& path) {
   entity::MailAttachmentPtr attachment = entity::CreateMailAttachmentForAccountType(account_kind);
   if (!attachment) attachment = std::make_shared<entity::IMFMailAttachment>();
-  attachment->AttachmentType = file.content_id.empty() ? 2 : 1;
+  attachment->AttachmentType = file.content_id.empty() ? entity::kListedFile : entity::kInlineFile;
   attachment->Name = file.name;
   attachment->ContentType = file.type;
   attachment->ContentId = file.content_id;
@@ -69,7 +70,7 @@ entity::MailAttachmentPtr MakeAttachment(const File& file, entity::AccountKind a
   return attachment;
 }
 
-entity::MailContentPtr MakeContent(std::string_view body, entity::AccountKind account_kind, uint8_t type) {
+entity::MailContentPtr MakeContent(std::string_view body, entity::AccountKind account_kind, entity::ContentKind type) {
   entity::MailContentPtr content = entity::CreateMailContentForAccountType(account_kind);
   if (!content) content = std::make_shared<entity::IMFMailContent>();
   content->ContentType = type;
@@ -100,8 +101,9 @@ bool TNEFParser::Unpack(const std::string& folder, std::vector<entity::MailAttac
   const std::string rtf = DecompressRTF(content.packed_rtf);
   if (files.empty() && content.html.empty() && content.plain.empty() && rtf.empty()) return false;
 
-  const auto has_body = [this](uint8_t type) { return mail_ && mail_->FindContent(type); };
-  if (content.html.empty() && content.plain.empty() && !rtf.empty() && !has_body(0) && !has_body(1)) {
+  const auto has_body = [this](entity::ContentKind type) { return mail_ && mail_->FindContent(type); };
+  if (content.html.empty() && content.plain.empty() && !rtf.empty() && !has_body(entity::kPlainBody) &&
+      !has_body(entity::kHtmlBody)) {
     files.push_back({.data = rtf, .name = "message.rtf", .type = "application/rtf"});
   }
   WrittenFiles written(folder);
@@ -113,8 +115,10 @@ bool TNEFParser::Unpack(const std::string& folder, std::vector<entity::MailAttac
   }
   written.Keep();
   std::ranges::move(unpacked, std::back_inserter(*attachments));
-  if (!content.plain.empty() && !has_body(0)) contents->push_back(MakeContent(content.plain, account_kind_, 0));
-  if (!content.html.empty() && !has_body(1)) contents->push_back(MakeContent(content.html, account_kind_, 1));
+  if (!content.plain.empty() && !has_body(entity::kPlainBody))
+    contents->push_back(MakeContent(content.plain, account_kind_, entity::kPlainBody));
+  if (!content.html.empty() && !has_body(entity::kHtmlBody))
+    contents->push_back(MakeContent(content.html, account_kind_, entity::kHtmlBody));
   return true;
 }
 

@@ -1,5 +1,6 @@
 #include "storage/account/account_removal.h"
 
+#include "entity/account_state.h"
 #include "platform/base/log.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
@@ -15,7 +16,7 @@ bool LogicallyDeleteAccount(int64_t account_id, bool delete_data) {
   entity::AccountMeta account;
   account.id = account_id;
   AccountMetaProvider* rows = main->account_meta_provider();
-  if (!rows || !rows->ReadById(&account) || account.valid == 0) return false;
+  if (!rows || !rows->ReadById(&account) || account.valid == entity::kAccountDeleted) return false;
   if (!ContactsStorage::GetInstance()->DeleteAccountContacts(account_id)) {
     LOG(ERROR) << "Clean contacts failed. account=" << account_id;
     return false;

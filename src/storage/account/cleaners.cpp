@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 
+#include "entity/account_state.h"
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
@@ -28,8 +29,6 @@ namespace {
 
 using Accounts = std::vector<entity::AccountMeta>;
 
-constexpr int kDeleted = 0;  // entity::AccountMeta::valid
-
 // QX_DB. None: they cannot be read, and then nothing is known to be safe.
 std::optional<Accounts> ReadAccountRows() {
   AccountMetaProvider* provider = MainStorage::GetInstance()->account_meta_provider();
@@ -42,7 +41,7 @@ std::vector<std::string> GetProtectedFolders(const Accounts& rows) {
   std::vector<std::string> folders = {platform::GetKnownFolder(platform::KnownFolder::kHome),
                                       shared::GetPath(shared::paths::DIR_DATA)};
   for (const entity::AccountMeta& account : rows) {
-    if (account.valid != kDeleted) folders.push_back(account.data_path);
+    if (account.valid != entity::kAccountDeleted) folders.push_back(account.data_path);
   }
   return folders;
 }
@@ -50,7 +49,7 @@ std::vector<std::string> GetProtectedFolders(const Accounts& rows) {
 // The files in its folder are by now those of another account, known to the client or not.
 bool IsFolderOfAnother(const entity::AccountMeta& deleted, const Accounts& rows) {
   for (const entity::AccountMeta& other : rows) {
-    if (other.valid != kDeleted && platform::IsSameFile(other.data_path, deleted.data_path)) return true;
+    if (other.valid != entity::kAccountDeleted && platform::IsSameFile(other.data_path, deleted.data_path)) return true;
   }
   entity::AccountConfig config;
   return ReadAccount(deleted.data_path, &config) && !platform::EqualsIgnoringCase(config.Email, deleted.email);
@@ -72,7 +71,7 @@ bool DeleteAccountData(const entity::AccountMeta& account, const Accounts& rows)
 std::vector<int64_t> DeleteDataOfDeletedAccounts(const Accounts& rows) {
   std::vector<int64_t> cleaned;
   for (auto account = rows.rbegin(); account != rows.rend(); ++account) {
-    if (account->valid == kDeleted && DeleteAccountData(*account, rows)) cleaned.push_back(account->id);
+    if (account->valid == entity::kAccountDeleted && DeleteAccountData(*account, rows)) cleaned.push_back(account->id);
   }
   return cleaned;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/account_state.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
@@ -25,8 +26,6 @@ namespace storage {
 namespace {
 
 constexpr int kCachePages = 250;
-
-enum AccountState { kDeleted = 0, kActive = 1, kDeactivated = 2 };
 
 template <class Provider, class... Arguments>
 bool Make(std::unique_ptr<Provider>* provider, const char* name, Arguments... arguments) {
@@ -159,7 +158,7 @@ void MainStorage::FollowMovedAccounts(std::vector<entity::AccountMeta>* accounts
   const bool is_copy = old_folder != folder && platform::PathExists(platform::JoinPath(old_folder, "app.db"));
   for (entity::AccountMeta& account : *accounts) {
     const bool was_inside = old_folder != folder && platform::FolderOf(account.data_path) == old_folder;
-    const bool deleted = account.valid == kDeleted;
+    const bool deleted = account.valid == entity::kAccountDeleted;
     if (!was_inside && (deleted || platform::PathExists(account.data_path))) continue;
     const std::string inside = platform::JoinPath(folder, platform::NameOf(account.data_path));
     const auto is_taken = [&](const entity::AccountMeta& other) { return IsSameFolder(other.data_path, inside); };
@@ -180,9 +179,9 @@ void MainStorage::FollowMovedAccounts(std::vector<entity::AccountMeta>* accounts
 
 void MainStorage::LoadAccounts(const std::vector<entity::AccountMeta>& accounts) {
   for (const entity::AccountMeta& account : accounts) {
-    if (account.valid == kDeleted) {
+    if (account.valid == entity::kAccountDeleted) {
       unloaded_accounts_[account.id] = account;
-    } else if (account.valid == kDeactivated) {
+    } else if (account.valid == entity::kAccountDeactivated) {
       continue;
     } else if (!platform::PathExists(account.data_path)) {
       // Its disk may not be there today. A new folder in its place would hide the mails.
@@ -249,13 +248,13 @@ int MainStorage::ImportAccount(const std::string& folder, entity::AccountInfo* a
   }
   for (const entity::AccountMeta& row : rows) {
     // One whose folder is missing may be this very account, moved by the user.
-    if (row.valid != kDeleted && platform::EqualsIgnoringCase(row.email, config.Email) &&
+    if (row.valid != entity::kAccountDeleted && platform::EqualsIgnoringCase(row.email, config.Email) &&
         platform::PathExists(row.data_path)) {
       LOG(ERROR) << "ImportAccount: The same email " << row.email;
       account->meta.email = row.email;
       return 1;
     }
-    if (row.valid == kDeleted && IsSameFolder(row.data_path, folder)) {
+    if (row.valid == entity::kAccountDeleted && IsSameFolder(row.data_path, folder)) {
       LOG(WARNING) << "ImportAccount: Forbidden load deleted account.";
       return -1;
     }
@@ -289,31 +288,32 @@ AccountStorage* MainStorage::InsertAccount(entity::AccountMeta* account,
 bool MainStorage::ActivateAccount(int64_t account_id) {
   entity::AccountMeta account;
   account.id = account_id;
-  if (!account_meta_provider_ || !account_meta_provider_->ReadById(&account) || account.valid == kDeleted ||
-      GetAccountStorage(account_id) || !platform::PathExists(account.data_path)) {
+  if (!account_meta_provider_ || !account_meta_provider_->ReadById(&account) ||
+      account.valid == entity::kAccountDeleted || GetAccountStorage(account_id) ||
+      !platform::PathExists(account.data_path)) {
     return false;
   }
   auto storage = LoadAccount(account);
-  if (!storage || !account_meta_provider_->UpdateValid(account_id, kActive)) return false;
+  if (!storage || !account_meta_provider_->UpdateValid(account_id, entity::kAccountActive)) return false;
   account_storages_[account_id] = std::move(storage);
   return true;
 }
 
 bool MainStorage::DeactivateAccount(int64_t account_id) {
-  return RemoveAccount(account_id, kDeactivated);
+  return RemoveAccount(account_id, entity::kAccountDeactivated);
 }
 
 bool MainStorage::DeleteAccount(int64_t account_id) {
-  return RemoveAccount(account_id, kDeleted);
+  return RemoveAccount(account_id, entity::kAccountDeleted);
 }
 
 bool MainStorage::RemoveAccount(int64_t account_id, int state) {
   entity::AccountMeta account;
   account.id = account_id;
   if (!account_meta_provider_ || !account_meta_provider_->ReadById(&account)) return false;
-  if (account.valid == kDeleted || account.valid == state) return false;
+  if (account.valid == entity::kAccountDeleted || account.valid == state) return false;
   if (!account_meta_provider_->UpdateValid(account_id, state)) return false;
-  if (state == kDeleted) unloaded_accounts_[account_id] = account;
+  if (state == entity::kAccountDeleted) unloaded_accounts_[account_id] = account;
   CloseAccountStorage(account_id);
   return true;
 }

@@ -1,5 +1,6 @@
 #include "storage/app/relocation_storage.h"
 
+#include "entity/account_state.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -62,7 +63,8 @@ bool RelocationStorage::GetRelocationInfo(RelocationInfo* info) const {
   std::vector<entity::AccountMeta> accounts;
   if (!connection_ || !account_meta_provider_->ReadAll(&accounts)) return false;
   for (const entity::AccountMeta& account : accounts) {
-    (account.valid == 0 ? info->deleted_accounts : info->accounts).push_back({account.id, account.data_path});
+    (account.valid == entity::kAccountDeleted ? info->deleted_accounts : info->accounts)
+        .push_back({account.id, account.data_path});
   }
   if (const std::string settings = app_config_provider_->GetSysSetting(); !settings.empty()) {
     shared::JsonRead(settings).Get("CustomDpi", &info->custom_dpi);

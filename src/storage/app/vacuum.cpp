@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "entity/account_state.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -18,8 +19,6 @@ namespace {
 
 using enum Database;
 using Accounts = std::vector<entity::AccountMeta>;
-
-constexpr int kDeletedAccount = 0;  // entity::AccountMeta::valid
 
 // The file that is being compacted, for who wants to stop it.
 class Current {
@@ -104,7 +103,7 @@ bool VacuumKind(Database kind) {
   if (kind == kCalendar || kind == kContacts) return VacuumIn(shared::GetPath(shared::paths::DIR_DATA), kind);
   const std::optional<Accounts> accounts = ReadAccounts();
   return accounts && std::ranges::all_of(*accounts, [kind](const entity::AccountMeta& account) {
-           return account.valid == kDeletedAccount || VacuumIn(account.data_path, kind);
+           return account.valid == entity::kAccountDeleted || VacuumIn(account.data_path, kind);
          });
 }
 

@@ -7,7 +7,6 @@ namespace storage {
 namespace {
 
 constexpr int64_t kDay = 86400;
-constexpr int32_t kCancelled = 3;
 
 }  // namespace
 
@@ -43,7 +42,7 @@ bool CalendarProvider::GenerateAlerts(int64_t from, int64_t to) {
 
 bool CalendarProvider::WriteAlerts(const ical::Event& event, int64_t from, int64_t to,
                                    const std::vector<int64_t>& replaced) {
-  if (event.Status == kCancelled) return true;
+  if (event.Status == ical::kCancelledEvent) return true;
   const StatementPtr statement = alerts_->PrepareInsertRecord(InsertMode::kIgnore);
   if (!statement) return false;
   for (const ical::Alarm& alarm : event.alarms) {

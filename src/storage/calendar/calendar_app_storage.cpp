@@ -19,9 +19,7 @@ namespace {
 using ical::Event;
 using ical::EventPtr;
 
-constexpr int32_t kRequest = 1;
 constexpr uint32_t kMayCreateEvents = 0x0A;  // either of these privileges
-constexpr int32_t kNeedsAction = 1, kTentative = 1;
 constexpr char kOrganizerLine[] = "X-QX-ORGANIZER";
 constexpr char kSenderLine[] = "X-QX-SENDER";  // from whom it came, when that was not the organiser
 constexpr char kBeforeLine[] = "X-QX-BEFORE";  // what the user had answered when the organiser changed it
@@ -147,7 +145,8 @@ int64_t CalendarAppStorage::GetDefaultCalendarId(int64_t account_id, storage::Ca
 // The series first, then its changed occurrences; of one meeting only.
 std::vector<EventPtr> CalendarAppStorage::ReadMeeting(const std::string& text, bool only_requests) {
   ical::Calendar calendar;
-  if (!calendar.Parse(text) || calendar.events.empty() || (only_requests && calendar.method != kRequest)) return {};
+  if (!calendar.Parse(text) || calendar.events.empty() || (only_requests && calendar.method != ical::kRequest))
+    return {};
   std::vector<EventPtr> events = std::move(calendar.events);
   const std::string uid = events.front()->Uid;
   std::erase_if(events, [&](const EventPtr& event) { return event->Uid != uid; });
@@ -185,12 +184,11 @@ bool CalendarAppStorage::SaveEvent(const std::string& text, const MeetingSender&
 
 // As the user has set them.
 void CalendarAppStorage::KeepAlarms(const Event& stored, Event* event) {
-  constexpr int32_t kOwnTime = 2;
   Event old{.Id = stored.Id};
   if (!provider_->GetEvent(&old)) return;
   event->alarms = std::move(old.alarms);
   for (ical::Alarm& alarm : event->alarms) {
-    if (alarm.TriggerType == kOwnTime) alarm.Timestamp += event->DTStart - old.DTStart;
+    if (alarm.TriggerType == ical::kAtTime) alarm.Timestamp += event->DTStart - old.DTStart;
   }
 }
 
@@ -305,11 +303,11 @@ bool CalendarAppStorage::ChangeMeeting(const MeetingChange& change, const std::v
     const bool has_people = !old->Organizer.empty();
     if (!has_people) ClearPeople(event.get());
     SetLine(kSenderLine, GetLine(*old, kSenderLine), event.get());
-    const std::string unread = old->SelfAttendeeStatus == kNeedsAction ? GetLine(*old, kBeforeLine) : "";
+    const std::string unread = old->SelfAttendeeStatus == ical::kNeedsAction ? GetLine(*old, kBeforeLine) : "";
     SetLine(kBeforeLine, unread.empty() ? Describe(*old, event->RecurrenceID) : unread, event.get());
-    event->SelfAttendeeStatus = kNeedsAction;
+    event->SelfAttendeeStatus = ical::kNeedsAction;
     event->TimeStamp = std::max(event->TimeStamp, change.time);
-    if (!has_people) event->Status = kTentative;  // other programs show this
+    if (!has_people) event->Status = ical::kTentativeEvent;  // other programs show this
     KeepAlarms(*old, event.get());
   }
   return Store(events, stored);

@@ -115,9 +115,8 @@ bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, co
     } else if (event.and_following && event.OriginalID != 0 && !TakeFromFollowing(old_instance.start, &event)) {
       return false;
     }
-    constexpr int kOwnTime = 2;
     for (ical::Alarm& alarm : event.alarms) {
-      if (alarm.TriggerType == kOwnTime) alarm.Timestamp += new_instance.start - event.DTStart;
+      if (alarm.TriggerType == ical::kAtTime) alarm.Timestamp += new_instance.start - event.DTStart;
     }
     event.DTStart = new_instance.start;
     event.DTEnd = new_instance.end;

@@ -12,9 +12,6 @@
 namespace shared {
 namespace {
 
-enum Method { kRequest = 1, kReply = 2, kCancel = 3 };
-enum AttendeeStatus { kAccepted = 2, kDeclined = 3, kTentative = 4 };
-
 std::string GetCalendarText(const entity::MailContentPtr& part) {
   std::string text, charset;
   if (part) storage::ConvertContentToText({part}, &text, &charset);
@@ -35,18 +32,19 @@ void AddUpdate(const entity::MailMeta& mail, const ical::Event& event, int32_t m
   const std::string organizer = event.GetOrganizerEmail(), &sender = mail.Froms.mail;
   if (organizer.empty() || sender.empty()) return;
   const int64_t mail_time = mail.OrigDate != 0 ? mail.OrigDate / 1000 : platform::NowSeconds();
-  news->updates.push_back({.CalUid = GetMeetingKey(event, calendars->HasFrom(event, sender) ? "" : sender),
-                           .MailTime = event.last_modified != 0 ? event.last_modified : mail_time,
-                           .MeetingStatus = method == kCancel ? 1 : 2,
-                           .CorrespondSequence = event.sequence,
-                           .EndTime = event.IsRecurring() ? 0 : event.GetEndTime()});
+  news->updates.push_back(
+      {.CalUid = GetMeetingKey(event, calendars->HasFrom(event, sender) ? "" : sender),
+       .MailTime = event.last_modified != 0 ? event.last_modified : mail_time,
+       .MeetingStatus = method == ical::kCancel ? storage::kMeetingCancelled : storage::kMeetingChanged,
+       .CorrespondSequence = event.sequence,
+       .EndTime = event.IsRecurring() ? 0 : event.GetEndTime()});
   news->changes.push_back({.uid = event.Uid,
                            .organizer = organizer,
                            .sender = sender,
                            .sequence = event.sequence,
                            .time = event.TimeStamp != 0 ? event.TimeStamp : mail_time,
                            .recurrence_id = event.RecurrenceID,
-                           .invitation = method == kCancel ? "" : text});
+                           .invitation = method == ical::kCancel ? "" : text});
 }
 
 // Who hears the answer is the one who has asked.
@@ -63,7 +61,7 @@ void AddNews(const entity::Mail& mail, CalendarAppStorage* calendars, MeetingNew
   if (text.empty() || !mail.meta || !calendar.Parse(text) || calendar.events.empty()) return;
   const ical::Event& event = *calendar.events.front();
   if (event.Uid.empty()) return;
-  if (calendar.method == kReply) {
+  if (calendar.method == ical::kReply) {
     const std::string& replier = mail.meta->Froms.mail;
     news->replies.push_back(
         {.ReplyTime = mail.meta->OrigDate != 0 ? mail.meta->OrigDate / 1000 : platform::NowSeconds(),
@@ -71,7 +69,7 @@ void AddNews(const entity::Mail& mail, CalendarAppStorage* calendars, MeetingNew
          .Uid = GetMeetingKey(event, GetAsker(event, *mail.meta)),
          .Sequence = event.sequence,
          .Replyer = replier});
-  } else if (calendar.method == kCancel || (calendar.method == kRequest && event.sequence > 0)) {
+  } else if (calendar.method == ical::kCancel || (calendar.method == ical::kRequest && event.sequence > 0)) {
     AddUpdate(*mail.meta, event, calendar.method, text, calendars, news);
   }
 }
@@ -82,35 +80,40 @@ bool ServerKeepsAttendees(const std::string& address) {
   return IsGmailDomain(domain) || IsBrellinCorpDomain(domain) || IsBrellinCorpMesgDomain(domain);
 }
 
+// Of an answer, whose kind is that of GetMeetingSubjectPrefix.
+int32_t GetAttendeeStatus(int type, int kind) {
+  constexpr ical::AttendeeStatus kStatus[] = {ical::kAccepted, ical::kDeclined, ical::kTentative};
+  return type == ical::kReply && kind >= 1 && kind <= 3 ? kStatus[kind - 1] : ical::kNotInvited;
+}
+
 // The invitation's card asks for it: the mail itself never changes. What a mail of the user says later, sent here or
 // elsewhere, is noted in the same way.
 bool NoteAnswer(int64_t account_id, const std::string& address, const MeetingSender& sender, const std::string& text,
-                int type, int kind) {
-  constexpr int32_t kStatus[] = {kAccepted, kDeclined, kTentative};
+                int type, int32_t status) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account_id);
   ical::Calendar calendar;
   if (!storage || !calendar.Parse(text) || calendar.events.empty()) return false;
   const ical::Event& event = *calendar.events.front();
   storage::CalendarReplyProvider* const provider = storage->calendar_reply_provider();
   const int64_t now = platform::NowSeconds();
-  if (type == kReply && kind >= 1 && kind <= 3) {
+  if (status != ical::kNotInvited) {
     std::vector<storage::CalendarReply> replies;
     provider->GetReplies(GetReplyKey(event), event.sequence, &replies);
     const auto last = std::ranges::find(replies, address, &storage::CalendarReply::Replyer);
     // He may change his mind within the same second.
     return provider->AddReplyIfAbsent({.ReplyTime = last == replies.end() ? now : std::max(now, last->ReplyTime + 1),
-                                       .Status = kStatus[kind - 1],
+                                       .Status = status,
                                        .Uid = GetMeetingKey(event, sender.value_or("")),
                                        .Sequence = event.sequence,
                                        .Replyer = address});
   }
   const bool changes =
-      type == kRequest && event.sequence > 0 && platform::EqualsIgnoringCase(event.GetOrganizerEmail(), address);
+      type == ical::kRequest && event.sequence > 0 && platform::EqualsIgnoringCase(event.GetOrganizerEmail(), address);
   bool stored = false;
-  return (type != kCancel && !changes) ||
+  return (type != ical::kCancel && !changes) ||
          provider->SaveUpdateIfNewer({.CalUid = GetMeetingKey(event),
                                       .MailTime = now,
-                                      .MeetingStatus = changes ? 2 : 1,
+                                      .MeetingStatus = changes ? storage::kMeetingChanged : storage::kMeetingCancelled,
                                       .CorrespondSequence = event.sequence + !changes,
                                       .EndTime = event.IsRecurring() ? 0 : event.GetEndTime()},
                                      &stored);
@@ -156,11 +159,12 @@ bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address
   const std::string text = GetCalendarText(part);
   if (text.empty()) return false;
   CalendarAppStorage calendars(account_id);
-  const bool takes_part = type == 1 || (type == 2 && (kind == 1 || kind == 3));
-  const bool applied =
-      takes_part ? calendars.SaveEvent(text, sender, only_requests, !ServerKeepsAttendees(address), type == kReply)
-                 : calendars.RemoveEvent(text, sender);
-  return applied && NoteAnswer(account_id, address, sender, text, type, kind);
+  const int32_t status = GetAttendeeStatus(type, kind);
+  const bool takes_part = type == ical::kRequest || status == ical::kAccepted || status == ical::kTentative;
+  const bool applied = takes_part ? calendars.SaveEvent(text, sender, only_requests, !ServerKeepsAttendees(address),
+                                                        type == ical::kReply)
+                                  : calendars.RemoveEvent(text, sender);
+  return applied && NoteAnswer(account_id, address, sender, text, type, status);
 }
 
 bool IsOfStranger(int64_t account_id, const entity::Mail& invitation) {
@@ -176,9 +180,9 @@ void CountMeetingReplies(const std::vector<storage::CalendarReply>& replies, int
   std::set<std::string> people;
   for (const storage::CalendarReply& reply : replies) {
     if (!people.insert(platform::ToLowerAscii(reply.Replyer)).second) continue;
-    *accepted += reply.Status == kAccepted;
-    *declined += reply.Status == kDeclined;
-    *tentative += reply.Status == kTentative;
+    *accepted += reply.Status == ical::kAccepted;
+    *declined += reply.Status == ical::kDeclined;
+    *tentative += reply.Status == ical::kTentative;
   }
 }
 

@@ -1,15 +1,11 @@
 #include "storage/contacts/contact_ex_provider.h"
 
+#include "entity/contact_value_kinds.h"
 #include "shared/pinyin.h"
 #include "storage/base/for_each.h"
 #include "storage/contacts/contact_tables.h"
 
 namespace storage {
-namespace {
-
-constexpr int kName = 1, kEmail = 3;  // MimeId
-
-}  // namespace
 
 ContactExProvider::ContactExProvider(Connection2* connection)
     : connection_(connection),
@@ -69,7 +65,7 @@ bool ContactExProvider::GetContactEmails(std::vector<std::pair<int64_t, std::str
   const StatementPtr statement =
       values_->PrepareSelect({"CID", "Data0"}, "WHERE MimeId=? AND ContactType IN (1,2) ORDER BY LocalId");
   const bool read =
-      statement && statement->BindInt64(0, kEmail) && ReadRows(statement.get(), [&](const Statement& row) {
+      statement && statement->BindInt64(0, entity::kEmailValue) && ReadRows(statement.get(), [&](const Statement& row) {
         cid_and_email->emplace_back(row.GetInt64(0), row.GetText(1));
       });
   if (!read) cid_and_email->clear();
@@ -79,7 +75,7 @@ bool ContactExProvider::GetContactEmails(std::vector<std::pair<int64_t, std::str
 bool ContactExProvider::GetEmailsByCid(int64_t cid, std::vector<std::string>* emails) {
   emails->clear();
   const StatementPtr statement = values_->PrepareSelect({"Data0"}, "WHERE CID=? AND MimeId=? ORDER BY LocalId");
-  const bool read = statement && BindValues(statement.get(), 0, cid, kEmail) &&
+  const bool read = statement && BindValues(statement.get(), 0, cid, entity::kEmailValue) &&
                     ReadRows(statement.get(), [&](const Statement& row) { emails->emplace_back(row.GetText(0)); });
   if (!read) emails->clear();
   return read;
@@ -92,7 +88,7 @@ bool ContactExProvider::MatchContacts(const std::string& text, bool groups, int 
   return values_->ReadRecords(
       "WHERE MimeId=? AND (ContactType=?)=? AND (Data1 LIKE ?4 ESCAPE '\\' OR Data2 LIKE ?4 ESCAPE '\\' OR "
       "Data3 LIKE ?5 ESCAPE '\\') ORDER BY Timestamp DESC LIMIT ?6",
-      names, kName, entity::kContactGroup, groups, MakeContainsPattern(text), MakePrefixPattern(text),
+      names, entity::kNameValue, entity::kContactGroup, groups, MakeContainsPattern(text), MakePrefixPattern(text),
       limit > 0 ? limit : -1);
 }
 
@@ -100,10 +96,11 @@ bool ContactExProvider::SpellNames() {
   std::vector<std::pair<int64_t, shared::NameSpelling>> names;
   const StatementPtr select = values_->PrepareSelect(
       {"LocalId", "Data1"}, "WHERE MimeId=? AND IFNULL(Data3,'')='' AND Data1 GLOB '*[À-ɏḀ-ỿ]*'");
-  const bool read = select && select->BindInt64(0, kName) && ReadRows(select.get(), [&](const Statement& row) {
-                      shared::NameSpelling spelling = shared::SpellName(row.GetText(1));
-                      if (!spelling.full.empty()) names.emplace_back(row.GetInt64(0), std::move(spelling));
-                    });
+  const bool read =
+      select && select->BindInt64(0, entity::kNameValue) && ReadRows(select.get(), [&](const Statement& row) {
+        shared::NameSpelling spelling = shared::SpellName(row.GetText(1));
+        if (!spelling.full.empty()) names.emplace_back(row.GetInt64(0), std::move(spelling));
+      });
   const StatementPtr update = values_->PrepareUpdate({"Data2", "Data3"}, "WHERE LocalId=?");
   return read && ForEachInSavepoint(connection_, update.get(), names, [&](const auto& name) {
            return RunWith(update.get(), name.second.initials, name.second.full, name.first);

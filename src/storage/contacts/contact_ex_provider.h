@@ -30,7 +30,7 @@ class ContactExProvider {  // table ContactEx; reads ContactExData for names and
   bool GetAccountsByUids(const std::set<std::string>& uids, std::set<int64_t>* account_ids);
   bool GetContactEmails(std::vector<std::pair<int64_t, std::string>>* cid_and_email);  // types 1, 2
   bool GetEmailsByCid(int64_t cid, std::vector<std::string>* emails);
-  // Name rows (MimeId 1), newest first; limit 0: all.
+  // The names, newest first; limit 0: all.
   bool MatchContacts(const std::string& text, bool groups, int limit, std::vector<entity::ContactExData>* names);
   bool SpellNames();  // Latin ones that former versions have stored, so that "jurgen" finds Jürgen
   bool Insert(entity::ContactEx* contact);

@@ -1,5 +1,6 @@
 #include "storage/contacts/contact_rows.h"
 
+#include "entity/contact_value_kinds.h"
 #include "platform/base/time.h"
 #include "shared/pinyin.h"
 #include "shared/text.h"
@@ -7,8 +8,6 @@
 
 namespace storage {
 namespace {
-
-enum MimeId { kName = 1, kPhone, kEmail, kAddress, kOrganization, kTitle, kNote };
 
 std::string JoinName(const entity::ContactName& name) {
   if (shared::ContainsCjk(name.family + name.given)) return name.family + name.given;
@@ -42,7 +41,7 @@ ContactRows MakeContactRows(const entity::VCard& vcard, const entity::ContactDet
   shared::NameSpelling spelling = shared::SpellName(contact.Name);
   contact.NameIndex = spelling.index_letter;
 
-  const auto add = [&](MimeId kind, std::string value, std::string second = {}) {
+  const auto add = [&](entity::ContactValueKind kind, std::string value, std::string second = {}) {
     if (value.empty() && second.empty()) return;
     rows.values.push_back({.CID = contact.CID,
                            .AccountId = contact.AccountId,
@@ -51,15 +50,17 @@ ContactRows MakeContactRows(const entity::VCard& vcard, const entity::ContactDet
                            .Data = {std::move(value), std::move(second)},
                            .Timestamp = contact.Timestamp});
   };
-  add(kName, contact.NameIndex, contact.Name);
+  add(entity::kNameValue, contact.NameIndex, contact.Name);
   rows.values.front().Data[2] = std::move(spelling.initials);
   rows.values.front().Data[3] = std::move(spelling.full);
-  for (const entity::ContactDetailItem& tel : detail.tels) add(kPhone, tel.value);
-  for (const entity::ContactDetailItem& email : detail.emails) add(kEmail, email.value);
-  for (const entity::ContactPostalAddress& address : detail.addresses) add(kAddress, FormatContactAddress(address));
-  add(kOrganization, detail.org.organization, detail.org.unit);
-  add(kTitle, detail.title.value);
-  add(kNote, detail.note.value);
+  for (const entity::ContactDetailItem& tel : detail.tels) add(entity::kPhoneValue, tel.value);
+  for (const entity::ContactDetailItem& email : detail.emails) add(entity::kEmailValue, email.value);
+  for (const entity::ContactPostalAddress& address : detail.addresses) {
+    add(entity::kAddressValue, FormatContactAddress(address));
+  }
+  add(entity::kOrganizationValue, detail.org.organization, detail.org.unit);
+  add(entity::kTitleValue, detail.title.value);
+  add(entity::kNoteValue, detail.note.value);
   return rows;
 }
 

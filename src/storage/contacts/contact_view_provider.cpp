@@ -1,5 +1,6 @@
 #include "storage/contacts/contact_view_provider.h"
 
+#include "entity/contact_value_kinds.h"
 #include "storage/base/connection.h"
 #include "storage/contacts/contact_tables.h"
 
@@ -48,9 +49,10 @@ const std::vector<std::string>& ContactViewProvider::GetEmails(int64_t cid) {
   static const std::vector<std::string> none;
   if (!emails_) {
     // Not through the view, which does not know the order of a contact's addresses.
-    const StatementPtr statement = values_->PrepareSelect({"CID", "Data0"}, "WHERE MimeId=3 ORDER BY LocalId");
+    const StatementPtr statement = values_->PrepareSelect({"CID", "Data0"}, "WHERE MimeId=? ORDER BY LocalId");
     auto& emails = emails_.emplace();
-    if (!ReadRows(statement.get(),
+    if (!statement || !statement->BindInt64(0, entity::kEmailValue) ||
+        !ReadRows(statement.get(),
                   [&](const Statement& row) { emails[row.GetInt64(0)].emplace_back(row.GetText(1)); })) {
       ForgetEmails();
       return none;

@@ -13,15 +13,18 @@ class CalendarReplyTable;
 class Connection2;
 class MeetingStatTable;
 
+enum MeetingUpdate : int32_t { kMeetingCancelled = 1, kMeetingChanged = 2 };  // as stored
+
 struct MeetingStat {  // columns of MeetingStat
   std::string CalUid;
   int64_t MailTime = 0;
-  int32_t MeetingStatus = 0, CorrespondSequence = 0;
+  int32_t MeetingStatus = 0;  // MeetingUpdate
+  int32_t CorrespondSequence = 0;
   int64_t EndTime = 0;
 };
 struct CalendarReply {  // columns of CalendarReply
   int64_t ReplyTime = 0;
-  int32_t Status = 0;
+  int32_t Status = 0;  // ical::AttendeeStatus
   std::string Uid;
   int32_t Sequence = 0;
   std::string Replyer;

@@ -6,11 +6,6 @@
 #include "storage/mail/queue_tables.h"
 
 namespace storage {
-namespace {
-
-enum Kind { kDraft = 1, kReference = 2, kSendState = 3, kSendError = 4, kMeeting = 5 };
-
-}  // namespace
 
 MailPropertyProvider::MailPropertyProvider(entity::AccountKey, Connection2* connection)
     : connection_(connection),

@@ -13,11 +13,17 @@
 
 namespace storage {
 
-// Values of one mail, by kind: 1 draft id (the mail was made from it), 2 (type, mail id) of the
-// mail it answers, 3 send state (1 queued or sending, 2 failed), 4 reason of the failure (text), 5 its meeting has yet
-// to be entered into the calendar, once it is sent.
+// Values of one mail, by kind. What they say: entity/send_state.h.
 class MailPropertyProvider {
  public:
+  enum Kind : int32_t {  // as stored
+    kDraft = 1,          // from which the mail was made
+    kReference = 2,      // the mail that it answers or forwards, and entity::ReferenceType
+    kSendState = 3,      // entity::SendState
+    kSendError = 4,      // the reason of the failure
+    kMeeting = 5,        // has yet to be entered into the calendar, once the mail is sent
+  };
+
   MailPropertyProvider(entity::AccountKey account, Connection2* connection);
   bool Initialize();
   bool GetDraftId(int64_t mail_id, int64_t* draft_id);  // each read: false when there is none
@@ -34,7 +40,7 @@ class MailPropertyProvider {
   bool FindMeetingsToEnter(std::vector<int64_t>* mail_ids);
   bool DeleteProperty(int64_t mail_id, int kind);
   bool GetProperties(const std::vector<int64_t>& mail_ids,
-                     std::map<int64_t, int64_t>* send_states);  // 0 for a mail without one
+                     std::map<int64_t, int64_t>* send_states);  // kSendDone for a mail without one
   bool FindMailsByDraft(int64_t draft_id, std::vector<int64_t>* mail_ids);
   bool FindSavedDrafts(std::vector<int64_t>* mail_ids);  // each is its own draft
   bool ReplaceDraftId(int64_t old_draft_id, int64_t new_draft_id);

@@ -2,6 +2,7 @@
 
 #include "entity/account_traits.h"
 #include "entity/attachment_file.h"
+#include "entity/send_state.h"
 #include "platform/base/log.h"
 #include "shared/address_text.h"
 #include "storage/mail/account_storage.h"
@@ -18,9 +19,6 @@
 
 namespace storage {
 namespace {
-
-constexpr int64_t kSent = 0, kQueued = 1, kFailed = 2;  // send states
-constexpr int kSendError = 4;                           // kind of a property
 
 bool Run(AccountStorage* storage, MailChanges* changes, const std::function<bool()>& work) {
   MailChanges before = *changes;
@@ -160,7 +158,8 @@ bool OutgoingMailSaver::SaveToOutbox() {
   if (links_.draft != 0 && !properties->FindMailsByDraft(links_.draft, &failed)) return false;
   failed.push_back(links_.draft);
   return properties->SetReference(id, links_.type, links_.ref) && properties->SetDraftId(id, draft_id) &&
-         properties->SetSendState(id, kQueued) && properties->DeleteProperty(id, kSendError) && DeleteOldAutoDraft() &&
+         properties->SetSendState(id, entity::kBeingSent) &&
+         properties->DeleteProperty(id, MailPropertyProvider::kSendError) && DeleteOldAutoDraft() &&
          DeleteOutboxOrigin() && std::ranges::all_of(failed, [this](int64_t mail) { return DeleteFailed(mail); }) &&
          (!schedule || schedule->Delete({draft_id}));  // else it would go out then, too
 }
@@ -238,9 +237,9 @@ bool OutgoingMailSaver::DeleteOldAutoDraft() {
 
 // It was taken back from the outbox, or is sent anew. One that was sent stays.
 bool OutgoingMailSaver::DeleteOutboxOrigin() {
-  int64_t state = kQueued;
+  int64_t state = entity::kBeingSent;
   if (!origin_ || !IsOutboxMailbox(storage_->account(), origin_->Mailbox) ||
-      (storage_->property_provider()->GetSendState(origin_->LocalId, &state) && state == kSent)) {
+      (storage_->property_provider()->GetSendState(origin_->LocalId, &state) && state == entity::kSendDone)) {
     return true;
   }
   changes_->removed.push_back(origin_->LocalId);
@@ -249,10 +248,10 @@ bool OutgoingMailSaver::DeleteOutboxOrigin() {
 
 // Else the user could send it a second time.
 bool OutgoingMailSaver::DeleteFailed(int64_t mail_id) {
-  int64_t state = kQueued;
+  int64_t state = entity::kBeingSent;
   const entity::MailMetaPtr mail = mail_id == meta_.LocalId ? nullptr : Find(mail_id);
   if (!mail || !IsOutboxMailbox(storage_->account(), mail->Mailbox) ||
-      !storage_->property_provider()->GetSendState(mail_id, &state) || state != kFailed) {
+      !storage_->property_provider()->GetSendState(mail_id, &state) || state != entity::kSendFailed) {
     return true;
   }
   changes_->removed.push_back(mail_id);

@@ -7,6 +7,7 @@
 
 #include "entity/account_traits.h"
 #include "entity/part_kinds.h"
+#include "entity/send_state.h"
 #include "platform/base/log.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
@@ -19,10 +20,6 @@
 
 namespace storage {
 namespace {
-
-enum SendState : int64_t { kSent, kQueued, kFailed };
-enum Property { kDraft = 1, kReference, kSendState, kSendError };
-enum ReferenceType : int64_t { kReply = 1, kForward };
 
 // Null: it is not in the outbox any more.
 entity::MailMetaPtr FindInOutbox(AccountStorage* storage, int64_t mail_id) {
@@ -78,10 +75,10 @@ bool SettleHiddenDraft(AccountStorage* storage, int64_t draft_id, MailChanges* c
   if (!properties->FindMailsByDraft(draft_id, &copies)) return false;
   bool was_sent = false;
   for (const int64_t id : copies) {
-    int64_t state = kFailed;
-    if (!properties->GetSendState(id, &state) || state == kFailed) continue;
+    int64_t state = entity::kSendFailed;
+    if (!properties->GetSendState(id, &state) || state == entity::kSendFailed) continue;
     if (FindInOutbox(storage, id)) return true;
-    was_sent |= state == kSent;
+    was_sent |= state == entity::kSendDone;
   }
   return was_sent ? DeleteStoredMail(storage, draft_id, changes) : RestoreDraft(storage, draft_id, changes);
 }
@@ -154,7 +151,8 @@ class SentMailFiler {
         (draft != 0 && draft != mail_->LocalId && !DeleteStoredMail(storage_, draft, changes_))) {
       return false;
     }
-    for (const int kind : {kDraft, kReference, kSendState, kSendError}) {
+    for (const int kind : {MailPropertyProvider::kDraft, MailPropertyProvider::kReference,
+                           MailPropertyProvider::kSendState, MailPropertyProvider::kSendError}) {
       if (!properties->DeleteProperty(mail_->LocalId, kind)) return false;
     }
     return properties->ForgetReached(mail_->MessageId);
@@ -205,26 +203,27 @@ class SentMailFiler {
 bool BeginSending(AccountStorage* storage, int64_t mail_id, const std::string& sent_id) {
   return storage->ExecuteInTransaction([&] {
     const entity::MailMetaPtr mail = FindInOutbox(storage, mail_id);
-    int64_t state = kQueued;
-    if (!mail || (storage->property_provider()->GetSendState(mail_id, &state) && state == kSent)) return false;
+    int64_t state = entity::kBeingSent;
+    if (!mail || (storage->property_provider()->GetSendState(mail_id, &state) && state == entity::kSendDone))
+      return false;
     entity::MailMeta changed = *mail;
     changed.SentId = sent_id;
     return storage->mailmeta_provider()->UpdateMailMeta(changed) &&
-           storage->property_provider()->SetSendState(mail_id, kQueued, true);
+           storage->property_provider()->SetSendState(mail_id, entity::kBeingSent, true);
   });
 }
 
 bool IsQueued(AccountStorage* storage, int64_t mail_id) {
-  int64_t state = kFailed;
+  int64_t state = entity::kSendFailed;
   return FindInOutbox(storage, mail_id) && storage->property_provider()->GetSendState(mail_id, &state) &&
-         state == kQueued;
+         state == entity::kBeingSent;
 }
 
 bool RecordSent(AccountStorage* storage, int64_t mail_id) {
-  int64_t state = kQueued;
+  int64_t state = entity::kBeingSent;
   entity::MailMetaPtr mail;
-  return (storage->property_provider()->GetSendState(mail_id, &state) && state == kSent) ||
-         storage->property_provider()->SetSendState(mail_id, kSent) ||
+  return (storage->property_provider()->GetSendState(mail_id, &state) && state == entity::kSendDone) ||
+         storage->property_provider()->SetSendState(mail_id, entity::kSendDone) ||
          !storage->mailmeta_provider()->GetMailMeta(mail_id, &mail, RowScope::kAll);  // the user has deleted it
 }
 
@@ -269,10 +268,10 @@ std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::Mai
   std::vector<int64_t> outbox, recorded;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
   for (const int64_t id : outbox) {
-    int64_t state = kQueued, draft = 0, draft_date = 0;
+    int64_t state = entity::kBeingSent, draft = 0, draft_date = 0;
     std::string reason;
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
-    if (!mail || !properties->GetSendState(id, &state) || state != kFailed) continue;
+    if (!mail || !properties->GetSendState(id, &state) || state != entity::kSendFailed) continue;
     properties->GetDraftId(id, &draft);
     properties->GetSendError(id, &reason, &draft_date);
     const bool is_listed = reason.contains(kMayHaveArrived) && std::ranges::any_of(listed, [&](const auto& copy) {
@@ -280,7 +279,7 @@ std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::Mai
                            });
     if (!is_listed && !HasServerCopy(storage, *mail)) continue;
     // Filing it deletes the draft, with which the user may have gone on.
-    if (IsLatestVersion(storage, *mail, draft, draft_date) && properties->SetSendState(id, kSent)) {
+    if (IsLatestVersion(storage, *mail, draft, draft_date) && properties->SetSendState(id, entity::kSendDone)) {
       recorded.push_back(id);
     }
   }
@@ -292,9 +291,9 @@ bool FileSentMails(AccountStorage* storage, MailChanges* changes) {
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
   bool filed = true;
   for (const int64_t id : outbox) {
-    int64_t state = kQueued;
+    int64_t state = entity::kBeingSent;
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
-    if (!mail || !storage->property_provider()->GetSendState(id, &state) || state != kSent) continue;
+    if (!mail || !storage->property_provider()->GetSendState(id, &state) || state != entity::kSendDone) continue;
     const std::string folder = FindMailboxOfType(storage, entity::kSent).Id;
     MailChanges done = *changes;
     if ((!folder.empty() || entity::TraitsOf(storage->account().kind).files_sent_mails) &&
@@ -335,24 +334,25 @@ bool QueueUnsavedSentMails(AccountStorage* storage, MailChanges* changes) {
 bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, MailChanges* changes) {
   MailMetaProvider* const mails = storage->mailmeta_provider();
   entity::MailMetaPtr mail;
-  if ((type != kReply && type != kForward) || !mails->GetMailMeta(mail_id, &mail)) return true;
-  (type == kReply ? changes->replied : changes->forwarded).push_back(mail_id);
-  return type == kReply ? MarkReplied(storage, *mail, changes) : mails->SetForwarded(mail_id, true);
+  if ((type != entity::kAnswerTo && type != entity::kForwardOf) || !mails->GetMailMeta(mail_id, &mail)) return true;
+  (type == entity::kAnswerTo ? changes->replied : changes->forwarded).push_back(mail_id);
+  return type == entity::kAnswerTo ? MarkReplied(storage, *mail, changes) : mails->SetForwarded(mail_id, true);
 }
 
 bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes) {
   MailPropertyProvider* const properties = storage->property_provider();
-  int64_t draft = 0, state = kQueued;
+  int64_t draft = 0, state = entity::kBeingSent;
   MailChanges done = *changes;
   const bool stored = storage->ExecuteInTransaction([&] {
     entity::MailMetaPtr version;
-    if (!FindInOutbox(storage, mail_id) || !properties->GetSendState(mail_id, &state) || state == kSent) return false;
+    if (!FindInOutbox(storage, mail_id) || !properties->GetSendState(mail_id, &state) || state == entity::kSendDone)
+      return false;
     if (properties->GetDraftId(mail_id, &draft) && draft != 0) {
       if (!RestoreDraft(storage, draft, &done)) return false;
       storage->mailmeta_provider()->GetMailMeta(draft, &version);
     }
     return properties->SetSendError(mail_id, reason, version ? version->OrigDate : 0) &&
-           properties->SetSendState(mail_id, kFailed);
+           properties->SetSendState(mail_id, entity::kSendFailed);
   });
   if (stored) *changes = std::move(done);
   return stored;
@@ -364,9 +364,9 @@ std::vector<FailedMail> FindFailedMails(AccountStorage* storage, const std::stri
   std::vector<FailedMail> failed;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
   for (const int64_t id : outbox) {
-    int64_t state = kQueued, draft = 0, draft_date = 0;
+    int64_t state = entity::kBeingSent, draft = 0, draft_date = 0;
     std::string why;
-    if (!properties->GetSendState(id, &state) || state != kFailed) continue;
+    if (!properties->GetSendState(id, &state) || state != entity::kSendFailed) continue;
     if (!properties->GetSendError(id, &why, &draft_date) || why != reason) continue;
     properties->GetDraftId(id, &draft);
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
@@ -389,9 +389,10 @@ void FailInterruptedMails(AccountStorage* storage, MailChanges* changes) {
   std::vector<int64_t> outbox;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
   for (const int64_t id : outbox) {
-    int64_t state = kFailed, begun = 0;
+    int64_t state = entity::kSendFailed, begun = 0;
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
-    if (!mail || !storage->property_provider()->GetSendState(id, &state, &begun) || state != kQueued) continue;
+    if (!mail || !storage->property_provider()->GetSendState(id, &state, &begun) || state != entity::kBeingSent)
+      continue;
     if (begun && HasServerCopy(storage, *mail) && RecordSent(storage, id)) continue;
     // One that goes to each recipient separately reaches only the others when it is sent again.
     const char* const reason =

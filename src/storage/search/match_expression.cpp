@@ -133,7 +133,7 @@ bool MatchExpression::Build(std::string* text, std::vector<std::string>* keyword
 }
 
 MatchExpression MatchWordPrefixes(const std::vector<std::string>& words) {
-  return MatchInScope(0, words);
+  return MatchInScope(kInAll, words);
 }
 
 MatchExpression MatchInScope(int scope, const std::vector<std::string>& words) {

@@ -47,7 +47,17 @@ class MatchExpression {
 
 // None of the lists may be empty. Words are prefixes and joined with AND; addresses are whole ones.
 MatchExpression MatchWordPrefixes(const std::vector<std::string>& words);
-// scope: 0 everything, 1 people, 2 senders, 3 recipients, 4 subject, 5 body, 6 subject and body, 7 attachment names.
+// Which parts of a mail hold the words.
+enum SearchScope : int {
+  kInAll = 0,
+  kInPeople = 1,
+  kInSenders = 2,
+  kInRecipients = 3,
+  kInSubject = 4,
+  kInBody = 5,
+  kInSubjectAndBody = 6,
+  kInAttachmentNames = 7,
+};
 MatchExpression MatchInScope(int scope, const std::vector<std::string>& words);
 MatchExpression MatchAnySender(const std::vector<std::string>& addresses);
 MatchExpression MatchSentToAny(const std::vector<std::string>& recipients, const std::set<std::string>& senders);

@@ -132,8 +132,8 @@ void CalendarController::NewEvent(int64_t calendar, int64_t date, const qx::JsQu
   event.DTStart = date;
   event.AllDay = true;
   event.DTEnd = CalendarUtil::NextDayStart(day.year, day.month, day.day);
-  event.alarms.push_back(
-      {.Timestamp = CalendarUtil::PreviousDayStart(day.year, day.month, day.day) + kNineOClock, .TriggerType = 2});
+  event.alarms.push_back({.Timestamp = CalendarUtil::PreviousDayStart(day.year, day.month, day.day) + kNineOClock,
+                          .TriggerType = ical::kAtTime});
   ShowEventEditWindow(event, 0, 0);
 }
 

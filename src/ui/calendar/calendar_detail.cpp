@@ -23,7 +23,7 @@ namespace {
 // Others write times of long ago to say that an event never rings.
 bool IsOwnTime(const ical::Alarm& alarm, int64_t start) {
   constexpr int64_t kManyDays = 100 * 86'400;
-  return alarm.TriggerType == 2 && std::abs(alarm.Timestamp - start) < kManyDays;
+  return alarm.TriggerType == ical::kAtTime && std::abs(alarm.Timestamp - start) < kManyDays;
 }
 
 }  // namespace
@@ -173,7 +173,7 @@ ical::Event CalendarDetail::GetEvent(bool keep_date) const {
     if (IsOwnTime(alarm, draft_.GetStart())) {
       // Of a series it rings for each occurrence.
       alarm.Timestamp += (event.IsRecurring() ? 0 : event.DTStart) - draft_.GetStart();
-      if (event.IsRecurring()) alarm.TriggerType = 0;
+      if (event.IsRecurring()) alarm.TriggerType = ical::kFromStart;
     }
     event.alarms.push_back(alarm);
   }

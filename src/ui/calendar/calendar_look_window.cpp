@@ -39,8 +39,8 @@ void CalendarLookWindow::InitContent() {
     label->SetToolTipText(text);
     FindControl(std::string(name) + "_row")->SetVisible(!text.empty());
   };
-  constexpr int32_t kCancelled = 3, kNeedsAction = 1;
-  const bool is_cancelled = event_.Status == kCancelled, is_open = event_.SelfAttendeeStatus == kNeedsAction;
+  const bool is_cancelled = event_.Status == ical::kCancelledEvent,
+             is_open = event_.SelfAttendeeStatus == ical::kNeedsAction;
   FindControl<Label>("cal_state")
       ->SetText(GetStringById(is_cancelled ? "STRID_CAL_CANCELLED" : "STRID_CAL_UNANSWERED"));
   FindControl("cal_state")->SetVisible(is_cancelled || is_open);

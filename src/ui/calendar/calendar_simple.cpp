@@ -59,13 +59,14 @@ ical::Event CalendarSimple::GetEvent(bool default_title) const {
   if (event.AllDay) {
     event.DTStart = CalendarUtil::LocalTime(day.year, day.month, day.day, 0, 0, 0);
     if (!is_drawn) event.DTEnd = CalendarUtil::NextDayStart(day.year, day.month, day.day);
-    alarm = {.Timestamp = CalendarUtil::PreviousDayStart(day.year, day.month, day.day) + kNineOClock, .TriggerType = 2};
+    alarm = {.Timestamp = CalendarUtil::PreviousDayStart(day.year, day.month, day.day) + kNineOClock,
+             .TriggerType = ical::kAtTime};
   } else {
     const CalendarSettings& settings = GetCalendarSettings();
     const int64_t length = is_drawn ? event_.DTEnd - event_.DTStart : int64_t{settings.CalendarDuration} * 60;
     event.DTStart = CalendarUtil::LocalTime(day.year, day.month, day.day, hour, minute, 0);
     event.DTEnd = event.DTStart + length;
-    alarm = {.Timestamp = -int64_t{settings.EventStartTime} * 60, .TriggerType = 0};
+    alarm = {.Timestamp = -int64_t{settings.EventStartTime} * 60, .TriggerType = ical::kFromStart};
   }
   event.alarms = {alarm};
   event.TimeStamp = event.last_modified = platform::NowSeconds();

@@ -66,7 +66,7 @@ void ReminderElement::SetReminder(const ical::Alarm* reminder, const Time& start
   reminder_ = reminder ? *reminder : ical::Alarm();
   std::string text = GetStringById("STRID_CAL_NOTIFY_NOT");
   if (reminder) text = ReminderToText(*reminder, &selection_);
-  const bool own_time = reminder && reminder->TriggerType == 2;
+  const bool own_time = reminder && reminder->TriggerType == ical::kAtTime;
   if (own_time) text = GetStringById("STRID_CAL_NOTIFY_OWN_DESIGN");
   presets_->SetShownItem(ToKey(selection_), text);
   own_box_->SetVisible(own_time);
@@ -92,7 +92,7 @@ int64_t ReminderElement::ProposeTime() const {
   if (all_day_) return PreviousDayStart(start_.year, start_.month, start_.day) + kNineOClock;
   ical::Alarm before;
   GetReminder(&before);
-  return before.TriggerType == 2 ? before.Timestamp : platform::FromLocal(start_) / 1000 + before.Timestamp;
+  return before.TriggerType == ical::kAtTime ? before.Timestamp : platform::FromLocal(start_) / 1000 + before.Timestamp;
 }
 
 void ReminderElement::OnSelect(ReminderPreset preset) {
@@ -105,7 +105,7 @@ bool ReminderElement::GetReminder(ical::Alarm* reminder) const {
   if (selection_ == kNoReminder) return false;
   *reminder = reminder_;
   if (!touched_) return true;
-  reminder->TriggerType = selection_ == kOwnDesign ? 2 : 0;
+  reminder->TriggerType = selection_ == kOwnDesign ? ical::kAtTime : ical::kFromStart;
   for (const auto& [preset, offset] : kOffsets) {
     if (preset == selection_) reminder->Timestamp = offset;
   }
@@ -130,7 +130,7 @@ void ReminderElement::SetEventDate(const Time& start, bool all_day) {
     OnSelect(kOwnDesign);
     touched_ = true;
   } else if (has_own_time) {
-    reminder_.TriggerType = 0;
+    reminder_.TriggerType = ical::kFromStart;
     reminder_.Timestamp = -GetCalendarSettings().EventStartTime * 60;
     const std::string text = ReminderToText(reminder_, &selection_);
     presets_->SetShownItem(ToKey(selection_), text);

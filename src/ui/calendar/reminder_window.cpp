@@ -30,8 +30,7 @@ std::vector<AlertEntry> ReadEvents(const std::vector<ical::Alert>& alerts) {
   for (const ical::Alert& alert : alerts) {
     const auto event = std::make_shared<ical::Event>();
     event->Id = alert.EventId;
-    constexpr int32_t kCancelled = 3;
-    const bool rings = provider->GetEvent(event.get()) && !event->Deleted && event->Status != kCancelled;
+    const bool rings = provider->GetEvent(event.get()) && !event->Deleted && event->Status != ical::kCancelledEvent;
     if (rings) entries.push_back({alert, event});
   }
   return entries;

@@ -144,7 +144,7 @@ void CorrespondencesWindow::ShowName() {
 void CorrespondencesWindow::LoadMails(Kind kind) {
   const std::set<std::string> own = GetOwnAddresses();
   const std::vector<std::string> addresses(addresses_.begin(), addresses_.end());
-  cache::SearchMailCondition condition{.purpose = 1, .keywords = addresses};
+  cache::SearchMailCondition condition{.purpose = cache::kCorrespondence, .keywords = addresses};
   condition.expression =
       std::make_shared<storage::MatchExpression>(kind == kAll        ? storage::MatchCorrespondence(addresses, own)
                                                  : kind == kReceived ? storage::MatchAnySender(addresses)

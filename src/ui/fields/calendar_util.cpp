@@ -138,13 +138,13 @@ std::string FormatSpan(int64_t start, int64_t end, bool all_day) {
 // The presets are known by what they read.
 std::string ReminderToText(const ical::Alarm& reminder, ReminderPreset* preset) {
   *preset = kOwnDesign;
-  if (reminder.TriggerType == 2) {
+  if (reminder.TriggerType == ical::kAtTime) {
     const Time time = ToLocalExploded(reminder.Timestamp);
     return FormatDate(time.year, time.month, time.day) + " " + FormatHourMinuteShort(time.hour, time.minute);
   }
   std::string text;
-  if (reminder.TriggerType == 1) text = GetStringById("STRID_CAL_TIME_END");
-  if (reminder.TriggerType == 0 && reminder.Timestamp >= 0) text = GetStringById("STRID_CAL_TIME_BEGIN");
+  if (reminder.TriggerType == ical::kFromEnd) text = GetStringById("STRID_CAL_TIME_END");
+  if (reminder.TriggerType == ical::kFromStart && reminder.Timestamp >= 0) text = GetStringById("STRID_CAL_TIME_BEGIN");
   if (const int64_t length = std::abs(reminder.Timestamp); length != 0) {
     constexpr std::pair<int64_t, const char*> kUnits[] = {{kWeek, "STRID_CAL_TIME_WEEK"},
                                                           {kDay, "STRID_CAL_TIME_DAY"},

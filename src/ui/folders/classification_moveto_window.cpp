@@ -24,9 +24,11 @@
 namespace ui {
 namespace {
 
+using shared::filter::ConditionType;
+using enum shared::filter::ConditionType;
+
 constexpr char kWindow[] = "ClassificationMovetoWindow";
 constexpr int kIndent = 20;
-enum ConditionType : int { kSender = 1, kSubject = 3 };
 
 // True: the account can have no more rules, and the user was told.
 bool CheckRuleLimit(WindowId owner, int64_t account) {
@@ -89,18 +91,18 @@ class ClassificationMovetoWindow final : public DialogWindow {
     CloseOnAccountEvent(account_);
     subject_ = FindControl<RichEdit>("rch_subject");
     folders_ = FindControl<ListBox>("box_mailbox_list");
-    FindControl("box_sender")->SetVisible(type_ == kSender);
-    FindControl("box_subject")->SetVisible(type_ == kSubject);
-    if (type_ == kSender) ShowAddress();
+    FindControl("box_sender")->SetVisible(type_ == kRuleSender);
+    FindControl("box_subject")->SetVisible(type_ == kRuleSubject);
+    if (type_ == kRuleSender) ShowAddress();
     ListFolders();
     subject_->AttachTextChange([this](const EventArgs&) {
       UpdateOk();
       return true;
     });
-    if (type_ == kSubject) subject_->SetText(text_);
+    if (type_ == kRuleSubject) subject_->SetText(text_);
     UpdateOk();
     FindControl<CheckBox>("applyto_oldmail_checkbox")->Selected(true);
-    type_ == kSubject ? subject_->SetFocus() : folders_->SetFocus();
+    type_ == kRuleSubject ? subject_->SetFocus() : folders_->SetFocus();
   }
 
   // One that is too long is cut, not the sentence around it.
@@ -137,7 +139,7 @@ class ClassificationMovetoWindow final : public DialogWindow {
   }
 
   void UpdateOk() {
-    const bool has_text = type_ == kSender || !Trim(subject_->GetText()).empty();
+    const bool has_text = type_ == kRuleSender || !Trim(subject_->GetText()).empty();
     FindControl("btn_ok")->SetEnabled(has_text && folders_->GetCurSel() >= 0);
   }
 
@@ -157,7 +159,7 @@ class ClassificationMovetoWindow final : public DialogWindow {
   void Commit() {
     constexpr const char* kSources[] = {"maillist", "toolbar", "readview"};
     qx::Statistics::IncreaseCount("stat_classification_apply_moveto_count");
-    if (type_ == kSubject && source_ >= 1 && source_ <= 3) {
+    if (type_ == kRuleSubject && source_ >= 1 && source_ <= 3) {
       qx::Statistics::IncreaseCount(std::string("op_move_key_") + kSources[source_ - 1] + "_menu");
     }
     const Control* const target = folders_->GetItemAt(folders_->GetCurSel());
@@ -179,7 +181,7 @@ class ClassificationMovetoWindow final : public DialogWindow {
 
   shared::filter::Rule BuildRule(const std::string& path) const {
     shared::filter::Rule rule;
-    const std::string text = type_ == kSubject ? subject_->GetText() : text_;
+    const std::string text = type_ == kRuleSubject ? subject_->GetText() : text_;
     rule.conditions.push_back({.type = type_, .value = std::string(Trim(text))});
     rule.operations.push_back({qx::kRuleMove, path});
     if (FindControl<CheckBox>("mark_read_checkbox")->IsSelected()) {
@@ -208,11 +210,11 @@ void Show(WindowId owner, int64_t account, ConditionType type, const std::string
 }  // namespace
 
 void ShowMoveSenderWindow(WindowId owner, int64_t account, const std::string& address) {
-  Show(owner, account, kSender, address, 0);
+  Show(owner, account, kRuleSender, address, 0);
 }
 
 void ShowMoveSubjectWindow(WindowId owner, int64_t account, const std::string& subject, int source) {
-  Show(owner, account, kSubject, subject, source);
+  Show(owner, account, kRuleSubject, subject, source);
 }
 
 }  // namespace ui

@@ -8,6 +8,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "protocol/base/error_meaning.h"
+#include "protocol/rorav/mail_response.h"
 #include "shared/thread_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
@@ -123,9 +124,9 @@ void FolderWindow::DidFinish(const qx::FolderOperationInfo& folder, const shared
 
 std::string FolderWindow::DescribeError(const shared::Error& error) const {
   if (mail::SourceOf(error) == mail::ErrorSource::kWebmail) {
-    if (error.code == 13) return GetStringById("STRID_FOLDER_ERROR_COUNT");
-    if (error.code == 15) return GetStringById("STRID_FOLDER_ERROR_EXIST");
-    if (error.code == 16) return GetStringById("STRID_FOLDER_ERROR_INVALID_CHAR");
+    if (error.code == rorav::kTooManyFolders) return GetStringById("STRID_FOLDER_ERROR_COUNT");
+    if (error.code == rorav::kFolderExists) return GetStringById("STRID_FOLDER_ERROR_EXIST");
+    if (error.code == rorav::kInvalidFolderName) return GetStringById("STRID_FOLDER_ERROR_INVALID_CHAR");
   }
   return GetStringById("STRID_FOLDER_ERROR_UNKNOWN") + " " + ToText(error);
 }

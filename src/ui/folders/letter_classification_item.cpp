@@ -12,9 +12,9 @@ constexpr char kInclude[] = "include", kExcept[] = "except";
 constexpr char kIncludeText[] = "STRID_CLASSIFICTION_INCLUDE", kExceptText[] = "STRID_CLASSIFICTION_EXCEPTE";
 
 const char* GetFieldTextId(int type) {
-  return type == LetterClassifictionItem::kSender    ? "STRID_CLASSIFICTION_SENDER"
-         : type == LetterClassifictionItem::kSubject ? "STRID_CLASSIFICTION_SUBJECT1"
-                                                     : "STRID_CLASSIFICTION_RECEIVER";
+  return type == shared::filter::kRuleSender    ? "STRID_CLASSIFICTION_SENDER"
+         : type == shared::filter::kRuleSubject ? "STRID_CLASSIFICTION_SUBJECT1"
+                                                : "STRID_CLASSIFICTION_RECEIVER";
 }
 
 }  // namespace
@@ -28,7 +28,7 @@ void LetterClassifictionItem::DoInit() {
   edit_ = static_cast<RichEdit*>(FindSubControl("item_edit"));
   if (HoldsAddress()) edit_->SetPromptTextId("STRID_CLASSIFICTION_INPUT_EXAM");
   edit_->SetText(condition_.value);
-  ShowMatchKind(condition_.match_kind != 0);
+  ShowMatchKind(condition_.match_kind == shared::filter::kNotInclude);
   SetJoined(false);
   match_kind_->AttachClick([this](const EventArgs&) {
     ChooseMatchKind();
@@ -51,11 +51,12 @@ shared::filter::Condition LetterClassifictionItem::GetCondition() const {
 }
 
 void LetterClassifictionItem::SetJoined(bool joined) {
-  const char* const join = condition_.type == kSender ? "STRID_CLASSIFICTION_OR" : "STRID_CLASSIFICTION_AND";
+  const char* const join =
+      condition_.type == shared::filter::kRuleSender ? "STRID_CLASSIFICTION_OR" : "STRID_CLASSIFICTION_AND";
   static_cast<Label*>(FindSubControl("lab_front_text1"))->SetTextId(joined ? join : GetFieldTextId(condition_.type));
   auto* const second = static_cast<Label*>(FindSubControl("lab_front_text2"));
   second->SetTextId("STRID_CLASSIFICTION_SUBJECT2");
-  second->SetVisible(!joined && condition_.type == kSubject);
+  second->SetVisible(!joined && condition_.type == shared::filter::kRuleSubject);
   FindSubControl("item_bt_add")->SetVisible(!joined);
   FindSubControl("item_bt_remove")->SetVisible(joined);
 }

@@ -14,15 +14,13 @@ class RichEdit;
 // the first offers another one; those below it are joined to it, and can be taken away.
 class LetterClassifictionItem final : public HBox {
  public:
-  enum Type : int { kSender = 1, kReceiver, kSubject };
-
   explicit LetterClassifictionItem(shared::filter::Condition condition);
 
   shared::filter::Condition GetCondition() const;
   void SetJoined(bool joined);
   void FocusEdit();
   RichEdit* GetEdit() const { return edit_; }
-  bool HoldsAddress() const { return condition_.type != kSubject; }
+  bool HoldsAddress() const { return condition_.type != shared::filter::kRuleSubject; }
 
  private:
   void DoInit() override;

@@ -22,6 +22,7 @@
 namespace ui {
 namespace {
 
+using enum shared::filter::ConditionType;
 using Item = LetterClassifictionItem;
 
 constexpr char kWindow[] = "LetterClassificationWindow";
@@ -73,17 +74,15 @@ void LetterClassificationWindow::InitWindow() {
 }
 
 VBox* LetterClassificationWindow::GetRows(int type) const {
-  return FindControl<VBox>(type == Item::kSender    ? "box_sender"
-                           : type == Item::kSubject ? "box_subject"
-                                                    : "box_receiver");
+  return FindControl<VBox>(type == kRuleSender ? "box_sender" : type == kRuleSubject ? "box_subject" : "box_receiver");
 }
 
 void LetterClassificationWindow::AddConditions() {
   for (const shared::filter::Condition& condition : rule_.conditions) AddCondition(condition);
-  for (const int type : {Item::kSubject, Item::kReceiver, Item::kSender}) {
+  for (const int type : {kRuleSubject, kRuleReceiver, kRuleSender}) {
     if (GetRows(type)->GetCount() > 0) continue;
     AddCondition({.type = type});
-    if (type == Item::kSender) static_cast<Item*>(GetRows(type)->GetItemAt(0))->FocusEdit();
+    if (type == kRuleSender) static_cast<Item*>(GetRows(type)->GetItemAt(0))->FocusEdit();
   }
 }
 
@@ -156,7 +155,7 @@ void LetterClassificationWindow::CreateMailbox() {
 
 void LetterClassificationWindow::CollectInfo() {
   rule_.conditions.clear();
-  for (const int type : {Item::kSender, Item::kSubject, Item::kReceiver}) {
+  for (const int type : {kRuleSender, kRuleSubject, kRuleReceiver}) {
     const VBox* const rows = GetRows(type);
     for (int i = 0; i < rows->GetCount(); ++i) {
       shared::filter::Condition condition = static_cast<const Item*>(rows->GetItemAt(i))->GetCondition();

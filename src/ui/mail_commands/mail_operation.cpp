@@ -15,6 +15,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/free_elsewhere.h"
 #include "protocol/base/error_meaning.h"
+#include "protocol/rorav/mail_response.h"
 #include "shared/thread_manager.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/cache_util.h"
@@ -29,9 +30,9 @@ void CountUndo(const char* event) {
 const char* GetMoveErrorText(const shared::Error& error) {
   const bool server = error.category == shared::Error::kNet;
   if (mail::SourceOf(error) != mail::ErrorSource::kWebmail) {
-    if (error.code == 13) return "STRID_MOVETO_ERROR_COUNTLIMIT";
-    if (error.code == 15) return "STRID_MOVETO_ERROR_NAMEEXISTS";
-    if (error.code == 16) return "STRID_MOVETO_ERROR_NAMEINVALID";
+    if (error.code == rorav::kTooManyFolders) return "STRID_MOVETO_ERROR_COUNTLIMIT";
+    if (error.code == rorav::kFolderExists) return "STRID_MOVETO_ERROR_NAMEEXISTS";
+    if (error.code == rorav::kInvalidFolderName) return "STRID_MOVETO_ERROR_NAMEINVALID";
   }
   return server ? "STRID_MOVETO_ERROR_SERVER" : "STRID_MOVETO_ERROR_DEFAULT";
 }

@@ -17,7 +17,7 @@ namespace {
 
 constexpr int kServerPage = 20;
 
-enum Range : int { kAllAccounts = 0, kOneAccount, kOneMailbox };
+using cache::kAllAccounts, cache::kOneAccount;
 
 bool IsInRange(const cache::SearchMailCondition& condition, int64_t account, const std::string& mailbox) {
   if (condition.range == kAllAccounts) return true;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/send_state.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -174,8 +175,8 @@ void MailController::RestoreMails(const entity::MailMetas& mails, const entity::
 }
 
 bool MailController::IsBusy(const cache::MailId& mail) const {
-  constexpr int64_t kBeingSent = 1;
-  return model_->GetListEntry(mail).send_state == kBeingSent || qx::PendingMailSet::GetInstance()->Contains(mail);
+  return model_->GetListEntry(mail).send_state == entity::kBeingSent ||
+         qx::PendingMailSet::GetInstance()->Contains(mail);
 }
 
 // A hundred thousand mails may be selected, but few are being uploaded, and those that are sent lie in the outbox.

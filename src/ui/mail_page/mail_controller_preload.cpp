@@ -32,7 +32,9 @@ bool MailController::CanPreload(entity::AccountKey* account) const {
   if (GetListKey().mode == MailListKey::kSearch) {
     const cache::SearchMailCondition& search = model_->found()->GetCondition();
     const cache::AccountMetaPtr meta = cache::GetAccountMeta(search.account_id);
-    if (search.range == 0 || !meta || (search.range == 1 && !entity::TraitsOf(meta->type).keeps_ids)) return false;
+    if (search.range == cache::kAllAccounts || !meta ||
+        (search.range == cache::kOneAccount && !entity::TraitsOf(meta->type).keeps_ids))
+      return false;
     *account = meta->key();
   }
   const std::string off = entity::TraitsOf(account->kind).preload_off;

@@ -11,6 +11,7 @@
 #include "model/settings/services.h"
 #include "platform/window/screen.h"
 #include "protocol/base/error_meaning.h"
+#include "protocol/rorav/mail_response.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/sys_setting.h"
 #include "ui/folders/folder_window.h"
@@ -65,8 +66,12 @@ void ShowBox(WindowId owner, const char* title, const std::string& text_id) {
 
 std::string GetSyncErrorText(const shared::Error& error) {
   constexpr std::pair<uint32_t, const char*> kTexts[] = {
-      {13, "COUNTLIMIT"},     {14, "PARENT_NOT_FOUND"}, {15, "NAMEEXISTS"}, {16, "NAMEINVALID"}, {17, "ID_INVALID"},
-      {18, "INVALID_PARENT"}, {19, "INVALID_PARENT"},   {20, "HAS_CHILD"},  {21, "HAS_MAIL"}};
+      {rorav::kTooManyFolders, "COUNTLIMIT"},  {rorav::kParentNotFound, "PARENT_NOT_FOUND"},
+      {rorav::kFolderExists, "NAMEEXISTS"},    {rorav::kInvalidFolderName, "NAMEINVALID"},
+      {rorav::kInvalidFolderId, "ID_INVALID"}, {rorav::kInvalidParent, "INVALID_PARENT"},
+      {rorav::kForbidden, "INVALID_PARENT"},   {rorav::kHasSubfolders, "HAS_CHILD"},
+      {rorav::kFolderHasMails, "HAS_MAIL"},
+  };
   for (const auto& [code, text] : kTexts) {
     if (mail::SourceOf(error) == mail::ErrorSource::kWebmail && error.code == code)
       return std::string("STRID_LOCAL_MBOX_SYNC_") + text;

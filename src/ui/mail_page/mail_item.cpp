@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/rules/aggregation_rules.h"
+#include "entity/send_state.h"
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "platform/base/ascii.h"
@@ -151,11 +152,11 @@ void MailItem::ShowFlags(const entity::MailMetas& members, const std::string& sh
 
 // A mail that was to go at a time which has passed has not gone.
 void MailItem::ShowScheduled(const entity::MailMetaPtr& face, int64_t send_state) {
-  constexpr int64_t kPatienceMs = 60'000, kFailed = 2;
+  constexpr int64_t kPatienceMs = 60'000;
   const bool scheduled = qx::MailUtil::IsTimedMail(face);
   Show("timed_icon", scheduled);
-  Show("error",
-       send_state == kFailed || (send_state == 0 && scheduled && platform::NowMs() - row_->time > kPatienceMs));
+  Show("error", send_state == entity::kSendFailed ||
+                    (send_state == entity::kSendDone && scheduled && platform::NowMs() - row_->time > kPatienceMs));
 }
 
 void MailItem::ShowTexts(const entity::MailMetas& members) {

@@ -6,6 +6,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "platform/window/screen.h"
+#include "storage/search/match_expression.h"
 #include "ui/base/main_window_base.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
@@ -132,11 +133,10 @@ void MailPage::SetFilter(MailListKey::Filter filter, bool force) {
 }
 
 bool MailPage::CanFilter() const {
-  constexpr int kOneMailbox = 2;
   const MailListKey& key = controller_->GetListKey();
   if (key.mode == MailListKey::kMailbox) return HasFilters(key.mailbox);
   const cache::SearchMailCondition& condition = cache::GetSearchMailCache()->GetCondition();
-  return condition.range != kOneMailbox ||
+  return condition.range != cache::kOneMailbox ||
          HasFilters(cache::GetMailboxById(condition.account_id, condition.mailbox_id));
 }
 
@@ -169,13 +169,12 @@ void MailPage::ShowFilterMenu() {
       {MailListKey::kStarred, "starred", "op_select_mail_select_starred"},
       {MailListKey::kWithAttachments, "attachment", "op_select_mail_select_attachment"},
       {MailListKey::kAtMe, "at_me", ""}};
-  constexpr int kAttachmentNames = 7;  // see storage::MatchInScope
   const cache::SearchMailCondition& condition = cache::GetSearchMailCache()->GetCondition();
   MenuItems items;
   for (const auto& [filter, name, event] : kItems) {
     if (filter == MailListKey::kAtMe && key.mode == MailListKey::kSearch) continue;
     if (filter == MailListKey::kStarred && key.mailbox.Type == entity::kStarred) continue;
-    const bool all_have_files = key.mode == MailListKey::kSearch && condition.scope == kAttachmentNames;
+    const bool all_have_files = key.mode == MailListKey::kSearch && condition.scope == storage::kInAttachmentNames;
     if (filter == MailListKey::kWithAttachments && all_have_files) continue;
     items.push_back({.menu_name = name,
                      .text_id = kFilterTexts[filter],

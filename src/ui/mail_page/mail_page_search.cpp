@@ -10,6 +10,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "platform/window/screen.h"
+#include "storage/search/match_expression.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
@@ -19,8 +20,6 @@
 
 namespace ui {
 namespace {
-
-enum Fields : int { kEverything = 0, kSenders = 2, kRecipients, kSubjects, kAttachments = 7 };
 
 cache::SearchMailCondition MakeCondition(const std::string& text, int fields) {
   cache::SearchMailCondition condition;
@@ -98,12 +97,12 @@ MailPageSearch::MailPageSearch(Box* page, MailFolderTreeView* tree, std::shared_
 void MailPageSearch::OnTextChanged() {
   constexpr int64_t kPauseMs = 200;
   clear_->SetVisible(edit_->GetTextLength() > 0);
-  const cache::SearchMailCondition condition = MakeCondition(GetKeyword(), kEverything);
+  const cache::SearchMailCondition condition = MakeCondition(GetKeyword(), storage::kInAll);
   if (condition.keywords.empty()) return End();
   if (condition.keyword == cache::GetSearchMailCache()->GetCondition().keyword && !delay_.IsRunning()) return;
   ShowPanel(true);
   panel_->ShowRangeChoice();
-  panel_->ShowFields(kEverything);
+  panel_->ShowFields(storage::kInAll);
   Propose(condition);
   delay_.Start(kPauseMs, [this, condition] { StartSearch(condition); });
 }
@@ -112,10 +111,10 @@ void MailPageSearch::OnTextChanged() {
 void MailPageSearch::StartSearch(const cache::SearchMailCondition& condition) {
   delay_.Stop();
   cache::SearchMailCondition wanted = condition;
-  wanted.range = 0;
+  wanted.range = cache::kAllAccounts;
   cache::GetSearchMailCache()->SetCondition(wanted);
   if (controller_->found_mails()->IsCurrentAccountOnly()) {
-    wanted.range = 1;
+    wanted.range = cache::kOneAccount;
     wanted.account_id = tree_->GetCurrentAccountId();
   }
   search_step_.Cancel();
@@ -222,7 +221,7 @@ bool MailPageSearch::WritesMails() const {
 void MailPageSearch::Propose(const cache::SearchMailCondition& condition) {
   const std::string word = GetTextAtCaret();
   if (word.empty()) return void(CloseProposals());
-  cache::SearchMailCondition wanted = MakeCondition(word, kEverything);
+  cache::SearchMailCondition wanted = MakeCondition(word, storage::kInAll);
   wanted.text = word;
   const bool one_word = CountItems() < 2;
   propose_step_.Cancel();
@@ -258,13 +257,14 @@ void MailPageSearch::OnProposalChosen(int kind, const ProposedPerson& person) {
   ReplaceTextAtCaret({kind == SearchResultWindow::kContact
                           ? ContactEditRecord{.display_name = name, .address = person.address}
                           : ContactEditRecord{.display_name = text, .address = text}});
-  const int fields = kind == SearchResultWindow::kContact      ? (WritesMails() ? kRecipients : kSenders)
-                     : kind == SearchResultWindow::kFromHas    ? kSenders
-                     : kind == SearchResultWindow::kToHas      ? kRecipients
-                     : kind == SearchResultWindow::kSubjectHas ? kSubjects
-                                                               : kAttachments;
+  const int fields = kind == SearchResultWindow::kContact
+                         ? (WritesMails() ? storage::kInRecipients : storage::kInSenders)
+                     : kind == SearchResultWindow::kFromHas    ? storage::kInSenders
+                     : kind == SearchResultWindow::kToHas      ? storage::kInRecipients
+                     : kind == SearchResultWindow::kSubjectHas ? storage::kInSubject
+                                                               : storage::kInAttachmentNames;
   cache::SearchMailCondition condition = MakeCondition(GetKeyword(), fields);
-  if (CountItems() > 1) SetSearchFields(&condition, kEverything);
+  if (CountItems() > 1) SetSearchFields(&condition, storage::kInAll);
   panel_->ShowFields(condition.scope);
   StartSearch(condition);
 }

@@ -4,6 +4,7 @@
 
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
+#include "entity/send_state.h"
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "ui/base/sys_setting.h"
@@ -21,7 +22,6 @@ namespace {
 
 constexpr const char* kButtons[] = {"bb_read",    "bb_resend", "bb_rewrite", "bb_reply",     "bb_reply_all",
                                     "bb_forward", "bb_delete", "bb_move",    "bb_translate", "bb_more"};
-constexpr int64_t kSendingState = 1;
 
 // Deleting from there is for ever.
 bool IsThrownAway(int type) {
@@ -192,7 +192,7 @@ void MailToolBar::ShowSingleMail(const entity::MailMetaPtr& mail) {
     if (qx::PendingMailSet::GetInstance()->Contains(mail->key())) return;
     buttons = {kRewrite, kDelete};
   } else if (type == entity::kOutbox) {
-    if (controller_->GetModel()->GetListEntry(mail->key()).send_state == kSendingState) return;
+    if (controller_->GetModel()->GetListEntry(mail->key()).send_state == entity::kBeingSent) return;
     buttons = {kResend, kRewrite, kDelete};
   } else {
     buttons = {kReply, kReplyAll, kForward, kDelete, kMore};

@@ -25,10 +25,12 @@ struct Field {
   int fields;
   const char *name, *text_id;
 };
-constexpr Field kFields[] = {
-    {0, "op_mail", "STRID_SEARCH_SCOPE_MAIL"},       {2, "op_from", "STRID_SEARCH_SCOPE_FROM"},
-    {3, "op_tos", "STRID_SEARCH_SCOPE_TOS"},         {4, "op_subject", "STRID_SEARCH_SCOPE_SUBJECT"},
-    {5, "op_content", "STRID_SEARCH_SCOPE_CONTENT"}, {7, "op_attachment", "STRID_SEARCH_SCOPE_ATTACHMENT"}};
+constexpr Field kFields[] = {{storage::kInAll, "op_mail", "STRID_SEARCH_SCOPE_MAIL"},
+                             {storage::kInSenders, "op_from", "STRID_SEARCH_SCOPE_FROM"},
+                             {storage::kInRecipients, "op_tos", "STRID_SEARCH_SCOPE_TOS"},
+                             {storage::kInSubject, "op_subject", "STRID_SEARCH_SCOPE_SUBJECT"},
+                             {storage::kInBody, "op_content", "STRID_SEARCH_SCOPE_CONTENT"},
+                             {storage::kInAttachmentNames, "op_attachment", "STRID_SEARCH_SCOPE_ATTACHMENT"}};
 
 // Folders of other types have no row. -1: none.
 int GetPosition(int type) {

@@ -11,7 +11,7 @@
 
 namespace ui {
 
-// Which fields of the mails hold the words of the condition: see storage::MatchInScope.
+// Which fields of the mails hold the words of the condition: storage::SearchScope.
 void SetSearchFields(cache::SearchMailCondition* condition, int fields);
 
 // In place of the folder tree while a search shows: in which accounts and fields to look, in which folders mails were

@@ -1,6 +1,7 @@
 #include "ui/mail_write_window/compose.h"
 
 #include "engine/pages/mailto.h"
+#include "entity/part_kinds.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
@@ -191,7 +192,7 @@ bool WriteFeedback() {
       {GetStringById("STRID_TEAM_OF_QUOR_VANE"), shared::GetServiceText("feedback_address")}};
   mail.meta->OrigDate = mail.meta->ReceivedDate = platform::NowMs();
   const entity::MailContentPtr text = entity::CreateMailContentForAccountType(meta->type);
-  text->ContentType = 1;
+  text->ContentType = entity::kHtmlBody;
   text->OrigBody = std::make_shared<std::string>(
       FormatString("<br><br>以下信息能帮助我们了解问题<br>V%s, %s", shared::GetAppVersion(), platform::GetOsName()));
   mail.contents = {text};

@@ -11,6 +11,8 @@
 #include "entity/attachment_file.h"
 #include "entity/attachment_scanners.h"
 #include "entity/ical.h"
+#include "entity/part_kinds.h"
+#include "entity/send_state.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -39,26 +41,23 @@
 namespace ui {
 namespace {
 
-constexpr int kInline = 1, kListed = 2;
-constexpr uint8_t kHtml = 1, kCalendar = 2;
-
 bool IsReply(MailWriteType type) {
   return type == MailWriteType::Reply || type == MailWriteType::ReplyAll;
 }
 
-int GetAssociationType(MailWriteType type) {
+entity::ReferenceType GetAssociationType(MailWriteType type) {
   switch (type) {
     case MailWriteType::Reply:
     case MailWriteType::ReplyAll:
-      return 1;
+      return entity::kAnswerTo;
     case MailWriteType::Forward:
-      return 2;
+      return entity::kForwardOf;
     case MailWriteType::ReEdit:
-      return 3;
+      return entity::kNewVersionOf;
     case MailWriteType::MeetingChange:
-      return 4;
+      return entity::kMeetingChangeOf;
     default:
-      return 0;
+      return entity::kNoReference;
   }
 }
 
@@ -112,7 +111,7 @@ entity::MailAttachmentPtr MakeFile(entity::AccountKey account, const std::string
   file->ContentType = platform::GetMimeType(platform::ExtensionOf(path));
   file->LocalPath = path;
   file->LocalId = qx::MailVirtualPartMapper::GetInstance()->AddPath(path);
-  if (type == kInline) file->ContentId = shared::MakeFakeMailAddress();
+  if (type == entity::kInlineFile) file->ContentId = shared::MakeFakeMailAddress();
   return file;
 }
 
@@ -143,7 +142,7 @@ StoredMail ReadMail(int64_t account, int64_t id) {  // QX_DB
     properties->GetDraftId(id, &stored.draft);
   }
   const std::string invitation = stored.mail ? ReadInvitation(*stored.mail) : "";
-  if (stored.ref_type == GetAssociationType(MailWriteType::Forward) && !invitation.empty()) {
+  if (stored.ref_type == entity::kForwardOf && !invitation.empty()) {
     const std::shared_ptr<entity::Mail> forwarded = storage::LoadFullMail(account, stored.ref);
     stored.forwards_invitation = forwarded && ReadInvitation(*forwarded) == invitation;
   }
@@ -188,7 +187,7 @@ void MailWriteController::InitWithAttachments(entity::AccountKey account, const 
                                 return loaded(false);
                               }
                               for (const entity::MailAttachmentPtr& file : files) {
-                                if (!file->IsHuge()) file->AttachmentType = kListed;
+                                if (!file->IsHuge()) file->AttachmentType = entity::kListedFile;
                                 if (file->IsHuge()) mail_->huge_attachments.push_back(file);
                               }
                               WrittenFiles::Attachments listed = files;
@@ -262,7 +261,7 @@ void MailWriteController::CopyContent(const entity::Mail& source) {
   copy.CopyFrom(source);
   mail_->contents = std::move(copy.contents);
   if (IsReply(type_)) {
-    std::erase_if(copy.attachments, [](const auto& file) { return file->AttachmentType != kInline; });
+    std::erase_if(copy.attachments, [](const auto& file) { return file->AttachmentType != entity::kInlineFile; });
     copy.huge_attachments.clear();
   }
   files_.TakeSource(copy.attachments);
@@ -278,7 +277,7 @@ void MailWriteController::TakeFetchedMail(const entity::Mail& mail) {
 
 bool MailWriteController::IsNewMail() const {
   return source_mailbox_ != entity::kOutbox && source_mailbox_ != entity::kLocalDrafts &&
-         association_.draft.mail_id == 0 && association_.type == 0;
+         association_.draft.mail_id == 0 && association_.type == entity::kNoReference;
 }
 
 bool MailWriteController::Writes(const entity::MailKey& mail) const {
@@ -324,14 +323,15 @@ int64_t MailWriteController::GetAttachmentTotal() const {
 }
 
 bool MailWriteController::HasNoAttachment() const {
-  return mail_->huge_attachments.empty() &&
-         std::ranges::none_of(mail_->attachments, [](const auto& file) { return file->AttachmentType == kListed; });
+  return mail_->huge_attachments.empty() && std::ranges::none_of(mail_->attachments, [](const auto& file) {
+           return file->AttachmentType == entity::kListedFile;
+         });
 }
 
 std::string MailWriteController::GetAttachmentSubject() const {
   const auto& files = mail_->attachments;
   const auto& huge = mail_->huge_attachments;
-  const auto first = std::ranges::find(files, kListed, &entity::MailAttachment::AttachmentType);
+  const auto first = std::ranges::find(files, entity::kListedFile, &entity::MailAttachment::AttachmentType);
   if (first == files.end() && huge.empty()) return "";
   const std::string& name = first != files.end() ? (*first)->Name : huge.front()->Name;
   return name.substr(0, name.size() - platform::ExtensionOf(name).size());
@@ -353,13 +353,12 @@ void MailWriteController::ExamineInvitation() {
 
 void MailWriteController::SetInvitation(std::string text) {
   passes_invitation_on_ = false;
-  std::erase_if(mail_->contents, [](const auto& part) { return part->ContentType == kCalendar; });
+  std::erase_if(mail_->contents, [](const auto& part) { return part->ContentType == entity::kCalendarBody; });
   meta().has_calendar = !text.empty();
   if (text.empty()) return;
-  constexpr uint8_t kRequest = 1;
   const entity::MailContentPtr part = entity::CreateMailContentForAccountType(account().kind);
-  part->ContentType = kCalendar;
-  part->calendar_kind = kRequest;
+  part->ContentType = entity::kCalendarBody;
+  part->calendar_kind = ical::kRequest;
   part->OrigBody = std::make_shared<std::string>(std::move(text));
   mail_->contents.push_back(part);
 }
@@ -410,7 +409,7 @@ void MailWriteController::SetContent(EditorContent content, Callback done) {
     }
     std::string path;
     if (!qx::MailVirtualPartMapper::GetInstance()->GetPath(key.second, &path)) continue;
-    const entity::MailAttachmentPtr file = MakeFile(account(), path, kInline, true);
+    const entity::MailAttachmentPtr file = MakeFile(account(), path, entity::kInlineFile, true);
     if (!file) return done(false);
     file->LocalId = key.second;
     added.push_back(file);
@@ -432,7 +431,7 @@ void MailWriteController::SetContent(EditorContent content, Callback done) {
         for (const entity::MailAttachmentPtr& file : files) {
           if (!file || !file->ContentType.starts_with("image/")) continue;  // a gap: nobody has it
           all.push_back(Convert(*file, account().kind));
-          all.back()->AttachmentType = kInline;
+          all.back()->AttachmentType = entity::kInlineFile;
         }
         PutContent(content, content.html, pictures, all);
         done(true);
@@ -457,9 +456,9 @@ void MailWriteController::PutContent(const EditorContent& content, std::string h
   UpdateFiles();
   content.mentions.empty() ? mail_->meta->ClearAts() : mail_->meta->SetAts(content.mentions);
 
-  std::erase_if(mail_->contents, [](const auto& text) { return text->ContentType != kCalendar; });
+  std::erase_if(mail_->contents, [](const auto& text) { return text->ContentType != entity::kCalendarBody; });
   const entity::MailContentPtr text = entity::CreateMailContentForAccountType(account().kind);
-  text->ContentType = kHtml;
+  text->ContentType = entity::kHtmlBody;
   text->OrigBody = std::make_shared<std::string>(std::move(html));
   mail_->contents.insert(mail_->contents.begin(), text);
   was_read_ = true;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "entity/mail.h"
+#include "entity/send_state.h"
 #include "model/lookup/flow_types.h"
 #include "ui/framework/weak_callback.h"
 #include "ui/mail_write_window/huge_uploads.h"
@@ -82,7 +83,9 @@ class MailWriteController final : public SupportWeakCallback {
   void SetInvitation(std::string text);
   std::string GetInvitation() const;
   bool PassesInvitationOn() const { return passes_invitation_on_; }  // somebody else's, or one that was sent already
-  bool IsMeetingUpdate() const { return type_ == MailWriteType::MeetingChange || association_.type == 4; }
+  bool IsMeetingUpdate() const {
+    return type_ == MailWriteType::MeetingChange || association_.type == entity::kMeetingChangeOf;
+  }
 
   // Takes over what the page holds. Pictures within become parts of the mail; those of another mail are read first.
   // False: one of them cannot be had, and the mail is as it was.

@@ -2,6 +2,7 @@
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/statistics.h"
 #include "entity/account_traits.h"
+#include "entity/part_kinds.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "ui/base/main_window_base.h"
@@ -17,7 +18,8 @@ void CountMail(MailWriteType type, const entity::Mail& mail) {
   const auto count = [](const char* key, size_t number) {
     if (number != 0) qx::Statistics::IncreaseCount(key, static_cast<int>(number));
   };
-  const size_t listed = std::ranges::count(mail.attachments, 2, &entity::MailAttachment::AttachmentType);
+  const size_t listed =
+      std::ranges::count(mail.attachments, entity::kListedFile, &entity::MailAttachment::AttachmentType);
   count("stat_send_huge_attachment_count", mail.huge_attachments.size());
   count("stat_send_attachment_count", mail.huge_attachments.size() + listed);
   count("op_writemail_to_count", mail.meta->Tos.items().size());

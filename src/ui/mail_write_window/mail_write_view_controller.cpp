@@ -51,7 +51,7 @@ entity::MailPtr MakeTextOf(const entity::Mail& mail) {
   auto copy = std::make_shared<entity::Mail>();
   copy->CopyFrom(mail);
   const entity::MailContentPtr text = entity::CreateMailContentForAccountType(copy->meta->account_kind);
-  text->ContentType = 1;
+  text->ContentType = entity::kHtmlBody;
   text->OrigBody = std::make_shared<std::string>(
       shared::ConvertTextToHtml(entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset)));
   copy->contents = {text};

@@ -69,14 +69,14 @@ void MailWriteWindow::BuildMeetingContent(bool to_send) {
     if (!model_->PassesInvitationOn()) model_->SetInvitation("");
     return;
   }
-  constexpr int kNeedsAction = 1, kIsRequired = 3;
+  constexpr int kIsRequired = 3;
   const cache::AccountConfigPtr config = cache::GetAccountConfig(model_->account().id);
   const RecipientRows::People people = rows_->GetPeople();
   std::vector<ical::Attendee> attendees;
   for (const auto* list : {&people.to, &people.cc}) {
     for (const entity::MailAddress& person : *list) {
       attendees.push_back(
-          {.Name = person.name, .Email = person.mail, .Status = kNeedsAction, .Role = kIsRequired, .rsvp = true});
+          {.Name = person.name, .Email = person.mail, .Status = ical::kNeedsAction, .Role = kIsRequired, .rsvp = true});
     }
   }
   std::string title = subject_->GetText();

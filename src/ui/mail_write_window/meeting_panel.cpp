@@ -23,8 +23,6 @@ namespace {
 using Time = platform::CalendarTime;
 
 constexpr int64_t kMinute = 60, kHour = 60 * kMinute, kDay = 24 * kHour;
-constexpr int kFromStart = 0, kFromEnd = 1, kAbsolute = 2;
-constexpr int kRequest = 1;
 constexpr char kNever[] = "1", kOwn[] = "8", kKept[] = "EXTEND";
 
 struct Reminder {
@@ -170,13 +168,13 @@ void MeetingPanel::LoadReminder(const ical::Event& event) {
   int64_t moment = 0;
   if (!event.alarms.empty()) {
     const ical::Alarm& alarm = event.alarms.front();
-    moment = alarm.Timestamp + (alarm.TriggerType == kAbsolute  ? 0
-                                : alarm.TriggerType == kFromEnd ? event.GetEndTime()
-                                                                : event.DTStart);
+    moment = alarm.Timestamp + (alarm.TriggerType == ical::kAtTime    ? 0
+                                : alarm.TriggerType == ical::kFromEnd ? event.GetEndTime()
+                                                                      : event.DTStart);
     const int64_t from_start = moment - event.DTStart;
     if (draft_.all_day()) {
       for (const Reminder& choice : kWholeDays) key = choice.seconds == from_start ? choice.key : key;
-    } else if (alarm.TriggerType == kFromStart) {
+    } else if (alarm.TriggerType == ical::kFromStart) {
       for (const Reminder& choice : kTimed) key = choice.seconds == from_start ? choice.key : key;
     }
   }
@@ -329,13 +327,13 @@ std::vector<ical::Alarm> MeetingPanel::MakeAlarms() const {
   std::string key, text;
   reminder_->GetSelectedItem(&key, &text);
   for (const Reminder& choice : kTimed) {
-    if (key == choice.key) return {{.Timestamp = choice.seconds, .TriggerType = kFromStart}};
+    if (key == choice.key) return {{.Timestamp = choice.seconds, .TriggerType = ical::kFromStart}};
   }
   for (const Reminder& choice : kWholeDays) {
-    if (key == choice.key) return {{.Timestamp = choice.seconds, .TriggerType = kFromStart}};
+    if (key == choice.key) return {{.Timestamp = choice.seconds, .TriggerType = ical::kFromStart}};
   }
   if (key != kOwn) return {};
-  return {{.Timestamp = GetReminderMoment(), .TriggerType = kAbsolute}};
+  return {{.Timestamp = GetReminderMoment(), .TriggerType = ical::kAtTime}};
 }
 
 std::string MeetingPanel::BuildInvitation(const std::string& organizer, const std::string& summary,
@@ -356,7 +354,7 @@ std::string MeetingPanel::BuildInvitation(const std::string& organizer, const st
   const auto sent = std::make_shared<ical::Event>(event_);
   if (send && update_) ++sent->sequence;
   ical::Calendar calendar;
-  calendar.method = kRequest;
+  calendar.method = ical::kRequest;
   calendar.events = {sent};
   return calendar.ToICalString();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/account_state.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
@@ -67,7 +68,7 @@ std::vector<RelocationPrepareWindow::Account> RelocationPrepareWindow::LoadAccou
   auto* const provider = storage::MainStorage::GetInstance()->account_meta_provider();
   if (provider) provider->ReadAll(&rows);
   for (const entity::AccountMeta& row : rows) {
-    if (row.valid != 0) accounts.push_back({row.id, qx::NormalizeRelocationPath(row.data_path)});
+    if (row.valid != entity::kAccountDeleted) accounts.push_back({row.id, qx::NormalizeRelocationPath(row.data_path)});
   }
   return accounts;
 }

@@ -10,6 +10,7 @@
 #include "engine/usage/statistics.h"
 #include "entity/account_traits.h"
 #include "entity/attachment_file.h"
+#include "entity/send_state.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
@@ -39,12 +40,11 @@ MainWindowSending* current = nullptr;  // there is one main window
 
 // A draft, or a mail that has failed. One that was sent keeps its id, so a late click finds it among the sent ones.
 bool WaitsForUser(const entity::MailMeta& mail, storage::MailPropertyProvider* properties) {
-  constexpr int64_t kFailed = 2;
   const entity::AccountKey account{mail.account_id, mail.account_kind};
   if (storage::IsLocalDraftMailbox(account, mail.Mailbox)) return true;
   if (storage::IsOutboxMailbox(account, mail.Mailbox)) {
-    int64_t state = kFailed;
-    return !properties->GetSendState(mail.LocalId, &state) || state == kFailed;
+    int64_t state = entity::kSendFailed;
+    return !properties->GetSendState(mail.LocalId, &state) || state == entity::kSendFailed;
   }
   storage::MailboxProvider* const mailboxes = storage::GetMailboxProvider(mail.account_id);
   entity::Mailbox folder;

@@ -2,7 +2,7 @@
 import { ask, askJson, tell } from "../bridge";
 import { el, fileIcon, icon, sizeText } from "../dom";
 import { hasExpired, leftText } from "../format";
-import type { Attachment, Ids } from "./types";
+import { FileKind, type Attachment, type Ids } from "./types";
 
 enum State {
   kAbsent,
@@ -48,7 +48,7 @@ export class AttachmentList {
       this.tell("attachmentMultiDrag", { attachments: files.map(({ data }) => ({ id: data.id, title: data.name })) });
       // What comes too late to go along will be here next time.
       for (const file of files)
-        if (file.state === State.kAbsent && file.data.type === 2) this.fetch(file, "fetchAttachment");
+        if (file.state === State.kAbsent && file.data.type === FileKind.kListed) this.fetch(file, "fetchAttachment");
     });
   }
 
@@ -56,10 +56,10 @@ export class AttachmentList {
     if (!list.length && !this.files.size) return; // the page would be laid out anew for nothing
     const states = new Map([...this.files].map(([id, file]) => [id, file.state]));
     this.files.clear();
-    for (const data of list.filter(one => one.type !== 1))
+    for (const data of list.filter(one => one.type !== FileKind.kInText))
       this.files.set(data.id, this.makeCard(data, states.get(data.id)));
     const listed = [...this.files.values()];
-    this.all.hidden = listed.filter(file => file.data.type === 2).length < 2;
+    this.all.hidden = listed.filter(file => file.data.type === FileKind.kListed).length < 2;
     this.element.replaceChildren(...listed.map(file => file.card), el("div.all", null, this.more, this.all));
     this.element.hidden = !listed.length;
     this.fold();
@@ -97,7 +97,7 @@ export class AttachmentList {
   private makeCard(data: Attachment, known?: State): File {
     const note = el("span.note");
     const bar = el("span", { className: "bar", hidden: true });
-    const drawing = data.type === 3 ? icon("cloud-arrow-down", "cloud") : fileIcon(data.name);
+    const drawing = data.type === FileKind.kHuge ? icon("cloud-arrow-down", "cloud") : fileIcon(data.name);
     const open = el(
       "button",
       { className: "open", title: data.name },
@@ -111,7 +111,7 @@ export class AttachmentList {
     );
     const card = el("div", { className: "file", draggable: true, role: "listitem" }, open, save, bar);
     if (
-      data.type === 2 &&
+      data.type === FileKind.kListed &&
       data.transferred &&
       data.url &&
       /^image\/(png|jpe?g|gif|webp|bmp)$/i.test(data.contentType ?? "")
@@ -126,7 +126,8 @@ export class AttachmentList {
     };
     save.onclick = async () => {
       if (file.state === State.kFetching) return this.tell("cancelAttachment", { attachmentId: data.id });
-      if (await this.mayOpen()) this.fetch(file, data.type === 3 ? "downloadHugeAttachment" : "saveAttachment");
+      if (await this.mayOpen())
+        this.fetch(file, data.type === FileKind.kHuge ? "downloadHugeAttachment" : "saveAttachment");
     };
     card.addEventListener("contextmenu", async event => {
       event.preventDefault();
@@ -146,7 +147,8 @@ export class AttachmentList {
   private fetch(file: File, method: string): void {
     this.tell(method, { attachmentId: file.data.id });
     // The state comes by call, but a slow server should not look like a dead button.
-    if (file.state !== State.kHere && method !== "downloadHugeAttachment" && file.data.type === 2) this.watch(true);
+    if (file.state !== State.kHere && method !== "downloadHugeAttachment" && file.data.type === FileKind.kListed)
+      this.watch(true);
   }
 
   private describe(state: State, size: number, huge: boolean, done: number, left: string): string {
@@ -160,7 +162,7 @@ export class AttachmentList {
   private show(file: File, state: State, done = 0): void {
     file.state = state;
     const size = Number(file.data.size);
-    const huge = file.data.type === 3;
+    const huge = file.data.type === FileKind.kHuge;
     const expired = huge && state !== State.kHere && hasExpired(file.data.hugeExpiredDate);
     const left = huge ? leftText(file.data.hugeExpiredDate) : "";
     file.note.textContent = expired ? "已过期" : this.describe(state, size, huge, done, left);

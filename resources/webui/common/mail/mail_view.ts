@@ -9,7 +9,7 @@ import { AttachmentList } from "./attachments";
 import { meetingCard, type Meeting } from "./meeting";
 import { read, replacePicture } from "./read";
 import { recipientNames, recipients, shownName, viewContact } from "./people";
-import { isFake, nameOf, type Address, type Attachment, type Ids, type Mail } from "./types";
+import { FileKind, isFake, nameOf, type Address, type Attachment, type Ids, type Mail } from "./types";
 
 interface Recall {
   name: string;
@@ -125,7 +125,7 @@ export class MailView {
 
   // The meeting on the card is in a file, too, which tells nobody more.
   private listFiles(): void {
-    const meetings = this.attached.filter(one => one.type !== 1 && /\.ics$/i.test(one.name));
+    const meetings = this.attached.filter(one => one.type !== FileKind.kInText && /\.ics$/i.test(one.name));
     const hidden = this.calendar && meetings.length === 1 ? meetings[0] : null;
     this.files.set(this.attached.filter(one => one !== hidden));
   }
@@ -343,7 +343,7 @@ export class MailView {
     this.loadPictures();
     const sheet = new Sheet(
       this.mail,
-      this.attached.filter(one => one.type !== 1).map(one => one.name),
+      this.attached.filter(one => one.type !== FileKind.kInText).map(one => one.name),
     );
     if (this.calendar) sheet.setMeeting(this.calendar.cloneNode(true));
     sheet.setText((inside.compatMode === "BackCompat" ? "" : "<!doctype html>") + inside.documentElement.outerHTML);

@@ -3,6 +3,11 @@ import { tell } from "../bridge";
 import { el, icon } from "../dom";
 import { nameOf, type Ids } from "./types";
 
+enum Update {
+  kNone = 0,
+  kCancelled = 1,
+  kChanged = 2,
+}
 interface Person {
   name?: string;
   email: string;
@@ -22,7 +27,7 @@ export interface Meeting {
   attendees?: Person[];
   status: number; // 0 not invited, 1 open, 2 accepted, 3 declined, 4 tentative
   replies?: { accepted: number; declined: number; tentative: number };
-  update: number; // 1 cancelled, 2 changed since
+  update: Update; // since this mail
   expired: boolean;
   before?: { time?: string; location?: string; subject?: string }; // what the organiser has changed since the answer
 }
@@ -46,13 +51,13 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
       ? text.replace(/\b(\d{1,2}):(\d\d)\b/g, (_, hour, minute) => `${hour < 12 ? "上午" : "下午"}${(Number(hour) + 11) % 12 + 1}:${minute}`)
       : text;
   const old = (text?: string) => (text ? [el("s.hint", null, text), " "] : []);
-  const forged = meeting.method === "cancel" && meeting.byOrganizer === false && meeting.update !== 1;
-  const over = meeting.method === "cancel" || meeting.update === 1;
+  const forged = meeting.method === "cancel" && meeting.byOrganizer === false && meeting.update !== Update.kCancelled;
+  const over = meeting.method === "cancel" || meeting.update === Update.kCancelled;
   const note = forged
     ? "不是发起人发来的取消通知，日历没有更改"
     : over
       ? "会议已取消"
-      : meeting.update === 2
+      : meeting.update === Update.kChanged
         ? "会议已更改，以较新的邀请为准"
         : meeting.expired
           ? "会议已结束"
@@ -80,7 +85,7 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
       ? row("check2-all", `${replies.accepted}人接受，${replies.declined}人拒绝，${replies.tentative}人暂定`)
       : null,
   );
-  if (!active || over || meeting.update === 2 || meeting.method !== "request") return card;
+  if (!active || over || meeting.update === Update.kChanged || meeting.method !== "request") return card;
   const tools = el("div", { className: "tools" });
   if (meeting.isOrganizer) {
     if (meeting.expired) return card;

@@ -47,13 +47,18 @@ export interface MailSet {
   mails: Mail[];
   total?: number; // with those that come later
 }
+export enum FileKind {
+  kInText = 1,
+  kListed = 2,
+  kHuge = 3, // a link to a file on a server
+}
 export interface Attachment {
   id: string;
   name: string;
   size: number | string;
   contentType?: string;
   url?: string;
-  type: number; // 1 inside the text, 2 listed, 3 huge
+  type: FileKind;
   cid?: string;
   transferred?: boolean;
   transferredSize?: number;

@@ -2,7 +2,7 @@
 import { askJson, HostError, tell } from "../../common/bridge";
 import { el, fileIcon, icon, sizeText } from "../../common/dom";
 import { expiryText, hasExpired, leftText } from "../../common/format";
-import type { Attachment } from "../../common/mail/types";
+import { FileKind, type Attachment } from "../../common/mail/types";
 
 interface Upload {
   hugeLink: string;
@@ -54,7 +54,7 @@ export class FileArea {
 
   add(list: Attachment[], upload = false): void {
     for (const data of list) {
-      if (data.type === 1) continue;
+      if (data.type === FileKind.kInText) continue;
       let file = this.files.get(String(data.id)); // a draft's, which was on its way when the client ended
       if (!file) {
         file = this.make({ ...data, id: String(data.id) });
@@ -67,7 +67,7 @@ export class FileArea {
   }
 
   removeHuge(): void {
-    for (const file of [...this.files.values()].filter(one => one.type === 3)) this.remove(file);
+    for (const file of [...this.files.values()].filter(one => one.type === FileKind.kHuge)) this.remove(file);
   }
 
   setStatus(list: { attach_id: string | number; status: number }[]): void {
@@ -97,7 +97,7 @@ export class FileArea {
   // The block that tells the receivers where the huge files lie.
   makeLinks(): HTMLElement | null {
     const links = [...this.files.values()]
-      .filter(file => file.type === 3 && file.hugeLink && file.status === Status.kThere)
+      .filter(file => file.type === FileKind.kHuge && file.hugeLink && file.status === Status.kThere)
       .map(file => {
         const expiry = expiryText(file.hugeExpiredDate, file.hugeExpiredClock);
         const link = el(
@@ -118,7 +118,7 @@ export class FileArea {
   }
 
   private make(data: Attachment): File {
-    const drawing = data.type === 3 ? icon("cloud", "cloud") : fileIcon(data.name);
+    const drawing = data.type === FileKind.kHuge ? icon("cloud", "cloud") : fileIcon(data.name);
     const note = el("span.note");
     const bar = el("span", { className: "bar", hidden: true });
     const open = el(
@@ -208,7 +208,7 @@ export class FileArea {
   }
 
   private show(file: File, done = 0, all = Number(file.size)): void {
-    const huge = file.type === 3;
+    const huge = file.type === FileKind.kHuge;
     const expired = huge && !!file.hugeLink && hasExpired(file.hugeExpiredDate);
     const gone = file.status > Status.kMissing;
     const bad = gone
