@@ -29,7 +29,7 @@ void CountUndo(const char* event) {
 
 const char* GetMoveErrorText(const shared::Error& error) {
   const bool server = error.category == shared::Error::kNet;
-  if (mail::SourceOf(error) != mail::ErrorSource::kWebmail) {
+  if (mail::SourceOf(error) == mail::ErrorSource::kWebmail) {
     if (error.code == rorav::kTooManyFolders) return "STRID_MOVETO_ERROR_COUNTLIMIT";
     if (error.code == rorav::kFolderExists) return "STRID_MOVETO_ERROR_NAMEEXISTS";
     if (error.code == rorav::kInvalidFolderName) return "STRID_MOVETO_ERROR_NAMEINVALID";
