@@ -89,6 +89,7 @@ Migration::Migration(ContextPtr context, StatePtr first, std::function<void()> e
     context_->Stop();
     shared::PostTaskToMain(ended);
   };
+  context_->tell_windows = binder_.Bind([](const std::function<void()>& news) { news(); });
 }
 
 Migration::~Migration() {
@@ -96,7 +97,6 @@ Migration::~Migration() {
   context_->Stop();
   thread_.StopSoon();
   thread_.Join();
-  context_->ForgetListeners();
   context_->continue_callback = {};  // work on QX_DB may still hold the context
   context_->quit_callback = {};
 }

@@ -22,11 +22,6 @@ shared::Json ToJson(const Loss& loss) {
                               {"fault", static_cast<int32_t>(loss.fault)}};
 }
 
-template <class F, class... Args>
-void PostEvent(platform::WeakBinder* binder, const F& event, Args... args) {
-  if (event) shared::PostTaskToMain(binder->Bind([event, ... args = std::move(args)] { event(args...); }));
-}
-
 }  // namespace
 
 void MigrationContext::ContinueWith(StatePtr next) {
@@ -41,10 +36,14 @@ void MigrationContext::FailToStore(const std::string& reason) {
   Fail(std::make_shared<shared::Error>(shared::Error::kMigration, kCannotStore, "Migration", reason));
 }
 
+void MigrationContext::PostToWindows(std::function<void()> news) {
+  shared::PostTaskToMain([tell = tell_windows, news = std::move(news)] { tell(news); });
+}
+
 void MigrationContext::ReportProgress(Stage stage, double fraction) {
-  shared::PostTaskToMain(to_windows_.Bind([stage, email = GetAccount() ? GetAccount()->email : "", fraction] {
+  PostToWindows([stage, email = GetAccount() ? GetAccount()->email : "", fraction] {
     notify::MigrateNotification::GetList()->InvokeMigrateProgress(stage, email, fraction);
-  }));
+  });
 }
 
 void MigrationContext::AddLoss(Loss loss) {
@@ -71,24 +70,29 @@ bool MigrationContext::StoreNewLosses() {
   return !has_new_losses_;
 }
 
+template <class F, class... Args>
+void MigrationContext::PostEvent(const F& event, Args... args) {
+  if (event) PostToWindows([event, ... args = std::move(args)] { event(args...); });
+}
+
 void MigrationContext::AccountConfigMigrateFinished() {
-  PostEvent(&to_windows_, events.accounts_imported, outcomes);
+  PostEvent(events.accounts_imported, outcomes);
 }
 
 void MigrationContext::MailboxMigrateFinished(int64_t account, entity::Mailboxes mailboxes) {
-  PostEvent(&to_windows_, events.mailboxes_imported, account, std::move(mailboxes));
+  PostEvent(events.mailboxes_imported, account, std::move(mailboxes));
 }
 
 void MigrationContext::MailMigrateFinished(int64_t account, const std::string& mailbox, std::vector<int64_t> mails) {
-  PostEvent(&to_windows_, events.mails_imported, account, mailbox, std::move(mails));
+  PostEvent(events.mails_imported, account, mailbox, std::move(mails));
 }
 
 void MigrationContext::AccountMigrateFinished(int64_t account) {
-  PostEvent(&to_windows_, events.account_imported, account);
+  PostEvent(events.account_imported, account);
 }
 
 void MigrationContext::MigrateFinished() {
-  PostEvent(&to_windows_, events.finished, losses_, loss_count_);
+  PostEvent(events.finished, losses_, loss_count_);
 }
 
 void MigrationContext::TakeOver(const std::string& text, bool is_same_data) {

@@ -155,9 +155,6 @@ class MigrationContext {
   void AccountMigrateFinished(int64_t account);
   void MigrateFinished();
 
-  // UI thread, once the machine has ended: nobody hears of what it still had to tell.
-  void ForgetListeners() { to_windows_.Invalidate(); }
-
   // What another import leaves undone whose place this one takes, by its stored text.
   void TakeOver(const std::string& text, bool is_same_data);
   // Its folder is the next to go on with; "": there is none.
@@ -177,14 +174,18 @@ class MigrationContext {
   // Of the machine.
   std::function<void()> quit_callback;
   std::function<void(StatePtr next)> continue_callback;
+  // Called on the UI thread. Once the machine has ended, nobody hears of what it still had to tell.
+  std::function<void(const std::function<void()>& news)> tell_windows;
   MigrationEvents events;
 
  private:
+  void PostToWindows(std::function<void()> news);
+  template <class F, class... Args>
+  void PostEvent(const F& event, Args... args);
   std::string Write(int32_t type) const;
   static std::string GetKey(const std::string& uid) { return uid.substr(0, 13); }  // there may be thousands
 
   std::atomic<bool> stopping_ = false;
-  platform::WeakBinder to_windows_;
   std::set<Loss> losses_;
   size_t loss_count_ = 0;
   std::set<std::string> waiting_folders_, brought_;

@@ -213,14 +213,14 @@ void EditToolbar::ShowMore() {
 void EditToolbar::ShowState(const std::string& json) {
   constexpr int64_t kDelayMs = 20;
   state_ = json;
-  shared::PostDelayedTask(shared::QX_MAIN, platform::Task([task = state_task_.CancelAndGetWeakFlag(), this] {
-                            if (task.expired()) return;
-                            const shared::Json state = shared::JsonRead(state_);
-                            link_ = state.Get("hyperLink", std::string());
-                            bar_->SetEnabled(state.Get("enableAllTool", true));
-                            ShowToolbarState(bar_, state_);
-                          }),
-                          kDelayMs);
+  state_task_.Cancel();
+  const auto show = [this] {
+    const shared::Json state = shared::JsonRead(state_);
+    link_ = state.Get("hyperLink", std::string());
+    bar_->SetEnabled(state.Get("enableAllTool", true));
+    ShowToolbarState(bar_, state_);
+  };
+  shared::PostDelayedTask(shared::QX_MAIN, state_task_.ToWeakCallback(show), kDelayMs);
 }
 
 // From the right, until the rest fits. A line goes with the tool behind it.

@@ -62,20 +62,19 @@ void MailPage::DoListAccountAllMails(int64_t account, const Barrier& barrier, bo
   const auto told = std::make_shared<bool>(false);
   if (entity::TraitsOf(meta->type).keeps_folders && !cache::GetAccountConfig(account)->Authentication) {
     // Its mails come with the login.
-    return qx::LogIn(
-        account, kPriority,
-        [this, alive = weak_.token(), barrier, key = meta->key(), cloud_sync, told](const shared::ErrorPtr& error) {
-          if (!alive.expired())
-            error ? OnListFailed(key, error, cloud_sync, told) : OnAccountVerifyResult(key, nullptr);
-        });
+    return qx::LogIn(account, kPriority,
+                     weak_.Bind([this, barrier, key = meta->key(), cloud_sync, told](const shared::ErrorPtr& error) {
+                       error ? OnListFailed(key, error, cloud_sync, told) : OnAccountVerifyResult(key, nullptr);
+                     }));
   }
   qx::LetLoginBeTried(account);
   for (const entity::Mailbox& mailbox : qx::MailboxUtil::GetWatchedMailboxes(account)) {
-    qx::ListNewMails(mailbox, {}, qx::kAllMails, kPriority,
-                     [this, alive = weak_.token(), barrier, key = meta->key(), cloud_sync, told](
-                         const shared::ErrorPtr& error, const entity::MailMetas&, const qx::ListMailResult&) {
-                       if (error && !*told && !alive.expired()) OnListFailed(key, error, cloud_sync, told);
-                     });
+    qx::ListNewMails(
+        mailbox, {}, qx::kAllMails, kPriority,
+        weak_.Bind([this, barrier, key = meta->key(), cloud_sync, told](
+                       const shared::ErrorPtr& error, const entity::MailMetas&, const qx::ListMailResult&) {
+          if (error && !*told) OnListFailed(key, error, cloud_sync, told);
+        }));
   }
 }
 

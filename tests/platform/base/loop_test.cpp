@@ -5,6 +5,7 @@
 #include <semaphore>
 #include <vector>
 
+#include "platform/base/check_stack.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/thread.h"
 #include "platform/base/time.h"
@@ -226,6 +227,32 @@ TEST(WeakBinderTest, BoundCallbacksDieWithTheirObject) {
   EXPECT_EQ(later(4), 4);
   binder.reset();
   EXPECT_EQ(later(4), 0);
+}
+
+TEST(WeakBinderTest, BelongsToOneThreadWhileThatRuns) {
+  if (!kChecked) GTEST_SKIP() << "the release build";
+  ends_with_stack = false;
+  struct Object {
+    std::unique_ptr<WeakBinder> binder = std::make_unique<WeakBinder>();
+    std::function<void()> callback = binder->Bind([] {});
+  };
+  const auto run_elsewhere = [](Task task) {
+    Thread other("other", Thread::kQueue);
+    ASSERT_TRUE(other.Start(std::move(task)));
+  };
+  Object object;
+  const std::pair<std::function<void()>, const char*> breaches[] = {
+      {object.callback, "loop_test.cpp:.*belongs to the main thread, called on other"},  // where it was bound
+      {[&] { object.binder->Bind([] {}); }, "belongs to the main thread, called on other"},
+      {[&] { object.binder.reset(); }, "~WeakBinder.*belongs to the main thread, called on other"},
+  };
+  for (const auto& [breach, message] : breaches) EXPECT_DEATH(run_elsewhere(breach), message);
+
+  object.binder.reset();
+  run_elsewhere(object.callback);  // dead
+  std::unique_ptr<Object> left;
+  run_elsewhere([&] { left = std::make_unique<Object>(); });
+  left->callback();  // its thread has ended
 }
 
 TEST(WorkerPoolTest, WorksSideBySideAndStops) {
