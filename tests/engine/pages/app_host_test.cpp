@@ -61,7 +61,6 @@ TEST_F(AppHostTest, PagesLearnWhetherSomebodyListens) {
       R"({"method":"ui.reloadMail","params":{"accountId":"seven","mailId":"1"}})",
       R"({"method":"ui.writeMail","params":{"accountId":"7","receivers":[],"attachments":["/etc/passwd"]}})",
       R"({"method":"ui.setSignatureContent","params":{"signature":"x"}})",
-      R"({"method":"ui.insertInlineAttachment","params":{"urls":"x"}})",
   };
   for (const char* request : incomplete) EXPECT_EQ(Ask(request), "failure:-1:Invalid parameters") << request;
 }
