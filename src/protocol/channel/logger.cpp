@@ -10,6 +10,10 @@ namespace {
 
 constexpr int32_t kPlatform = 2;  // a computer
 
+class Receipt final : public Response {
+  bool MayBeEmpty() const override { return true; }
+};
+
 }  // namespace
 
 void Logger::Init(const std::string& client_id) {
@@ -32,7 +36,7 @@ void Logger::Write(int32_t kind, const std::string& category, const std::string&
                                                           {"clientId", client_id_},
                                                           {"text", text},
                                                           {"detail", detail}}));
-  request->SetResponse(std::make_shared<Response>());
+  request->SetResponse(std::make_shared<Receipt>());
   request->Start(std::move(callback));
 }
 

@@ -66,6 +66,7 @@ struct PU {
   std::vector<ExtHeader> headers;
   std::string body;
   bool damaged = false;  // a received body that cannot be unpacked
+  bool sealed = false;   // it came enciphered
 };
 
 }  // namespace xqp

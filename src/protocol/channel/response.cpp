@@ -6,6 +6,11 @@
 #include "platform/files/path.h"
 
 namespace xqp {
+namespace {
+
+constexpr size_t kLongestBody = 256 << 20;  // as over HTTP
+
+}  // namespace
 
 Response::Response(bool keep_in_memory) : keep_in_memory_(keep_in_memory) {}
 
@@ -25,20 +30,29 @@ bool Response::Accept(const PU& unit) {
   return success_;
 }
 
-void Response::Store(const std::string& body) {
+bool Response::Store(const std::string& body) {
   if (keep_in_memory_) {
+    if (body_.size() + body.size() > kLongestBody) {
+      LOG(ERROR) << "XQP response is too long";
+      return success_ = false;
+    }
     body_ += body;
   } else if (file_ && !write_failed_) {
     write_failed_ = !file_->Write(body);
   }
   received_ += static_cast<int64_t>(body.size());
+  return true;
 }
 
 bool Response::OnUnit(const PU& unit) {
   if (!Accept(unit)) return false;
+  if (unit.headers.empty() && unit.body.empty() && !MayBeEmpty()) {
+    LOG(ERROR) << "XQP response says nothing";
+    return success_ = false;
+  }
   finished_ = true;
   if (unit.body.empty()) return true;
-  Store(unit.body);
+  if (!Store(unit.body)) return false;
   if (progress_) progress_(received_, true);
   return true;
 }
@@ -50,7 +64,7 @@ bool Response::OnChunkedUnit(const PU& unit) {
     LOG(ERROR) << "XQP response unknown chuncked status flag";
     return success_ = false;
   }
-  Store(unit.body);
+  if (!Store(unit.body)) return false;
   finished_ = success_ = status == static_cast<uint8_t>(ChunkStatus::kLast);
   if (progress_) progress_(received_, finished_);
   return true;

@@ -59,6 +59,8 @@ class Response {
   virtual std::shared_ptr<JsonResult> NewResult() const { return std::make_shared<JsonResult>(); }
   virtual bool OnUnit(const PU& unit);
   virtual bool OnChunkedUnit(const PU& unit);
+  // Whether an answer that says nothing is a success. Nothing in it is sealed, so somebody in between can make one.
+  virtual bool MayBeEmpty() const { return false; }
 
   const std::string& body() const { return body_; }
   std::string TakeBody() { return std::move(body_); }
@@ -70,7 +72,7 @@ class Response {
 
  private:
   bool Accept(const PU& unit);
-  void Store(const std::string& body);
+  bool Store(const std::string& body);  // false: too much
   void CloseFile();
 
   const bool keep_in_memory_;

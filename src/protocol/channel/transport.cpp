@@ -157,8 +157,11 @@ void Transport::TakeUnits(std::string_view data) {
   for (const PU& unit : units) {
     if (state_ == State::kExchangingKeys) {
       DidExchangeKeys(unit);
-    } else {
+    } else if (unit.sealed) {
       user_->OnUnit(unit);
+    } else {  // from somebody in between, who has no key
+      LOG(ERROR) << "The channel to " << config_.host << " brings a unit in the clear";
+      return Break(kUndecodable);
     }
     if (alive.expired() || IsClosed()) return;
   }

@@ -209,10 +209,10 @@ std::optional<size_t> PUDecoder::Read(std::string_view data, PU* unit) const {
   if (data.size() < headers + body) return 0;
   if (flags & kHasStatus) unit->status = status;
   unit->chunked = flags & kChunked;
-  const bool sealed = flags & kSealed;
+  unit->sealed = flags & kSealed;
   std::string block;
-  if ((headers > 0 && !Open(data.substr(0, headers), sealed, &block)) ||
-      (body > 0 && !Open(data.substr(headers, body), sealed, &unit->body))) {
+  if ((headers > 0 && !Open(data.substr(0, headers), unit->sealed, &block)) ||
+      (body > 0 && !Open(data.substr(headers, body), unit->sealed, &unit->body))) {
     LOG(ERROR) << "A unit on the channel cannot be deciphered";
     return std::nullopt;
   }

@@ -23,6 +23,7 @@ class TextResponse final : public Response {
 
  private:
   std::shared_ptr<JsonResult> NewResult() const override { return std::make_shared<TextResult>(); }
+  bool MayBeEmpty() const override { return true; }
 };
 
 struct Answer {
@@ -113,6 +114,8 @@ TEST_F(ChannelTest, EveryFailureIsToldByItsCode) {
   } cases[] = {
       {R"({"do":"next","service":6,"status":404})", "ResponseErrorDomain 404"},
       {R"({"do":"next","service":6,"body":"text","cut":12})", "XQPChannelErrorDomain 4"},
+      // What is not enciphered is somebody else's.
+      {R"({"do":"next","service":6,"body":"text","clear":true})", "XQPChannelErrorDomain 3"},
       // A key that is new again and again is not believed.
       {R"({"do":"next","service":0,"status":496,"times":99})", "XQPChannelErrorDomain 1"},
   };
@@ -211,6 +214,25 @@ TEST_F(ChannelTest, ANewNetworkGetsNewConnections) {
   EXPECT_EQ(Ask(), "");
   EXPECT_EQ(services_.Count(R"("kind":"open")"), 4);  // also to ask where the service is now
   EXPECT_TRUE(test::Becomes([&] { return services_.Count(R"("kind":"close")"); }, 2));
+}
+
+TEST(ResponseTest, AnAnswerWithNothingInItIsNoSuccess) {
+  PU unit;
+  unit.status = 200;
+  Response response;
+  EXPECT_FALSE(response.OnPU(unit));
+  EXPECT_FALSE(response.GetResult()->success);
+}
+
+TEST(ResponseTest, AnAnswerWithoutAnEndIsGivenUp) {
+  PU piece;
+  piece.chunked = true;
+  piece.body.resize(60 << 20);
+  Response response;
+  int taken = 0;
+  while (taken < 10 && response.OnPU(piece)) ++taken;
+  EXPECT_EQ(taken, 4);
+  EXPECT_FALSE(response.GetResult()->success);
 }
 
 struct PushHandler final : PUIOHandler {
