@@ -8,18 +8,13 @@
 namespace as {
 namespace {
 
-enum Token : uint8_t {
-  kSwitchPage = 0x00,
-  kEnd = 0x01,
-  kEntity = 0x02,
-  kText = 0x03,
-  kTableText = 0x83,
-  kOpaque = 0xc3
-};
+enum Token : uint8_t { kSwitchPage = 0x00, kEnd = 0x01, kEntity = 0x02, kText = 0x03, kOpaque = 0xc3 };
 constexpr uint8_t kHasContent = 0x40, kHasAttributes = 0x80, kTokenBits = 0x3f;
 constexpr int kMostDepth = 32;
 constexpr int kMostElements = 1'000'000;  // some hundred for each mail of a page
 
+// Texts of a table, which this protocol does not use, are refused: a short answer could name a long one again and
+// again. So all texts together are no longer than the answer.
 class Reader {
  public:
   explicit Reader(std::string_view data) : rest_(data) {}
@@ -29,7 +24,8 @@ class Reader {
     uint8_t version = 0;
     if (!TakeByte(&version) || !TakeNumber(&public_id)) return {};
     if (public_id == 0 && !TakeNumber(&public_id)) return {};  // its name is in the table
-    if (!TakeNumber(&charset) || !TakeNumber(&table_size) || !TakeBytes(table_size, &table_)) return {};
+    std::string_view table;
+    if (!TakeNumber(&charset) || !TakeNumber(&table_size) || !TakeBytes(table_size, &table)) return {};
     uint8_t token = 0;
     Element root;
     if (!TakeTag(&token) || !ReadElement(token, 0, &root)) return {};
@@ -60,20 +56,14 @@ class Reader {
     return false;
   }
 
-  static bool IsText(uint8_t token) {
-    return token == kText || token == kOpaque || token == kTableText || token == kEntity;
-  }
+  static bool IsText(uint8_t token) { return token == kText || token == kOpaque || token == kEntity; }
 
   bool ReadText(uint8_t token, std::string* text) {
     std::string_view piece;
     uint32_t number = 0;
-    if (token == kText) return TakeTerminated(&rest_, &piece) && Append(piece, text);
+    if (token == kText) return TakeTerminated(&piece) && Append(piece, text);
     if (!TakeNumber(&number)) return false;
     if (token == kOpaque) return TakeBytes(number, &piece) && Append(piece, text);
-    if (token == kTableText) {
-      std::string_view from = table_.substr(std::min<size_t>(number, table_.size()));
-      return TakeTerminated(&from, &piece) && Append(piece, text);
-    }
     if (number > 0x10ffff) return false;
     char bytes[U8_MAX_LENGTH];
     size_t size = 0;
@@ -85,11 +75,11 @@ class Reader {
     return true;
   }
 
-  static bool TakeTerminated(std::string_view* from, std::string_view* text) {
-    const size_t end = from->find('\0');
+  bool TakeTerminated(std::string_view* text) {
+    const size_t end = rest_.find('\0');
     if (end == std::string_view::npos) return false;
-    *text = from->substr(0, end);
-    from->remove_prefix(end + 1);
+    *text = rest_.substr(0, end);
+    rest_.remove_prefix(end + 1);
     return true;
   }
   bool TakeBytes(size_t size, std::string_view* bytes) {
@@ -115,7 +105,7 @@ class Reader {
     return true;
   }
 
-  std::string_view rest_, table_;
+  std::string_view rest_;
   uint8_t page_ = 0;
   int elements_ = 0;
 };

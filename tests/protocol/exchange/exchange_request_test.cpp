@@ -96,6 +96,11 @@ TEST_F(ExchangeRequestTest, EveryByteOfAMailArrives) {
     EXPECT_FALSE(Ask(SyncRequestSerializer())) << size;
     EXPECT_EQ(error_->category, shared::Error::kNet);
   }
+  // Seven bytes that take a hundred: a text of the table, named again and again.
+  body = std::string("\x03\x01\x6a\x15", 4) + std::string(20, 'x') + std::string("\0\x45\x4e", 3);
+  for (int i = 0; i < 5; ++i) body += std::string("\x83\0", 2);
+  body += "\x01\x01";
+  EXPECT_FALSE(ReadWbxml(body));
   body = "";  // nothing is new
   EXPECT_TRUE(Ask(SyncRequestSerializer())->collections.empty());
   EXPECT_FALSE(Ask(FolderSyncRequestSerializer()));
