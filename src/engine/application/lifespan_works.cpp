@@ -96,15 +96,22 @@ bool ForgetExchangeDevices() {
 // Servers know this installation by its id. A copy of its data is another one: with the same id each would take the
 // news that are for both. Data that were moved are the same one.
 bool LoadClientId() {
-  constexpr char kPlaceKey[] = "FakeDevicePlace";  // where the id was used last
+  constexpr char kPlaceKey[] = "DevicePlace";  // where the id was used last
+  // The same from earlier versions, with the identity from which the key of the passwords is made. "": it is only left
+  // in pages of the file that are free.
+  constexpr char kOpenPlaceKey[] = "FakeDevicePlace";
   storage::AppConfigProvider* settings = storage::GetAppConfigProvider();
   if (!settings) return false;
   shared::ClientId* client = shared::ClientId::GetInstance();
   const std::string id = settings->GetFakeDeviceId();
-  const std::string user = platform::GetUserIdentity() + ":";
+  const std::string user = platform::GetUserMark() + ":";
   const std::string place = user + shared::GetPath(shared::paths::DIR_DATA);
-  std::string last_place;
-  settings->Get(kPlaceKey, &last_place);
+  std::string last_place, open_place;
+  const bool was_open = settings->Get(kOpenPlaceKey, &open_place);
+  if (!settings->Get(kPlaceKey, &last_place)) {
+    const std::string identity = platform::GetUserIdentity() + ":";
+    last_place = open_place.starts_with(identity) ? user + open_place.substr(identity.size()) : open_place;
+  }
   const bool was_moved = last_place.starts_with(user) &&
                          !platform::PathExists(platform::JoinPath(last_place.substr(user.size()), "app.db"));
   const bool is_copy = !last_place.empty() && last_place != place && !was_moved;
@@ -113,7 +120,10 @@ bool LoadClientId() {
   } else if ((is_copy && !ForgetExchangeDevices()) || !settings->SetFakeDeviceId(client->Get())) {
     return false;
   }
-  if (last_place != place) settings->Set(kPlaceKey, place);
+  if (last_place != place || was_open) settings->Set(kPlaceKey, place);
+  if (was_open && settings->Set(kOpenPlaceKey, std::string()) && storage::MainStorage::GetInstance()->Compact()) {
+    settings->Remove(kOpenPlaceKey);
+  }
   return true;
 }
 

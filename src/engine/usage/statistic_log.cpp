@@ -66,7 +66,7 @@ void MergeStatisticHeader(StatisticLogType type, shared::Json* report) {
 
 void AddInstallationToReport(shared::Json* report) {
   Installation* known = platform::Lazy<Installation>::Get();
-  if (known->user.empty()) known->user = platform::GetUserIdentity();
+  if (known->user.empty()) known->user = platform::GetUserMark();
   if (known->mac.empty()) {
     if (const auto all = shared::win::GetMacAddresses(true); !all.empty()) known->mac = all.front();
   }

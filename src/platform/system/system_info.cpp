@@ -32,6 +32,18 @@ std::string GetOsField(std::string_view name) {
   return value;
 }
 
+// The machine's id itself must not leave it, and other programs' digests of it must not equal ours.
+std::string NameUser(const std::string& prefix) {
+  std::string machine = ReadFile("/etc/machine-id", 4096).value_or("");
+  while (!machine.empty() && isspace(static_cast<unsigned char>(machine.back()))) machine.pop_back();
+  if (machine.empty() || machine == "uninitialized") {
+    LOG(WARNING) << "The machine has no id.";
+    return {};
+  }
+  const std::string digest = crypto::HashHex(crypto::HashKind::kSha256, prefix + machine).substr(0, 32);
+  return "S-1-5-" + digest + "-" + std::to_string(geteuid());
+}
+
 }  // namespace
 
 OsVersion GetOsVersion() {
@@ -58,15 +70,11 @@ std::string GetUserName() {
 }
 
 std::string GetUserIdentity() {
-  std::string machine = ReadFile("/etc/machine-id", 4096).value_or("");
-  while (!machine.empty() && isspace(static_cast<unsigned char>(machine.back()))) machine.pop_back();
-  if (machine.empty() || machine == "uninitialized") {
-    LOG(WARNING) << "The machine has no id.";
-    return {};
-  }
-  // The id itself must not leave the machine, and other programs' digests of it must not equal ours.
-  const std::string digest = crypto::HashHex(crypto::HashKind::kSha256, "Brellin.Quorvane:" + machine).substr(0, 32);
-  return "S-1-5-" + digest + "-" + std::to_string(geteuid());
+  return NameUser("Brellin.Quorvane:");
+}
+
+std::string GetUserMark() {
+  return NameUser("Brellin.Quorvane.Mark:");
 }
 
 int64_t GetPhysicalMemory() {

@@ -109,6 +109,10 @@ void MainStorage::Close() {
   LOG(INFO) << "Main storage closed.";
 }
 
+bool MainStorage::Compact() {
+  return connection_ && connection_->Execute("VACUUM") && connection_->Execute("PRAGMA wal_checkpoint(TRUNCATE)");
+}
+
 void MainStorage::CloseProviders() {
   SetAppConfigProvider(nullptr);
   head_portrait_provider_.reset();

@@ -28,7 +28,8 @@ class MainStorage final : public SingleThreadStorage {
   static MainStorage* GetInstance();
 
   bool Initialize();
-  void Close();  // the providers and account storages are gone
+  void Close();    // the providers and account storages are gone
+  bool Compact();  // writes app.db anew: what was deleted or replaced can no longer be found in it
 
   // Null: not open.
   HeadPortraitProvider* head_portrait_provider() const { return head_portrait_provider_.get(); }

@@ -87,6 +87,8 @@ TEST_F(ApplicationTest, ThePushChannelKnowsTheStoredIdAndOutlivesTheMigration) {
   };
   EXPECT_EQ(Run(frontend), 0);
   EXPECT_EQ(story, "STORED window quit stop");
+  // The key of the passwords is made from it: a copy of the data must not have it, nowhere in the file.
+  EXPECT_FALSE(test::ReadText(folder_ / "data/app.db").contains(old_place));
 }
 
 TEST_F(ApplicationTest, ACopyOfTheDataHasAnIdOfItsOwn) {

@@ -191,7 +191,7 @@ TEST_F(StatisticsTest, AStartAndANewAccountAreReported) {
   EXPECT_EQ(At(reports[0], "accounts"), R"(["anna@example.org"])");
   EXPECT_EQ(At(reports[0], "app-version"), "1.2.3.4");
   EXPECT_EQ(At(reports[0], "channel"), "shop");
-  EXPECT_TRUE(At(reports[0], "uuid").ends_with(platform::GetUserIdentity()));
+  EXPECT_TRUE(At(reports[0], "uuid").ends_with(platform::GetUserMark()));
 
   const int64_t second = AddAccount("bert@example.org");
   reports = TakeReports();

@@ -259,6 +259,7 @@ TEST(SystemInfoTest, TellsWhatTheSystemSays) {
   if (!identity.empty()) {
     EXPECT_TRUE(identity.starts_with("S-1-5-") && identity.ends_with("-" + std::to_string(geteuid()))) << identity;
     EXPECT_EQ(identity.find(machine), std::string::npos);
+    EXPECT_NE(GetUserMark(), identity);
   }
 }
 
