@@ -1,6 +1,8 @@
 #include "engine/accounts/account_verifier.h"
 
 #include "engine/frame/mail_server.h"
+#include "entity/account_traits.h"
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_meaning.h"
 
@@ -19,15 +21,24 @@ void SetPassword(const std::string& password, std::shared_ptr<const Server>* ser
   *server = std::move(changed);
 }
 
+// Who has the computer also has its network: over an open connection anybody can play the server and say yes.
+bool KnowsItsServer(const entity::AccountConfig& config) {
+  constexpr auto kOpen = entity::ConnectionSecurity::Clear;
+  if (const auto* const imap = entity::GetImapServer(config)) return imap->sslType != kOpen;
+  if (const auto* const pop = entity::GetPopServer(config)) return pop->sslType != kOpen;
+  const auto* const exchange = entity::GetActiveSyncServer(config);
+  return !exchange || platform::ToLowerAscii(exchange->url).starts_with("https:");
+}
+
 }  // namespace
 
 void AccountVerifier::Verify(Callback done) {
   done_ = std::move(done);
   const entity::AccountConfig& config = account_.config;
-  if (password_.empty()) {
-    ReportResult(kWrongPassword);
-  } else if (password_ == config.GetPassword()) {
+  if (!password_.empty() && password_ == config.GetPassword()) {
     ReportResult(kVerified);
+  } else if (password_.empty() || !KnowsItsServer(config)) {
+    ReportResult(kWrongPassword);
   } else {
     CheckLogin();
   }

@@ -9,8 +9,8 @@
 
 namespace qx {
 
-// Checks a password that the user typed: against the stored one, else at the account's server. Dropping the object
-// drops the answer. UI thread.
+// Checks a password that the user typed: against the stored one, else at the account's server, if the connection to it
+// is encrypted. Dropping the object drops the answer. UI thread.
 class AccountVerifier {
  public:
   enum Result { kVerified, kOtherFailure, kWrongPassword, kNetworkFailure, kServerNotFound };

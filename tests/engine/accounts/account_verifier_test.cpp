@@ -5,6 +5,7 @@
 #include "engine/pop/pop_server.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
+#include "platform/sockets/trust.h"
 #include "protocol/base/operation_manager.h"
 #include "tests/peers/server.h"
 #include "tests/support/test_support.h"
@@ -14,13 +15,17 @@ namespace {
 
 class AccountVerifierTest : public testing::Test {
  protected:
-  AccountVerifierTest() { MailServer::Serve(entity::kPop, std::make_unique<PopServer>()); }
+  AccountVerifierTest() {
+    platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+    MailServer::Serve(entity::kPop, std::make_unique<PopServer>());
+  }
   ~AccountVerifierTest() override { mail::AsyncMailOperationManager::Shutdown(); }
-  int Verify(const std::string& stored, const std::string& typed) {
+  int Verify(const std::string& stored, const std::string& typed,
+             entity::ConnectionSecurity security = entity::ConnectionSecurity::TLS) {
     auto pop = std::make_shared<entity::POPServerConfig>();
     pop->host = "127.0.0.1";
     pop->port = server_ ? server_->port() : 1;
-    pop->sslType = entity::ConnectionSecurity::Clear;
+    pop->sslType = security;
     pop->user = "li";
     pop->pass = stored;
     entity::AccountInfo account;
@@ -48,6 +53,8 @@ class AccountVerifierTest : public testing::Test {
 
 // Knows one password, "new".
 void TalkPop(test::Peer& peer) {
+  static const test::Certificate certificate = test::CertificateAuthority::Get().Issue("IP:127.0.0.1");
+  if (!peer.StartTls(certificate)) return;
   peer.Write("+OK\r\n");
   for (std::string line = peer.ReadLine(); !line.empty(); line = peer.ReadLine()) {
     const bool refused = line.starts_with("CAPA") || line.starts_with("AUTH") ||
@@ -64,6 +71,18 @@ TEST_F(AccountVerifierTest, TheServerKnowsANewerPassword) {
   EXPECT_EQ(Verify("old", "wrong"), AccountVerifier::kWrongPassword);
   server_.reset();
   EXPECT_EQ(Verify("old", "new"), AccountVerifier::kNetworkFailure);
+}
+
+// It may be anybody's, who says yes to every password.
+TEST_F(AccountVerifierTest, AServerThatIsReachedInTheOpenIsNotAsked) {
+  server_ = std::make_unique<test::Server>([](test::Peer& peer) {
+    peer.Write("+OK\r\n");
+    while (!peer.ReadLine().empty()) peer.Write("+OK\r\n");
+  });
+  constexpr auto kOpen = entity::ConnectionSecurity::Clear;
+  EXPECT_EQ(Verify("old", "old", kOpen), AccountVerifier::kVerified);
+  EXPECT_EQ(Verify("old", "any", kOpen), AccountVerifier::kWrongPassword);
+  EXPECT_EQ(server_->connections(), 0);
 }
 
 // Accounts that log in with a token have none stored.
