@@ -20,11 +20,19 @@ bool Ask(const std::function<Result(Parameters...)>& window, const Arguments&...
   return window && window(arguments...);
 }
 
-// Without the proxy, which may come with a password.
+bool IsMailto(std::string_view argument) {
+  constexpr std::string_view kScheme = "mailto:";
+  return platform::EqualsIgnoringCase(argument.substr(0, kScheme.size()), kScheme);
+}
+
+// The log goes along with feedback: neither a link, which may hold a whole mail, nor the name of a file, nor the value
+// of a switch, which may be a proxy with its password.
 std::string ToLogText(const platform::CommandLine& line) {
-  const std::string proxy = std::string("--") + proxy::kProxyServerSwitch;
   std::string text = line.program();
-  for (const std::string& word : line.words()) text += " " + (word.starts_with(proxy) ? proxy : word);
+  for (const std::string& word : line.words()) {
+    const bool is_switch = std::ranges::find(line.arguments(), word) == line.arguments().end();
+    text += " " + (is_switch ? word.substr(0, word.find('=')) : IsMailto(word) ? "mailto" : "file");
+  }
   return text;
 }
 
@@ -52,10 +60,7 @@ void StartupCommandExecuter::Execute(const platform::CommandLine& line) const {
 
 bool StartupCommandExecuter::OpenWhatIsNamed(const platform::CommandLine& line) const {
   std::vector<std::string> arguments = line.arguments();
-  const auto mailto = std::ranges::find_if(arguments, [](const std::string& argument) {
-    constexpr std::string_view kScheme = "mailto:";
-    return platform::EqualsIgnoringCase(std::string_view(argument).substr(0, kScheme.size()), kScheme);
-  });
+  const auto mailto = std::ranges::find_if(arguments, IsMailto);
   if (mailto != arguments.end()) {
     LOG(INFO) << "Processing mailto protocol...";
     return Ask(windows_.write_mail_to, *mailto);

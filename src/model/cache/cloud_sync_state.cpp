@@ -53,7 +53,7 @@ shared::Json ReadStoredObject(std::string_view text, const char* reader) {
   if (text.empty()) return {};
   shared::Json value = shared::JsonRead(text);
   if (value.IsObject()) return value;
-  LOG(ERROR) << reader << ": Not dictionary json: " << text;
+  LOG(ERROR) << reader << ": Not dictionary json, " << text.size() << " bytes";
   return {};
 }
 
