@@ -327,7 +327,11 @@ void TextEngine::Cut() {
 }
 
 void TextEngine::Paste() {
-  if (!state_->read_only && Insert(QString::fromStdString(GetClipboard().GetText()))) Notify(kText);
+  if (state_->read_only) return;
+  state_->typed_until = -1;  // a step of its own
+  const bool inserted = Insert(QString::fromStdString(GetClipboard().GetText()));
+  state_->typed_until = -1;
+  if (inserted) Notify(kText);
 }
 
 void TextEngine::Undo() {

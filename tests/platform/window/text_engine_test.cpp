@@ -91,6 +91,18 @@ TEST_F(TextEngineTest, UndoesStepByStepAndRedoes) {
   EXPECT_EQ(Text(), "x Ada");
 }
 
+TEST_F(TextEngineTest, WhatIsPastedIsAStepOfItsOwn) {
+  platform::SetClipboard({.text = "Lovelace"});
+  for (const char* typed : {"A", "d", "a"}) Type(typed);
+  Press('V', kCtrl);
+  Type("!");
+  EXPECT_EQ(Text(), "AdaLovelace!");
+  for (const char* left : {"AdaLovelace", "Ada", ""}) {
+    Press('Z', kCtrl);
+    EXPECT_EQ(Text(), left);
+  }
+}
+
 TEST_F(TextEngineTest, ShowsACompositionWithoutTakingItOver) {
   engine_->SetText("ab");
   engine_->SetSelection(1, 1);
