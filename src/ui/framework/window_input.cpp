@@ -306,7 +306,7 @@ void Window::ScheduleToolTip(Control* control) {
 }
 
 void Window::UpdateToolTip(Control* control) {
-  if (control != entered_ || !platform::IsVisible(handle_)) return;
+  if (control != entered_ || !control->IsVisible() || !platform::IsVisible(handle_)) return;
   if (!tool_tip_) tool_tip_ = std::make_unique<ToolTip>(this);
   tool_tip_->Show(control->GetToolTipText(), control->GetToolTipWidth());
 }

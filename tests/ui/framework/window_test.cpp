@@ -299,6 +299,12 @@ TEST_F(WindowTest, AToolTipGoesWithItsControl) {
   const platform::WindowId tip = window.GetHandle() + 1;
   act::Move(window.GetHandle(), window.CenterOf("a"));
   EXPECT_TRUE(test::RunUntil([tip] { return platform::IsVisible(tip); }));
+  act::Click(window.GetHandle(), window.CenterOf("a"));
+  window.FindControl("a")->SetVisible(false);
+  window.FindControl("a")->SetToolTipText("Explains the way back");
+  EXPECT_FALSE(platform::IsVisible(tip));
+  window.FindControl("a")->SetVisible(true);
+  window.FindControl("a")->SetToolTipText("Explains");
   window.FindControl<ui::Box>("box")->RemoveAll();
   EXPECT_FALSE(platform::IsVisible(tip));
 }
