@@ -77,11 +77,13 @@ TEST_F(OAuthWindowTest, OnlyTheProviderEndsItAndOnlyEncryptedPagesOpen) {
       test::CertificateAuthority::Get().Issue("IP:127.0.0.1"));
   OAuthWindow* window = Open(oauth::kMicrosoft);
   ASSERT_TRUE(WaitForPage(window));
+  EXPECT_TRUE(test::IsShown(window, "box_note")) << "who gets the password";
   const auto go = [&](const std::string& url) { Eval(window, "location.href = '" + url + "'; ''"); };
   go(other.Url("/page"));
   ASSERT_TRUE(WaitFor(window, "document.getElementById('other')"));
   EXPECT_EQ(test::TextOf(window, "label_host"), "127.0.0.1");
   EXPECT_EQ(test::TextOf(window, "label_about"), "127.0.0.1 的页面");
+  EXPECT_FALSE(test::IsShown(window, "box_note"));
   go("urn:ietf:wg:oauth:2.0:oob?code=evil");
   go(other.Url("/forward"));
   go(other.Url("/o/oauth2/approval?response=code%3Devil"));

@@ -116,9 +116,6 @@ bool WebLoginWindow::IsOnHost(const std::string& url, const std::string& expecte
 
 void WebLoginWindow::ShowPage(Page page) {
   page_ = std::move(page);
-  const bool has_note = !page_.note.empty();
-  FindControl("box_note")->SetVisible(has_note);
-  FindControl("box_foot")->SetVisible(!has_note);
   FindControl<Label>("label_note")->SetText(page_.note);
   CreateView();
   LoadPage(page_.url);
@@ -278,8 +275,9 @@ void WebLoginWindow::ShowBand() {
              shown = state_ == kShown || state_ == kWaiting;
   const std::string host = GetHost(shown ? shown_ : asked_);  // in ASCII: letters of other scripts may look alike
   const bool is_latin = !page_.service.empty() && static_cast<signed char>(page_.service.back()) >= 0;
+  const bool is_theirs = IsOnHost(shown ? shown_ : asked_, page_.url);
   std::string about = FormatString(GetStringById("STRID_LOGIN_PAGE_OF"), page_.service + (is_latin ? " " : ""));
-  if (page_.service.empty() || !IsOnHost(shown ? shown_ : asked_, page_.url)) {
+  if (page_.service.empty() || !is_theirs) {
     about = FormatString(GetStringById("STRID_LOGIN_PAGE_OF_HOST"), host.c_str());
   }
   if (!user_.empty()) about = FormatString(GetStringById("STRID_LOGIN_PAGE_FOR"), user_.c_str());
@@ -289,6 +287,9 @@ void WebLoginWindow::ShowBand() {
   FindControl("icon_unsafe")->SetVisible(unsafe);
   FindControl("icon_busy")->SetVisible(finishing);
   FindControl("box_band")->SetBkColor(unsafe ? "error_tint" : "bk_list");
+  const bool has_note = is_theirs && !page_.note.empty();  // another host keeps none of its promises
+  FindControl("box_note")->SetVisible(has_note);
+  FindControl("box_foot")->SetVisible(!has_note);
   auto* const title = FindControl<Label>("label_host");
   const char* const color = unsafe ? "error" : "textdefaultcolor";
   title->SetStateTextColor(kStateNormal, color);

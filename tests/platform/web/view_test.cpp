@@ -68,6 +68,23 @@ TEST(View, LinksGoWhereTheOwnerLetsThem) {
   EXPECT_FALSE(browser.view->CanGoBack());
 }
 
+// The engine's own boxes would stand outside of the page, in the name of the client.
+TEST(View, PagesAskNothingOutsideOfTheirFrame) {
+  test::AddPage("asks", "<input id=field>");
+  Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("asks")));
+  EXPECT_EQ(
+      browser.Eval("for (let i = 0; i < 200; ++i) alert('again'); confirm('Password?') + ' ' + prompt('Password?')"),
+      "false null");
+  // Nor does a page keep who wants to leave.
+  test::AddPage("target", "target");
+  browser.Eval("onbeforeunload = event => event.preventDefault(); ''");
+  platform::testing::Click(browser.window, Find(browser, "field"));
+  browser.Eval("''");
+  browser.Open(test::PageUrl("target"));
+  EXPECT_TRUE(browser.WaitFor("location.href", test::PageUrl("target")));
+}
+
 TEST(View, KeysGoToTheOwnerFirst) {
   test::AddPage("field", "<input id=field><input id=other><script>field.focus()</script>");
   Browser browser;

@@ -57,6 +57,15 @@ class Page : public QWebEnginePage {
     return allowed && !(channel_ == WebViewOptions::kPage && main_frame && foreign);
   }
 
+  // The engine's boxes stand outside of the page, so what is asked there seems to be asked by the client, and a page
+  // that opens them without end holds it.
+  void javaScriptAlert(const QUrl&, const QString&) override {}
+  bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }
+  bool javaScriptConfirm(const QUrl&, const QString& message) override {
+    // The engine's own question comes this way, too. A page keeps nobody.
+    return message == tr("Are you sure you want to leave this page? Changes that you made may not be saved.");
+  }
+
   void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,
                                 const QString& source) override {
     if (level != ErrorMessageLevel) return;
