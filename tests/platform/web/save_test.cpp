@@ -69,6 +69,25 @@ TEST(Save, PrintingCanBeCancelled) {
   EXPECT_EQ(results, std::vector<bool>(2, false));
 }
 
+// On a desktop the dialog takes the name of a print for the path of its file, without the ending.
+TEST(Save, APrintIsNamedAfterThePageAndStaysInItsFolder) {
+  for (const auto& [title, name] :
+       {std::pair{"Invoice 12/2026, v1.2", "Invoice 12-2026, v1.2.pdf"}, {"../../etc/x", "..-..-etc-x.pdf"}}) {
+    test::AddPage("named", "<title>" + std::string(title) + "</title>Letter");
+    Browser browser;
+    ASSERT_TRUE(browser.Open(test::PageUrl("named")));
+    browser.view->Print([] { return true; }, [](bool) {});
+    std::string given;
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+      auto* const dialog = qobject_cast<QPrintDialog*>(window);
+      if (dialog && dialog->isVisible()) given = dialog->printer()->docName().toStdString();
+    }
+    EXPECT_EQ(given, name);
+    platform::CloseDialogs(browser.window);
+    platform::testing::Settle();
+  }
+}
+
 TEST(Save, PrintsOnTheChosenSheetOrSaysThatItFailed) {
   test::AddPage("letter", "<h1>Letter</h1>");
   Browser browser;

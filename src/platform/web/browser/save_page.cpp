@@ -6,6 +6,7 @@
 #include <QPdfDocument>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QRegularExpression>
 #include <QTimer>
 #include <QWebEngineDownloadRequest>
 #include <QWebEngineProfile>
@@ -48,6 +49,15 @@ int64_t BeginPrint(const PagePtr& page) {
   const int64_t id = AddPrint(page);
   QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, page.get(), [=] { EndPrint(id, kRestMs); });
   return id;
+}
+
+// The dialog takes a print's name for a path, and what follows its last dot for an ending.
+QString MakePrintName(const QString& title) {
+  constexpr qsizetype kMostLetters = 80;  // of any script
+  static const QRegularExpression unfit(QStringLiteral(R"([\x00-\x1F"*/:<>?\\|])"));
+  QString name = title.left(kMostLetters).replace(unfit, QStringLiteral("-"));
+  if (!name.isEmpty() && name.back().isHighSurrogate()) name.chop(1);
+  return name.isEmpty() ? name : name + QStringLiteral(".pdf");
 }
 
 // Tells the page how many of its pixels lie between the margins, for those of ours that fit what they hold to that. A
@@ -151,7 +161,7 @@ void PrintPage(const PageViewPtr& view, std::function<bool()> may_print, std::fu
   auto printer = std::make_shared<QPrinter>(QPrinter::HighResolution);
   printer->setResolution(kPrintDpi);
   printer->setPageMargins(kMargins, QPageLayout::Millimeter);
-  printer->setDocName(view->page()->title());
+  printer->setDocName(MakePrintName(view->page()->title()));
   auto* dialog = new QPrintDialog(printer.get(), view->widget()->window());
   dialog->setAttribute(Qt::WA_DeleteOnClose);
   QObject::connect(view->widget(), &QObject::destroyed, dialog, &QObject::deleteLater);
