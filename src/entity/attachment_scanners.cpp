@@ -3,8 +3,6 @@
 #include <gumbo.h>
 
 #include <algorithm>
-#include <charconv>
-#include <regex>
 
 #include "entity/huge_attachment_blocks.h"
 #include "entity/part_kinds.h"
@@ -13,6 +11,7 @@
 #include "shared/html_entities.h"
 #include "shared/scheme_url.h"
 #include "shared/text.h"
+#include "shared/url_text.h"
 
 namespace shared {
 namespace {
@@ -38,18 +37,12 @@ size_t FindContentId(std::string_view css, size_t from = 0) {
 
 // A link may escape the id, as in "image%201@host".
 bool IsSameContentId(std::string_view link, std::string_view id) {
-  for (size_t i = 0; i < link.size(); ++i) {
-    char c = link[i];
-    uint8_t byte = 0;
-    if (c == '%' && i + 2 < link.size() &&
-        std::from_chars(&link[i + 1], &link[i + 1] + 2, byte, 16).ptr == &link[i + 1] + 2 && !id.starts_with('%')) {
-      c = static_cast<char>(byte);
-      i += 2;
-    }
-    if (!id.starts_with(c)) return false;
-    id.remove_prefix(1);
-  }
-  return id.empty();
+  return link == id || (link.contains('%') && PercentDecode(link) == id);
+}
+
+// Where a part has no id of its own, it bears the address by which pages name it.
+bool IsLocation(std::string_view id) {
+  return id.contains('/') || (!id.empty() && !id.contains('@'));
 }
 
 InlineImageCidScanner::Key KeyOf(const entity::MailAttachment& attachment) {
@@ -127,7 +120,9 @@ InlineAttachmentScanner::InlineAttachmentScanner(const Attachments& attachments)
 
 void InlineAttachmentScanner::OnAddress(const HtmlAttribute& address) {
   const std::string value = address.Value();
-  OnLink(ContentIdOf(value));
+  const std::string_view id = ContentIdOf(value);
+  if (!id.empty()) return OnLink(id);
+  if (const std::string_view location = TrimAscii(value); IsLocation(location)) OnLink(location);
 }
 
 void InlineAttachmentScanner::OnStyle(std::string_view css) {
@@ -156,10 +151,26 @@ std::vector<bool> InlineAttachmentScanner::Finish() {
   return changed;
 }
 
+LocationLinker::LocationLinker(std::string* html, const Attachments& attachments) {
+  for (const auto& attachment : attachments) {
+    if (IsLocation(attachment->ContentId)) locations_.insert(attachment->ContentId);
+  }
+  if (!locations_.empty()) ScanAndEdit(html);
+}
+
+void LocationLinker::OnAddress(const HtmlAttribute& address) {
+  const std::string value = address.Value();
+  const auto location = locations_.find(TrimAscii(value));
+  if (location == locations_.end()) return;
+  edits_.push_back({address.position, address.written.size(), "\"cid:" + EscapeForHtml(*location) + '"'});
+}
+
 InlineImageCidScanner::InlineImageCidScanner(std::string* html, const Attachments& attachments) {
   for (const auto& attachment : attachments) {
-    if (attachment->AttachmentType == entity::kInlineFile && !attachment->ContentId.empty()) {
-      known_[KeyOf(*attachment)] = attachment->ContentId;
+    const std::string& id = attachment->ContentId;
+    const bool is_address = id.contains('/');  // no other program would look for that
+    if (attachment->AttachmentType == entity::kInlineFile && !id.empty() && !is_address) {
+      known_[KeyOf(*attachment)] = id;
     }
   }
   ScanAndEdit(html);

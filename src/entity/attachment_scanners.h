@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -57,6 +58,17 @@ class InlineAttachmentScanner final : public HtmlAttachmentScanner {
 
   const std::vector<entity::MailAttachmentPtr>& attachments_;
   std::vector<bool> shown_;
+};
+
+// Some texts name the mail's pictures by their addresses: these become "cid:" links, too.
+class LocationLinker final : public HtmlAttachmentScanner {
+ public:
+  LocationLinker(std::string* html, const std::vector<entity::MailAttachmentPtr>& attachments);
+
+ private:
+  void OnAddress(const HtmlAttribute& address) override;
+
+  std::set<std::string, std::less<>> locations_;
 };
 
 // Before a mail is sent or saved: addresses of the client's own scheme become "cid:" links.

@@ -113,6 +113,22 @@ TEST(HtmlAttachmentScannerTest, ReadsBlocksOfWebmailServices) {
   for (const char* text : {"", "5", "-1M", "M", "1e300G", "nanM", "5X"}) EXPECT_FALSE(ParseSizeWithUnit(text, &size));
 }
 
+// Pages that were saved as mails name their pictures as they did in the web.
+TEST(HtmlAttachmentScannerTest, PicturesAreAlsoNamedByTheirAddress) {
+  std::string html = "<img src='http://e.com/a.png?x&amp;y'><img src=b.png><img src=c.png><img src=cid:d%25@h>";
+  const auto mail = MakeMail({{1, html}});
+  for (const char* id : {"http://e.com/a.png?x&y", "b.png", "d%@h", "other.png"}) {
+    mail->attachments.push_back(MakeAttachment(1, id, 2));
+  }
+  ExamineMailBodies(mail.get());
+  std::string types;
+  for (const auto& attachment : mail->attachments) types += std::to_string(attachment->AttachmentType);
+  EXPECT_EQ(types, "1112");
+  LocationLinker(&html, mail->attachments);
+  EXPECT_EQ(html,
+            "<img src=\"cid:http://e.com/a.png?x&amp;y\"><img src=\"cid:b.png\"><img src=c.png><img src=cid:d%25@h>");
+}
+
 TEST(HtmlAttachmentScannerTest, PicturesOfOursBecomeParts) {
   std::string html =
       "<img src='quorvane://webui/mailpart/1/55/a%20b.png?size=300'><table "

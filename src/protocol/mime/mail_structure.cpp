@@ -4,6 +4,7 @@
 #include "entity/part_kinds.h"
 #include "entity/visible_text.h"
 #include "platform/base/ascii.h"
+#include "protocol/mime/header_text.h"
 #include "protocol/mime/part.h"
 #include "protocol/mime/tnef_parser.h"
 
@@ -46,15 +47,27 @@ const Part* FindBestForm(const Part& alternative) {
   return best;
 }
 
-// A text that the first part of a "related" refers to, as a style sheet.
-bool IsResource(const Part& parent, const Part& child) {
-  return parent.kind == Part::Kind::Related && &child != &parent.children.front() &&
-         !(child.content_id.empty() && child.content_location.empty());
+bool IsWritten(const Part& part) {
+  return part.IsHTML() || part.type == "text/plain";
 }
 
-// With a name or without, it is what the sender writes; the other parts go along with it.
-bool IsOpening(const Part& parent, const Part& child) {
-  return &child == &parent.children.front() && (child.IsHTML() || child.type == "text/plain");
+// What the other parts go along with. Of a "related" that is the one that it names, else the first that can be read.
+const Part* FindOpening(const Part& parent) {
+  const std::vector<Part>& children = parent.children;
+  if (parent.kind != Part::Kind::Related) return &children.front();
+  const auto start = parent.parameters.find("start");
+  const std::string id = start == parent.parameters.end() ? "" : ParseContentId(start->second);
+  auto opening = id.empty() ? children.end() : std::ranges::find(children, id, &Part::content_id);
+  if (opening == children.end()) {
+    opening = std::ranges::find_if(
+        children, [](const Part& child) { return child.kind != Part::Kind::Single || IsWritten(child); });
+  }
+  return opening == children.end() ? &children.front() : &*opening;
+}
+
+// A text that the opening of a "related" refers to, as a style sheet.
+bool IsResource(const Part& parent, const Part& child) {
+  return parent.kind == Part::Kind::Related && !(child.content_id.empty() && child.content_location.empty());
 }
 
 std::vector<Leaf> CollectLeaves(const Part& root) {
@@ -69,9 +82,11 @@ std::vector<Leaf> CollectLeaves(const Part& root) {
     }
     const bool alternative = next.part->kind == Part::Kind::Alternative;
     const Part* const best = alternative ? FindBestForm(*next.part) : nullptr;
+    const Part* const opening = next.part->children.empty() ? nullptr : FindOpening(*next.part);
     for (auto child = next.part->children.rbegin(); child != next.part->children.rend(); ++child) {
-      const bool is_other = (alternative && &*child != best) || IsResource(*next.part, *child);
-      const bool must_be_body = alternative || IsOpening(*next.part, *child);
+      const bool opens = &*child == opening;
+      const bool is_other = (alternative && &*child != best) || (!opens && IsResource(*next.part, *child));
+      const bool must_be_body = alternative || (opens && IsWritten(*child));  // with a name or without
       waiting.push_back({&*child, must_be_body, next.is_other_form || is_other, next.is_in_message});
     }
   }
@@ -155,11 +170,14 @@ entity::MailAttachmentPtr MakeAttachment(const Part& part, entity::AccountKind a
   entity::MailAttachmentPtr attachment = entity::CreateMailAttachmentForAccountType(account_kind);
   if (!attachment) attachment = std::make_shared<entity::IMFMailAttachment>();
   const bool is_message = platform::EqualsIgnoringCase(part.type, "message/rfc822");
-  const bool is_picture = !part.content_id.empty() && !part.is_attachment;
+  // A text may name a picture by its address, too.
+  const bool has_id = !part.content_id.empty() || !part.type.starts_with("image/");
+  const std::string& id = has_id ? part.content_id : part.content_location;
+  const bool is_picture = !id.empty() && !part.is_attachment;
   attachment->AttachmentType =
       is_picture && !is_message && !IsTNEFContentType(part.type) ? entity::kInlineFile : entity::kListedFile;
   attachment->ContentType = part.type;
-  attachment->ContentId = part.content_id;
+  attachment->ContentId = id;
   attachment->Name = part.GetName();
   if (attachment->Name.empty()) attachment->Name = "attachment-" + part.id + GetExtension(part.type);
   attachment->Size = part.encoding == TransferEncoding::Base64 ? GuessDecodedSize(part.size) : part.size;

@@ -129,6 +129,14 @@ TEST(MessageParser, AReaderSeesAllTexts) {
                  "text/html\n\nB\n--c\nContent-Type: image/png; name=p.png\n\nP\n--c\n\nC\n--c--\n--b--"),
        "A\nB\nC"},
       {Multipart("related", html + "A\n--b\nContent-Type: text/css\nContent-ID: <s>\n\np {}\n--b--"), "A"},
+      {Multipart("related",
+                 "--b\nContent-Type: image/png\nContent-ID: <p>\n\nP\n--b\nContent-Type: text/html\nContent-ID: "
+                 "<r>\n\nA\n--b--"),
+       "A"},
+      {Multipart("related; start=\"<r>\"",
+                 "--b\nContent-Type: text/plain\nContent-ID: <s>\n\nno text\n--b\nContent-Type: text/html\n"
+                 "Content-ID: <r>\n\nA\n--b--"),
+       "A"},
   };
   for (const auto& [raw, text] : cases) {
     const auto mail = Parse(raw, folder.path());
