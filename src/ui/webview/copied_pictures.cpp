@@ -1,14 +1,17 @@
 #include "ui/webview/copied_pictures.h"
 
-#include <algorithm>
 #include <map>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "engine/pages/mail_virtual_part_mapper.h"
+#include "platform/base/ascii.h"
 #include "platform/base/worker_pool.h"
 #include "platform/files/path.h"
 #include "platform/window/offered_data.h"
+#include "shared/html_parser.h"
+#include "shared/html_tokens.h"
 #include "shared/paths.h"
 #include "shared/scheme_url.h"
 #include "shared/thread_manager.h"
@@ -27,10 +30,18 @@ std::set<std::string>& GetCopied() {
   return addresses;
 }
 
-std::set<std::string> FindAddresses(std::string_view html) {
-  std::set<std::string> addresses;
-  for (size_t at = 0; (at = html.find(kOwn, at)) != html.npos; at += kOwn.size()) {
-    addresses.emplace(html.substr(at, html.find_first_of("\"'<> ", at) - at));
+// The addresses of the pictures. A text that was copied may hold others, written by strangers who want pictures out of
+// other mails.
+std::vector<shared::HtmlAttribute> FindPictures(std::string_view html) {
+  std::vector<shared::HtmlAttribute> addresses;
+  if (!html.contains(kOwn)) return addresses;
+  shared::HtmlTokenReader reader(html);
+  shared::HtmlAttribute address;
+  for (shared::HtmlToken tag; reader.Next(&tag);) {
+    if (tag.kind != shared::HtmlToken::kStartTag) continue;
+    if (platform::EqualsIgnoringCase(tag.name, "style")) reader.SkipText(tag.name);
+    const bool is_picture = platform::EqualsIgnoringCase(tag.name, "img") && reader.FindAttribute(tag, "src", &address);
+    if (is_picture && address.Value().starts_with(kOwn)) addresses.push_back(address);
   }
   return addresses;
 }
@@ -60,25 +71,24 @@ Files FindFiles(const std::set<std::string>& addresses) {
 // What has no file stays as it is.
 std::string EmbedPictures(const std::string& html, const Files& files) {
   constexpr int64_t kLargestPicture = 32 << 20;
-  std::string result;
-  size_t done = 0;
-  for (size_t at = 0; (at = html.find(kOwn, at)) != html.npos; at += kOwn.size()) {
-    const size_t length = std::min(html.find_first_of("\"'<> ", at), html.size()) - at;
-    const auto file = files.find(std::string_view(html).substr(at, length));
+  std::vector<shared::HtmlEdit> edits;
+  for (const shared::HtmlAttribute& address : FindPictures(html)) {
+    const auto file = files.find(address.Value());
     const std::string picture = file == files.end() ? "" : MakePictureUrl(file->second, kLargestPicture);
-    if (picture.empty()) continue;
-    result.append(html, done, at - done).append(picture);
-    done = at + length;
+    if (!picture.empty()) edits.push_back({address.position, address.written.size(), '"' + picture + '"'});
   }
-  return result.append(html, done);
+  return shared::ApplyHtmlEdits(html, std::move(edits));
 }
 
-void DidCopy() {
+}  // namespace
+
+void EmbedCopiedPictures() {
   const platform::OfferedData copied = platform::GetClipboard();
   std::string html = copied.GetHtml();
-  const std::set<std::string> addresses = FindAddresses(html);
+  std::set<std::string> addresses;
+  for (const shared::HtmlAttribute& address : FindPictures(html)) addresses.insert(address.Value());
   if (addresses.empty()) return;
-  GetCopied().insert(addresses.begin(), addresses.end());
+  GetCopied() = addresses;
   const auto put = [html, text = copied.GetText(), image = copied.GetImage()](const std::string& embedded) {
     const bool is_still_there = platform::GetClipboard().GetHtml() == html;
     if (is_still_there && embedded != html) platform::SetClipboard({.text = text, .html = embedded, .image = image});
@@ -90,10 +100,8 @@ void DidCopy() {
       });
 }
 
-}  // namespace
-
-void EmbedCopiedPictures() {
-  platform::SetCopyListener(DidCopy);
+void WatchCopies() {
+  platform::SetCopyListener(EmbedCopiedPictures);
 }
 
 bool WasCopiedHere(const std::string& url) {

@@ -4,9 +4,9 @@
 
 namespace ui {
 
-// Once, at the start. Text that is copied from a page names its pictures by addresses that no other program can load:
-// they are put into it.
-void EmbedCopiedPictures();
+// Text that is copied from a page names its pictures by addresses that no other program can load: they are put into it.
+void EmbedCopiedPictures();  // into that which lies on the clipboard
+void WatchCopies();          // does so with each copy; once, at the start
 
 // A page of ours has put the picture with this address onto the clipboard. Other programs may name any file of the
 // user's mails there.

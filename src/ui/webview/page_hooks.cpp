@@ -36,7 +36,7 @@ void InstallPageHooks() {
   };
   hooks.show_message = ShowMessage;
   hooks.drag_attachments = DragAttachments;
-  EmbedCopiedPictures();
+  WatchCopies();
 }
 
 }  // namespace ui

@@ -2,12 +2,14 @@
 
 #include <filesystem>
 
+#include "engine/pages/mail_virtual_part_mapper.h"
 #include "entity/part_kinds.h"
 #include "model/cache/account_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
+#include "platform/window/offered_data.h"
 #include "shared/scheme_url.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contacts_storage.h"
@@ -23,6 +25,7 @@
 #include "ui/editor/recipients/regular_mail_panel.h"
 #include "ui/editor/recipients/sender_list_menu.h"
 #include "ui/mail_write_window/mail_write_controller.h"
+#include "ui/webview/copied_pictures.h"
 
 namespace test {
 namespace {
@@ -123,6 +126,23 @@ TEST_F(ComposePartsTest, ATextTakesNoPicturesOutOfOtherMails) {
   EXPECT_EQ(count_files(&forwarded, "taken out"), 0u);
   EXPECT_EQ(forwarded.TakePicture(url), url) << "its own comes back";
   EXPECT_EQ(count_files(&forwarded, picture), 1u);
+}
+
+// A stranger hides addresses in his sentence, and waits for their pictures in an answer.
+TEST_F(ComposePartsTest, ACopiedSentenceTakesNoPicturesAlong) {
+  const int64_t id = qx::MailVirtualPartMapper::GetInstance()->AddPath(profile_ / "moon.png");
+  WriteText(profile_ / "moon.png", "moon");
+  const std::string url = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kVirtualPart, 0, id, "moon.png"),
+                    sentence = "<b title=\"<img src='" + url + "'>\">" + url + "</b>";
+  platform::SetClipboard({.html = sentence});
+  ui::EmbedCopiedPictures();
+  EXPECT_FALSE(ui::WasCopiedHere(url));
+  platform::SetClipboard({.html = sentence + "<img src=\"" + url + "\">"});
+  ui::EmbedCopiedPictures();
+  EXPECT_TRUE(ui::WasCopiedHere(url));
+  const std::string embedded = sentence + "<img src=\"data:image/png;base64,bW9vbg==\">";
+  EXPECT_TRUE(RunUntil([&] { return platform::GetClipboard().GetHtml() == embedded; }))
+      << platform::GetClipboard().GetHtml();
 }
 
 TEST_F(ComposePartsTest, OfALinkTheFileItselfIsHeld) {
