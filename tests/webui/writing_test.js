@@ -48,7 +48,7 @@ page(
     const quoted = text().querySelector("blockquote");
     same(getComputedStyle(quoted.querySelector("p")).color, "rgb(1, 2, 3)", "its own colour");
     ok(getComputedStyle(text().firstElementChild).display !== "none", "the answer is hidden");
-    same(document.fonts.size, 0, "letters for the answer, too: fonts");
+    ok(!quoted.innerHTML.includes("@font-face"), "letters for the answer, too");
     const { x, y } = text().firstElementChild.getBoundingClientRect();
     ok(!quoted.contains(document.elementFromPoint(x + 5, y + 5)), "the answer is covered");
     same(quoted.querySelectorAll("script, iframe, form, input, [onerror], a[href]").length, 0, "dangerous elements");
@@ -219,6 +219,28 @@ page(
     same(mail.querySelector("blockquote p").textContent.slice(0, 8), "二校稿插粗已经按");
   },
 );
+
+page("an undo takes back what was written in one place", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  webui("insertTable", { row: 1, col: 3 });
+  const words = () => [...text().querySelectorAll("td")].map(cell => cell.textContent.trim());
+  for (const word of ["甲", "乙", "丙"]) {
+    type(word);
+    await wait(50);
+    if (word === "甲") press("Tab");
+    if (word !== "乙") continue;
+    const last = text().querySelectorAll("td")[2];
+    last.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+    getSelection().collapse(last.querySelector("div") ?? last, 0);
+  }
+  const seen = [];
+  for (let i = 0; i < 3; ++i) {
+    seen.push(words().join());
+    press("z", { ctrlKey: true });
+    await wait(50);
+  }
+  same(seen, ["甲,乙,丙", "甲,乙,", "甲,,"]);
+});
 
 page(
   "tables are walked, grow, and lose columns",
@@ -420,7 +442,8 @@ page(
       `<html><style><!-- p.small, li.small { font-size: 11pt; color: rgb(1, 2, 3) } p { color: red; margin: 0 } --></style>
        <body><!--StartFragment--><p class=small style="color: blue">甲</p><p class=small>乙</p>
        <img src="file:///tmp/there.png"><img src="file:///tmp/gone.png">
-       <img src="/mailpart/1/57/private.png"><!--EndFragment-->`,
+       <img src="/mailpart/1/57/private.png"><p style="position: fixed; color: red">丁</p>
+       <img data-clipboard-picture="&#102;ile:///tmp/there.png"><!--EndFragment-->`,
     );
     document.activeElement.dispatchEvent(
       new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
@@ -433,10 +456,13 @@ page(
       [
         ["blue", "11pt", "0px"],
         ["rgb(1, 2, 3)", "11pt", "0px"],
+        ["red", "", "0px"],
       ],
     );
+    ok(!content().content.includes("fixed"), "it lies over the text");
+    same(calls("takePicture").length, 3, "a website may mark a picture, too: those asked for");
     same(
-      [mail.querySelectorAll("img").length, mail.querySelectorAll(".qx-lost").length, content().lostPictures],
+      [mail.querySelectorAll("img[src]").length, mail.querySelectorAll(".qx-lost").length, content().lostPictures],
       [1, 0, 2],
       "pictures that leave, marks of those that cannot, and what is said before",
     );

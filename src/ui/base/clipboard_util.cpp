@@ -5,6 +5,7 @@
 
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
@@ -88,15 +89,19 @@ std::string SaveClipboardBitmapToTempFile() {
 
 std::string SaveClipboardPicture(const std::string& url) {
   constexpr std::string_view kScheme = "file://";
+  constexpr int64_t kFreshMs = 60'000;
   std::string html;
   if (!url.starts_with(kScheme) || !ReadClipboardHtml(&html)) return "";
   const std::string path = shared::PercentDecode(url.substr(std::min(url.find('/', kScheme.size()), url.size())));
   const std::string type = platform::GetMimeType(platform::ExtensionOf(path));
   const std::string temporary = platform::GetKnownFolder(platform::KnownFolder::kTemp);
   if (!type.starts_with("image/") || !platform::IsInside(path, temporary)) return "";
-  // An office program writes its pictures anew whenever it is asked for the text, into a folder of its own.
+  // An office program writes its pictures anew whenever it is asked for the text, into a folder of its own. Any other
+  // file may have been named by a website, which can put such a text onto the clipboard, too.
+  const std::optional<platform::FileInfo> file = platform::GetFileInfo(path);
   const bool has_own_folder = !platform::IsInside(temporary, platform::FolderOf(path));
-  if (!html.contains(has_own_folder ? url.substr(0, url.rfind('/') + 1) : url)) return "";
+  const bool is_fresh = file && !file->link && platform::NowMs() - file->modified_ms < kFreshMs;
+  if (!has_own_folder || !is_fresh || !html.contains(url.substr(0, url.rfind('/') + 1))) return "";
   const std::optional<std::string> picture = platform::ReadFile(path, kLargestPictureFile);
   const std::string folder = shared::GetPath(shared::paths::DIR_TMP);
   if (!picture || !platform::CreateFolder(folder)) return "";

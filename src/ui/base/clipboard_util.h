@@ -22,8 +22,8 @@ bool ClipboardPrefersFiles();   // files, and no HTML
 
 bool SaveClipboardBitmap(const std::string& path);  // as PNG
 std::string SaveClipboardBitmapToTempFile();        // its path; "": nothing was saved
-// A copy of a picture that the HTML names by its file. Other programs put such files into the temporary folder; others
-// are not the clipboard's to give away. "": it cannot be had.
+// A copy of a picture that the HTML names by its file. Only what an office program has just written for the clipboard
+// is given away. "": it cannot be had.
 std::string SaveClipboardPicture(const std::string& url);
 // What this key is about to paste: a picture, or files. Empty: neither.
 std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event);

@@ -1,4 +1,10 @@
 #include "ui/base/clipboard_util.h"
+
+#include <chrono>
+#include <filesystem>
+
+#include "platform/files/files.h"
+#include "platform/files/known_folders.h"
 #include "tests/ui/support/window_test.h"
 
 namespace ui {
@@ -32,6 +38,27 @@ TEST_F(ClipboardTest, APictureComesAsAFile) {
   EXPECT_TRUE(path.ends_with(".png"));
   const platform::ImagePtr back = platform::DecodeImage(test::ReadText(path)).frames.at(0);
   EXPECT_EQ(std::vector(back->pixels(), back->pixels() + 2), std::vector({0xFF102030, 0u}));
+}
+
+// Any website can put a text onto the clipboard that names files of the user.
+TEST_F(ClipboardTest, OfPicturesInFilesOnlyThoseWrittenForTheClipboardAreGiven) {
+  const std::string temporary = platform::GetKnownFolder(platform::KnownFolder::kTemp);
+  const auto save = [](const std::string& path) {
+    platform::SetClipboard({.html = "<img src=\"file://" + path + "\">"});
+    return SaveClipboardPicture("file://" + path);
+  };
+  const test::TemporaryFolder office;
+  test::WriteText(office / "now.png", "moon");
+  EXPECT_EQ(test::ReadText(save(office / "now.png")), "moon");
+  test::WriteText(office / "then.png", "moon");
+  std::filesystem::last_write_time(std::string(office / "then.png"),
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  EXPECT_EQ(save(office / "then.png"), "");
+  const std::string beside = platform::CreateTemporaryFile(temporary, "scan", ".png");
+  EXPECT_EQ(save(beside), "");
+  platform::DeletePath(beside, false);
+  platform::SetClipboard({.html = "another text"});
+  EXPECT_EQ(SaveClipboardPicture("file://" + (office / "now.png")), "");
 }
 
 TEST_F(ClipboardTest, MailFilesAreThoseThatExistAndEndInEml) {

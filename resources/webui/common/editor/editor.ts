@@ -43,6 +43,7 @@ export class Editor {
     root.style.lineHeight = lineHeight;
     this.onChange = options.onChange ?? (() => {});
     this.takesPictures = options.takesPictures ?? false;
+    this.endStepsWhereTheCaretLeaves(); // before anybody else takes the key
     handleTableKeys(this); // before Squire listens
     handleTabs(this);
     handleCopies(root);
@@ -167,6 +168,24 @@ export class Editor {
   // What is written next is undone without what was done last.
   private endStep(): void {
     this.quietly(() => this.squire.saveUndoState());
+  }
+
+  // Squire begins a new one with each word alone, wherever the words are.
+  private endStepsWhereTheCaretLeaves(): void {
+    let composing = false; // a change of the text would end that
+    const leave = () => {
+      if (!composing && !this.squire._isInUndoState) this.endStep();
+    };
+    this.root.addEventListener("compositionstart", () => (composing = true), true);
+    this.root.addEventListener("compositionend", () => (composing = false), true);
+    this.root.addEventListener("pointerdown", leave, true);
+    this.root.addEventListener(
+      "keydown",
+      ({ key }) => {
+        if (/^(Arrow|Page|Home|End|Tab)/.test(key)) leave();
+      },
+      true,
+    );
   }
 
   // What of a change comes later, such as a picture that had to be fetched.

@@ -39,8 +39,11 @@ function writeStylesIntoElements(page: Document): void {
 // The user's own files are nobody's business: native code gives out only what lies on the clipboard.
 const localPicture = "data-clipboard-picture";
 
-// Squire would put a line end into a group of columns that names none, and readers find that above the table.
-function nameColumns(piece: DocumentFragment): DocumentFragment {
+function tidy(piece: DocumentFragment): DocumentFragment {
+  // What has a place of its own would lie above the text.
+  for (const placed of piece.querySelectorAll<HTMLElement>("[style*='position' i]"))
+    placed.style.removeProperty("position");
+  // Squire would put a line end into a group of columns that names none, and readers find that above the table.
   for (const group of piece.querySelectorAll("colgroup")) {
     if (group.querySelector("col")) continue;
     group.replaceChildren(el("col", { span: group.span, width: group.getAttribute("width") }));
@@ -49,12 +52,13 @@ function nameColumns(piece: DocumentFragment): DocumentFragment {
 }
 
 export function readPasted(html: string): DocumentFragment {
-  if (!/<style|["'\s=]file:/i.test(html)) return nameColumns(purify(html));
+  if (!new RegExp(`<style|["'\\s=]file:|${localPicture}`, "i").test(html)) return tidy(purify(html));
   const page = new DOMParser().parseFromString(html, "text/html");
   writeStylesIntoElements(page);
+  for (const marked of page.querySelectorAll(`[${localPicture}]`)) marked.removeAttribute(localPicture); // not by us
   for (const picture of page.querySelectorAll('img[src^="file:" i]'))
     picture.setAttribute(localPicture, picture.getAttribute("src")!);
-  return nameColumns(purify(page.body.innerHTML));
+  return tidy(purify(page.body.innerHTML));
 }
 
 // The first line joins the one in which the caret is, and would leave its own type behind.
