@@ -58,7 +58,7 @@ async function finishPage(name, files) {
   let html = await readFile(path.join(here, name), "utf8");
   if (html.includes("<html data-page")) {
     const base = name.slice(0, -".html".length);
-    const styles = ["common/palette.css", "common/kit.css", "common/icons.css", `${base}.css`];
+    const styles = ["common/letters.css", "common/palette.css", "common/kit.css", "common/icons.css", `${base}.css`];
     const head = [
       `<meta charset="utf-8">`,
       `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
@@ -132,13 +132,17 @@ const { metafile } = await build({
   legalComments: "none",
   logLevel: "warning",
 });
-await build({
+const { metafile: ofStyles } = await build({
+  metafile: true,
   absWorkingDir: here,
   entryPoints: styles,
   outbase: ".",
   outdir: out,
   bundle: true,
   external: ["/common/*"],
+  loader: { ".woff2": "file" },
+  assetNames: "common/letters/[name]",
+  publicPath: "/", // mails, which have styles within, have other addresses
   minify: true,
   target: engine,
   plugins: [fillColours],
@@ -147,5 +151,5 @@ await build({
 });
 for (const page of pages) await finishPage(page, files);
 await makeIcons([...scripts, ...pages, ...shared]);
-await writeNotices(Object.keys(metafile.inputs));
+await writeNotices(Object.keys({ ...metafile.inputs, ...ofStyles.inputs }));
 for (const picture of await list("pages", ".svg")) await cp(path.join(here, picture), path.join(out, picture));

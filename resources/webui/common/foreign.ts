@@ -363,7 +363,8 @@ export function foreignFrame(html: string): HTMLIFrameElement {
   const text = el("div", null, purify(html)).innerHTML;
   frame.srcdoc =
     `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; ` +
-    `img-src quorvane: http: https: data:; style-src quorvane: 'unsafe-inline'"><link rel="stylesheet" href="/common/mail.css">` +
+    `img-src quorvane: http: https: data:; style-src quorvane: 'unsafe-inline'; font-src quorvane:">` +
+    ["letters", "mail"].map(name => `<link rel="stylesheet" href="/common/${name}.css">`).join("") +
     `<body>${text}`;
   return frame;
 }

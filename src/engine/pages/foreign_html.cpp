@@ -156,7 +156,11 @@ bool IsLaidOut(std::string_view html) {
 }
 
 std::string GetSource(const entity::Mail& mail) {
-  if (!mail.meta || !HarmfulMails::GetInstance()->Contains(mail.meta->key())) return mail.GetBodyAsHtml();
+  if (!mail.meta || !HarmfulMails::GetInstance()->Contains(mail.meta->key())) {
+    std::string html = mail.GetBodyAsHtml();
+    shared::LocationLinker(&html, mail.attachments);
+    return html;
+  }
   return shared::ConvertTextToHtml(entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset));
 }
 
@@ -172,9 +176,39 @@ bool HasWidths(std::string_view html) {
   return false;
 }
 
+// Some of U+0100 to U+053F: the font of our pages has them all where letters.css is.
+bool HasRareLetters(std::string_view text) {
+  return std::ranges::any_of(text, [](char c) { return c >= '\xC4' && c <= '\xD4'; });
+}
+
+// "sans-serif" is the same font, but without what letters.css adds to its name.
+std::string NameOurFont(const std::string& html) {
+  constexpr std::string_view kOurs = "Noto Sans CJK SC", kAny = "sans-serif";
+  constexpr size_t kNear = kOurs.size() + sizeof "&quot;, ";
+  std::vector<shared::HtmlEdit> edits;
+  const auto name_in = [&](std::string_view css) {
+    for (size_t at = css.find(kAny, 1); at < css.size(); at = css.find(kAny, at + 1)) {
+      const bool is_whole = std::string_view(" ,:\t\r\n").contains(css[at - 1]) &&
+                            std::string_view(" ,;}!\"'\t\r\n").contains(css.substr(at + kAny.size(), 1));
+      const bool is_named = css.substr(at - std::min(at, kNear), std::min(at, kNear)).contains(kOurs);
+      if (!is_whole || is_named) continue;
+      edits.push_back({static_cast<size_t>(css.data() - html.data()) + at, 0, std::string(kOurs) + ","});
+    }
+  };
+  shared::HtmlTokenReader reader(html);
+  for (shared::HtmlToken tag; reader.Next(&tag);) {
+    if (tag.kind != shared::HtmlToken::kStartTag) continue;
+    if (tag.name == "style") name_in(reader.SkipText(tag.name));
+    shared::HtmlAttribute attribute;
+    if (reader.FindAttribute(tag, tag.name == "font" ? "face" : "style", &attribute)) name_in(attribute.written);
+  }
+  return shared::ApplyHtmlEdits(html, std::move(edits));
+}
+
 std::string Clean(const shared::GumboParser& parser) {
   shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
-  return rewriter.styles() + rewriter.html();
+  const std::string html = rewriter.styles() + rewriter.html();
+  return HasRareLetters(html) ? NameOurFont(html) : html;
 }
 
 // As the sender wrote it: browsers lay a text out by the rules of its time. "": it has none.
@@ -209,9 +243,11 @@ std::string MakeDocument(const std::string& cleaned, const std::string& type, bo
   // The policy lets no style in from anywhere, ours least of all.
   document +=
       "<head><meta charset=\"utf-8\"><meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; ";
-  document += is_quiet ? "img-src quorvane: data:; font-src data:"
-                       : "img-src quorvane: http: https: data:; media-src http: https:; font-src http: https: data:";
+  document += is_quiet ? "img-src quorvane: data:; font-src quorvane: data:"
+                       : "img-src quorvane: http: https: data:; media-src http: https:; "
+                         "font-src quorvane: http: https: data:";
   document += "; style-src 'unsafe-inline'\"><style data-own>";
+  if (HasRareLetters(cleaned)) document += WebUIDataLoader::GetInstance()->LoadFile("common/letters.css").value_or("");
   document += WebUIDataLoader::GetInstance()->LoadFile("common/mail.css").value_or("");
   document += "</style></head>";
   return document.append(cleaned) += "</html>";

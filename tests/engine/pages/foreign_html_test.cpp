@@ -90,5 +90,14 @@ TEST(ForeignHtmlTest, AsksNobodyAhead) {
       1u);
 }
 
+// The font that stands for all without serifs lacks some letters; by its name it has them.
+TEST(ForeignHtmlTest, PolishTextsNameTheFontThatHasTheirLetters) {
+  const std::string styles = "<style>p { font-family: Arial, sans-serif }</style><p style=\"font: 12px sans-serif\">",
+                    polish = MakeBodyHtml(MakeMail(styles + "Za\u017C\u00F3\u0142\u0107, sans-serif"));
+  EXPECT_EQ(Count(polish, " Noto Sans CJK SC,sans-serif"), 2u) << polish;
+  EXPECT_EQ(MakeBodyHtml(MakeMail(polish)), polish) << "a draft comes back often";
+  EXPECT_EQ(Count(MakeBodyHtml(MakeMail(styles + "Gr\u00FC\u00DFe, \u4E2D\u6587")), "CJK"), 0u);
+}
+
 }  // namespace
 }  // namespace qx
