@@ -61,8 +61,7 @@ std::string AccountConfig::GetSenderAddress() const {
 }
 
 bool AccountConfig::HasCredentials() const {
-  const bool needs_token = Type == kImap && IMAPServerConfig && IMAPServerConfig->verifyMethod == 1;
-  return !GetUserName().empty() && !(needs_token && IMAPServerConfig->refreshToken.empty());
+  return !GetUserName().empty();
 }
 
 std::string AccountConfig::GetServerDomain() const {

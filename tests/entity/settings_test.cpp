@@ -117,8 +117,6 @@ TEST_F(SettingsTest, AccountsAnswerFromTheirServer) {
   account.IMAPServerConfig = imap;
   EXPECT_EQ(account.GetUserName(), "li");
   EXPECT_TRUE(account.HasCredentials());
-  imap->verifyMethod = 1;
-  EXPECT_FALSE(account.HasCredentials());
   EXPECT_EQ(account.GetServerDomain(), "mail.example.com");
   imap->host = "192.0.2.1";
   EXPECT_EQ(account.GetServerDomain(), "192.0.2.1");

@@ -1,6 +1,7 @@
 #include "engine/accounts/account_life_span.h"
 
 #include "engine/accounts/account_loading.h"
+#include "engine/accounts/account_servers.h"
 #include "engine/rules/automator_cache.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/sending/schedule_mail_checker.h"
@@ -19,6 +20,7 @@
 #include "platform/files/file_lock.h"
 #include "protocol/base/session_manager.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/account/account_removal.h"
 #include "storage/account/cleaners.h"
 #include "storage/app/account_meta_provider.h"
@@ -56,13 +58,25 @@ ContextPtr PrepareContextOnDBThread(storage::AccountStorage* storage, const enti
   return context;
 }
 
-ContextPtr ActivateAccountOnDBThread(int64_t account_id) {
+std::shared_ptr<const entity::AccountConfig> ReadDeactivatedOnDBThread(int64_t account_id) {
+  storage::AccountMetaProvider* rows = MainStorage::GetInstance()->account_meta_provider();
+  entity::AccountMeta account;
+  account.id = account_id;
+  const auto config = std::make_shared<entity::AccountConfig>();
+  const bool read = rows && rows->ReadById(&account) && storage::ReadAccount(account.data_path, config.get());
+  return read ? config : nullptr;
+}
+
+ContextPtr ActivateAccountOnDBThread(int64_t account_id, const entity::AccountConfig* login) {
   MainStorage* main = MainStorage::GetInstance();
   if (!main->ActivateAccount(account_id)) return nullptr;
   entity::AccountMeta account;
   account.id = account_id;
   ContextPtr context;
-  if (main->account_meta_provider()->ReadById(&account)) {
+  if (login && !(WriteAccountServers(account_id, *login) &&
+                 storage::GetAccountConfigProvider(account_id)->SetAuthentication(true))) {
+    LOG(ERROR) << "The login of an account is not stored: " << account_id;
+  } else if (main->account_meta_provider()->ReadById(&account)) {
     context = PrepareContextOnDBThread(storage::GetAccountStorage(account_id), account);
   } else {
     LOG(ERROR) << "Prepare account meta failure " << account_id;
@@ -157,9 +171,16 @@ void DeleteUnused(int64_t account_id, std::function<void(bool removed)> done) {
 
 }  // namespace
 
-void AccountLifeSpan::DoActive(int64_t account_id, std::function<void(bool active)> done) {
+void AccountLifeSpan::ReadDeactivated(
+    int64_t account_id, std::function<void(const std::shared_ptr<const entity::AccountConfig>& config)> done) {
   shared::PostTaskForResult(
-      shared::QX_DB, [account_id] { return ActivateAccountOnDBThread(account_id); },
+      shared::QX_DB, [account_id] { return ReadDeactivatedOnDBThread(account_id); }, std::move(done));
+}
+
+void AccountLifeSpan::DoActive(int64_t account_id, std::function<void(bool active)> done,
+                               std::shared_ptr<const entity::AccountConfig> login) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [account_id, login] { return ActivateAccountOnDBThread(account_id, login.get()); },
       [done = std::move(done)](const ContextPtr& context) {
         if (context) AccountLoadedOnUIThread(*context);
         if (done) done(context != nullptr);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "entity/account.h"
@@ -11,7 +12,13 @@ namespace qx {
 // How an account enters and leaves the running client. Start on the UI thread; the answers come there, each once.
 class AccountLifeSpan {
  public:
-  static void DoActive(int64_t account_id, std::function<void(bool active)> done);  // one that was deactivated
+  // What is still known of an account that was deactivated; null: it cannot be read.
+  static void ReadDeactivated(int64_t account_id,
+                              std::function<void(const std::shared_ptr<const entity::AccountConfig>& config)> done);
+  // Brings it back. login: its servers, with the password or the permission that they have accepted; null: it is asked
+  // for later.
+  static void DoActive(int64_t account_id, std::function<void(bool active)> done,
+                       std::shared_ptr<const entity::AccountConfig> login = nullptr);
 
   enum ImportResult { kImportFailed = -1, kImported = 0, kAccountExists = 1 };
   // The account whose data lie in the folder. `email`: its address, or that of the account in its way.

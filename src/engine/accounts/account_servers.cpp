@@ -26,22 +26,6 @@ DetectInfo MakeCandidate(const Config& server, int type, const std::string& pass
   return candidate;
 }
 
-bool StoreOnDb(int64_t account, const entity::AccountConfig& config) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  if (!storage) return false;
-  storage::AccountConfigProvider* const provider = storage->config_provider();
-  const bool stored = storage->ExecuteInTransaction([&] {
-    return (!config.IMAPServerConfig || provider->SetIMAPServerConfig(config.IMAPServerConfig)) &&
-           (!config.POPServerConfig || provider->SetPOPServerConfig(config.POPServerConfig)) &&
-           (!config.SMTPServerConfig || provider->SetSMTPServerConfig(config.SMTPServerConfig)) &&
-           (!config.RoravServerConfig || provider->SetRoravServerConfig(config.RoravServerConfig)) &&
-           (!config.ActiveSyncServerConfig || provider->SetActiveSyncServerConfig(config.ActiveSyncServerConfig)) &&
-           provider->SetMailBackupType(config.MailBackupType);
-  });
-  if (!stored) LOG(ERROR) << "The servers of an account cannot be stored. " << shared::ToText(storage->GetLastError());
-  return stored;
-}
-
 void EndSessions(const entity::AccountConfig& config) {
   mail::SessionManager* const manager = mail::SessionManager::GetInstance();
   if (config.IMAPServerConfig) manager->RemoveSessions(CreateIMAPSessionInfo(*config.IMAPServerConfig)->GetKey());
@@ -89,10 +73,31 @@ std::vector<DetectInfo> GetAccountServers(const entity::AccountConfig& config, c
   }
   for (DetectInfo& server : servers) server.backupType = config.MailBackupType;
   if (!config.SMTPServerConfig) return servers;
-  // A server of its own login for sending gets no other server's password.
-  const bool same_login = config.SMTPServerConfig->pass == config.GetPassword();
-  servers.push_back(MakeCandidate(*config.SMTPServerConfig, DetectInfo::kSMTP, same_login ? password : ""));
+  // A server of its own login for sending gets no other server's password. Where both are forgotten, the names tell.
+  const entity::SMTPServerConfig& sending = *config.SMTPServerConfig;
+  const auto name = [](const std::string& user) { return user.substr(0, user.find('@')); };
+  const bool same_login = sending.pass == config.GetPassword() &&
+                          (!sending.pass.empty() || name(sending.user) == name(config.GetUserName()));
+  const bool is_forgotten = !same_login && sending.pass.empty() && !sending.user.empty();
+  if (password.empty() || !is_forgotten)
+    servers.push_back(MakeCandidate(sending, DetectInfo::kSMTP, same_login ? password : ""));
   return servers;
+}
+
+bool WriteAccountServers(int64_t account, const entity::AccountConfig& config) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return false;
+  storage::AccountConfigProvider* const provider = storage->config_provider();
+  const bool stored = storage->ExecuteInTransaction([&] {
+    return (!config.IMAPServerConfig || provider->SetIMAPServerConfig(config.IMAPServerConfig)) &&
+           (!config.POPServerConfig || provider->SetPOPServerConfig(config.POPServerConfig)) &&
+           (!config.SMTPServerConfig || provider->SetSMTPServerConfig(config.SMTPServerConfig)) &&
+           (!config.RoravServerConfig || provider->SetRoravServerConfig(config.RoravServerConfig)) &&
+           (!config.ActiveSyncServerConfig || provider->SetActiveSyncServerConfig(config.ActiveSyncServerConfig)) &&
+           provider->SetMailBackupType(config.MailBackupType);
+  });
+  if (!stored) LOG(ERROR) << "The servers of an account cannot be stored. " << shared::ToText(storage->GetLastError());
+  return stored;
 }
 
 void StoreAccountServers(int64_t account, const entity::AccountConfig& config, bool verified,
@@ -103,7 +108,7 @@ void StoreAccountServers(int64_t account, const entity::AccountConfig& config, b
     if (callback) callback(error);
   };
   if (!shared::PostTaskForResult(
-          shared::QX_DB, [=] { return StoreOnDb(account, config); }, did_store)) {
+          shared::QX_DB, [=] { return WriteAccountServers(account, config); }, did_store)) {
     did_store(false);
   }
 }

@@ -47,6 +47,17 @@ void VisitValues(Config& config, Visitor& visitor) {
   visitor.Plain("VelmarkConfig", config.VelmarkConfig);
 }
 
+// Changes a copy; null stays null.
+template <class T>
+void ForgetSecrets(std::shared_ptr<const T>* record) {
+  if (!*record) return;
+  auto changed = std::make_shared<T>(**record);
+  if constexpr (requires { changed->pass; }) changed->pass.clear();
+  if constexpr (requires { changed->refreshToken; }) changed->refreshToken.clear();
+  if constexpr (requires { changed->cookies; }) changed->cookies.clear();
+  *record = std::move(changed);
+}
+
 }  // namespace
 
 class AccountConfigProvider::Loader {
@@ -124,6 +135,19 @@ bool AccountConfigProvider::SaveAccountConfig(const entity::AccountConfig& confi
     VisitValues(config, saver);
     return saver.ok();
   });
+}
+
+bool AccountConfigProvider::ForgetLogin() {
+  entity::AccountConfig config;
+  // Otherwise the old values stay in the file, where nothing shows them.
+  if (!connection()->Execute("PRAGMA secure_delete=ON") || !LoadAccountConfig(&config)) return false;
+  ForgetSecrets(&config.IMAPServerConfig);
+  ForgetSecrets(&config.POPServerConfig);
+  ForgetSecrets(&config.SMTPServerConfig);
+  ForgetSecrets(&config.RoravServerConfig);
+  ForgetSecrets(&config.ActiveSyncServerConfig);
+  ForgetSecrets(&config.VelmarkConfig);
+  return SaveAccountConfig(config);
 }
 
 template <class T>

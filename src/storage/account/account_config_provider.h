@@ -21,6 +21,7 @@ class AccountConfigProvider final : public KVProvider {  // table AccountConfig 
   bool LoadAccountConfig(entity::AccountConfig* config);
   // All or nothing. Records that are null keep what is stored.
   bool SaveAccountConfig(const entity::AccountConfig& config);
+  bool ForgetLogin();  // passwords, permissions and sessions; who logs in where stays
 
   template <class T>
   using Ptr = std::shared_ptr<const T>;

@@ -2,6 +2,7 @@
 
 #include "entity/account_state.h"
 #include "platform/base/log.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/calendar_provider.h"
@@ -12,7 +13,10 @@ namespace storage {
 // The account's own row changes last: whoever is interrupted finds the account again and can remove it once more.
 bool LogicallyDeleteAccount(int64_t account_id, bool delete_data) {
   MainStorage* main = MainStorage::GetInstance();
-  if (!delete_data) return main->DeactivateAccount(account_id);
+  if (!delete_data) {
+    AccountConfigProvider* const config = GetAccountConfigProvider(account_id);
+    return (!config || config->ForgetLogin()) && main->DeactivateAccount(account_id);
+  }
   entity::AccountMeta account;
   account.id = account_id;
   AccountMetaProvider* rows = main->account_meta_provider();

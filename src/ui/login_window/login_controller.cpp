@@ -1,5 +1,6 @@
 #include "ui/login_window/login_controller.h"
 
+#include "engine/accounts/account_life_span.h"
 #include "engine/accounts/account_servers.h"
 #include "engine/accounts/enterprise_accounts.h"
 #include "engine/webmail/mail_recall_switch.h"
@@ -21,7 +22,7 @@
 namespace ui {
 namespace {
 
-constexpr char kOfflineText[] = "STRID_LOGIN_ERROR_NET_LINK";
+constexpr char kOfflineText[] = "STRID_LOGIN_ERROR_NET_LINK", kNotRestoredText[] = "STRID_LOGIN_ACTIVE_FAILED";
 
 bool IsOffline() {
   return NetworkStatusManager::GetInstance()->GetConnectionState() == NetworkStatusManager::kOffline;
@@ -50,12 +51,22 @@ void LoginController::Login(Request request, Callback callback) {
   search_.reset();
   detect_flow_.reset();
   setting_up_ = has_autodiscovered_ = false;
+  known_ = cache::GetAccountConfig(request_.relogin);
   if (IsOffline()) return Finish({.failure = {.text_id = kOfflineText}});
+  if (!request_.restored) return Begin();
+  qx::AccountLifeSpan::ReadDeactivated(request_.restored, weak_.Bind([this](const cache::AccountConfigPtr& known) {
+    if (!known) return Finish({.failure = {.text_id = kNotRestoredText}});
+    known_ = known;
+    Begin();
+  }));
+}
+
+void LoginController::Begin() {
   if (request_.provider) return FetchTokens();
   if (!request_.servers.empty()) return DetectConfig(request_.servers);
-  if (const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin)) {
-    if (known->RoravServerConfig) return SetupWebmail();
-    const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(*known, request_.password);
+  if (known_) {
+    if (known_->RoravServerConfig) return SetupWebmail();
+    const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(*known_, request_.password);
     return servers.empty() ? Fail(nullptr) : DetectConfig(servers);
   }
   if (IsWebmail(request_.address)) return SetupWebmail();
@@ -66,9 +77,8 @@ void LoginController::Login(Request request, Callback callback) {
 void LoginController::SetupWebmail() {
   entity::AccountInfo account;
   account.meta.type = entity::kWebmail;
-  const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin);
   auto server = std::make_shared<entity::RoravServerConfig>();
-  server->user = known ? known->RoravServerConfig->user : request_.address;
+  server->user = known_ ? known_->RoravServerConfig->user : request_.address;
   server->pass = request_.password;
   account.config.RoravServerConfig = server;
   rorav::Core::GetInstance()->Verify(
@@ -154,15 +164,27 @@ void LoginController::SetupAccount(entity::AccountInfo account) {
     const auto did_store = [this](const shared::ErrorPtr& error) { DidSetupAccount(error, {.id = request_.relogin}); };
     return qx::StoreAccountServers(request_.relogin, account.config, true, weak_.Bind(did_store));
   }
+  account.config.Type = account.meta.type;
+  if (request_.restored) return Restore(account.config);
   const size_t domain = request_.address.rfind('@') + 1;
   account.meta.email = account.config.Email = request_.address;
   account.meta.name = request_.address.substr(0, domain) + shared::IdnToUnicode(request_.address.substr(domain));
-  account.config.Type = account.meta.type;
   if (servers_) qx::TakePublishedServices(*servers_, &account.config);
   // It goes on without this controller.
   std::make_shared<qx::SetupAccountFlow>()->Start(
       account,
       weak_.Bind([this](const shared::ErrorPtr& error, entity::AccountKey key) { DidSetupAccount(error, key); }));
+}
+
+void LoginController::Restore(const entity::AccountConfig& login) {
+  if (known_->Type != login.Type) return Finish({.failure = {.text_id = kNotRestoredText}});
+  auto config = std::make_shared<entity::AccountConfig>(login);
+  config->MailBackupType = known_->MailBackupType;
+  const auto did_activate = [this](bool active) {
+    if (!active) return Finish({.failure = {.text_id = kNotRestoredText}});
+    DidSetupAccount(nullptr, {.id = request_.restored, .kind = known_->Type});
+  };
+  qx::AccountLifeSpan::DoActive(request_.restored, weak_.Bind(did_activate), config);
 }
 
 void LoginController::DidSetupAccount(const shared::ErrorPtr& error, entity::AccountKey account) {

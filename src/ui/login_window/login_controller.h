@@ -16,6 +16,7 @@
 #include "engine/accounts/account_config_detect_flow.h"
 #include "engine/accounts/mail_server_search.h"
 #include "engine/accounts/setup_account_flow.h"
+#include "model/cache/accounts.h"
 #include "platform/base/weak.h"
 #include "protocol/services/oauth_provider.h"
 #include "ui/login_window/login_failure.h"
@@ -30,7 +31,8 @@ class LoginController {
     std::string address, password;
     // As the user typed them; empty: they are looked for.
     std::vector<qx::DetectInfo> servers;
-    int64_t relogin = 0;  // the account whose password is renewed
+    int64_t relogin = 0;   // the account whose password is renewed
+    int64_t restored = 0;  // the one that was removed and comes back, with the servers that it had
     // Instead of a password: the code that this provider gave for the user's permission.
     std::optional<oauth::Provider> provider;
     std::string code;
@@ -50,12 +52,14 @@ class LoginController {
 
  private:
   // The steps, in the order in which they run.
+  void Begin();
   void SetupWebmail();
   void AskForServers();
   void DidFindServers(const ServerConfig* servers);
   void DetectConfig(const std::vector<qx::DetectInfo>& candidates);
   void DidDetectConfig(const shared::ErrorPtr& error, std::unique_ptr<entity::AccountInfo> account);
   void SetupAccount(entity::AccountInfo account);
+  void Restore(const entity::AccountConfig& login);
 
   // With a code instead of a password (login_controller_oauth.cpp).
   void FetchTokens();
@@ -73,6 +77,7 @@ class LoginController {
   void Finish(const Result& result);
 
   Request request_;
+  cache::AccountConfigPtr known_;  // of the account that is there, or was; null: it is a new one
   Callback callback_;
   std::optional<qx::MailServerSearch> search_;
   std::optional<ServerConfig> servers_;  // the last that were found

@@ -49,7 +49,7 @@ void LoginController::DidFetchTokens(const std::string& email, const std::string
   signed_in_ = email.empty() ? request_.address : email;
   refresh_token_ = refresh_token;
   // One provider lets its users choose among their accounts, the other gives them aliases.
-  if (!request_.relogin && request_.provider->kind == oauth::kGoogle) request_.address = signed_in_;
+  if (!known_ && request_.provider->kind == oauth::kGoogle) request_.address = signed_in_;
   OpenMailbox(request_.address);
 }
 
@@ -58,11 +58,10 @@ void LoginController::OpenMailbox(const std::string& user) {
   entity::AccountInfo account;
   account.meta.type = entity::kImap;
   const ServerConfig& servers = request_.provider->servers;
-  const cache::AccountConfigPtr known = cache::GetAccountConfig(request_.relogin);
-  const entity::IMAPServerConfig* const imap = known ? entity::GetImapServer(*known) : nullptr;
+  const entity::IMAPServerConfig* const imap = known_ ? entity::GetImapServer(*known_) : nullptr;
   if (imap && imap->verifyMethod == kOAuth) {
-    account.config.IMAPServerConfig = known->IMAPServerConfig;
-    account.config.SMTPServerConfig = known->SMTPServerConfig;
+    account.config.IMAPServerConfig = known_->IMAPServerConfig;
+    account.config.SMTPServerConfig = known_->SMTPServerConfig;
     SetToken(refresh_token_, &account.config.IMAPServerConfig);
     SetToken(refresh_token_, &account.config.SMTPServerConfig);
   } else {
@@ -87,7 +86,7 @@ void LoginController::DidOpenMailbox(const entity::AccountInfo& account, const s
   if (platform::EqualsIgnoringCase(signed_in_, request_.address)) {
     return Finish({.failure = {.text_id = "STRID_LOGIN_ERROR_DEFAULT"}});
   }
-  if (request_.relogin) return FailOfOther();
+  if (known_) return FailOfOther();
   // An alias that only the pages know, or somebody else: the account is named after the mailbox that opens.
   request_.address = signed_in_;
   OpenMailbox(signed_in_);

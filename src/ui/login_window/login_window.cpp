@@ -192,17 +192,17 @@ void LoginWindow::OnAddressChanged() {
   HideMessages();
   const std::string address = GetAddress();
   const bool complete = !shared::GetMailDomain(address).empty();
-  const bool was_removed = !relogin_ && FindDeactivatedAccount();
+  const int64_t removed = relogin_ ? 0 : FindDeactivatedAccount();
   SetProvider(std::nullopt);
   ShowQQCodeEntry(false);
-  if (complete && !relogin_ && !was_removed) FindProvider(shared::GetMailDomain(address));
-  const bool may_type_servers = complete && !relogin_ && !was_removed && !provider_;
+  if (removed || restored_) OfferRestoring(removed);
+  if (complete && !relogin_ && !removed) FindProvider(shared::GetMailDomain(address));
+  const bool may_type_servers = complete && !relogin_ && !removed && !provider_;
   FindControl("btn_open_severs_config")->SetVisible(may_type_servers);
   account_edit_->SetAttribute("padding", may_type_servers ? kPaddingBesideButton : kPadding);
-  if (was_removed || activates_) ShowActivationState(was_removed ? kOffered : kNoOffer);
   const bool needs_code = shared::IsQQMailDomain(shared::GetMailDomain(address));
   password_edit_->SetPromptTextId(needs_code ? "STRID_LOGIN_QQ_RETRY_TIPS" : "STRID_PASSWORD");
-  if (complete && !was_removed) ShowAddressTips(shared::GetMailDomain(address));
+  if (complete && !removed) ShowAddressTips(shared::GetMailDomain(address));
   if (address.empty()) password_edit_->SetText("");
 }
 
@@ -273,7 +273,7 @@ bool LoginWindow::OnKey(const platform::KeyEvent& event) {
       if (apply->IsEnabled()) apply->Activate();
       return true;
     }
-    if (focus == account_edit_ && password_edit_->GetTextLength() == 0 && !activates_ && !provider_ && !by_qq_pages_) {
+    if (focus == account_edit_ && password_edit_->GetTextLength() == 0 && !provider_ && !by_qq_pages_) {
       password_edit_->SetFocus();
       return true;
     }

@@ -79,10 +79,8 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void Finish(const std::string& address);
 
   // An account that was removed, whose data are still there.
-  enum Activation { kNoOffer, kOffered, kActivating, kActivationFailed };
   int64_t FindDeactivatedAccount() const;  // with the typed address; 0: none
-  void ShowActivationState(Activation state);
-  void DoImport();
+  void OfferRestoring(int64_t account);    // 0: no more
   void AddAgain();
 
   // The provider's own page.
@@ -127,9 +125,9 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   LoginController controller_;
   SmsCheck sms_check_;
   int64_t relogin_ = 0, relogin_account_ = 0;  // the second: also one whose address was typed anew
+  int64_t restored_ = 0;                       // the button brings it back
   bool busy_ = false;
   int64_t login_start_ = 0;                  // platform::TicksMs
-  bool activates_ = false;                   // the button brings back what was removed
   std::optional<oauth::Provider> provider_;  // asks for the password itself
   WeakReference<OAuthWindow> web_login_;
   WeakReference<QQWebLoginWindow> qq_login_;

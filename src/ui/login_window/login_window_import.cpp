@@ -1,10 +1,12 @@
 #include "engine/accounts/account_life_span.h"
 #include "model/cache/cache_manager.h"
 #include "platform/base/ascii.h"
+#include "shared/address_text.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/login_window.h"
+#include "ui/login_window/reverify_util.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {
@@ -17,27 +19,18 @@ int64_t LoginWindow::FindDeactivatedAccount() const {
   return 0;
 }
 
-void LoginWindow::ShowActivationState(Activation state) {
-  activates_ = state != kNoOffer;
-  FindControl("box_password_edit")->SetVisible(!activates_);
-  FindControl("box_active")->SetVisible(state == kOffered || state == kActivationFailed);
-  SetBusy(state == kActivating);
-  if (state == kActivating) HideMessages();
-  FindControl<Button>("btn_login")
-      ->SetTextId(state == kNoOffer            ? "STRID_LOGIN_LOGIN"
-                  : state == kActivationFailed ? "STRID_LOGIN_ACTIVE_BTN_ACTIVE_AGAIN"
-                                               : "STRID_LOGIN_ACTIVE_BTN_ACTIVE");
-  if (state == kOffered) ShowTips(GetStringById("STRID_LOGIN_ACTIVE_EXIST"));
-  if (state == kActivationFailed) ShowError(GetStringById("STRID_LOGIN_ACTIVE_FAILED"));
-}
-
-void LoginWindow::DoImport() {
-  const int64_t account = FindDeactivatedAccount();
+// By the same login as a new account: its mails are for whoever has the password.
+void LoginWindow::OfferRestoring(int64_t account) {
+  restored_ = account;
+  FindControl("box_active")->SetVisible(account != 0);
+  FindControl<Button>("btn_login")->SetTextId(account ? "STRID_LOGIN_ACTIVE_BTN_ACTIVE" : "STRID_LOGIN_LOGIN");
   if (!account) return;
-  ShowActivationState(kActivating);
-  qx::AccountLifeSpan::DoActive(account, ToWeakCallback([this](bool active) {
-                                  active ? Finish(GetAddress()) : ShowActivationState(kActivationFailed);
-                                }));
+  ShowTips(GetStringById("STRID_LOGIN_ACTIVE_EXIST"));
+  const auto did_read = [this, account](const cache::AccountConfigPtr& config) {
+    if (restored_ != account || busy_ || !config || !config->IMAPServerConfig || !SignsInWithOAuth(*config)) return;
+    FindProvider(shared::GetMailDomain(GetAddress()), config->IMAPServerConfig->host);
+  };
+  qx::AccountLifeSpan::ReadDeactivated(account, ToWeakCallback(did_read));
 }
 
 void LoginWindow::AddAgain() {

@@ -34,7 +34,6 @@ void ShowInbox(int64_t account) {
 
 void LoginWindow::DoLogin() {
   if (busy_) return;
-  if (activates_ && !IsServerPageOpen()) return DoImport();
   const std::string address = GetAddress(), password = password_edit_->GetText();
   if (!IsServerPageOpen()) {
     if (address.empty()) return account_edit_->SetFocus();
@@ -59,7 +58,7 @@ void LoginWindow::DoLogin() {
   relogin_account_ = relogin;
   if (by_qq_pages_ && !IsServerPageOpen()) return OpenQQLogin();
   if (provider_ && !IsServerPageOpen()) return OpenWebLogin();
-  LoginController::Request request{.address = address, .password = password, .relogin = relogin};
+  LoginController::Request request{.address = address, .password = password, .relogin = relogin, .restored = restored_};
   if (IsServerPageOpen()) {
     std::optional<std::vector<qx::DetectInfo>> servers = server_page_->Read(address, password);
     if (!servers) return;
@@ -129,7 +128,7 @@ void LoginWindow::Finish(const std::string& address) {
 // What is said.
 
 void LoginWindow::ShowFailure(const LoginFailure& failure) {
-  const bool has_servers = !relogin_ && !provider_;  // that the user may set
+  const bool has_servers = !relogin_ && !restored_ && !provider_;  // that the user may set
   const bool no_servers_known = failure.help == LoginFailure::kServers && !failure.server_type;
   if (no_servers_known && has_servers) ShowServerPage(true);
   if (failure.help == LoginFailure::kProxy) {  // also behind the servers; a locked client keeps its settings

@@ -65,9 +65,10 @@ void LoginWindow::OpenWebLogin() {
 void LoginWindow::DidWebLogin(int result, const std::string& code, const std::string& address) {
   if (result == OAuthWindow::kAuthorised) {
     const bool is_address = !shared::GetMailDomain(address).empty();  // the page may take a telephone number
-    const std::string user = relogin_account_ || !is_address ? GetAddress() : address;
-    return controller_.Login({.address = user, .relogin = relogin_account_, .provider = provider_, .code = code},
-                             [this](const LoginController::Result& login) { DidLogin(login); });
+    const std::string user = relogin_account_ || restored_ || !is_address ? GetAddress() : address;
+    return controller_.Login(
+        {.address = user, .relogin = relogin_account_, .restored = restored_, .provider = provider_, .code = code},
+        [this](const LoginController::Result& login) { DidLogin(login); });
   }
   web_login_ = nullptr;
   if (controller_.Cancel()) {  // else the account is there already
@@ -135,7 +136,7 @@ void LoginWindow::DidQQLogin(const std::string& address, const std::string& cred
     ShowWindow();
     return FocusField();
   }
-  const std::string user = relogin_account_ ? GetAddress() : address;
+  const std::string user = relogin_account_ || restored_ ? GetAddress() : address;
   const auto did_login = [this, reply](const LoginController::Result& result) {
     const std::string& error = result.failure.text_id;
     if (!result.account) return reply(error.empty() ? "STRID_LOGIN_ERROR_DEFAULT" : error);
@@ -143,7 +144,8 @@ void LoginWindow::DidQQLogin(const std::string& address, const std::string& cred
     reply("");
     DidLogin(result);
   };
-  controller_.Login({.address = user, .password = credential, .relogin = relogin_account_}, did_login);
+  controller_.Login({.address = user, .password = credential, .relogin = relogin_account_, .restored = restored_},
+                    did_login);
 }
 
 void LoginWindow::ShowQQGuide() {

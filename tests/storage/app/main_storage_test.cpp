@@ -339,6 +339,26 @@ TEST_F(MainStorageTest, ANewAccountInheritsNothingOfOneThatIsForgotten) {
   EXPECT_EQ(second.meta.id, 21);
 }
 
+TEST_F(MainStorageTest, ARemovedAccountForgetsItsLogin) {
+  entity::AccountInfo account = MakeAccount("li@example.com");
+  account.config.Type = entity::kImap;
+  auto server = std::make_shared<entity::IMAPServerConfig>();
+  server->user = "li";
+  server->pass = server->refreshToken = "secret";
+  account.config.IMAPServerConfig = server;
+  ASSERT_TRUE(main_->AddAccount(&account));
+  std::string stored;
+  ASSERT_TRUE(GetAccountConfigProvider(account.meta.id)->Get("IMAPServerConfig", &stored));
+  ASSERT_TRUE(LogicallyDeleteAccount(account.meta.id, false));
+  entity::AccountConfig left;
+  ASSERT_TRUE(ReadAccount(account.meta.data_path, &left));
+  EXPECT_EQ(left.GetUserName(), "li");
+  EXPECT_EQ(left.GetPassword() + left.IMAPServerConfig->refreshToken, "");
+  // Nor does it lie where the database only shows nothing any more.
+  ASSERT_GT(stored.size(), 64u);
+  EXPECT_FALSE(test::ReadText(account.meta.data_path + "/mail.db").contains(stored.substr(stored.size() - 32)));
+}
+
 TEST_F(MainStorageTest, AnAccountThatCannotBeLoadedCanBeRemoved) {
   ASSERT_TRUE(ContactsStorage::GetInstance()->Initialize() && CalendarStorage::GetInstance()->Initialize());
   entity::AccountInfo account = MakeAccount("li@example.com");

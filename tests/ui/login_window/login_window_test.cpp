@@ -365,12 +365,16 @@ TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
   ui::LoginWindow* const window = Open();
   window->SetAddress("ANNA@example.org");
   act::Settle();
-  EXPECT_FALSE(IsShown(window, "password_edit"));
   EXPECT_FALSE(IsShown(window, "btn_open_severs_config"));  // it would be there twice
   SavePicture(window->GetHandle(), "login_removed_account");
-  Click(window, "btn_login");
-  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>(); }));
-  EXPECT_TRUE(cache::GetAccount(id));
+  LogIn("wrong");
+  EXPECT_TRUE(IsShown(window, "error_box"));
+  EXPECT_FALSE(cache::GetAccount(id));
+  SavePicture(window->GetHandle(), "login_removed_account_refused");
+  LogIn("secret");
+  EXPECT_EQ(ended_, kAddress);
+  ASSERT_TRUE(cache::GetAccount(id));
+  EXPECT_EQ(cache::GetAccountConfig(id)->GetPassword(), "secret");
 }
 
 TEST_F(LoginWindowTest, TheFirstLoginCanTakeAProxy) {
