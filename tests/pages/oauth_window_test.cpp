@@ -100,6 +100,16 @@ TEST_F(OAuthWindowTest, OnlyTheProviderEndsItAndOnlyEncryptedPagesOpen) {
   EXPECT_TRUE(results_.empty());
 }
 
+// It would show the mails of whoever got that permission, and take the user's own.
+TEST_F(OAuthWindowTest, APermissionThatThisWindowHasNotAskedForIsRefused) {
+  OAuthWindow* const window = Open(oauth::kGoogle);
+  ASSERT_TRUE(WaitForPage(window));
+  Eval(window, "location.href = '/o/oauth2/approval?response=code%3Devil%26state%3Devil'; ''");
+  ASSERT_TRUE(WaitForResult());
+  EXPECT_EQ(results_[0].result, OAuthWindow::kUnusable);
+  EXPECT_EQ(results_[0].code, "");
+}
+
 TEST_F(OAuthWindowTest, APageThatFailsIsTriedAgain) {
   provider_.Order(R"({"status":502,"slow":1})");
   OAuthWindow* const window = Open(oauth::kGoogle);

@@ -152,7 +152,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
                 f"<input name=passwd type=password placeholder=密码 {focus[1]}><button id=next>下一步</button></form>")
         way = "/o/oauth2/consent" if self.path.startswith("/o/") else "/Consent/Update"
         fields = "".join(f"<input type=hidden name={name} value='{escape(asked.get(name, ''), quote=True)}'>"
-                         for name in ("client_id", "redirect_uri"))
+                         for name in ("client_id", "redirect_uri", "state"))
         self.send_page(f"<h1>{provider.name}</h1><b>Quorvane 想收发 {escape(user)} 的邮件</b>"
                        f"<form method=post action={way}>{fields}<button id=yes name=answer value=yes>同意</button>"
                        "<button id=no class=no name=answer value=no>拒绝</button></form>", headers=headers)
@@ -167,6 +167,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             code = secrets.token_urlsafe(16)
             provider.codes[code] = (user, form.get("redirect_uri"))
             result = "code=" + code
+        if form.get("state"):
+            result = f"state={form['state']}&{result}"
         own = f"/o/oauth2/approval?response={urllib.parse.quote(result, safe='')}"
         self.send_page("", 302, {"Location": own if self.path.startswith("/o/") else f"{form['redirect_uri']}?{result}"})
 

@@ -16,8 +16,7 @@ namespace ui {
 namespace {
 
 // Where a provider sends the result that has no page to show it. No browser opens this.
-constexpr std::string_view kOutOfBand = "urn:ietf:wg:oauth:2.0:oob", kCode = "urn:ietf:wg:oauth:2.0:oob?code=",
-                           kDenial = "urn:ietf:wg:oauth:2.0:oob?error=access_denied";
+constexpr std::string_view kOutOfBand = "urn:ietf:wg:oauth:2.0:oob";
 
 // By oauth::ProviderKind.
 constexpr const char* kScopes[] = {
@@ -26,19 +25,18 @@ constexpr const char* kScopes[] = {
     "https://www.googleapis.com/auth/calendar",
     "wl.imap wl.emails wl.offline_access wl.basic"};
 
-std::string MakeAddress(const oauth::Provider& provider, const std::string& login_hint) {
+std::string MakeAddress(const oauth::Provider& provider, const std::string& login_hint, const std::string& mark) {
   std::string url = provider.page + "?client_id=" + shared::PercentEncode(provider.client) +
-                    "&redirect_uri=" + std::string(kOutOfBand) +
-                    "&response_type=code&scope=" + shared::PercentEncode(kScopes[provider.kind]);
+                    "&redirect_uri=" + std::string(kOutOfBand) + "&response_type=code&state=" + mark +
+                    "&scope=" + shared::PercentEncode(kScopes[provider.kind]);
   if (!login_hint.empty()) url += "&login_hint=" + shared::PercentEncode(login_hint);
   return url;
 }
 
-std::string GetQueryValue(std::string_view query, std::string_view name) {
+// As it stands there.
+std::string_view FindQueryValue(std::string_view query, std::string_view name) {
   for (const std::string_view part : shared::SplitAndTrim(query, '&')) {
-    if (part.starts_with(name) && part.substr(name.size()).starts_with('=')) {
-      return shared::PercentDecode(part.substr(name.size() + 1));
-    }
+    if (part.starts_with(name) && part.substr(name.size()).starts_with('=')) return part.substr(name.size() + 1);
   }
   return {};
 }
@@ -71,7 +69,7 @@ void OAuthWindow::InitWindow() {
 }
 
 void OAuthWindow::Open(const std::string& isolated_script, std::optional<platform::web::WebProxy> proxy) {
-  ShowPage({.url = MakeAddress(provider_, address_),
+  ShowPage({.url = MakeAddress(provider_, address_, mark_),
             .service = provider_.name,
             .note = FormatString(GetStringById("STRID_LOGIN_PAGE_PERMISSION"), provider_.name.c_str()),
             .isolated_script = isolated_script,
@@ -111,8 +109,8 @@ bool OAuthWindow::IsResult(const std::string& url, const std::string& from) cons
 }
 
 void OAuthWindow::OnResult(const std::string& url) {
-  if (url.starts_with(kCode)) return DidGetAuthCode(url.substr(kCode.size()));
-  Finish(url.starts_with(kDenial) ? kDenied : kUnusable);
+  const std::string_view result = std::string_view(url).substr(kOutOfBand.size() + 1);
+  TakeAnswer(result, FindQueryValue(result, "error") == "access_denied" ? kDenied : kUnusable);
 }
 
 // Google's.
@@ -132,15 +130,20 @@ void OAuthWindow::OnPageEnd(const std::string& url, int http_status) {
   if (!IsApprovalPage(url)) return;
   if (http_status == kMethodNotAllowed) return Finish(kUnusable);
   if (http_status >= kFirstError) return;
-  std::string code;
-  const std::string response = GetQueryValue(platform::http::Url::Parse(url)->query(), "response");
-  for (const std::string_view part : shared::SplitAndTrim(response, '&')) {
-    if (part.starts_with("code=")) code = part.substr(5);
-  }
-  code.empty() ? Finish(kDenied) : DidGetAuthCode(code);
+  const std::string query = platform::http::Url::Parse(url)->query();
+  TakeAnswer(shared::PercentDecode(FindQueryValue(query, "response")), kDenied);
 }
 
 // The end.
+
+// Any page can lead to the address of a result, with the permission for somebody else's mailbox.
+void OAuthWindow::TakeAnswer(std::string_view result, Result without_code) {
+  const std::string_view code = FindQueryValue(result, "code");
+  if (code.empty()) return Finish(without_code);
+  if (FindQueryValue(result, "state") == mark_) return DidGetAuthCode(std::string(code));
+  LOG(ERROR) << "The permission is no answer to this window";
+  Finish(kUnusable);
+}
 
 void OAuthWindow::DidGetAuthCode(const std::string& code) {
   if (IsFinishing() || !done_) return;

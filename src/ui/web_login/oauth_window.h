@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "platform/crypto/crypto.h"
 #include "protocol/services/oauth_provider.h"
 #include "ui/web_login/web_login_window.h"
 
@@ -38,10 +39,12 @@ class OAuthWindow final : public WebLoginWindow {
   void Open(const std::string& isolated_script, std::optional<platform::web::WebProxy> proxy);
   std::shared_ptr<qx::AppHost> MakeWatcherHost();
   bool IsApprovalPage(const std::string& url) const;
+  void TakeAnswer(std::string_view result, Result without_code);  // "code=…&state=…"
   void DidGetAuthCode(const std::string& code);
   void Finish(int result);
 
   const oauth::Provider provider_;
+  const std::string mark_ = platform::crypto::ToHex(platform::crypto::RandomBytes(16));  // comes back with the result
   std::string address_;
   Callback done_;
 };
