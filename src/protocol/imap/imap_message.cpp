@@ -13,7 +13,7 @@ std::shared_ptr<entity::Mail> IMAPMessage::ToMail(const entity::AccountKey& acco
   if (!header.empty()) {
     mime::MessageHeader fields;
     fields.Parse(header);
-    fields.FillMailMeta(&meta);
+    fields.FillMailMeta(&meta, mime::FindTextCharset(structure));
     meta.Forwarded = flags & kForwarded;
   }
   if (internal_date != 0) meta.ReceivedDate = internal_date;

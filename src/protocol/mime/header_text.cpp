@@ -25,9 +25,9 @@ bool CannotStandInId(char c) {
   return IsControl(c) || c == ' ' || c == '<' || c == '>';
 }
 
-// One line, in UTF-8. The charset of raw text is detected over the whole value, as there is most to see; encoded words
-// survive that, because "=" and "?" never stand inside a character of another.
-std::string Unfold(std::string_view raw) {
+// One line, in UTF-8. Raw text is converted as a whole, as there is most to see of its charset; encoded words survive
+// that, because "=" and "?" never stand inside a character of another.
+std::string Unfold(std::string_view raw, std::string_view charset) {
   std::string text;
   for (size_t i = 0; i < raw.size(); ++i) {
     if (raw[i] != '\r' && raw[i] != '\n') {
@@ -37,7 +37,7 @@ std::string Unfold(std::string_view raw) {
     }
   }
   const bool is_plain = std::ranges::all_of(text, [](char c) { return static_cast<uint8_t>(c) < 0x80 && c != 0x1B; });
-  if (!is_plain) text = shared::ConvertCharsetToUtf8(text);
+  if (!is_plain) text = shared::ConvertCharsetToUtf8(text, charset);
   return text;
 }
 
@@ -199,8 +199,8 @@ size_t ColumnBehind(std::string_view text, size_t column) {
 
 }  // namespace
 
-std::string DecodeHeaderText(std::string_view raw) {
-  std::string text = Unfold(shared::TrimAscii(raw));
+std::string DecodeHeaderText(std::string_view raw, std::string_view charset) {
+  std::string text = Unfold(shared::TrimAscii(raw), charset);
   if (text.find("=?") != text.npos) text = DecodeWords(text);
   std::ranges::replace_if(text, IsControl, ' ');
   return text;
@@ -212,8 +212,8 @@ std::string EncodeHeaderText(std::string_view text, size_t column) {
   return NeedsWords(line) ? EncodeWords(line, column) : Fold(line, column);
 }
 
-std::vector<entity::MailAddress> ParseAddressField(std::string_view raw) {
-  const std::string text = Unfold(raw);
+std::vector<entity::MailAddress> ParseAddressField(std::string_view raw, std::string_view charset) {
+  const std::string text = Unfold(raw, charset);
   std::vector<entity::MailAddress> addresses = entity::ParseMailAddressList(text);
   // Some programs encode the whole field, addresses and all.
   if (addresses.empty() && text.find("=?") != text.npos) {

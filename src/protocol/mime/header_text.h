@@ -12,13 +12,14 @@
 
 namespace mime {
 
-// Header values to UTF-8: unfolded, encoded words decoded, control characters turned into blanks.
-std::string DecodeHeaderText(std::string_view raw);
+// Header values to UTF-8: unfolded, encoded words decoded, control characters turned into blanks. charset: of letters
+// that stand there as they are; "": it is detected, of which a few bytes allow little.
+std::string DecodeHeaderText(std::string_view raw, std::string_view charset = {});
 // And back: as it is when printable ASCII, else encoded words (UTF-8, Base64, whole characters, 75 characters),
 // folded. column: where the value begins in its line. Line breaks in text become blanks.
 std::string EncodeHeaderText(std::string_view text, size_t column);
 
-std::vector<entity::MailAddress> ParseAddressField(std::string_view raw);
+std::vector<entity::MailAddress> ParseAddressField(std::string_view raw, std::string_view charset = {});
 std::string FormatAddressField(const std::vector<entity::MailAddress>& addresses, size_t column);
 
 // "text/plain; charset=utf-8": the value in lower case and the parameters, names in lower case, values decoded

@@ -105,18 +105,18 @@ std::vector<std::string_view> MessageHeader::GetAll(std::string_view name) const
   return values;
 }
 
-std::vector<entity::MailAddress> MessageHeader::GetAddresses(std::string_view name) const {
+std::vector<entity::MailAddress> MessageHeader::GetAddresses(std::string_view name, std::string_view charset) const {
   std::vector<entity::MailAddress> addresses;
   for (const std::string_view value : GetAll(name))
-    std::ranges::move(ParseAddressField(value), std::back_inserter(addresses));
+    std::ranges::move(ParseAddressField(value, charset), std::back_inserter(addresses));
   return addresses;
 }
 
-entity::MailAddress MessageHeader::GetAddress(std::string_view name) const {
+entity::MailAddress MessageHeader::GetAddress(std::string_view name, std::string_view charset) const {
   const std::string_view value = Get(name);
-  std::vector<entity::MailAddress> addresses = ParseAddressField(value);
+  std::vector<entity::MailAddress> addresses = ParseAddressField(value, charset);
   // A sender without an address still has a name to be shown.
-  return addresses.empty() ? entity::MailAddress(DecodeHeaderText(value), "") : std::move(addresses.front());
+  return addresses.empty() ? entity::MailAddress(DecodeHeaderText(value, charset), "") : std::move(addresses.front());
 }
 
 int64_t MessageHeader::GetReceivedDate() const {
@@ -125,15 +125,17 @@ int64_t MessageHeader::GetReceivedDate() const {
   return date == received.npos ? 0 : ParseDate(received.substr(date + 1));
 }
 
-void MessageHeader::FillMailMeta(entity::MailMeta* meta) const {
-  meta->Subject = DecodeHeaderText(Get("Subject"));
-  meta->Froms = GetAddress("From");
-  meta->Sender = GetAddress("Sender");
-  meta->ReplyTos = GetAddresses("Reply-To");
-  meta->Tos = GetAddresses("To");
-  meta->Ccs = GetAddresses("Cc");
-  meta->Bccs = GetAddresses("Bcc");
-  meta->DispositionNotifycationTos = GetAddresses("Disposition-Notification-To");
+void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view text_charset) const {
+  // Programs write it without looking.
+  const std::string_view charset = platform::EqualsIgnoringCase(text_charset, "us-ascii") ? "" : text_charset;
+  meta->Subject = DecodeHeaderText(Get("Subject"), charset);
+  meta->Froms = GetAddress("From", charset);
+  meta->Sender = GetAddress("Sender", charset);
+  meta->ReplyTos = GetAddresses("Reply-To", charset);
+  meta->Tos = GetAddresses("To", charset);
+  meta->Ccs = GetAddresses("Cc", charset);
+  meta->Bccs = GetAddresses("Bcc", charset);
+  meta->DispositionNotifycationTos = GetAddresses("Disposition-Notification-To", charset);
 
   meta->OrigDate = ParseDate(Get("Date"));
   if (meta->ReceivedDate == 0) meta->ReceivedDate = GetReceivedDate();

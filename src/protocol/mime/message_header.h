@@ -29,12 +29,13 @@ class MessageHeader {
   std::string_view Get(std::string_view name) const;  // first field of that name, raw; "" when missing
   std::vector<std::string_view> GetAll(std::string_view name) const;
   size_t size() const { return size_; }  // where the body begins
-  void FillMailMeta(entity::MailMeta* meta) const;
+  // text_charset: the one that the mail's text names. Letters that stand in the header as they are have it, too.
+  void FillMailMeta(entity::MailMeta* meta, std::string_view text_charset = {}) const;
   int64_t GetReceivedDate() const;  // 0: no server has noted it
 
  private:
-  std::vector<entity::MailAddress> GetAddresses(std::string_view name) const;
-  entity::MailAddress GetAddress(std::string_view name) const;
+  std::vector<entity::MailAddress> GetAddresses(std::string_view name, std::string_view charset) const;
+  entity::MailAddress GetAddress(std::string_view name, std::string_view charset) const;
 
   std::vector<HeaderField> fields_;
   size_t size_ = 0;

@@ -106,7 +106,8 @@ std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
   }
   auto mail = std::make_shared<entity::Mail>();
   mail->meta = std::make_shared<entity::MailMeta>();
-  header.FillMailMeta(mail->meta.get());
+  Part root = ParseStructure(*raw_);
+  header.FillMailMeta(mail->meta.get(), FindTextCharset(root));
   if (received_date_ != 0 && mail->meta->OrigDate == 0 && header.GetReceivedDate() == 0) {
     mail->meta->ReceivedDate = received_date_;
   }
@@ -115,7 +116,6 @@ std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
   mail->meta->Size = static_cast<int64_t>(size);
   mail->meta->Unread = true;
 
-  Part root = ParseStructure(*raw_);
   DecodeWholeMultipart(&root);
   if (AddParts(root, mail.get())) return mail;
   if (!folder_.empty()) platform::DeletePath(folder_, true);

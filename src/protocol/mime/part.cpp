@@ -38,6 +38,19 @@ bool Part::IsCalendar() const {
   return EqualsIgnoringCase(type, "text/calendar");
 }
 
+std::string FindTextCharset(const Part& root) {
+  std::vector<const Part*> waiting{&root};
+  while (!waiting.empty()) {
+    const Part& part = *waiting.back();
+    waiting.pop_back();
+    const auto charset = part.parameters.find("charset");
+    if (charset != part.parameters.end() && !part.is_attachment) return charset->second;
+    if (part.kind == Part::Kind::Single) continue;
+    for (auto child = part.children.rbegin(); child != part.children.rend(); ++child) waiting.push_back(&*child);
+  }
+  return {};
+}
+
 Part::Kind GetKindOfMultipart(std::string_view subtype) {
   constexpr std::pair<std::string_view, Part::Kind> kKinds[] = {
       {"related", Part::Kind::Related},   {"alternative", Part::Kind::Alternative}, {"digest", Part::Kind::Digest},

@@ -152,6 +152,25 @@ TEST(MessageParser, AReaderSeesAllTexts) {
   }
 }
 
+// A few bytes alone would be taken for other letters.
+TEST(MessageParser, BareLettersInTheHeaderAreThoseOfTheText) {
+  const test::TemporaryFolder folder;
+  const std::pair<const char*, const char*> cases[] = {
+      {"iso-8859-1", "Gültig"}, {"koi8-r", "Отчёт за июнь"}, {"windows-1251", "Счёт"}, {"gbk", "改到地址变更"}};
+  for (const auto& [charset, text] : cases) {
+    std::string bytes;
+    ASSERT_TRUE(shared::ConvertUtf8ToCharset(text, charset, &bytes));
+    const std::string type = std::string("Content-Type: text/plain; charset=") + charset + "\n";
+    const std::string fields = "Subject: " + bytes + "\nFrom: " + bytes + " <a@example.org>\n";
+    for (const std::string& message :
+         {fields + type + "\nB", fields + "Content-Type: multipart/mixed; boundary=b\n\n--b\n" + type + "\nB\n--b--"}) {
+      const auto mail = Parse(message, folder.path());
+      EXPECT_EQ(mail->meta->Subject, text);
+      EXPECT_EQ(mail->meta->Froms.name, text);
+    }
+  }
+}
+
 TEST(MessageParser, ReadsWhatPythonReads) {
   const test::TemporaryFolder folder;
   const std::string header =
