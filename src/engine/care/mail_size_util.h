@@ -19,7 +19,7 @@ class MailSizeUtil {
   // Bounds in ms, exclusive. before 0 or less: none.
   static void GetMailboxMetasSize(int64_t account, const std::string& mailbox, int64_t after, int64_t before,
                                   Callback callback);
-  // Those that the server has, too, and that came here before `before`.
+  // Those that the server has, too, and that are older than `before`: none while the clock can't be trusted.
   static void GetBackupMetasSize(int64_t account, int64_t after, int64_t before, Callback callback);
   static std::string FormatSize(int64_t bytes);  // "1.5G", "12M"
 };

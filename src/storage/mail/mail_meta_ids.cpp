@@ -2,6 +2,8 @@
 #include <charconv>
 
 #include "entity/account_traits.h"
+#include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_tables.h"
@@ -26,6 +28,18 @@ bool ReadValues(Statement* statement, std::vector<T>* values) {
 // Ordinary mail has NULL there.
 std::string WhereImported(int value) {
   return value == 0 ? "WHERE IFNULL(Imported,0)=? AND Deleted=0" : "WHERE Imported=? AND Deleted=0";
+}
+
+// Only what others have sent is a witness, and only by a date on which its sender and its server agree: the rest got
+// its dates from this clock.
+bool IsClockFarAhead(const MailMetaTable& table, int64_t now) {
+  constexpr int64_t kFarMs = int64_t{30} * 24 * 60 * 60 * 1000;
+  const StatementPtr statement = table.PrepareSelect(
+      {"MAX(MIN(OrigDate,ReceivedDate))"},
+      "WHERE MIN(OrigDate,ReceivedDate)<=?1 AND Mailbox NOT IN (SELECT Id FROM Mailbox WHERE Type IN (?2,?3,?4))");
+  int64_t newest = 0;
+  return !statement || !BindValues(statement.get(), 0, now, entity::kSent, entity::kDrafts, entity::kOutbox) ||
+         !ReadFirstValue(statement.get(), &newest) || now - newest > kFarMs;
 }
 
 }  // namespace
@@ -126,14 +140,23 @@ bool MailMetaProvider::GetMailboxMetasInRange(const std::string& mailbox, int64_
   return statement && BindValues(statement.get(), 0, mailbox, before, after) && ReadSizeMetas(statement.get(), metas);
 }
 
+// A mail is as old as the youngest of its dates says: one alone may come from a clock that was wrong. What lies in the
+// future is no date.
 bool MailMetaProvider::GetBackupCandidates(int64_t after, int64_t before, std::vector<entity::MailSizeMetaPtr>* metas) {
   metas->clear();
+  const int64_t now = platform::NowMs();
   if (before <= 0) return false;
+  if (IsClockFarAhead(*table_, now)) {
+    LOG(WARNING) << "No mail is old: the clock is far ahead of the newest one, or wrong.";
+    return true;
+  }
+  const auto past = [](const std::string& date) { return "IIF(" + date + ">?1,0," + date + ")"; };
+  const std::string date =
+      "MAX(" + past("OrigDate") + "," + past("ReceivedDate") + "," + past("LocalReceivedDate") + ")";
   const StatementPtr statement =
-      table_->PrepareSelect(SizeColumns(),
-                            "WHERE Deleted=0 AND RemoteId NOT IN ('-1','-4','-3','-2') AND LocalReceivedDate<? AND "
-                            "ReceivedDate>? ORDER BY LocalReceivedDate");
-  return statement && BindValues(statement.get(), 0, before, after) && ReadSizeMetas(statement.get(), metas);
+      table_->PrepareSelect(SizeColumns(), "WHERE Deleted=0 AND RemoteId NOT IN ('-1','-4','-3','-2') AND " + date +
+                                               ">0 AND " + date + "<?2 AND ReceivedDate>?3 ORDER BY LocalReceivedDate");
+  return statement && BindValues(statement.get(), 0, now, before, after) && ReadSizeMetas(statement.get(), metas);
 }
 
 // Asked for apart from the ids: with one more column in its condition the query of a mailbox's ids could not be

@@ -13,6 +13,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
+#include "protocol/mime/header_text.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine_harness/client.h"
@@ -318,32 +319,58 @@ TEST_F(MailSpaceTest, AMailThatCameAfterTheMeasuringIsNotDeleted) {
   EXPECT_EQ(client_->ReadStoredMails(account_, "INBOX").size(), 2u);
 }
 
-TEST_F(MailSpaceTest, TheAutomaticBackupTakesWhatIsOldEnough) {
-  account_ = client_->AddIMAPAccount(server_, kUser, "secret");
-  ASSERT_EQ(List("INBOX").size(), 4u);
-  auto* const backups = MailBackupManager::GetInstance();
-  const auto keep_days = [this](int days) {
+class AutomaticBackupTest : public MailSpaceTest {
+ protected:
+  AutomaticBackupTest() {
+    const std::string date = "Date: " + mime::FormatDate(platform::NowMs()) + "\r\n";
+    server_.DeliverAs(kUser, "INBOX", date + MakeMessage("today"), "", platform::NowSeconds());
+  }
+  ~AutomaticBackupTest() override { platform::SetClockForTests(std::nullopt); }
+  void KeepDays(int days) {
     cache::ChangeAccount(account_, [days](entity::AccountInfo* info) { info->config.MailBackupType = days; });
-  };
-  keep_days(-3);
+  }
+  void BackUp() {
+    auto* const backups = MailBackupManager::GetInstance();
+    backups->Check();
+    ASSERT_TRUE(test::RunUntil([&] { return !backups->IsRunning(account_); }));
+  }
+};
+
+TEST_F(AutomaticBackupTest, TakesWhatIsOldEnough) {
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  ASSERT_EQ(List("INBOX").size(), 5u);
+  auto* const backups = MailBackupManager::GetInstance();
+  KeepDays(-3);
   backups->Check();
   EXPECT_FALSE(backups->IsRunning(account_));
-  keep_days(7);
+  KeepDays(7);
   {
     const auto manager = Manage("INBOX");
     backups->Check();
     EXPECT_FALSE(backups->IsRunning(account_)) << "the user is at it himself";
   }
-  backups->Check();  // all of them came here today
-  ASSERT_TRUE(test::RunUntil([&] { return !backups->IsRunning(account_); }));
-  EXPECT_EQ(ServerSubjects().size(), 4u);
+  BackUp();  // all of them came here today
+  EXPECT_EQ(ServerSubjects().size(), 5u);
   platform::SetClockForTests(platform::NowMs() + int64_t{9} * 86'400'000);
-  backups->Check();
-  ASSERT_TRUE(test::RunUntil([&] { return !backups->IsRunning(account_); }));
-  platform::SetClockForTests(std::nullopt);
+  BackUp();
   EXPECT_THAT(ServerSubjects(), ElementsAre());
-  EXPECT_EQ(ReadBackups("INBOX").size(), 4u);
+  EXPECT_EQ(ReadBackups("INBOX").size(), 5u);
 }
+
+class WrongClockTest : public AutomaticBackupTest, public testing::WithParamInterface<int> {};
+
+TEST_P(WrongClockTest, LetsNoRecentMailLeaveTheServerAlsoWhenItIsRightAgain) {
+  platform::SetClockForTests(platform::FromUtc({.year = GetParam(), .month = 3}));
+  account_ = client_->AddIMAPAccount(server_, kUser, "secret");
+  ASSERT_EQ(List("INBOX").size(), 5u);
+  KeepDays(7);
+  BackUp();
+  EXPECT_EQ(ServerSubjects().size(), 5u);
+  platform::SetClockForTests(std::nullopt);
+  BackUp();
+  EXPECT_THAT(ServerSubjects(), ElementsAre("today"));
+}
+INSTANTIATE_TEST_SUITE_P(Years, WrongClockTest, testing::Values(1970, 2040));
 
 }  // namespace
 }  // namespace qx
