@@ -50,7 +50,7 @@ void NewMailNotifier::Stamp::Raise(const entity::MailMeta& mail) {
 
 NewMailNotifier::NewMailNotifier() {
   account_events_.OnAccountAdded = [this](const entity::AccountMeta& account) {
-    added_at_[account.id] = platform::NowMs();
+    added_after_[account.id] = platform::NowMs() - platform::ProcessStartMs();
   };
   account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) { DidRemoveAccount(account.id); };
 }
@@ -62,8 +62,8 @@ void NewMailNotifier::DidRemoveAccount(int64_t account) {
 
 NewMailNotifier::Stamp NewMailNotifier::FindStamp(const MailboxKey& mailbox) const {
   if (const auto found = stamps_.find(mailbox); found != stamps_.end()) return found->second;
-  const auto added = added_at_.find(mailbox.account_id);
-  const int64_t known_since = added == added_at_.end() ? platform::ProcessStartMs() : added->second;
+  const auto added = added_after_.find(mailbox.account_id);
+  const int64_t known_since = platform::ProcessStartMs() + (added == added_after_.end() ? 0 : added->second);
   return {known_since / 1000 * 1000};
 }
 
@@ -107,7 +107,8 @@ NewMailNotifier::Groups NewMailNotifier::SelectNews(const entity::Mailbox& liste
     }
     if (!picked) newest.Raise(*mail);
   }
-  stamps_[listed] = newest;
+  // A date of this clock is not kept: it moves with the clock when that is set right.
+  if (newest.date != of_listed.date || stamps_.contains(listed)) stamps_[listed] = newest;
   if (!entity::TraitsOf(listed.account_kind).keeps_folders) {  // no other one is listed
     for (const auto& [mailbox, group] : news) stamps_[{listed.account_id, mailbox}] = newest;
   }

@@ -62,8 +62,8 @@ class NewMailNotifier final {
   void Announce(const entity::Mailbox& listed, const Groups& news);
 
   std::map<MailboxKey, Stamp> stamps_;
-  std::set<entity::MailKey> news_;       // of this run; listings bring them again, also after a move
-  std::map<int64_t, int64_t> added_at_;  // accounts that came after the start
+  std::set<entity::MailKey> news_;          // of this run; listings bring them again, also after a move
+  std::map<int64_t, int64_t> added_after_;  // accounts that came after the start, and how long (ms)
   Windows windows_;
   Prefetch prefetch_;
   notify::AccountNotificationDelegate account_events_;

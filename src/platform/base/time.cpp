@@ -59,6 +59,7 @@ int64_t TicksMs() {
   return ReadClock(CLOCK_MONOTONIC);
 }
 
+// By the clock as it is now: it may have been set right since.
 int64_t ProcessStartMs() {
   static const int64_t start = [] {
     // The 22nd field: clock ticks between the system's start and this process'.
@@ -71,11 +72,11 @@ int64_t ProcessStartMs() {
     long ticks = 0;
     const char* fields = strrchr(text, ')');
     if (!fields || sscanf(fields + 1, "%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%*s%ld", &ticks) != 1) {
-      return ReadClock(CLOCK_REALTIME);
+      return ReadClock(CLOCK_BOOTTIME);
     }
-    return ReadClock(CLOCK_REALTIME) - ReadClock(CLOCK_BOOTTIME) + ticks * 1000 / sysconf(_SC_CLK_TCK);
+    return ticks * 1000 / sysconf(_SC_CLK_TCK);
   }();
-  return start;
+  return NowMs() - ReadClock(CLOCK_BOOTTIME) + start;
 }
 
 CalendarTime ToLocal(int64_t ms) {

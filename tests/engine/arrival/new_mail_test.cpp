@@ -128,27 +128,32 @@ TEST_F(NewMailTest, OnlyNewsIsTold) {
   notifier->SetWindows({.announce = [&](auto&&...) { told += "remind "; }});
   const auto list = [&](const entity::MailMetas& mails) { notifier->OnMailsListed(inbox, mails); };
 
+  platform::SetClockForTests(platform::NowMs() + 36'000'000);  // is set right later
+  list({make(platform::NowMs() - 36'000'000)});
+  platform::SetClockForTests(std::nullopt);
   list({make(platform::NowMs() - 3'600'000)});
-  EXPECT_EQ(std::exchange(told, ""), "listed|");  // came before the start
+  EXPECT_EQ(std::exchange(told, ""), "listed|listed|");  // came before the start
+  list({make(platform::NowMs())});
+  EXPECT_EQ(std::exchange(told, ""), "3 remind listed|");
   SetNotifiedStamp(account, "INBOX", 1000);
   list({make(1000), make(2000)});
-  EXPECT_EQ(std::exchange(told, ""), "3 remind listed|");
+  EXPECT_EQ(std::exchange(told, ""), "5 remind listed|");
   const auto next = make(2000);
   list({next});
   list({next});
-  EXPECT_EQ(std::exchange(told, ""), "4 remind listed|listed|");
+  EXPECT_EQ(std::exchange(told, ""), "6 remind listed|listed|");
   list({make(3000, "Elsewhere")});  // a rule took it to a folder that is not known yet
   list({});
   EXPECT_EQ(std::exchange(told, ""), "listed|");
   EXPECT_EQ(GetNotifiedStamp(account, "INBOX"), 3000);
   cache::SetRemindNewMails(account, false);
   list({make(4000)});
-  EXPECT_EQ(std::exchange(told, ""), "6 listed|");
+  EXPECT_EQ(std::exchange(told, ""), "8 listed|");
 
   const auto future = make(platform::NowMs() + 3'600'000), present = make(platform::NowMs());
   list({future});
   list({future, present});
-  EXPECT_EQ(std::exchange(told, ""), "7 listed|8 listed|");
+  EXPECT_EQ(std::exchange(told, ""), "9 listed|10 listed|");
   auto moved = std::make_shared<entity::MailMeta>(*present);
   moved->Mailbox = "Trash";
   SetNotifiedStamp(account, "Trash", 1000);
