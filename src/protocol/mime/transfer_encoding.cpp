@@ -45,7 +45,9 @@ constexpr std::array<Table, 4> kBase64 = [] {
 class Base64Decoder final : public Decoder {
  public:
   void Feed(std::string_view piece, std::string* out) override {
-    AppendUpTo(line_.size() + piece.size(), out, [&](char* to) { return Decode(piece, to); });
+    // Three bytes for each four characters, and for what is left of the piece before.
+    const size_t most = (line_.size() + piece.size()) / 4 * 3 + 6;
+    AppendUpTo(most, out, [&](char* to) { return Decode(piece, to); });
   }
   void Finish(std::string* out) override {
     AppendUpTo(line_.size() + 2, out, [this](char* to) { return EndGroup(EndLine(to)); });
@@ -56,11 +58,11 @@ class Base64Decoder final : public Decoder {
     const auto* from = reinterpret_cast<const uint8_t*>(piece.data());
     const uint8_t* const end = from + piece.size();
     while (from < end) {
-      while (count_ == 0 && !padded_ && end - from >= 4) {
+      // Nothing of this object is looked at in between: what is written to `to` might have changed it.
+      for (const bool whole = count_ == 0 && !padded_; whole && end - from >= 4; from += 4) {
         const uint32_t bits = kBase64[0][from[0]] | kBase64[1][from[1]] | kBase64[2][from[2]] | kBase64[3][from[3]];
         if (bits & kForeign) break;
         to = Put(bits, 3, to);
-        from += 4;
       }
       if (from < end) to = padded_ ? TakeBehindPadding(*from++, to) : TakeOne(*from++, to);
     }
