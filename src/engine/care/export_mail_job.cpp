@@ -1,5 +1,6 @@
 #include "engine/care/export_mail_job.h"
 
+#include "engine/care/mail_for_others.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/frame/mail_server.h"
 #include "engine/server_ids/server_place.h"
@@ -21,12 +22,15 @@ constexpr int kPriority = 1;
 constexpr char kExtension[] = ".eml";
 
 // QX_FILE. The name is free until the file is there, because everything is exported on this thread.
-std::string WriteTo(const std::string& target, const std::string& name,
+std::string WriteTo(const std::string& target, const std::string& name, MailReader reader,
                     const std::function<bool(const std::string& path)>& write) {
   if (target.empty()) return "";  // the folder could not be made; never into the current one
   const bool is_file = platform::ExtensionOf(target) == kExtension && !platform::IsFolder(target);
   const std::string path = is_file ? target : shared::MakeUniqueFilePath(platform::JoinPath(target, name));
-  return write(path) ? path : "";
+  if (!write(path)) return "";
+  if (reader == MailReader::kUser || HideRecipients(path)) return path;
+  platform::DeletePath(path, false);
+  return "";
 }
 
 struct KnownMessage {
@@ -57,13 +61,13 @@ std::string MakeMailFileName(const std::string& subject) {
   return shared::SanitizeFileName(name.substr(0, size) + kExtension);
 }
 
-ExportMailJob::ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback,
-                             bool asks_server)
-    : mail_(mail), target_(target), callback_(std::move(callback)), asks_server_(asks_server) {}
+ExportMailJob::ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, MailReader reader,
+                             Callback callback, bool asks_server)
+    : mail_(mail), target_(target), reader_(reader), callback_(std::move(callback)), asks_server_(asks_server) {}
 
-void ExportMailJob::Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback,
-                        bool asks_server) {
-  const std::shared_ptr<ExportMailJob> job(new ExportMailJob(mail, target, std::move(callback), asks_server));
+void ExportMailJob::Run(const entity::MailMetaPtr& mail, const std::string& target, MailReader reader,
+                        Callback callback, bool asks_server) {
+  const std::shared_ptr<ExportMailJob> job(new ExportMailJob(mail, target, reader, std::move(callback), asks_server));
   job->FindMessage();
 }
 
@@ -127,9 +131,8 @@ void ExportMailJob::DidFetchStoredMail(const entity::MailPtr& mail, const shared
 }
 
 void ExportMailJob::Write(std::function<bool(const std::string& path)> write) {
-  const auto work = [target = target_, name = MakeMailFileName(mail_->Subject), write = std::move(write)] {
-    return WriteTo(target, name, write);
-  };
+  const auto work = [target = target_, name = MakeMailFileName(mail_->Subject), reader = reader_,
+                     write = std::move(write)] { return WriteTo(target, name, reader, write); };
   const auto reply = [self = shared_from_this()](const std::string& path) { self->Finish(path); };
   if (!shared::PostTaskForResult(shared::QX_FILE, work, reply)) Finish("");
 }

@@ -15,6 +15,8 @@ namespace qx {
 // The name under which a mail is saved, from its subject; with ".eml".
 std::string MakeMailFileName(const std::string& subject);
 
+enum class MailReader { kUser, kOthers };  // others see no hidden recipients
+
 // Writes one stored mail as a message file. The mail's own bytes are here when it has left its server, else the server
 // is asked; where neither has them the message is built of what is stored here. UI thread.
 class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
@@ -23,11 +25,12 @@ class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
   using Callback = std::function<void(bool exported, const std::string& path, bool rebuilt)>;
   // target: a file "….eml", which is replaced, or a folder, where it gets a name of its own. Answers once, unless the
   // client ends. asks_server: not when it is known to be silent.
-  static void Run(const entity::MailMetaPtr& mail, const std::string& target, Callback callback,
+  static void Run(const entity::MailMetaPtr& mail, const std::string& target, MailReader reader, Callback callback,
                   bool asks_server = true);
 
  private:
-  ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, Callback callback, bool asks_server);
+  ExportMailJob(const entity::MailMetaPtr& mail, const std::string& target, MailReader reader, Callback callback,
+                bool asks_server);
 
   // The steps, in the order in which they run.
   void FindMessage();
@@ -42,6 +45,7 @@ class ExportMailJob : public std::enable_shared_from_this<ExportMailJob> {
 
   const entity::MailMetaPtr mail_;
   const std::string target_;
+  const MailReader reader_;
   Callback callback_;
   const bool asks_server_;
   bool rebuilt_ = false;

@@ -36,11 +36,12 @@ void MailExportManager::ExportMails(const std::string& folder, const entity::Mai
   StartOrContinue();
 }
 
-void MailExportManager::ExportMailToFolder(const std::string& folder, const entity::MailMetaPtr& mail,
-                                           std::function<void(bool, const std::string&)> callback) {
-  ExportMailJob::Run(mail, folder, [callback = std::move(callback)](bool exported, const std::string& path, bool) {
+void MailExportManager::ExportMailForOthers(const std::string& folder, const entity::MailMetaPtr& mail,
+                                            std::function<void(bool, const std::string&)> callback) {
+  const auto done = [callback = std::move(callback)](bool exported, const std::string& path, bool) {
     callback(exported, path);
-  });
+  };
+  ExportMailJob::Run(mail, folder, MailReader::kOthers, done);
 }
 
 void MailExportManager::Cancel() {
@@ -74,7 +75,7 @@ void MailExportManager::FetchNextMail() {
     WatchServer(account, now, rebuilt);
     DidExportMail(run, exported, rebuilt);
   };
-  ExportMailJob::Run(mail, std::string(target), weak_.Bind(done), now >= silent_servers_[account]);
+  ExportMailJob::Run(mail, std::string(target), MailReader::kUser, weak_.Bind(done), now >= silent_servers_[account]);
   Notify(&Observer::OnMailExportProgress);
 }
 

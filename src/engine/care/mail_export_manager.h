@@ -21,9 +21,9 @@ class MailExportManager {
 
   void ExportMail(const std::string& file, const entity::MailMetaPtr& mail);  // "….eml"; replaced when it is there
   void ExportMails(const std::string& folder, const entity::MailMetas& mails);
-  // Outside of the run: nobody is told but the callback.
-  void ExportMailToFolder(const std::string& folder, const entity::MailMetaPtr& mail,
-                          std::function<void(bool exported, const std::string& path)> callback);
+  // To be attached to a mail. Outside of the run: nobody is told but the callback.
+  void ExportMailForOthers(const std::string& folder, const entity::MailMetaPtr& mail,
+                           std::function<void(bool exported, const std::string& path)> callback);
   int32_t rebuilt() const { return rebuilt_; }   // of the last run: mails that are not byte for byte the server's
   bool disk_full() const { return disk_full_; }  // of the last run: it is why mails have failed
   void Cancel();                                 // the mail that is on its way is still written

@@ -179,4 +179,18 @@ void AddHeader(std::string* message, std::string_view name, std::string_view val
   message->insert(FindMessageBegin(*message), field);
 }
 
+bool RemoveHiddenRecipients(std::string* message) {
+  MessageHeader header;
+  header.Parse(*message);
+  entity::MailMeta mail;
+  header.FillMailMeta(&mail);
+  std::vector<const char*> hidden{"Bcc", "Resent-Bcc", "X-Quorvane-ShowOneRcpt"};
+  // Each of them got a mail that named nobody else.
+  if (mail.ShowOneRcpt && mail.Tos.items().size() + mail.Ccs.items().size() > 1)
+    hidden.insert(hidden.end(), {"To", "Cc"});
+  std::erase_if(hidden, [&](const char* name) { return header.GetAll(name).empty(); });
+  for (const char* const name : hidden) RemoveHeader(message, name);
+  return !hidden.empty();
+}
+
 }  // namespace mime

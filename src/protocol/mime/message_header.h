@@ -44,5 +44,7 @@ class MessageHeader {
 // Takes fields out of a raw message, with their continuation lines, and puts one in front.
 void RemoveHeader(std::string* message, std::string_view name);
 void AddHeader(std::string* message, std::string_view name, std::string_view value);
+// Takes out of a raw message what tells of recipients who are hidden from the others. False: nothing does.
+bool RemoveHiddenRecipients(std::string* message);
 
 }  // namespace mime

@@ -100,7 +100,8 @@ void MoveAllOfSender(platform::WindowId owner, const entity::MailMeta& mail, Han
 }  // namespace
 
 RowPart MailMenuHandler::GetMeantPart(ItemKind command) {
-  constexpr ItemKind kOfFolder[] = {kMoveTo, kDelete, kDeleteEx, kSetAsSpam, kNotSpam, kSetPromotion};
+  constexpr ItemKind kOfFolder[] = {kMoveTo,  kDelete,       kDeleteEx,          kSetAsSpam,
+                                    kNotSpam, kSetPromotion, kExportAsAttachment};
   return std::ranges::count(kOfFolder, command) > 0 ? RowPart::kHere : RowPart::kAll;
 }
 

@@ -52,7 +52,7 @@ void MailAttachExportWindow::ExportNext() {
   UpdateProgress();
   const entity::MailMetaPtr mail = pending_.back();
   pending_.pop_back();
-  qx::MailExportManager::GetInstance()->ExportMailToFolder(
+  qx::MailExportManager::GetInstance()->ExportMailForOthers(
       folder_, mail, ToWeakCallback([this](bool exported, const std::string& path) { OnExported(exported, path); }));
 }
 

@@ -16,12 +16,12 @@
 // says that it is loading, and the search is repeated.
 //
 // What the user does to mails goes through MailMenuHandler, also from other windows. Which mails a command for rows
-// means is one question, MailMenuHandler::GetMeantPart: deleting and moving takes what lies in the shown folder and has
-// passed its filter, and never the rest of a conversation. Deleting, moving and marking as spam are in the store at
-// once, and can be taken back for five seconds (MailOperationScheduler); until then the uplink passes them over
-// (engine/uplink/revocable_move.h). Changes of many mails are made in parts (engine/uplink/changes_in_parts.h), and
-// those of very many are noted in the store first (engine/uplink/long_change.h), so that a client that ends on the way
-// goes on after the next start; who reads the store and has to see them, or removes what they leave, goes through
+// means is one question, MailMenuHandler::GetMeantPart: deleting, moving and attaching takes what lies in the shown
+// folder and has passed its filter, and never the rest of a conversation. Deleting, moving and marking as spam are in
+// the store at once, and can be taken back for five seconds (MailOperationScheduler); until then the uplink passes them
+// over (engine/uplink/revocable_move.h). Changes of many mails are made in parts (engine/uplink/changes_in_parts.h),
+// and those of very many are noted in the store first (engine/uplink/long_change.h), so that a client that ends on the
+// way goes on after the next start; who reads the store and has to see them, or removes what they leave, goes through
 // RunBehind. The buttons above a mail and their menus are MailToolBar. A menu offers only what there is a window for:
 // IsAvailable in mail_menu_items.cpp says so in one place.
 

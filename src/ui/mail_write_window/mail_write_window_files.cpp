@@ -1,5 +1,6 @@
 #include <optional>
 
+#include "engine/care/mail_for_others.h"
 #include "engine/cloud_files/upload_huge_attachment.h"
 #include "engine/usage/statistics.h"
 #include "platform/files/files.h"
@@ -68,7 +69,9 @@ void MailWriteWindow::ChooseHugeAttachments() {
 }
 
 void MailWriteWindow::AddAttachments(const std::vector<std::string>& paths) {
-  AddFiles(paths, kListedFile);
+  std::vector<std::string> files;
+  std::ranges::transform(paths, std::back_inserter(files), qx::GetFileForOthers);
+  AddFiles(files, kListedFile);
 }
 
 void MailWriteWindow::InsertPictures(const std::vector<std::string>& paths) {

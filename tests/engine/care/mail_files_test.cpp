@@ -3,6 +3,7 @@
 #include "engine/care/export_mail_job.h"
 #include "engine/care/import_eml_files.h"
 #include "engine/care/mail_export_manager.h"
+#include "engine/care/mail_for_others.h"
 #include "engine/listing/mail_list_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
@@ -163,14 +164,37 @@ TEST_F(MailFilesTest, OfPop3ComeBackWhole) {
 
   // The server has none of it: the file that was dropped is kept.
   const auto exported = client_->Expect<std::function<void(bool, const std::string&)>>();
-  MailExportManager::GetInstance()->ExportMailToFolder(folder_, imported[0], exported);
+  MailExportManager::GetInstance()->ExportMailForOthers(folder_, imported[0], exported);
   EXPECT_TRUE(std::get<0>(exported.Wait()));
   EXPECT_EQ(std::get<1>(exported.Wait()), folder_ + "/one.eml");
   EXPECT_EQ(test::ReadText(folder_ + "/one.eml"), message);
 
   const auto refused = client_->Expect<std::function<void(bool, const std::string&)>>();
-  MailExportManager::GetInstance()->ExportMailToFolder("", imported[0], refused);
+  MailExportManager::GetInstance()->ExportMailForOthers("", imported[0], refused);
   EXPECT_FALSE(std::get<0>(refused.Wait()));
+}
+
+TEST_F(MailFilesTest, HiddenRecipientsLeaveOnlyForTheUserHimself) {
+  const std::string rest = "To: ben@example.org\r\nSubject: mine\r\n\r\nBcc: text\r\n";
+  server_.Deliver(kUser, "Sent", "Bcc: carl@example.org\r\n" + rest);
+  const entity::MailMetas mails = List(client_->AddIMAPAccount(server_, kUser, "secret"), "Sent");
+  ASSERT_EQ(mails.size(), 1u);
+  const std::string saved = folder_ + "/saved.eml";
+  MailExportManager::GetInstance()->ExportMail(saved, mails[0]);
+  ASSERT_TRUE(WaitForEnd());
+  EXPECT_EQ(test::ReadText(saved), "Bcc: carl@example.org\r\n" + rest);
+
+  const auto exported = client_->Expect<std::function<void(bool, const std::string&)>>();
+  MailExportManager::GetInstance()->ExportMailForOthers(folder_, mails[0], exported);
+  ASSERT_TRUE(std::get<0>(exported.Wait()));
+  EXPECT_EQ(test::ReadText(folder_ + "/mine.eml"), rest);
+
+  // The saved file, which he attaches later.
+  const std::string attached = GetFileForOthers(saved);
+  EXPECT_EQ(platform::NameOf(attached), "saved.eml");
+  EXPECT_EQ(test::ReadText(attached), rest);
+  EXPECT_TRUE(test::ReadText(saved).starts_with("Bcc:"));
+  EXPECT_EQ(GetFileForOthers(attached), attached);
 }
 
 TEST_F(MailFilesTest, ARunCanBeCancelledAndFollowedByAnother) {

@@ -82,7 +82,7 @@ class MailSpaceTest : public testing::Test {
   }
   std::string Export(const entity::MailMetaPtr& mail) {
     const auto exported = client_->Expect<ExportMailJob::Callback>();
-    ExportMailJob::Run(mail, profile_ / "out.eml", exported);
+    ExportMailJob::Run(mail, profile_ / "out.eml", MailReader::kUser, exported);
     EXPECT_TRUE(std::get<0>(exported.Wait()));
     EXPECT_FALSE(std::get<2>(exported.Wait()));
     return test::ReadText(profile_ / "out.eml");

@@ -23,5 +23,21 @@ TEST(MessageHeader, FieldsAreTakenOutAndPutInFront) {
   EXPECT_EQ(message, "Subject: S\r\n\r\n only text");
 }
 
+TEST(MessageHeader, OthersSeeNoHiddenRecipients) {
+  const struct {
+    std::string message, others;
+  } cases[] = {
+      {"To: a@x\r\nBcc: b@x,\r\n c@x\r\nResent-Bcc: d@x\r\n\r\nBcc: text", "To: a@x\r\n\r\nBcc: text"},
+      {"To: a@x, b@x\r\nCc: c@x\r\nSubject: S\r\nX-Quorvane-ShowOneRcpt: 1\r\n\r\n", "Subject: S\r\n\r\n"},
+      {"To: a@x\r\nX-Quorvane-ShowOneRcpt: 1\r\n\r\n", "To: a@x\r\n\r\n"},
+  };
+  for (const auto& [message, others] : cases) {
+    std::string text = message;
+    EXPECT_TRUE(RemoveHiddenRecipients(&text));
+    EXPECT_EQ(text, others);
+    EXPECT_FALSE(RemoveHiddenRecipients(&text));
+  }
+}
+
 }  // namespace
 }  // namespace mime
