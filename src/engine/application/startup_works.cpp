@@ -6,6 +6,7 @@
 #include "engine/application/store_config.h"
 #include "engine/arrival/poll_notification.h"
 #include "engine/calendar/default_calendars.h"
+#include "engine/care/import_eml_files.h"
 #include "engine/care/moved_folder.h"
 #include "engine/cloud/cloud_data_services.h"
 #include "engine/cloud/cloud_login.h"
@@ -140,6 +141,7 @@ void DispatchStartupWorks() {
     SentAutoSaveManager::GetInstance()->Resume(account->meta.id);
     StartSyncUplinkLoop(account->meta.id, 1, {});  // what the last run could not tell the server
     LongChange::GoOn(account->meta.id);
+    GoOnWithImports(account->meta.id);
     AutomatorCache::Kick(account->meta.id);
   }
 }

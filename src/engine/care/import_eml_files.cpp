@@ -1,16 +1,20 @@
 #include "engine/care/import_eml_files.h"
 
+#include "engine/care/import_record.h"
 #include "engine/fetching/external_mail_service.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/recv_temp_file_deleter.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/files/file.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "protocol/base/error_code.h"
 #include "protocol/mime/message_header.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
@@ -24,6 +28,15 @@ namespace qx {
 namespace {
 
 using Observer = notify::MailImportNotification::Observer;
+
+struct FailureHook {
+  ImportFailures failed;
+};
+
+void TellFailures(const entity::Mailbox& mailbox, const std::vector<std::string>& files) {
+  const ImportFailures& failed = platform::Lazy<FailureHook>::Get()->failed;
+  if (!files.empty() && failed) failed(mailbox, files);
+}
 
 // QX_FILE. The file is the user's own; "": it cannot be copied.
 std::string CopyMessage(int64_t account, const std::string& path) {
@@ -45,33 +58,62 @@ bool StoreMail(const std::shared_ptr<entity::Mail>& mail, const entity::Mailbox&
   return stored;
 }
 
-// Files of one drop that are stored here, one after the other, from the last to the first.
-class LocalImport : public std::enable_shared_from_this<LocalImport> {
+// The files of one drop. What is under way when the client ends stays in the record.
+class Drop {
  public:
-  LocalImport(const entity::Mailbox& mailbox, const std::vector<std::string>& paths)
-      : mailbox_(mailbox), paths_(paths) {}
+  Drop(const entity::Mailbox& mailbox, size_t count, std::string record)
+      : mailbox_(mailbox), record_(std::move(record)), left_(count) {}
+
+ protected:
+  // True: it was the last one.
+  bool Settle(const std::string& path, const shared::ErrorPtr& error) {
+    if (error) {
+      LOG(ERROR) << "Import mail failed. File :" << path << ", error: " << error;
+      failed_.push_back(path);
+    }
+    const bool is_last = --left_ == 0;
+    shared::PostTaskToFile([record = record_, path, is_last] {
+      is_last ? void(platform::DeletePath(record, false)) : SettleImport(record, path);
+    });
+    return is_last;
+  }
+  void TellFailed() const { TellFailures(mailbox_, failed_); }
+
+  const entity::Mailbox mailbox_;
+
+ private:
+  const std::string record_;  // "": none
+  size_t left_;
+  std::vector<std::string> failed_;
+};
+
+// Stores them here, one after the other, from the last to the first.
+class LocalImport : public Drop, public std::enable_shared_from_this<LocalImport> {
+ public:
+  LocalImport(const entity::Mailbox& mailbox, const std::vector<std::string>& paths, const std::string& record)
+      : Drop(mailbox, paths.size(), record), paths_(paths) {}
 
   void ImportNext() {
-    if (paths_.empty()) return Finish();
     const std::string path = paths_.back();
     paths_.pop_back();
     LOG(INFO) << "Importing mail: " << path;
     const auto job = std::make_shared<ImportEmlFileJob>(mailbox_);
     job->Run(path, [self = shared_from_this(), job, path](const shared::ErrorPtr& error, const entity::MailPtr& mail) {
-      if (error) LOG(ERROR) << "Import mail failed. File :" << path << ", error: " << error;
       if (mail) self->imported_.push_back(mail->meta);
-      self->ImportNext();
+      self->Settle(path, error) ? self->Finish() : self->ImportNext();
     });
   }
 
  private:
   void Finish() const {
     const cache::AccountMetaPtr account = cache::GetAccountMeta(mailbox_.account_id);
-    if (imported_.empty() || !account) return;
-    notify::MailImportNotification::GetList()->Notify(&Observer::OnMailImported, *account, mailbox_.Id, imported_);
+    if (!account) return;
+    if (!imported_.empty()) {
+      notify::MailImportNotification::GetList()->Notify(&Observer::OnMailImported, *account, mailbox_.Id, imported_);
+    }
+    TellFailed();
   }
 
-  const entity::Mailbox mailbox_;
   std::vector<std::string> paths_;
   entity::MailMetas imported_;
 };
@@ -90,10 +132,10 @@ int64_t ReadReceivedDate(const std::string& path) {
   return mail.ReceivedDate;
 }
 
-// Files of one drop that go to a server, all at once: its sessions take them in turn, and read each when they send it.
-class Upload : public std::enable_shared_from_this<Upload> {
+// Sends them to a server, all at once: its sessions take them in turn, and read each when they send it.
+class Upload : public Drop, public std::enable_shared_from_this<Upload> {
  public:
-  Upload(const entity::Mailbox& mailbox, size_t count) : mailbox_(mailbox), left_(count) {}
+  using Drop::Drop;
 
   void Start(const std::string& path) {
     LOG(INFO) << "Uploading mail: " << path;
@@ -114,15 +156,22 @@ class Upload : public std::enable_shared_from_this<Upload> {
   }
 
   void DidAppend(const std::string& path, const shared::ErrorPtr& error) {
-    if (error) LOG(ERROR) << "Upload mail failed. File :" << path << ", error: " << error;
+    if (mail::CodeOf(error) == mail::ErrorCode::Cancelled) return;  // the client ends
+    const bool is_last = Settle(path, error);
     const cache::AccountMetaPtr account = cache::GetAccountMeta(mailbox_.account_id);
-    if (--left_ > 0 || !account) return;
+    if (!is_last || !account) return;
     notify::MailImportNotification::GetList()->Notify(&Observer::OnMailUploaded, *account, mailbox_.Id);
+    TellFailed();
   }
-
-  const entity::Mailbox mailbox_;
-  size_t left_;
 };
+
+void Start(const entity::Mailbox& mailbox, const std::vector<std::string>& paths, const std::string& record) {
+  if (!entity::TraitsOf(mailbox.account_kind).takes_messages) {
+    return std::make_shared<LocalImport>(mailbox, paths, record)->ImportNext();
+  }
+  const auto upload = std::make_shared<Upload>(mailbox, paths.size(), record);
+  for (const std::string& path : paths) upload->Start(path);
+}
 
 }  // namespace
 
@@ -169,11 +218,31 @@ void ImportEmlFileJob::Complete(const shared::ErrorPtr& error, const entity::Mai
 
 void ImportEmlFiles(const entity::Mailbox& mailbox, const std::vector<std::string>& paths) {
   if (paths.empty()) return;
-  if (!entity::TraitsOf(mailbox.account_kind).takes_messages) {
-    return std::make_shared<LocalImport>(mailbox, paths)->ImportNext();
-  }
-  const auto upload = std::make_shared<Upload>(mailbox, paths.size());
-  for (const std::string& path : paths) upload->Start(path);
+  const std::string folder = storage::AccountPathProvider::GetInstance()->GetAccountPath(mailbox.account_id);
+  const auto start = [mailbox, paths](const std::string& record) { Start(mailbox, paths, record); };
+  const auto write = [=] { return WriteImportRecord(folder, mailbox.Id, paths); };
+  if (!shared::PostTaskForResult(shared::QX_FILE, write, start)) start("");
+}
+
+void GoOnWithImports(int64_t account) {
+  const std::string folder = storage::AccountPathProvider::GetInstance()->GetAccountPath(account);
+  shared::PostTaskForResult(
+      shared::QX_FILE, [folder] { return ReadImportRecords(folder); },
+      [account](const std::vector<ImportRecord>& records) {
+        for (const ImportRecord& record : records) {
+          const entity::Mailbox mailbox = cache::GetMailboxById(account, record.mailbox);
+          if (!mailbox.Id.empty() && !record.files.empty()) {
+            Start(mailbox, record.files, record.path);
+            continue;
+          }
+          TellFailures(mailbox, record.files);
+          shared::PostTaskToFile([path = record.path] { platform::DeletePath(path, false); });
+        }
+      });
+}
+
+void SetImportFailures(ImportFailures failed) {
+  platform::Lazy<FailureHook>::Get()->failed = std::move(failed);
 }
 
 }  // namespace qx

@@ -32,7 +32,11 @@ class ImportEmlFileJob {
 };
 
 // Mail files that were dropped on a folder: an IMAP server gets them into its folder, every other account stores them
-// here. The observers of MailImportNotification hear of the end; what cannot be read is left out. UI thread.
+// here. The observers of MailImportNotification hear of the end. UI thread.
 void ImportEmlFiles(const entity::Mailbox& mailbox, const std::vector<std::string>& paths);
+void GoOnWithImports(int64_t account);  // which the end of the last run has cut off
+// Hears once for each drop which files are not there in the end. For the windows.
+using ImportFailures = std::function<void(const entity::Mailbox& mailbox, const std::vector<std::string>& files)>;
+void SetImportFailures(ImportFailures failed);
 
 }  // namespace qx

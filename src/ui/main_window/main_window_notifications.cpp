@@ -2,6 +2,7 @@
 
 #include "engine/application/store_config.h"
 #include "engine/arrival/mail_notification_flow.h"
+#include "engine/care/import_eml_files.h"
 #include "engine/care/mail_backup_manager.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/new_mail_notifier.h"
@@ -24,6 +25,8 @@
 #include "ui/calendar/calendar_page.h"
 #include "ui/calendar/reminder_window.h"
 #include "ui/fields/calendar_util.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
 #include "ui/mail_export/mail_export_window.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
@@ -34,6 +37,7 @@
 #include "ui/popups/notification_target.h"
 #include "ui/settings_page/settings_view_controller.h"
 #include "ui/update/update_msg_box.h"
+#include "ui/utils/mailbox_names.h"
 
 namespace ui {
 namespace {
@@ -47,6 +51,20 @@ constexpr int64_t kStoreConfigAnswerMs = 5000;
 void PlayNewMailSound() {
   const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kLibrary);
   platform::PlaySoundFile(platform::JoinPath(folder, "res/audio/new_mail_notify.wav"));
+}
+
+void ShowImportFailures(const entity::Mailbox& mailbox, const std::vector<std::string>& files) {
+  constexpr size_t kMost = 10;
+  std::string names;
+  for (size_t i = 0; i < std::min(files.size(), kMost); ++i) names += "\n" + platform::NameOf(files[i]);
+  if (files.size() > kMost) names += "\n…";
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(FormatString(GetStringById("STRID_MAIL_IMPORT_FAILED"), static_cast<int>(files.size()),
+                               GetMailboxDisplayName(mailbox), names));
+  box->SetButtonTexts("STRID_OK", "", "");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->Show();
 }
 
 }  // namespace
@@ -63,6 +81,7 @@ MainWindowNotifications::MainWindowNotifications(MainWindow* window)
 
 MainWindowNotifications::~MainWindowNotifications() {
   qx::NewMailNotifier::GetInstance()->SetWindows({});
+  qx::SetImportFailures({});
   qx::ScheduleMailChecker::GetInstance()->SetOutdatedCallback({});
   updater::QuorvaneUpdater::GetInstance()->RemoveObserver(this);
 }
@@ -83,6 +102,7 @@ void MainWindowNotifications::ListenToMails() {
   attachment_.OnAttachmentSaveFailed = [](int64_t account, int64_t mail, int64_t attachment, const std::string& path) {
     if (auto* popup = ShowAttachmentNotificationWindow()) popup->AddFailedItem(account, mail, attachment, path);
   };
+  qx::SetImportFailures(ShowImportFailures);
   mail_export_.OnMailExportStarted = [](int32_t total) { ShowMailExportWindow(total); };
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/care/export_mail_job.h"
 #include "engine/care/import_eml_files.h"
+#include "engine/care/import_record.h"
 #include "engine/care/mail_export_manager.h"
 #include "engine/care/mail_for_others.h"
 #include "engine/listing/mail_list_service.h"
@@ -9,6 +10,7 @@
 #include "model/notify/delegates.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "storage/account/account_path_provider.h"
 #include "storage/mail/load_mail.h"
 #include "tests/engine_harness/client.h"
 
@@ -172,6 +174,31 @@ TEST_F(MailFilesTest, OfPop3ComeBackWhole) {
   const auto refused = client_->Expect<std::function<void(bool, const std::string&)>>();
   MailExportManager::GetInstance()->ExportMailForOthers("", imported[0], refused);
   EXPECT_FALSE(std::get<0>(refused.Wait()));
+}
+
+TEST_F(MailFilesTest, AnUploadThatWasCutOffGoesOnAndNamesWhatFails) {
+  std::vector<std::string> files;
+  for (const char* const name : {"settled", "waits", "lost"}) {
+    files.push_back(folder_ + "/" + name + ".eml");
+    if (name != std::string("lost")) test::WriteText(files.back(), MakeMessage(name, name));
+  }
+  server_.Deliver(kUser, "Work", "Subject: there\r\n\r\n");
+  const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
+  const std::string account_folder = storage::AccountPathProvider::GetInstance()->GetAccountPath(account);
+  SettleImport(WriteImportRecord(account_folder, "Work", files), files[0]);
+
+  client_.reset();
+  client_ = std::make_unique<test::Client>(profile_.path());
+  std::vector<std::string> failed;
+  SetImportFailures([&](const entity::Mailbox& mailbox, const std::vector<std::string>& paths) {
+    EXPECT_EQ(mailbox.Id, "Work");
+    failed = paths;
+  });
+  GoOnWithImports(account);
+  ASSERT_TRUE(test::RunUntil([&] { return !failed.empty(); }));
+  EXPECT_EQ(failed, std::vector{files[2]});
+  EXPECT_EQ(ReadServer("Work"), (std::vector<std::string>{MakeMessage("waits", "waits"), "Subject: there\r\n\r\n"}));
+  EXPECT_TRUE(test::RunUntil([&] { return ReadImportRecords(account_folder).empty(); }));
 }
 
 TEST_F(MailFilesTest, HiddenRecipientsLeaveOnlyForTheUserHimself) {
