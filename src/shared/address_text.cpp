@@ -30,10 +30,11 @@ bool IsMailUser(std::string_view text) {
   });
 }
 
-bool SplitMailAddress(std::string_view address, std::string* user, std::string* domain) {
+bool SplitMailAddress(std::string_view written, std::string* user, std::string* domain) {
+  const std::string address = ToAsciiAddress(std::string(written));
   const size_t at = address.find('@');
-  if (at == std::string_view::npos || !IsMailUser(address.substr(0, at))) return false;
-  std::string_view rest = address.substr(at + 1);
+  if (at == std::string_view::npos || !IsMailUser(std::string_view(address).substr(0, at))) return false;
+  std::string_view rest = std::string_view(address).substr(at + 1);
   int labels = 0;
   for (;; ++labels) {
     const size_t dot = rest.find('.');

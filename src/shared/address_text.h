@@ -5,7 +5,7 @@
 
 namespace shared {
 
-// False, and both untouched: the whole text is no valid address.
+// False, and both untouched: the whole text is no valid address. The domain comes in ASCII.
 bool SplitMailAddress(std::string_view address, std::string* user, std::string* domain);
 // With the domain in ASCII, as every server takes it; unchanged when it has none, or when the user's name is not ASCII.
 std::string ToAsciiAddress(const std::string& address);

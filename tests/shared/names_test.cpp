@@ -23,6 +23,7 @@ TEST(AddressTextTest, SplitsValidAddressesOnly) {
       {"o'neil@example.museum", "o'neil|example.museum"},
       {"a@" + std::string(63, 'x') + "." + std::string(63, 'y') + ".org",
        "a|" + std::string(63, 'x') + "." + std::string(63, 'y') + ".org"},
+      {"info@bücher.example", "info|xn--bcher-kva.example"},
       {"a@example", ""},
       {"@example.com", ""},
       {"a b@example.com", ""},

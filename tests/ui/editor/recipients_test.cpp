@@ -35,6 +35,7 @@ TEST(AddressInputTest, ReadsListsOfOtherPrograms) {
   const std::pair<const char*, Addresses> cases[] = {
       {"Anna Berg <a@x.org>; b@x.org\r\n<c@x.org>", {{"Anna Berg", "a@x.org"}, {"", "b@x.org"}, {"", "c@x.org"}}},
       {R"("Berg, Anna" <a@x.org>, "B" <b@x.org>)", {{"Berg, Anna", "a@x.org"}, {"B", "b@x.org"}}},
+      {R"("O'Neill, \"Jim\" J." <o@x.org>)", {{R"(O'Neill, "Jim" J.)", "o@x.org"}}},
       {"a@x.org b@x.org\ta@x.org", {{"", "a@x.org"}, {"", "b@x.org"}}},
       {"6\" pipe, a@x.org\nno address", {{"", "6\" pipe"}, {"", "a@x.org"}, {"", "no address"}}},
   };

@@ -51,9 +51,15 @@ std::string GetAddressIn(const std::string& piece) {
 PastedAddress ReadNameAndAddress(const std::string& piece) {
   const size_t open = piece.rfind('<');
   if (open == std::string::npos || !piece.ends_with('>')) return {{}, piece};
-  std::string_view name = Trim(std::string_view(piece).substr(0, open));
-  while (name.starts_with('"')) name.remove_prefix(1);
-  while (name.ends_with('"')) name.remove_suffix(1);
+  std::string name(Trim(std::string_view(piece).substr(0, open)));
+  if (name.starts_with('"')) {
+    bool escaped = false;
+    std::erase_if(name, [&](char c) {
+      const bool is_sign = !escaped && (c == '"' || c == '\\');
+      escaped = !escaped && c == '\\';
+      return is_sign;
+    });
+  }
   const std::string_view address = std::string_view(piece).substr(open + 1, piece.size() - open - 2);
   return {std::string(Trim(name)), std::string(Trim(address))};
 }
@@ -85,7 +91,8 @@ std::vector<PastedAddress> ParseAddressList(std::string_view text) {
   const auto is_separator = [&](char32_t character, size_t at) {
     if (at < quoted_until) return false;
     if (character == U'"') {
-      const size_t close = text.find_first_of("\"\n", at + 1);
+      size_t close = text.find_first_of("\"\n", at + 1);
+      while (close != std::string_view::npos && text[close - 1] == '\\') close = text.find_first_of("\"\n", close + 1);
       if (close != std::string_view::npos && text[close] == '"') quoted_until = close + 1;
     }
     return IsAddressSeparator(character) && !IsBlank(character);
