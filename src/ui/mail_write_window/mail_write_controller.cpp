@@ -22,6 +22,8 @@
 #include "platform/files/many_files.h"
 #include "platform/files/path.h"
 #include "platform/system/shell.h"
+#include "protocol/mime/header_text.h"
+#include "protocol/mime/message_header.h"
 #include "shared/address_text.h"
 #include "shared/paths.h"
 #include "shared/scheme_url.h"
@@ -120,6 +122,21 @@ entity::MailAttachmentPtr Convert(const entity::MailAttachment& file, entity::Ac
   const entity::MailAttachmentPtr converted = entity::CreateMailAttachmentForAccountType(kind);
   if (converted) *converted = file;
   return converted;
+}
+
+// Of an attached mail, whose file may have lost letters and the end of it. "": it is none.
+std::string ReadMailSubject(const entity::MailAttachment& file) {
+  constexpr int64_t kMostHeader = 256 << 10;
+  platform::File opened;
+  if (!platform::EqualsIgnoringCase(platform::ExtensionOf(file.Name), ".eml") ||
+      !opened.Open(file.LocalPath, platform::File::kRead)) {
+    return "";
+  }
+  std::string text(std::clamp<int64_t>(opened.size(), 0, kMostHeader), '\0');
+  text.resize(std::max<int64_t>(opened.ReadAt(0, text.data(), static_cast<int64_t>(text.size())), 0));
+  mime::MessageHeader header;
+  header.Parse(text);
+  return mime::DecodeHeaderText(header.Get("Subject"));
 }
 
 std::string ReadInvitation(const entity::Mail& mail) {
@@ -333,6 +350,7 @@ std::string MailWriteController::GetAttachmentSubject() const {
   const auto& huge = mail_->huge_attachments;
   const auto first = std::ranges::find(files, entity::kListedFile, &entity::MailAttachment::AttachmentType);
   if (first == files.end() && huge.empty()) return "";
+  if (std::string subject = first != files.end() ? ReadMailSubject(**first) : ""; !subject.empty()) return subject;
   const std::string& name = first != files.end() ? (*first)->Name : huge.front()->Name;
   return name.substr(0, name.size() - platform::ExtensionOf(name).size());
 }
