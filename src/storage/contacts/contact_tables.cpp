@@ -1,5 +1,11 @@
 #include "storage/contacts/contact_tables.h"
 
+#include <unicode/unistr.h>
+
+#include <algorithm>
+
+#include "platform/base/ascii.h"
+
 namespace storage {
 namespace {
 
@@ -189,6 +195,27 @@ std::string MakePrefixPattern(std::string_view text) {
 
 std::string MakeContainsPattern(std::string_view text) {
   return "%" + MakePrefixPattern(text);
+}
+
+bool MatchCapitalsOfAllScripts(Connection2* connection) {
+  const auto fold = [](std::string_view text) {
+    const bool is_ascii = std::ranges::all_of(text, [](char c) { return c >= 0; });
+    if (is_ascii) return platform::ToLowerAscii(text);
+    std::string folded;
+    return icu::UnicodeString::fromUTF8({text.data(), static_cast<int32_t>(text.size())})
+        .foldCase()
+        .toUTF8String(folded);
+  };
+  return connection->AddFunction("like", 3, true, [fold](const auto& arguments, platform::sql::Value* result) {
+    std::string_view pattern = arguments[0].GetText();
+    const bool anywhere = pattern.starts_with('%');
+    if (anywhere) pattern.remove_prefix(1);
+    std::string wanted;
+    for (size_t i = 0; i + 1 < pattern.size(); ++i) wanted += pattern[i] == '\\' ? pattern[++i] : pattern[i];
+    const std::string text = fold(arguments[1].GetText());
+    wanted = fold(wanted);
+    result->SetInt64(anywhere ? text.contains(wanted) : text.starts_with(wanted));
+  });
 }
 
 bool DetachAccounts(const Table& table, const std::string& type_column, const std::string& account_column,

@@ -85,6 +85,8 @@ entity::ContactKind ContactKindFromCode(int64_t code);  // none for one that is 
 std::string EscapeLikePattern(std::string_view text, char escape);
 std::string MakePrefixPattern(std::string_view text);    // for "LIKE ? ESCAPE '\'"
 std::string MakeContainsPattern(std::string_view text);  // likewise
+// Makes LIKE heed no capitals of any script, for patterns of these two functions; SQLite's own knows those of ASCII.
+bool MatchCapitalsOfAllScripts(Connection2* connection);
 
 // Personal contacts of these accounts belong to no account from now on.
 bool DetachAccounts(const Table& table, const std::string& type_column, const std::string& account_column,

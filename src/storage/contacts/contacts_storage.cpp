@@ -73,7 +73,8 @@ void ContactsStorage::Close() {
 
 bool ContactsStorage::InitializeProviders() {
   Connection2* connection = connection_.get();
-  return Make(&vcard_provider_, connection, "vcard") && Make(&contact_ex_provider_, connection, "ContactEx") &&
+  return MatchCapitalsOfAllScripts(connection) && Make(&vcard_provider_, connection, "vcard") &&
+         Make(&contact_ex_provider_, connection, "ContactEx") &&
          Make(&contact_ex_data_provider_, connection, "ContactExData") &&
          Make(&local_contact_provider_, connection, "local contacts") &&
          Make(&recent_contact_provider_, connection, "recent contacts") &&

@@ -114,6 +114,7 @@ TEST_F(ContactsStorageTest, NamesOfFormerVersionsAreFoundWithoutTheirAccents) {
   EXPECT_EQ(find("jurgen"), 1u);
   EXPECT_EQ(find("gross"), 1u);
   EXPECT_EQ(find("buro"), 0u);
+  EXPECT_EQ(find("JÜRGEN"), 1u);
 }
 
 TEST_F(ContactsStorageTest, DeletedAndDetached) {
