@@ -24,6 +24,25 @@ std::string IsOnItsWay() {
          std::to_string(entity::kMoveMail) + ")";
 }
 
+// Some programs name only what a mail answers, not where its conversation began. The answered mail knows that.
+void TakeTopicOfAnswered(const MailMetaTable& table, entity::MailMeta* mail) {
+  if (!mail->ReferenceIds.empty() || mail->InReplyTos.empty()) return;
+  const StatementPtr answered = table.PrepareSelect({"Topicid"}, "WHERE MessageId=? AND Topicid<>''");
+  if (answered && answered->BindText(0, mail->InReplyTos.items().front())) {
+    ReadFirstValue(answered.get(), &mail->Topicid);
+  }
+}
+
+// Such answers that came before it.
+bool GiveTopicToAnswers(const MailMetaTable& table, MailMetaProvider* mails, const entity::MailMeta& mail) {
+  if (mail.Topicid.empty() || mail.MessageId.empty() || mail.Topicid == mail.MessageId) return true;
+  std::vector<int64_t> answers;
+  if (!mails->GetConversationMailIds({mail.MessageId}, {}, &answers)) return false;
+  return answers.empty() ||
+         RunWith(table.PrepareUpdate({"Topicid"}, "WHERE Topicid=? AND IFNULL(ReferenceIds,'')=''").get(), mail.Topicid,
+                 mail.MessageId);
+}
+
 }  // namespace
 
 template <class... T>
@@ -52,9 +71,10 @@ bool MailMetaProvider::InsertMailMetas(const std::vector<std::shared_ptr<entity:
   std::vector<entity::MailMeta*> inserted;
   const bool stored = connection_->RunInSavepoint([&] {
     return std::ranges::all_of(metas, [&](const std::shared_ptr<entity::MailMeta>& meta) {
+      TakeTopicOfAnswered(*table_, meta.get());
       if (meta->LocalId != 0) return UpdateMailMeta(*meta);
       inserted.push_back(meta.get());
-      return InsertMail(meta.get());
+      return InsertMail(meta.get()) && GiveTopicToAnswers(*table_, this, *meta);
     });
   });
   if (!stored) {

@@ -248,5 +248,21 @@ TEST_F(MailMetaProviderTest, MovedMails) {
   }
 }
 
+TEST_F(MailMetaProviderTest, AnswersThatNameOnlyTheLastMailStayInTheirConversation) {
+  Open(entity::kImap);
+  const auto add = [&](const std::string& id, const std::string& answers) {
+    entity::MailMeta mail{.Mailbox = "INBOX", .MessageId = id, .Topicid = answers};
+    if (!answers.empty()) mail.InReplyTos = std::vector{answers};
+    Add(std::move(mail));
+  };
+  add("c", "b");  // the newest comes first
+  add("b", "a");
+  add("a", "");
+  add("d", "c");
+  std::vector<int64_t> found;
+  EXPECT_TRUE(mails_->GetConversationMailIds({"a"}, {}, &found));
+  EXPECT_EQ(found.size(), 4u);
+}
+
 }  // namespace
 }  // namespace storage
