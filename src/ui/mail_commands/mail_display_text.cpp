@@ -98,11 +98,11 @@ std::string FormatMailTime(int64_t ms, std::string* full) {
     *full = FormatString("%d-%02d-%02d %02d:%02d:%02d", time.year, time.month, time.day, time.hour, time.minute,
                          time.second);
   }
-  if (time.year != now.year) return FormatString("%d-%d-%d", time.year, time.month, time.day);
   const int64_t days_ago = GetDayNumber(now) - GetDayNumber(time);
   if (days_ago == 0) return FormatString("%d:%02d", time.hour, time.minute);
   if (days_ago == 1) return GetStringById("STRID_YESTERDAY");
   if (days_ago > 1 && days_ago < 7) return CalendarUtil::GetWeekdayName(time.weekday);
+  if (time.year != now.year) return FormatString("%d-%d-%d", time.year, time.month, time.day);
   return FormatString("%d-%d", time.month, time.day);
 }
 

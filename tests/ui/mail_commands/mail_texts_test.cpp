@@ -78,6 +78,8 @@ TEST_F(MailTextsTest, ATimeIsAsShortAsItsAgeAllows) {
   std::string full;
   FormatMailTime(platform::FromLocal({2024, 5, 7, 0, 9, 5, 3}), &full);
   EXPECT_EQ(full, "2024-05-07 09:05:03");
+  platform::SetClockForTests(platform::FromLocal({.year = 2025, .month = 1, .day = 1, .hour = 9}));
+  EXPECT_EQ(FormatMailTime(platform::FromLocal({2024, 12, 31})), "昨天");
 }
 
 TEST_F(MailTextsTest, OnlyMailsWithTheSameKeyAreDuplicates) {
