@@ -145,9 +145,11 @@ void EmailPhotoCache::DidQueryService(bool ok, const std::vector<PhotoUpdate>& p
   QueryService();
 }
 
-// False: it is not newer.
+// False: it is not newer. The time is that of the picture: one that the service left out for a while comes back with
+// its old one.
 bool EmailPhotoCache::Apply(const PhotoUpdate& update, Entry* entry) {
-  if (update.update_time <= entry->UpdateTime) return false;
+  const bool is_back = entry->Url.empty() && !update.url.empty();
+  if (update.update_time <= entry->UpdateTime && !is_back) return false;
   const std::string old_url = std::exchange(entry->Url, update.url);
   entry->LUrl = update.large_url;
   entry->UpdateTime = update.update_time;

@@ -112,6 +112,9 @@ TEST_F(PhotoCacheTest, APortraitIsAskedForOnceAndKnownAfterARestart) {
     GetPhotoCache()->UpdateContactPhotos({{"li@example.org", "", server_.Url("/stale"), 6}});
     EXPECT_EQ(test::ReadText(heard.WaitFor("li@example.org")), kGif + "/new");
     EXPECT_FALSE(platform::PathExists(old));
+    // The service had left it out; the picture is older than that.
+    GetPhotoCache()->UpdateContactPhotos({{"a@example.org", "", server_.Url("/back"), 5}});
+    EXPECT_EQ(test::ReadText(heard.WaitFor("a@example.org")), kGif + "/back");
     GetPhotoCache()->RequestHeadPortrait("17");
     EXPECT_EQ(test::ReadText(heard.WaitFor("17")), kGif + "/shop");
   }
@@ -119,7 +122,7 @@ TEST_F(PhotoCacheTest, APortraitIsAskedForOnceAndKnownAfterARestart) {
   Heard heard;
   GetPhotoCache()->RequestContactPhoto("LI@example.org");
   EXPECT_EQ(test::ReadText(heard.WaitFor("li@example.org")), kGif + "/new");
-  EXPECT_EQ(downloads_, 3);
+  EXPECT_EQ(downloads_, 4);
 }
 
 TEST_F(PhotoCacheTest, NobodyWaitsToBeAskedForAfterTheUserHasSwitchedPortraitsOff) {
