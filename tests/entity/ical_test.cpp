@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "entity/ical_event_text.h"
+#include "entity/ical_merge.h"
 #include "entity/ical_zone.h"
 
 namespace ical {
@@ -310,6 +311,47 @@ TEST_F(ICalTest, HostileAndBrokenFiles) {
   EXPECT_EQ(event->ExDate.size(), 1u);
   EXPECT_TRUE(event->alarms.empty());
   EXPECT_NE(event->ToICalString(), "");
+}
+
+// What each side has made of an event that both had as "a" at 9:00.
+TEST_F(ICalTest, EditsOfBothSidesAreJoined) {
+  const auto read = [](const std::string& lines) {
+    Calendar file;
+    EXPECT_TRUE(file.Parse("BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:u\nDTSTAMP:20250101T000000Z\n" + lines +
+                           "END:VEVENT\nEND:VCALENDAR\n"));
+    return file.events;
+  };
+  const std::string nine = "DTSTART:20250701T010000Z\n", ten = "DTSTART:20250701T020000Z\n",
+                    eleven = "DTSTART:20250701T030000Z\n", a = "SUMMARY:a\n", b = "SUMMARY:b\n", c = "SUMMARY:c\n";
+  const std::string guests = "ATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:li@x\nATTENDEE;PARTSTAT=";
+  const struct {
+    std::string known, there, edited, joined;
+    bool is_edited;
+  } cases[] = {
+      {nine + a, nine + b, ten + a, ten + b, true},
+      {nine + a, nine + b, nine + a, nine + b, false},
+      {nine + a, nine + b, nine + b, nine + b, false},
+      // Notes are kept, and so is what gives way.
+      {nine + a + "DESCRIPTION:x\n", nine + a + "DESCRIPTION:y\n", nine + a + "DESCRIPTION:z\n",
+       nine + a + "DESCRIPTION:y\\nz\n", true},
+      {nine + a, ten + b, eleven + c, eleven + c + "DESCRIPTION:b\\n2025-07-01 10:00\n", true},
+      // Li has accepted, and the user has asked Bo to come.
+      {nine + a + "ATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:li@x\n", nine + a + "ATTENDEE;PARTSTAT=ACCEPTED:mailto:li@x\n",
+       nine + a + guests + "NEEDS-ACTION:mailto:bo@x\n",
+       nine + a + "ATTENDEE;PARTSTAT=ACCEPTED:mailto:li@x\nATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:bo@x\n", true},
+  };
+  for (const auto& [known, there, edited, expected, is_edited] : cases) {
+    const JoinedEvents joined = JoinEdits(WriteVersion(read(known)), read(there), read(edited));
+    EXPECT_EQ(joined.is_edited, is_edited) << there << edited;
+    const JoinedEvents same = JoinEdits("", read(expected), joined.events);
+    EXPECT_FALSE(same.is_edited) << WriteVersion(joined.events) << "is not\n" << expected;
+  }
+  // Of two versions that were sent it has one: neither is the work of others.
+  const std::string sent = WriteVersion(read(nine + a)) + WriteVersion(read(nine + b));
+  for (const std::string& there : {a, b}) {
+    EXPECT_EQ(JoinEdits(sent, read(nine + there), read(nine + c)).events.at(0)->Description, "");
+    EXPECT_EQ(JoinEdits(sent, read(nine + there), read(nine + c)).events.at(0)->Summary, "c");
+  }
 }
 
 }  // namespace

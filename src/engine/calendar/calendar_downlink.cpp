@@ -62,7 +62,12 @@ void CalendarDownlink::DidMergeCalendars(const std::optional<std::vector<Changed
     return Finish(nullptr);
   }
   remaining_ = changed->size();
-  for (const ChangedCalendar& calendar : *changed) DoGetEventStates(calendar);
+  for (const ChangedCalendar& calendar : *changed) {
+    if (!calendar.waits_for_user) DoGetEventStates(calendar);
+  }
+  for (const ChangedCalendar& calendar : *changed) {
+    if (calendar.waits_for_user) EndCalendar(calendar);  // the last of all may end the run
+  }
 }
 
 void CalendarDownlink::DoGetEventStates(const ChangedCalendar& calendar) {

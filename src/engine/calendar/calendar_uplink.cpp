@@ -1,5 +1,6 @@
 #include "engine/calendar/calendar_uplink.h"
 
+#include "model/lookup/calendar_sync_error.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_storage.h"
@@ -18,7 +19,7 @@ bool IsRefusal(const shared::ErrorPtr& error) {
          ((code >= 400 && code < 500 && code != 401 && code != 408 && code != 429) || code == 500);
 }
 
-// Its own version of an event holds.
+// It has another version of an event, or wants to keep its own.
 bool IsConflict(const shared::ErrorPtr& error) {
   return error->code == 403 || error->code == 409 || error->code == 412;
 }
@@ -151,91 +152,130 @@ void CalendarUplink::DoDeleteEvents() {
     for (const auto& [href, group] : events.deleted) {
       ++waiting_for_;
       const Upload upload{.href = href, .events = group, .deleted = true};
-      requests_.Send(server_.MakeRequest<webdav::AuthRequestSerializer>(webdav::Method::kDelete, href),
-                     std::make_shared<DeleteResponseSerializer>(),
-                     [this, calendar, upload](std::optional<bool>, const shared::ErrorPtr& error) {
-                       DidUplinkEvent(calendar, upload, error);
-                     });
+      requests_.Send(
+          server_.MakeRequest<webdav::AuthRequestSerializer>(webdav::Method::kDelete, href),
+          std::make_shared<DeleteResponseSerializer>(),
+          [this, upload](std::optional<bool>, const shared::ErrorPtr& error) { DidDeleteEvent(upload, error); });
     }
   }
   EndRequest();
 }
 
+// One that does not want to lose an event has it again with the next comparison.
+void CalendarUplink::DidDeleteEvent(const Upload& upload, const shared::ErrorPtr& error) {
+  if (error && !IsAboutOneRequest(error)) return Finish(error);
+  if (error) Log(upload, error);
+  if (error && !IsConflict(error)) {
+    KeepError(error);
+  } else {
+    if (error) stale_.insert(upload.events.front()->CalendarId);
+    DidSettle(upload);
+  }
+  EndRequest();
+}
+
 void CalendarUplink::DoPutEvents() {
-  ++waiting_for_;
-  next_step_ = [this] { Finish(nullptr); };
   for (const auto& [id, events] : events_) {
     const CalendarMeta& calendar = *calendars_[id];
     // What the user may do in a calendar that was just made is not known yet: all.
     const bool is_new = calendar.SyncId.empty();
     if (is_new || caldav::CanCreateEvents(calendar.Privileges)) {
       for (const auto& [uid, group] : events.created) {
-        DoPutEvent(id, {.href = server_.GetNewEventPath(calendar.CollectionName, uid), .events = group});
+        uploads_.push_back({.href = server_.GetNewEventPath(calendar.CollectionName, uid), .events = group});
       }
     }
     if (is_new || caldav::CanWriteContent(calendar.Privileges)) {
-      for (const auto& [href, group] : events.changed) {
-        DoPutEvent(id, {href, group.front()->ETag, group});
-      }
+      for (const auto& [href, group] : events.changed) uploads_.push_back({href, group.front()->ETag, group});
     }
   }
-  EndRequest();
+  ++waiting_for_;
+  next_step_ = [this] { Finish(nullptr); };
+  DoNoteUploads();
 }
 
-void CalendarUplink::DoPutEvent(int64_t calendar, Upload upload) {
+// Nothing leaves before it is written down what it was.
+void CalendarUplink::DoNoteUploads() {
+  if (uploads_.empty()) return EndRequest();
+  std::vector<Upload> some;
+  while (!uploads_.empty() && some.size() < kBatch) {
+    some.push_back(std::move(uploads_.back()));
+    uploads_.pop_back();
+  }
+  const auto note = [some = std::move(some)]() mutable {
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+    const auto note_all = [&] {
+      std::erase_if(some, [&](const Upload& upload) { return !provider->WillUpload(upload.events, upload.href); });
+      return true;
+    };
+    const bool noted = provider && storage::CalendarStorage::GetInstance()->ExecuteInTransaction(note_all);
+    return noted ? std::optional(some) : std::nullopt;
+  };
+  shared::PostTaskForResult(shared::QX_DB, note, weak_.Bind([this](const std::optional<std::vector<Upload>>& noted) {
+    if (!noted) return Finish(shared::MakeDatabaseError(0, "Database", "note uploads error"));
+    for (const Upload& upload : *noted) DoPutEvent(upload);
+    DoNoteUploads();
+  }));
+}
+
+void CalendarUplink::DoPutEvent(const Upload& upload) {
   ++waiting_for_;
   auto request = server_.MakeRequest<caldav::ICalendarRequestSerializer>(webdav::Method::kPut, upload.href);
-  request->etag = std::exchange(upload.etag, {});
-  request->in_any_state = upload.in_any_state;
+  request->etag = upload.etag;
   request->events = upload.events;
   requests_.Send(request, std::make_shared<webdav::PutResponseSerializer>(),
-                 [this, calendar, upload = std::move(upload)](std::optional<std::string> etag,
-                                                              const shared::ErrorPtr& error) mutable {
-                   if (etag) upload.etag = *etag;
-                   DidUplinkEvent(calendar, upload, error);
+                 [this, upload](const std::optional<std::string>& etag, const shared::ErrorPtr& error) {
+                   Upload done = upload;
+                   done.etag = etag.value_or("");
+                   DidPutEvent(done, error);
                  });
 }
 
-void CalendarUplink::DidUplinkEvent(int64_t calendar, const Upload& upload, const shared::ErrorPtr& error) {
+// What is not taken stays the user's. The server may have another version, from another device or from an upload whose
+// answer was lost: the next comparison joins both.
+void CalendarUplink::DidPutEvent(const Upload& upload, const shared::ErrorPtr& error) {
   if (error && !IsAboutOneRequest(error)) return Finish(error);
-  bool settled = true;
-  if (error) {
-    LOG(WARNING) << "Sync calendar (type " << (upload.deleted ? "delete" : "put") << ") with " << upload.href
-                 << " skipped error code " << error->code;
-    constexpr uint32_t kIsThere = 412;
-    const ical::Event& first = *upload.events.front();
-    const bool is_new = !upload.deleted && first.HRef.empty();
-    // Some servers do not say what they have made of an event. Until it has been read again, it is the user's.
-    if (error->code == kIsThere && !upload.deleted && !is_new && first.ETag.empty() && !upload.in_any_state) {
-      DoPutEvent(calendar, {.href = upload.href, .events = upload.events, .in_any_state = true});
-      return EndRequest();
-    }
-    // What the server never had is tried again, unless it is there: the answer to an earlier run was lost.
-    settled = is_new ? error->code == kIsThere : IsConflict(error);
-    settled ? void(stale_.insert(calendar)) : KeepError(error);
+  if (!error) {
+    DidSettle(upload);
+    return EndRequest();
   }
-  if (settled) write_back_.push_back(upload);
-  if (write_back_.size() >= kBatch) WriteBack();
+  Log(upload, error);
+  if (IsConflict(error)) stale_.insert(upload.events.front()->CalendarId);
+  constexpr uint32_t kIsThere = 412;
+  if (!IsRefusal(error)) {
+    KeepError(error);
+  } else if (error->code != kIsThere) {
+    KeepError(std::make_shared<shared::Error>(shared::Error::kLogic, error->code, ui::kRefusedEvent, error->description,
+                                              std::to_string(upload.events.front()->Id)));
+  }
   EndRequest();
 }
 
-// Where the server refused a change there is no ETag, so its own version comes with the next comparison.
+void CalendarUplink::DidSettle(const Upload& upload) {
+  write_back_.push_back(upload);
+  if (write_back_.size() >= kBatch) WriteBack();
+}
+
 void CalendarUplink::WriteBack() {
   if (write_back_.empty()) return;
   shared::PostTaskToDb([uploads = std::exchange(write_back_, {})] {
     storage::CalendarProvider* const provider = storage::GetCalendarProvider();
     const auto write = [&] {
       for (const Upload& upload : uploads) {
-        for (const ical::EventPtr& event : upload.events) {
-          const bool written = upload.deleted ? provider->DeleteEvent(event->Id)
-                                              : provider->SetUploaded(*event, upload.href, upload.etag);
-          if (!written) LOG(ERROR) << "Failed to write event " << event->Id;  // the user may have deleted it
-        }
+        const bool written =
+            upload.deleted ? std::ranges::all_of(upload.events,
+                                                 [&](const auto& event) { return provider->DeleteEvent(event->Id); })
+                           : provider->SetUploaded(upload.events, upload.href, upload.etag);
+        if (!written) LOG(ERROR) << "Failed to write event " << upload.events.front()->Id;
       }
       return true;
     };
     if (provider) storage::CalendarStorage::GetInstance()->ExecuteInTransaction(write);
   });
+}
+
+void CalendarUplink::Log(const Upload& upload, const shared::ErrorPtr& error) {
+  LOG(WARNING) << "Sync calendar (type " << (upload.deleted ? "delete" : "put") << ") with " << upload.href
+               << " skipped error code " << error->code;
 }
 
 void CalendarUplink::EndRequest() {

@@ -12,9 +12,9 @@
 namespace qx {
 
 // Tells the server what the user has done to his calendars: first to the calendars themselves, then to their events,
-// deletions before the rest. Where the server has another version its own holds, and `stale` names the calendar: its
-// events have to be compared again. What it cannot take now keeps its mark, as does what it never had when it refuses
-// it; `error` is the first of them. UI thread; who drops it hears nothing more.
+// deletions before the rest. Where the server has another version `stale` names the calendar: its events have to be
+// compared, and what comes of it has to go there. What it does not take keeps its mark; `error` is the first of them.
+// UI thread; who drops it hears nothing more.
 class CalendarUplink {
  public:
   // stale is null when the server cannot be talked to at all.
@@ -28,7 +28,6 @@ class CalendarUplink {
     std::string href, etag;
     std::vector<ical::EventPtr> events;  // as they are sent: the series first
     bool deleted = false;
-    bool in_any_state = false;  // that it has there
   };
   using DirtyEvents = std::map<int64_t, storage::DirtyEvents>;
 
@@ -39,10 +38,14 @@ class CalendarUplink {
   void DoUplinkEvents();
   void DidReadEvents(std::optional<DirtyEvents> events);
   void DoDeleteEvents();
+  void DidDeleteEvent(const Upload& upload, const shared::ErrorPtr& error);
   void DoPutEvents();
-  void DoPutEvent(int64_t calendar, Upload upload);
-  void DidUplinkEvent(int64_t calendar, const Upload& upload, const shared::ErrorPtr& error);
+  void DoNoteUploads();
+  void DoPutEvent(const Upload& upload);
+  void DidPutEvent(const Upload& upload, const shared::ErrorPtr& error);
+  void DidSettle(const Upload& upload);
 
+  static void Log(const Upload& upload, const shared::ErrorPtr& error);
   void KeepError(const shared::ErrorPtr& error);
   void WriteBack();
   void EndRequest();
@@ -53,6 +56,7 @@ class CalendarUplink {
   const Callback callback_;
   std::map<int64_t, ical::CalendarMetaPtr> calendars_;  // that the server has
   DirtyEvents events_;
+  std::vector<Upload> uploads_;  // that wait to be noted
   std::vector<Upload> write_back_;
   size_t waiting_for_ = 0;           // answers of this step
   std::function<void()> next_step_;  // when they have come

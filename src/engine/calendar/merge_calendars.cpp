@@ -1,8 +1,8 @@
 #include "engine/calendar/merge_calendars.h"
 
+#include "entity/ical_merge.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
-#include "platform/base/time.h"
 #include "shared/json.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
@@ -16,63 +16,61 @@ using ical::EventPtr;
 
 constexpr char kNoToken[] = "^{@QXCalendar}.NoSyncID$";  // the server knows the calendar, and we no token of it
 
-// What a server got again.
-struct Restoration {
-  int64_t time = 0;           // seconds
-  bool listed = false;        // it has shown it since
-  std::set<int64_t> waiting;  // events that it has lost again
+// What a server has lost, or somebody has deleted there.
+struct Loss {
+  bool whole_calendar = false;
+  std::set<int64_t> events;
 
-  bool operator==(const Restoration&) const = default;
+  bool operator==(const Loss&) const = default;
 };
-using Restorations = std::map<int64_t, Restoration>;  // by calendar
+using Losses = std::map<int64_t, Loss>;  // by calendar
 
-constexpr char kRestorationsKey[] = "CalendarRestorations";
+constexpr char kLossesKey[] = "CalendarRestorations";
 
-Restorations ReadRestorations() {
-  Restorations restorations;
+Losses ReadLosses() {
+  Losses losses;
   std::string text;
   const storage::AppConfigProvider* const config = storage::GetAppConfigProvider();
-  if (!config || !config->Get(kRestorationsKey, &text)) return restorations;
+  if (!config || !config->Get(kLossesKey, &text)) return losses;
   const shared::Json json = shared::JsonRead(text);
-  if (!json.IsArray()) return restorations;
+  if (!json.IsArray()) return losses;
   for (const shared::Json& item : json.items()) {
-    std::vector<int64_t> waiting;
-    item.Get("waiting", &waiting);
-    restorations[item.Get("calendar", int64_t{0})] = {.time = item.Get("time", int64_t{0}),
-                                                      .listed = item.Get("listed", false),
-                                                      .waiting = {waiting.begin(), waiting.end()}};
+    std::vector<int64_t> events;
+    item.Get("waiting", &events);
+    if (events.empty()) continue;
+    losses[item.Get("calendar", int64_t{0})] = {item.Get("whole", false), {events.begin(), events.end()}};
   }
-  return restorations;
+  return losses;
 }
 
-void StoreRestorations(const Restorations& restorations) {
+void StoreLosses(const Losses& losses) {
   shared::Json json = shared::Json::MakeArray();
-  for (const auto& [calendar, restored] : restorations) {
+  for (const auto& [calendar, loss] : losses) {
     shared::Json item;
     item.Set("calendar", calendar);
-    item.Set("time", restored.time);
-    item.Set("listed", restored.listed);
-    item.Set("waiting", std::vector<int64_t>(restored.waiting.begin(), restored.waiting.end()));
+    item.Set("whole", loss.whole_calendar);
+    item.Set("waiting", std::vector<int64_t>(loss.events.begin(), loss.events.end()));
     json.Add(std::move(item));
   }
   storage::AppConfigProvider* const config = storage::GetAppConfigProvider();
-  if (!config || !config->Set(kRestorationsKey, shared::JsonWrite(json))) LOG(WARNING) << "Calendar losses not noted";
+  if (!config || !config->Set(kLossesKey, shared::JsonWrite(json))) LOG(WARNING) << "Calendar losses not noted";
 }
 
-Restorations& GetRestorations() {  // QX_DB
+// About which the user has not decided yet. QX_DB.
+Losses& GetLosses() {
   struct All {
-    Restorations restorations = ReadRestorations();
+    Losses losses = ReadLosses();
   };
-  return platform::Lazy<All>::Get()->restorations;
+  return platform::Lazy<All>::Get()->losses;
 }
 
 bool RunInTransaction(const std::function<bool()>& work) {
-  const Restorations before = GetRestorations();
+  const Losses before = GetLosses();
   if (storage::GetCalendarProvider() && storage::CalendarStorage::GetInstance()->ExecuteInTransaction(work)) {
-    if (GetRestorations() != before) StoreRestorations(GetRestorations());
+    if (GetLosses() != before) StoreLosses(GetLosses());
     return true;
   }
-  GetRestorations() = before;  // else the next run would take the loss for the user's will
+  GetLosses() = before;  // else the next run would take the loss for the user's will
   return false;
 }
 
@@ -112,18 +110,6 @@ bool IsLoss(size_t gone, size_t known) {
   return gone > kFew && gone >= kTimesAsMany * known;
 }
 
-bool IsLostAgain(const Restoration& restored) {
-  constexpr int64_t kSoonSeconds = 24 * 60 * 60;
-  return restored.listed && (!restored.waiting.empty() || platform::NowSeconds() - restored.time < kSoonSeconds);
-}
-
-bool PutUpAgain(int64_t calendar, const StatesByHref& events) {
-  LOG(ERROR) << "The server has lost " << events.size() << " events of calendar " << calendar << "; they go up again";
-  GetRestorations()[calendar] = {.time = platform::NowSeconds()};
-  return std::ranges::all_of(
-      events, [](const auto& entry) { return storage::GetCalendarProvider()->ForgetUpload(entry.second.event_id); });
-}
-
 class CalendarMerger {
  public:
   CalendarMerger(int64_t account, const std::vector<ServerCalendar>& calendars, const std::set<int64_t>& stale)
@@ -161,16 +147,22 @@ class CalendarMerger {
     return (!changed && !was_unknown) || provider_->UpdateCalendar(*calendar);
   }
 
-  // One that the server never had waits for the day on which it takes it.
+  // One that the server never had waits for the day on which it takes it, one of many events for the user's word.
   bool DropVanished(const CalendarMeta& calendar, bool knows_others) {
     if (calendar.SyncId.empty()) return true;
+    const auto loss = GetLosses().find(calendar.Id);
+    const bool waits = loss != GetLosses().end() && loss->second.whole_calendar;
     StatesByHref events;
-    if (!knows_others && !calendar.Deleted && caldav::CanCreateEvents(calendar.Privileges)) {
+    if (!calendar.Deleted && (waits || (!knows_others && caldav::CanCreateEvents(calendar.Privileges)))) {
       if (!ReadStates(calendar.Id, &events)) return false;
-      if (IsLoss(events.size(), 0)) {
-        return provider_->SetCalendarSyncId(calendar.Id, "") && PutUpAgain(calendar.Id, events);
+      if (waits || IsLoss(events.size(), 0)) {
+        Loss& lost = GetLosses()[calendar.Id] = {.whole_calendar = true};
+        for (const auto& [href, state] : events) lost.events.insert(state.event_id);
+        changed_.push_back({.id = calendar.Id, .waits_for_user = true});
+        return true;
       }
     }
+    GetLosses().erase(calendar.Id);
     LOG(INFO) << "Calendar " << calendar.Id << " has gone from the server";
     return provider_->DeleteCalendar(calendar.Id);
   }
@@ -234,6 +226,19 @@ bool StoreFile(int64_t calendar, int64_t stored, const EventFile& file) {
   return true;
 }
 
+// The user has changed it, too, or the answer to his last change was lost. What comes of both has to go there.
+bool JoinFile(int64_t calendar, int64_t stored, EventFile file) {
+  storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+  const std::string uid = file.events.front()->Uid, there = ical::WriteVersion(file.events);
+  std::vector<EventPtr> edited;
+  if (!provider->GetEventFile(calendar, uid, &edited)) return false;
+  ical::JoinedEvents joined = ical::JoinEdits(provider->GetBase(calendar, uid), file.events, edited);
+  if (!joined.events.empty()) file.events = std::move(joined.events);
+  return StoreFile(calendar, stored, file) &&
+         (!joined.is_edited ||
+          (provider->MarkEventDirty(file.events.front()->Id, true) && provider->SetBase(calendar, uid, there)));
+}
+
 }  // namespace
 
 std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
@@ -253,32 +258,34 @@ std::optional<std::vector<std::string>> CompareEvents(const std::map<std::string
                                                       ChangedCalendar* calendar) {
   std::vector<std::string> wanted;
   const bool compared = RunInTransaction([&] {
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
     StatesByHref stored;
     if (!ReadStates(calendar->id, &stored)) return false;
-    const auto found = GetRestorations().find(calendar->id);
-    Restoration* const restored = found == GetRestorations().end() ? nullptr : &found->second;
     size_t known = 0;
     for (const auto& [href, etag] : etags) {
       const auto node = stored.extract(webdav::DecodeHref(href));
       known += !node.empty();
-      if (!node || (!node.mapped().dirty && (etag.empty() || node.mapped().etag != etag))) wanted.push_back(href);
+      if (!node || (!node.mapped().deleted && (etag.empty() || node.mapped().etag != etag))) wanted.push_back(href);
     }
     std::set<int64_t> gone;
     for (const auto& [href, state] : stored) gone.insert(state.event_id);
-    std::erase_if(stored, [](const auto& entry) { return entry.second.dirty; });
-    if (restored) {
-      std::erase_if(restored->waiting, [&](int64_t event) { return !gone.contains(event); });
-      restored->listed |= known > stored.size();
-      std::erase_if(stored, [&](const auto& entry) { return restored->waiting.contains(entry.second.event_id); });
-      calendar->waits_for_user = !restored->waiting.empty();
+    Loss loss = std::exchange(GetLosses()[calendar->id], {});
+    std::erase_if(loss.events, [&](int64_t event) { return !gone.contains(event); });
+    std::erase_if(stored, [&](const auto& entry) { return loss.events.contains(entry.second.event_id); });
+    // One that was edited here since others have deleted it goes there as a new one.
+    for (const auto& [href, state] : stored) {
+      const bool was_there = state.dirty && !state.deleted && !state.etag.empty();
+      if (was_there && calendar->takes_events && !provider->ForgetUpload(state.event_id)) return false;
     }
+    std::erase_if(stored, [](const auto& entry) { return entry.second.dirty || entry.second.deleted; });
     if (calendar->takes_events && IsLoss(stored.size(), known)) {
-      if (!restored || !IsLostAgain(*restored)) return PutUpAgain(calendar->id, stored);
-      for (const auto& [href, state] : stored) restored->waiting.insert(state.event_id);
-      return calendar->waits_for_user = true;
+      LOG(ERROR) << "The server has lost " << stored.size() << " events of calendar " << calendar->id;
+      for (const auto& [href, state] : stored) loss.events.insert(state.event_id);
+      stored.clear();
     }
-    return std::ranges::all_of(
-        stored, [](const auto& entry) { return storage::GetCalendarProvider()->DeleteEvent(entry.second.event_id); });
+    calendar->waits_for_user = !loss.events.empty();
+    loss.events.empty() ? void(GetLosses().erase(calendar->id)) : void(GetLosses()[calendar->id].events = loss.events);
+    return std::ranges::all_of(stored, [&](const auto& entry) { return provider->DeleteEvent(entry.second.event_id); });
   });
   return compared ? std::optional(std::move(wanted)) : std::nullopt;
 }
@@ -289,13 +296,27 @@ bool DecideLoss(int64_t account, bool restore) {
     std::vector<ical::CalendarMetaPtr> calendars;
     if (!provider->GetCalendars(account, storage::RowScope::kLive, &calendars)) return false;
     return std::ranges::all_of(calendars, [&](const ical::CalendarMetaPtr& calendar) {
-      const auto restored = GetRestorations().find(calendar->Id);
-      if (restored == GetRestorations().end() || restored->second.waiting.empty()) return true;
-      const Restoration lost = std::exchange(restored->second, {.time = platform::NowSeconds()});
-      return std::ranges::all_of(lost.waiting, [&](int64_t event) {
+      const auto found = GetLosses().extract(calendar->Id);
+      if (!found) return true;
+      const auto& [whole_calendar, events] = found.mapped();
+      if (whole_calendar &&
+          !(restore ? provider->SetCalendarSyncId(calendar->Id, "") : provider->DeleteCalendar(calendar->Id))) {
+        return false;
+      }
+      return std::ranges::all_of(events, [&](int64_t event) {
         return restore ? provider->ForgetUpload(event) : provider->DeleteEvent(event);
       });
     });
+  });
+}
+
+bool DropEdits(int64_t event) {
+  return RunInTransaction([&] {
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+    ical::Event edited{.Id = event};
+    std::vector<EventPtr> events;
+    return provider->GetEvent(&edited) && provider->GetEventFile(edited.CalendarId, edited.Uid, &events) &&
+           !events.empty() && provider->SetUploaded(events, edited.HRef, "") && StoreToken(edited.CalendarId, "");
   });
 }
 
@@ -304,10 +325,11 @@ bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData
     StatesByHref stored;
     if (!ReadStates(calendar, &stored)) return false;
     return std::ranges::all_of(events, [&](const auto& entry) {
-      const auto state = stored.find(webdav::DecodeHref(entry.first));
-      if (state != stored.end() && state->second.dirty) return true;  // changed here while the answer came
+      const auto found = stored.find(webdav::DecodeHref(entry.first));
+      const storage::EventSyncState state = found == stored.end() ? storage::EventSyncState() : found->second;
       const std::optional<EventFile> file = ParseFile(entry.first, entry.second);
-      return !file || StoreFile(calendar, state == stored.end() ? 0 : state->second.event_id, *file);
+      if (!file || state.deleted) return true;
+      return state.dirty ? JoinFile(calendar, state.event_id, *file) : StoreFile(calendar, state.event_id, *file);
     });
   });
 }

@@ -28,15 +28,17 @@ std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
                                                            const std::vector<ServerCalendar>& calendars,
                                                            const std::set<int64_t>& stale);
 
-// Events that the server has no more go. But one that has lost nearly all of them, or all of the user's calendars, gets
-// them again. Misses it them once more on the same day, somebody may have emptied it on purpose: they stay here until
-// the user has decided.
+// Events that the server has no more go. But when it misses nearly all of them, or all of the user's calendars, it may
+// have lost them, or somebody has emptied it on purpose: they stay here until the user has decided.
 // The answer: those that have to be fetched, by the hrefs of the server.
 std::optional<std::vector<std::string>> CompareEvents(const std::map<std::string, std::string>& etags,
                                                       ChangedCalendar* calendar);
 // They go up again with the next run, or from here.
 bool DecideLoss(int64_t account, bool restore);
+// The user gives up a change that the server refuses: its own version comes with the next run.
+bool DropEdits(int64_t event);
 
+// Where the user has changed one, too, both changes are joined (ical::JoinEdits), and it has to go there again.
 bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData>& events);
 bool StoreToken(int64_t calendar, const std::string& token);  // all of its events are here
 

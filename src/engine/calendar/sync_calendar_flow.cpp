@@ -31,12 +31,13 @@ void SyncCalendarFlow::DoUplink() {
   uplink_.emplace(account_, server_, [this](const std::set<int64_t>* stale, const shared::ErrorPtr& error) {
     if (!stale) return Finish(error);
     uplink_error_ = error;
-    DoDownlink(*stale);
+    uplinked_again_ ? Finish(uplink_error_) : DoDownlink(*stale);
   });
   uplink_->Start();
 }
 
 void SyncCalendarFlow::DoDownlink(const std::set<int64_t>& stale) {
+  joins_edits_ = !stale.empty();
   downlink_.emplace(account_, server_, stale, [this](const shared::ErrorPtr& error) { DidDownlink(error); });
   downlink_->Start();
 }
@@ -46,6 +47,10 @@ void SyncCalendarFlow::DidDownlink(const shared::ErrorPtr& error) {
   if (error && error->category == shared::Error::kNet && error->code == 404 && !downlink_->found_calendars() &&
       !discovered_anew_) {
     return DoDiscover(true);
+  }
+  if (!error && std::exchange(joins_edits_, false)) {  // what has come of both sides' changes goes up
+    uplinked_again_ = true;
+    return DoUplink();
   }
   Finish(error ? error : uplink_error_);
 }

@@ -12,7 +12,7 @@
 namespace qx {
 
 // Brings the calendars of an account and of its CalDAV server into step: finds the server, tells it what the user has
-// changed, and brings what others have. Where both have changed the same event, the server's version holds.
+// changed, and brings what others have. Where both have changed the same event, what comes of it goes up again.
 class SyncCalendarFlow final : public CalendarRun {
  public:
   explicit SyncCalendarFlow(int64_t account) : CalendarRun(account) {}
@@ -27,6 +27,8 @@ class SyncCalendarFlow final : public CalendarRun {
   void DidDownlink(const shared::ErrorPtr& error);
 
   bool discovered_anew_ = false;
+  bool joins_edits_ = false;  // of both sides, in this downlink
+  bool uplinked_again_ = false;
   CalDavServer server_;
   shared::ErrorPtr uplink_error_;  // of what the server could not take; the rest goes on
   std::optional<CalDavDiscovery> discovery_;

@@ -3,10 +3,11 @@
 // What the user does to calendars and events is stored at once, with a mark; SyncCalendarFlowScheduler brings the marks
 // to the CalDAV server and its news here, for each account when it comes, after a change, and as often as the windows
 // ask. One run finds the server and the user's calendars on it (caldav_discovery.h), sends (calendar_uplink.h), then
-// receives (calendar_downlink.h). Where both sides have changed an event the server's version holds; what the server
-// never had is never deleted. Paths of the server are sent back as they came and compared decoded.
-// protocol/dav/caldav.h has the bodies and readers. A calendar or an event that the server cannot take now stops no
-// other; it keeps its mark, and the run ends with its error.
+// receives (calendar_downlink.h). What is sent is written down before it leaves (CalendarProvider::WillUpload): so
+// after a lost answer, as where both sides have changed an event, the next run knows what others have done and joins it
+// with the user's changes (entity/ical_merge.h). What the server never had is never deleted. Paths of the server are
+// sent back as they came and compared decoded. protocol/dav/caldav.h has the bodies and readers. A calendar or an event
+// that the server cannot take now stops no other; it keeps its mark, and the run ends with its error.
 //
 // A reminder is a row of alerts, made for some weeks ahead, and for a new event by SaveEvent. ReminderFlow tells
 // notify::CalendarNotification of those that ring; after a change of events call its Start. Public holidays come as a

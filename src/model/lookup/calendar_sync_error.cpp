@@ -33,9 +33,16 @@ std::string GetCalendarSyncErrorSource(int64_t account) {
   if (found == GetErrors().end()) return "";
   const shared::Error& error = *found->second;
   if (error.domain == kLostEvents) return "lost";
+  if (error.domain == kRefusedEvent) return "refused";
   if (error.category != shared::Error::kNet) return "program";
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   return config && error.code == kForbidden && shared::IsQQMailDomain(config->GetServerDomain()) ? "caldav" : "net";
+}
+
+int64_t GetRefusedEvent(int64_t account) {
+  const auto found = GetErrors().find(account);
+  return found == GetErrors().end() || found->second->domain != kRefusedEvent ? 0
+                                                                              : std::stoll(found->second->user_info);
 }
 
 }  // namespace ui

@@ -71,7 +71,7 @@ void XMLRequestSerializer::Serialize(Fetcher* fetcher) const {
 
 void EtagRequestSerializer::Serialize(Fetcher* fetcher) const {
   AuthRequestSerializer::Serialize(fetcher);
-  if (!in_any_state) fetcher->AddHeader(etag.empty() ? "If-None-Match: *" : "If-Match: " + etag);
+  fetcher->AddHeader(etag.empty() ? "If-None-Match: *" : "If-Match: " + etag);
 }
 
 bool ResponseSerializer::IsSuccess(const Fetcher& fetcher) const {

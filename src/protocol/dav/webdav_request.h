@@ -60,7 +60,6 @@ struct XMLRequestSerializer : DepthRequestSerializer {
 struct EtagRequestSerializer : AuthRequestSerializer {
   void Serialize(http::Fetcher* fetcher) const override;
   std::string etag;
-  bool in_any_state = false;
 };
 
 // Reads an answer. One whose body is read derives from ResultSerializer.

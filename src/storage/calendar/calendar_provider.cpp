@@ -43,6 +43,7 @@ CalendarProvider::CalendarProvider(Connection2* connection)
       alerts_(std::make_unique<AlertsTable>(connection)),
       attendees_(std::make_unique<AttendeesTable>(connection)),
       events_(std::make_unique<EventsTable>(connection)),
+      bases_(std::make_unique<EventBaseTable>(connection)),
       reminders_(std::make_unique<RemindersTable>(connection)),
       calendars_(std::make_unique<CalendarsTable>(connection)) {}
 
@@ -50,7 +51,7 @@ CalendarProvider::~CalendarProvider() = default;
 
 bool CalendarProvider::Initialize() {
   return alerts_->CreateTable() && attendees_->CreateTable() && events_->CreateTable() && reminders_->CreateTable() &&
-         calendars_->CreateTable() && connection_->RegisterInSetFunction();
+         calendars_->CreateTable() && bases_->CreateTable() && connection_->RegisterInSetFunction();
 }
 
 bool CalendarProvider::GetCalendars(RowScope scope, std::vector<ical::CalendarMetaPtr>* calendars) {
@@ -155,6 +156,7 @@ bool CalendarProvider::WriteEvent(Event* event) {
   }
   event->HasAlarm = !event->alarms.empty();
   event->HasAttendee = !event->attendees.empty();
+  if (event->Dirty && !KeepServerState(event)) return false;
   if (event->OriginalID != 0 && !FollowSeries(event)) return false;
   if (event->Raw.empty() || event->Dirty) {
     if (std::string text = event->ToICalString(); !text.empty()) event->Raw = std::move(text);
@@ -162,7 +164,16 @@ bool CalendarProvider::WriteEvent(Event* event) {
   // First the row: replacing it deletes what belongs to it.
   if (!events_->WriteRecord(*event)) return false;
   event->Id = connection_->last_insert_id();
-  return WriteParts(event) && MarkEventDirty(event->Id, event->Dirty);
+  return WriteParts(event) &&
+         RunWith(events_->PrepareUpdate({"Dirty"}, "WHERE " + kSeries).get(), event->Dirty, event->Id, event->Id);
+}
+
+// Who edits an event may have read it before the server got it.
+bool CalendarProvider::KeepServerState(Event* edited) {
+  if (!KeepBase(edited->OriginalID != 0 ? edited->OriginalID : edited->Id)) return false;
+  const StatementPtr statement = events_->PrepareSelectByKey({"HRef", "ETag"});
+  return statement && statement->BindInt64(0, edited->Id) &&
+         ReadRows(statement.get(), [&](const Statement& row) { ReadColumns(row, 0, &edited->HRef, &edited->ETag); });
 }
 
 // An exception lies in the same file on the server as its series, and names its occurrence in the same way.
@@ -246,20 +257,28 @@ bool CalendarProvider::RemoveEvent(int64_t event_id) {
 }
 
 bool CalendarProvider::DeleteEvent(int64_t event_id) {
-  return event_id != 0 && RunWith(events_->PrepareDelete("WHERE " + kSeries).get(), event_id, event_id);
+  return event_id != 0 && connection_->RunInSavepoint([&] {
+    int64_t series = 0;  // of an exception
+    const StatementPtr statement = events_->PrepareSelectByKey({"OriginalID"});
+    if (statement && statement->BindInt64(0, event_id)) ReadFirstValue(statement.get(), &series);
+    return (series != 0 ? KeepBase(series) : ForgetBase(event_id)) &&
+           RunWith(events_->PrepareDelete("WHERE " + kSeries).get(), event_id, event_id);
+  });
 }
 
 bool CalendarProvider::MarkEventDirty(int64_t event_id, bool dirty) {
-  return RunWith(events_->PrepareUpdate({"Dirty"}, "WHERE " + kSeries).get(), dirty, event_id, event_id);
+  return (!dirty || KeepBase(event_id)) &&
+         RunWith(events_->PrepareUpdate({"Dirty"}, "WHERE " + kSeries).get(), dirty, event_id, event_id);
 }
 
 bool CalendarProvider::ForgetUpload(int64_t event_id) {
-  return RunWith(events_->PrepareUpdate({"HRef", "ETag", "Dirty"}, "WHERE " + kSeries).get(), "", "", true, event_id,
-                 event_id);
+  return ForgetBase(event_id) && RunWith(events_->PrepareUpdate({"HRef", "ETag", "Dirty"}, "WHERE " + kSeries).get(),
+                                         "", "", true, event_id, event_id);
 }
 
 bool CalendarProvider::AddExDate(int64_t event_id, const std::string& date) {
   return connection_->RunInSavepoint([&] {
+    if (!KeepBase(event_id)) return false;
     const StatementPtr statement = connection_->Prepare(
         "UPDATE Events SET ExDate=IFNULL(ExDate,'')||"
         "IIF(INSTR('|'||IFNULL(ExDate,'')||'|','|'||?1||'|'),'','|'||?1) WHERE Id=?2");
@@ -272,11 +291,12 @@ bool CalendarProvider::AddExDate(int64_t event_id, const std::string& date) {
 bool CalendarProvider::RemoveExDate(int64_t event_id, const std::string& date) {
   const StatementPtr statement =
       connection_->Prepare("UPDATE Events SET ExDate=REPLACE('|'||IFNULL(ExDate,'')||'|','|'||?||'|','|') WHERE Id=?");
-  return RunWith(statement.get(), date, event_id);
+  return KeepBase(event_id) && RunWith(statement.get(), date, event_id);
 }
 
 bool CalendarProvider::DeleteEventsByUid(int64_t calendar_id, const std::string& uid) {
-  return RunWith(events_->PrepareDelete("WHERE +CalendarId=? AND Uid=?").get(), calendar_id, uid);
+  return SetBase(calendar_id, uid, "") &&
+         RunWith(events_->PrepareDelete("WHERE +CalendarId=? AND Uid=?").get(), calendar_id, uid);
 }
 
 bool CalendarProvider::RemoveEventsByUid(int64_t account_id, const std::string& uid) {

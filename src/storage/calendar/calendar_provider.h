@@ -16,6 +16,7 @@ class AlertsTable;
 class AttendeesTable;
 class CalendarsTable;
 class Connection2;
+class EventBaseTable;
 class EventsTable;
 class RemindersTable;
 
@@ -26,7 +27,7 @@ constexpr uint32_t kFestivalCalendar = 0x20000000;  // and of that with the publ
 struct EventSyncState {
   int64_t event_id = 0;
   std::string etag;
-  bool dirty = false;
+  bool dirty = false, deleted = false;  // by the user
 };
 // By Uid (new) or HRef (changed, deleted): the master first, then its exceptions. A series is one file on the server,
 // so all of it is here when any part has changed.
@@ -90,8 +91,17 @@ class CalendarProvider {
   // Synchronisation.
   bool GetEventSyncStates(int64_t calendar_id, std::map<std::string, EventSyncState>* by_href);
   bool GetDirtyEvents(const std::vector<int64_t>& calendar_ids, std::map<int64_t, DirtyEvents>* by_calendar);
-  // After an upload. `uploaded` is the event as it was sent.
-  bool SetUploaded(const ical::Event& uploaded, const std::string& href, const std::string& etag);
+  // The event of that Uid with its exceptions, each whole, the series first: one file on the server.
+  bool GetEventFile(int64_t calendar_id, const std::string& uid, std::vector<ical::EventPtr>* events);
+  // What the server has had from here of an event that was changed, or may have had: its text when both sides were in
+  // step, and each that was sent since, one behind the other (ical::JoinEdits). "": in step, or not known.
+  std::string GetBase(int64_t calendar_id, const std::string& uid);
+  bool SetBase(int64_t calendar_id, const std::string& uid, const std::string& text);
+  // Before an upload, so that a lost answer leaves no doubt: where it goes, and what. False: the user has just deleted
+  // it.
+  bool WillUpload(const std::vector<ical::EventPtr>& events, const std::string& href);
+  // After it, `uploaded` as it was sent.
+  bool SetUploaded(const std::vector<ical::EventPtr>& uploaded, const std::string& href, const std::string& etag);
   bool ForgetUpload(int64_t event_id);  // it goes up again as a new one, with its exceptions
 
   // Alerts.
@@ -103,6 +113,10 @@ class CalendarProvider {
 
  private:
   bool WriteEvent(ical::Event* event);
+  bool KeepBase(int64_t event_id);  // before its first change since both sides were in step
+  bool ForgetBase(int64_t event_id);
+  bool KeepServerState(ical::Event* edited);
+  bool SetEventUploaded(const ical::Event& uploaded, const std::string& href, const std::string& etag);
   bool WriteParts(ical::Event* event);
   bool WriteAlerts(const ical::Event& event, int64_t from, int64_t to, const std::vector<int64_t>& replaced);
   bool FollowSeries(ical::Event* exception);
@@ -113,6 +127,7 @@ class CalendarProvider {
   const std::unique_ptr<AlertsTable> alerts_;
   const std::unique_ptr<AttendeesTable> attendees_;
   const std::unique_ptr<EventsTable> events_;
+  const std::unique_ptr<EventBaseTable> bases_;
   const std::unique_ptr<RemindersTable> reminders_;
   const std::unique_ptr<CalendarsTable> calendars_;
 };

@@ -187,6 +187,13 @@ bool EventsTable::CreateTable() {
              "EventId=old.Id;DELETE FROM Reminders WHERE EventId=old.Id;DELETE FROM Alerts WHERE EventId=old.Id;END");
 }
 
+bool EventBaseTable::CreateTable() {
+  return connection()->Execute(
+      "CREATE TABLE IF NOT EXISTS EventBase(CalendarId INTEGER,Uid TEXT,Raw TEXT,PRIMARY KEY(CalendarId,Uid));"
+      "CREATE TRIGGER IF NOT EXISTS EventBaseCleanup DELETE ON Calendars BEGIN "
+      "DELETE FROM EventBase WHERE CalendarId=old.Id;END");
+}
+
 RemindersTable::RemindersTable(Connection2* connection) : RecordTable(connection, "Reminders", kReminderColumns) {}
 
 bool RemindersTable::CreateTable() {

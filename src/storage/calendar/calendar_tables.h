@@ -20,6 +20,13 @@ class EventsTable final : public RecordTable<ical::Event> {
   bool CreateTable() override;
 };
 
+// Of events that were changed here: what their server has had of them, or may have had (CalendarProvider::GetBase).
+class EventBaseTable final : public Table {
+ public:
+  explicit EventBaseTable(Connection2* connection) : Table(connection, "EventBase") {}
+  bool CreateTable() override;
+};
+
 class RemindersTable final : public RecordTable<ical::Alarm> {
  public:
   explicit RemindersTable(Connection2* connection);

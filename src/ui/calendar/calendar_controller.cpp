@@ -316,8 +316,7 @@ void CalendarController::VerifyAccount(int64_t account, const std::string& actio
     loading.Set("accountId", shared::Json::Number(account));
     Notify("setAccountCalendarLoading", shared::JsonWrite(loading));
   });
-  if (action == "lost") return ShowLostEventsPrompt(account, retried);
-  action == "caldav" ? ShowOpenCaldavWindow(account, retried) : ShowSyncCalErrorWindow(account, action, retried);
+  ShowCalendarTrouble(account, action, retried);
 }
 
 void CalendarController::ChangeToCalendar(const qx::JsQueryPtr& callback) {

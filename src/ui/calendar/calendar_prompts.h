@@ -17,9 +17,8 @@ void ShowRecurrenceChoice(platform::WindowId owner, bool modify, std::function<v
 void ShowCalendarDeletePrompt(platform::WindowId owner, const std::string& name,
                               std::function<void(bool remove)> answered);
 
-// Why the calendars of an account are not synchronised. `retried` runs before the next attempt begins.
-void ShowOpenCaldavWindow(int64_t account, std::function<void()> retried);  // its provider wants it switched on
-void ShowLostEventsPrompt(int64_t account, std::function<void()> retried);  // its server has lost them repeatedly
-void ShowSyncCalErrorWindow(int64_t account, const std::string& error_kind, std::function<void()> retried);
+// Why the calendars of an account are not synchronised, by GetCalendarSyncErrorSource, and what the user can do about
+// it. `retried` runs before the next attempt begins.
+void ShowCalendarTrouble(int64_t account, const std::string& source, std::function<void()> retried);
 
 }  // namespace ui

@@ -197,10 +197,8 @@ std::string SettingsViewController::DoAccountCalendarAction(const Json& value, c
     if (action == "enable") CalendarUtil::SyncAccountCalendars(account, false);
   } else if (action == "auth") {
     ReverifyAccount(account);
-  } else if (action == "caldav") {
-    ShowOpenCaldavWindow(account, retried);
   } else {
-    ShowSyncCalErrorWindow(account, action, retried);
+    ShowCalendarTrouble(account, action, retried);
   }
   return "1";
 }

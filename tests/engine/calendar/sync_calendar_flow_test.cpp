@@ -1,9 +1,11 @@
 #include "engine/calendar/sync_calendar_flow.h"
 
+#include "engine/calendar/merge_calendars.h"
 #include "engine/calendar/sync_calendar_flow_scheduler.h"
 #include "engine/frame/flow_manager.h"
 #include "entity/ical_event_text.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/calendar_sync_error.h"
 #include "platform/base/ascii.h"
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
@@ -230,24 +232,80 @@ TEST_F(SyncCalendarFlowTest, WhatTheUserDoesGoesToTheServerAlsoLater) {
   EXPECT_EQ(Show().size(), 2u);
 }
 
-TEST_F(SyncCalendarFlowTest, TheServersVersionHoldsAndNothingElseIsLost) {
-  const std::string lines = "DTSTART:20300107T120000Z\r\nDTEND:20300107T130000Z\r\nSUMMARY:";
-  for (const char* uid : {"both", "gone", "mine"}) server_.Put(kWork + uid + ".ics", MakeFile(uid, lines + "Old\r\n"));
+TEST_F(SyncCalendarFlowTest, ChangesOfBothSidesAreJoined) {
+  const std::string lines = "DTSTART:20300107T120000Z\r\nDTEND:20300107T130000Z\r\nX-ROOM:1\r\nSUMMARY:";
+  const std::string series = "Old\r\nRRULE:FREQ=DAILY;COUNT=4\r\n";
+  for (const char* uid : {"both", "gone", "mine", "kept"})
+    server_.Put(kWork + uid + ".ics", MakeFile(uid, lines + series));
   ASSERT_EQ(Sync(), -1);
   const int64_t id = Find("both").Id;
-  for (const char* uid : {"both", "mine"}) {
+  for (const char* uid : {"both", "mine", "kept"}) {
     ical::Event event = Find(uid);
     event.Summary = "Here";
     Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&event, true); });
   }
-  server_.Put(kWork + "both.ics", MakeFile("both", lines + "There\r\n"));
+  constexpr int64_t kDay = 86400, kHour = 3600;
+  const int64_t start = Time("20300107T120000Z");
+  Change([&](storage::CalendarProvider*) {
+    return shared::ModifyEventInstance(id, {start + kDay, start + kDay + kHour},
+                                       {start + kDay + kHour, start + kDay + 2 * kHour});
+  });
+  server_.Put(kWork + "both.ics", MakeFile("both", lines + series + "LOCATION:Room 9\r\nEXDATE:20300109T120000Z\r\n"));
   server_.Delete(kWork + "gone.ics");
+  server_.Delete(kWork + "kept.ics");
   ASSERT_EQ(Sync(), -1);
-  EXPECT_EQ(Find("both").Summary, "There");
+  ExpectLines(ReadServer("both"), {"SUMMARY:Here", "LOCATION:Room 9", "EXDATE", "RECURRENCE-ID", "X-ROOM:1"});
+  EXPECT_EQ(Find("both").Location, "Room 9");
   EXPECT_EQ(Find("both").Id, id);  // a window may show it
-  EXPECT_EQ(Find("mine").Summary, "Here");
-  EXPECT_EQ(Find("gone").Id, 0);
   ExpectLines(ReadServer("mine"), {"SUMMARY:Here"});
+  EXPECT_EQ(Find("gone").Id, 0);
+  ExpectLines(ReadServer("kept"), {"SUMMARY:Here"});  // what somebody still works on is not deleted
+  const std::vector<std::string> shown = Show();
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(Show(), shown);
+}
+
+// The server has taken what was sent, and the client has not heard of it. What the user does next holds.
+TEST_F(SyncCalendarFlowTest, ALostAnswerUndoesNothing) {
+  std::atomic<bool> broken = false;
+  const test::HttpServer between([&](const test::HttpRequest& request) {
+    test::HttpAnswer answer = PassOn(request);
+    if (broken && request.method == "PUT") answer.talk = [](test::Peer&) {};
+    return answer;
+  });
+  UseServer("127.0.0.1:" + std::to_string(between.port()));
+  ASSERT_EQ(Sync(), -1);
+  const int64_t calendar = Calendars().at(0)->Id;
+  const auto save = [&](const char* uid, const char* title) {
+    ical::Event event = Find(uid);
+    event.CalendarId = calendar;
+    event.Uid = uid;
+    event.Summary = event.Description = title;
+    event.DTStart = Time("20300107T080000Z");
+    Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&event, true); });
+  };
+  const auto lose_answer = [&] {
+    broken = true;
+    EXPECT_NE(Sync(), -1);
+    broken = false;
+  };
+  for (const char* const title : {"Second", "Third"}) {  // one is new there, the other changed
+    save("kept", "First");
+    lose_answer();
+    ExpectLines(ReadServer("kept"), {"SUMMARY:First"});
+    save("kept", title);
+    ASSERT_EQ(Sync(), -1);
+    ExpectLines(ReadServer("kept"), {(std::string("DESCRIPTION:") + title + "\r\n").c_str()});
+    EXPECT_EQ(Find("kept").Summary, title);
+  }
+  save("deleted", "First");
+  lose_answer();
+  ExpectLines(ReadServer("deleted"), {"SUMMARY:First"});
+  const int64_t deleted = Find("deleted").Id;
+  Change([&](storage::CalendarProvider* provider) { return provider->RemoveEvent(deleted); });
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(server_.List(kWork).size(), 1u);
+  EXPECT_EQ(Show().size(), 1u);
 }
 
 // What one calendar or one event meets at the server is no matter of the others. It is told, and tried again.
@@ -315,32 +373,40 @@ TEST_F(SyncCalendarFlowTest, WhatIsEditedAfterAnUploadWithoutAnAnswerIsNotLost) 
   ExpectLines(ReadServer("mine"), {"SUMMARY:Second"});
 }
 
-TEST_F(SyncCalendarFlowTest, AServerThatHasLostItsEventsGetsThemAgain) {
+// It keeps its own version, and the user's stays here until he has decided.
+TEST_F(SyncCalendarFlowTest, ARefusedChangeIsTold) {
+  server_.Put(kWork + "a.ics", MakeFile("a", "DTSTART:20300107T120000Z\r\nSUMMARY:There\r\n"));
+  const test::HttpServer between([&](const test::HttpRequest& request) {
+    return request.method == "PUT" ? test::HttpAnswer{.code = 403, .body = "no"} : PassOn(request);
+  });
+  UseServer("127.0.0.1:" + std::to_string(between.port()));
+  ASSERT_EQ(Sync(), -1);
+  ical::Event event = Find("a");
+  event.Summary = "Here";
+  Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&event, true); });
+  EXPECT_EQ(Sync(), 403);
+  EXPECT_EQ(ui::GetCalendarSyncErrorSource(account_), "refused");
+  EXPECT_EQ(ui::GetRefusedEvent(account_), event.Id);
+  EXPECT_EQ(Find("a").Summary, "Here");
+  Change([&](storage::CalendarProvider*) { return DropEdits(event.Id); });
+  EXPECT_EQ(Sync(), -1);
+  EXPECT_EQ(Find("a").Summary, "There");
+}
+
+// It may have lost them, or somebody has tidied up on his phone: only the user knows.
+TEST_F(SyncCalendarFlowTest, WhoMissesAllEventsIsNotGivenThemUnasked) {
   FillCalendar();
-  const auto empty = [&] {
-    for (const std::string& path : server_.List(kWork)) server_.Delete(path);
-  };
-  empty();
-  ASSERT_EQ(Sync(), -1);
-  // It takes them, and has lost them again before it shows any.
-  for (const char* uid : {"a", "b", "c", "d"}) {
-    const ical::Event event = Find(uid);
-    Change([&](storage::CalendarProvider* provider) { return provider->SetUploaded(event, event.Uid + ".ics", "e"); });
-  }
-  server_.Put(kWork + "new.ics", MakeFile("new", "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\n"));
-  ASSERT_EQ(Sync(), -1);
-  ASSERT_EQ(Sync(), -1);
-  EXPECT_EQ(Show().size(), 5u);
-  EXPECT_EQ(server_.List(kWork).size(), 5u);
-  // Who has emptied it this time is not known: the user says it.
   const auto decide = [&](bool restore) {
     Change([&](storage::CalendarProvider*) { return DecideLoss(account_, restore); });
+  };
+  const auto empty = [&] {
+    for (const std::string& path : server_.List(kWork)) server_.Delete(path);
   };
   empty();
   server_.Put(kWork + "late.ics", MakeFile("late", "DTSTART:20300108T080000Z\r\nDTEND:20300108T090000Z\r\n"));
   for (int i = 0; i < 2; ++i) {
     ASSERT_EQ(Sync(), 0);
-    EXPECT_EQ(Show().size(), 6u) << "nothing goes, and what is new comes";
+    EXPECT_EQ(Show().size(), 5u) << "nothing goes, and what is new comes";
     EXPECT_EQ(server_.List(kWork).size(), 1u);
     client_.reset();  // the question outlives a restart
     client_.emplace(profile_.path());
@@ -348,7 +414,7 @@ TEST_F(SyncCalendarFlowTest, AServerThatHasLostItsEventsGetsThemAgain) {
   }
   decide(true);
   for (int i = 0; i < 2; ++i) ASSERT_EQ(Sync(), -1);
-  EXPECT_EQ(server_.List(kWork).size(), 6u);
+  EXPECT_EQ(server_.List(kWork).size(), 5u);
   empty();
   ASSERT_EQ(Sync(), 0);
   decide(false);
@@ -356,14 +422,22 @@ TEST_F(SyncCalendarFlowTest, AServerThatHasLostItsEventsGetsThemAgain) {
   EXPECT_EQ(Show().size(), 0u);
 }
 
-TEST_F(SyncCalendarFlowTest, AServerThatHasLostAllCalendarsGetsThemAgain) {
-  FillCalendar();
-  server_.Delete(kWork);
-  server_.AddCalendar("/anna/new/", "New");
-  ASSERT_EQ(Sync(), -1);
-  ASSERT_EQ(Sync(), -1);
-  EXPECT_EQ(Show().size(), 4u);
-  EXPECT_EQ(server_.List(kWork).size(), 4u);
+TEST_F(SyncCalendarFlowTest, WhoMissesAllCalendarsIsNotGivenThemUnasked) {
+  for (const bool restore : {true, false}) {
+    FillCalendar();
+    server_.Delete(kWork);
+    server_.AddCalendar("/anna/new/", "New");
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(Sync(), 0);
+      EXPECT_EQ(Show().size(), 4u);
+    }
+    Change([&](storage::CalendarProvider*) { return DecideLoss(account_, restore); });
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(Sync(), -1);
+    EXPECT_EQ(Show().size(), restore ? 4u : 0u);
+    if (restore) EXPECT_EQ(server_.List(kWork).size(), 4u);
+    server_.Delete("/anna/new/");
+    ASSERT_EQ(Sync(), -1);
+  }
 }
 
 TEST_F(SyncCalendarFlowTest, CalendarsThemselvesTravel) {

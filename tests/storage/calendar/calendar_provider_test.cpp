@@ -203,11 +203,11 @@ TEST_F(CalendarProviderTest, AnEditDuringTheUploadIsNotLost) {
   Event edited = event;
   edited.Summary = "b";
   ASSERT_TRUE(provider_->SaveEvent(&edited, true));
-  ASSERT_TRUE(provider_->SetUploaded(event, "/u.ics", "1"));
+  ASSERT_TRUE(provider_->SetUploaded({std::make_shared<Event>(event)}, "/u.ics", "1"));
   EXPECT_TRUE(states().at("/u.ics").dirty);
   ASSERT_TRUE(provider_->GetEvent(&edited));
   EXPECT_EQ(edited.Summary, "b");
-  ASSERT_TRUE(provider_->SetUploaded(edited, "/u.ics", "2"));
+  ASSERT_TRUE(provider_->SetUploaded({std::make_shared<Event>(edited)}, "/u.ics", "2"));
   EXPECT_FALSE(states().at("/u.ics").dirty);
   EXPECT_EQ(states().at("/u.ics").etag, "2");
 }

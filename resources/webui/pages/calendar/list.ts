@@ -10,6 +10,7 @@ const troubles: Record<string, string> = {
   lost: "服务器上少了日程",
   net: "没有全部同步",
   program: "没有同步成功",
+  refused: "有日程没有上传",
 };
 
 export const event = (action: string, value: object = {}) => ask("ui.calendarEvent", { [action]: value });

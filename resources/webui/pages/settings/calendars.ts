@@ -5,8 +5,10 @@ import type { AccountCalendar, Settings } from "./types";
 const troubles: Record<string, [string, string]> = {
   auth: ["登录已失效", "重新登录"],
   caldav: ["邮箱还没有开启日历服务", "去开启"],
+  lost: ["服务器上少了日程", "查看"],
   net: ["连不上日历服务器", "重试"],
   program: ["日历没有同步成功", "重试"],
+  refused: ["有日程没有上传", "查看"],
 };
 
 export const busyCalendars = new Set<string>();
