@@ -1,6 +1,7 @@
 #include "entity/vcard.h"
 
 #include <map>
+#include <set>
 #include <utility>
 
 #include "entity/vcard_lines.h"
@@ -43,6 +44,10 @@ constexpr ListProperty kLists[] = {
     {"TEL", kEmailOrTel, &ContactDetail::tels},
     {"X-QX-ADDRESSBOOK-MEMBER", kMember, &ContactDetail::members},
 };
+
+// By these other programs know a group, and its members by their UIDs.
+constexpr char kOthersKind[] = "X-ADDRESSBOOKSERVER-KIND", kOthersMember[] = "X-ADDRESSBOOKSERVER-MEMBER";
+constexpr std::string_view kUuid = "urn:uuid:";
 
 // Components in their order on the line.
 constexpr std::string ContactName::*kNameParts[] = {&ContactName::family, &ContactName::given, &ContactName::additional,
@@ -96,10 +101,7 @@ void FillParts(const ContactDetailItem& line, std::string Record::*const (&parts
 }
 
 bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
-  if (line.name.starts_with("X-ADDRESSBOOKSERVER-")) {
-    VLOG(2) << line.name;
-    return line.name != "X-ADDRESSBOOKSERVER-KIND" && line.name != "X-ADDRESSBOOKSERVER-MEMBER";
-  }
+  if (line.name == kOthersKind || line.name == kOthersMember) return false;  // of something that is no group
   if (line.name == "KIND" && platform::ToLowerAscii(line.value) == "group") return false;  // of version 4.0
   if (line.name == "BEGIN" || line.name == "END") {
     contact->flags |= line.name == "BEGIN" ? kBegin : kEnd;
@@ -186,6 +188,13 @@ void Writer::PutContact(const ContactDetail& contact) {
   for (const ContactPostalAddress& address : contact.addresses) PutParts(address, kAddressParts);
   for (const ContactDetailItem* item : {&contact.note, &contact.uid, &contact.kind}) PutItem(*item);
   PutItems(contact.members);
+  if (!contact.kind.name.empty()) {
+    PutItem({.name = kOthersKind, .value = "group"});
+    for (const ContactDetailItem& member : contact.members) {
+      const bool is_urn = member.value.starts_with("urn:");
+      PutItem({.name = kOthersMember, .value = (is_urn ? "" : std::string(kUuid)) + member.value});
+    }
+  }
   for (const ContactDetailItem& item : contact.others) {
     if (!IsRepeatable(item.name)) PutProperty(item, item.value);
   }
@@ -223,11 +232,35 @@ std::string KeepNameParts(const std::string& line, const ContactDetail& contact)
   return kept;
 }
 
+// A program that knows groups by its own lines changes only those: where a card has them they hold.
+void TakeOthersGroup(std::vector<std::string>* lines) {
+  const auto is_group = [](const std::string& text) {
+    const ContactDetailItem line = ParseLine(text);
+    return line.name == kOthersKind && platform::EqualsIgnoringCase(line.value, "group");
+  };
+  if (std::ranges::none_of(*lines, is_group)) return;
+  ContactDetail ours;
+  for (const std::string& text : *lines) {
+    if (text.starts_with("X-QX-ADDRESSBOOK-")) TakeLine(ParseLine(text), &ours);
+  }
+  const std::set<std::string> known = ours.GetMembers();
+  std::erase_if(*lines, [](const std::string& text) { return text.starts_with("X-QX-ADDRESSBOOK-"); });
+  for (std::string& text : *lines) {
+    const ContactDetailItem line = ParseLine(text);
+    if (line.name == kOthersKind) text = "X-QX-ADDRESSBOOK-KIND:group";
+    if (line.name != kOthersMember) continue;
+    std::string uid = ReadUid(line.value);
+    if (uid.starts_with(kUuid) && !known.contains(uid)) uid.erase(0, kUuid.size());
+    text = "X-QX-ADDRESSBOOK-MEMBER:" + Escape(uid);
+  }
+}
+
 }  // namespace
 
 bool ReadLines(std::string_view text, ContactDetail* contact) {
   contact->flags = 0;
-  const std::vector<std::string> lines = ReadCardLines(text);
+  std::vector<std::string> lines = ReadCardLines(text);
+  TakeOthersGroup(&lines);
   std::map<std::string, ContactDetailItem> in_fields;  // by name, as they were written
   for (const std::string& text_of_line : lines) {
     ContactDetailItem line = ParseLine(text_of_line);

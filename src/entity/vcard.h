@@ -31,7 +31,7 @@ enum Flag : uint32_t {
 
 // Adds to what the record holds; a later single line replaces an earlier one. An earlier title, organisation or note
 // goes to the lines that are not interpreted. False, with a part of the card in the record: an empty text, or a group
-// card of another address book's making.
+// that only version 4.0 knows.
 bool ReadLines(std::string_view text, entity::ContactDetail* contact);
 void WriteVCard(const entity::ContactDetail& contact, std::string* text);
 
@@ -40,8 +40,12 @@ void WriteVCard(const entity::ContactDetail& contact, std::string* text);
 // like stay the ones that are read; notes are joined. A second name or birthday, for which servers refuse a card,
 // comes as X-QX-OTHER-N and so on.
 std::string MergeCards(std::string_view card, const std::vector<std::string_view>& others);
+// Whether two cards with one name and one address are of two people: their birthdays differ, say, or all of their
+// telephone numbers.
+bool AreOfTwo(std::string_view card, std::string_view other);
 // What became of `base` in two places: what one of them deleted is gone, what one added is there. Where both changed a
-// line of which a card has one, that of `card` is read, and the other comes as above.
+// line of which a card has one, that of `card` is read, and the other comes as above. A base of several cards, one
+// behind the other: `card` came of one of them, nobody knows which.
 std::string MergeEdits(std::string_view base, std::string_view card, std::string_view edited);
 // A group's card that names `uid`, once, in place of the old ones.
 std::string ReplaceMembers(std::string_view group, const std::set<std::string>& old_uids, const std::string& uid);

@@ -15,7 +15,8 @@ struct Line {
 };
 using Lines = std::vector<Line>;
 
-constexpr std::string_view kMemberName = "X-QX-ADDRESSBOOK-MEMBER";
+constexpr std::string_view kMemberNames[] = {"X-QX-ADDRESSBOOK-MEMBER", "X-ADDRESSBOOKSERVER-MEMBER"};
+constexpr std::string_view kUuid = "urn:uuid:";  // by which the second names them
 // What tells of the card, not of the person. A card has one of each.
 constexpr std::string_view kOfTheCard[] = {"BEGIN", "END", "VERSION", "UID", "REV", "PRODID"};
 // A card may have only one of each.
@@ -63,7 +64,7 @@ Key GetKey(const Line& line) {
   const auto& [group, name, params, value] = line.item;
   if (name.empty()) return {{}, line.text};
   if (IsOneOf(kOfTheCard, name)) return {name, {}};
-  if (name == kMemberName) return {name, ReadUid(value)};
+  if (IsOneOf(kMemberNames, name)) return {name, ReadUid(value)};
   const std::string trimmed = MakeComparable(shared::TrimAscii(value));
   if (name.starts_with(kOther)) return {name.substr(kOther.size()), trimmed};
   return {name, name == "EMAIL" ? platform::ToLowerAscii(trimmed) : trimmed};
@@ -144,25 +145,63 @@ std::string MergeCards(std::string_view card, const std::vector<std::string_view
 
 std::string MergeEdits(std::string_view base, std::string_view card, std::string_view edited) {
   const Lines after = ReadCard(edited);
-  std::set<Key> before, kept;
-  for (const Line& line : ReadCard(base)) before.insert(GetKey(line));
+  std::map<Key, size_t> before;  // in how many of the cards
+  std::set<Key> in_this, in_all, kept;
+  size_t cards = 0;
+  for (const Line& line : ReadCard(base)) {
+    if (line.item.name == "BEGIN") {
+      ++cards;
+      in_this.clear();
+    }
+    if (const Key key = GetKey(line); in_this.insert(key).second) ++before[key];
+  }
+  for (const auto& [key, count] : before) {
+    if (count >= cards) in_all.insert(key);
+  }
   for (const Line& line : after) kept.insert(GetKey(line));
   Lines merged = ReadCard(card);
   std::erase_if(merged,
                 [&](const Line& line) { return before.contains(GetKey(line)) && !kept.contains(GetKey(line)); });
-  const std::string added = WriteCard(TakeLackingLines(after, &before));
+  const std::string added = WriteCard(TakeLackingLines(after, &in_all));
   return MergeCards(WriteCard(merged), {added});
+}
+
+bool AreOfTwo(std::string_view card, std::string_view other) {
+  constexpr std::string_view kNames[] = {"BDAY", "ANNIVERSARY", "GENDER", "TEL"};
+  // Of numbers the last digits: not everybody writes the country or the century.
+  const auto get_values = [](std::string_view text, std::string_view name) {
+    std::set<std::string> values;
+    for (const Line& line : ReadCard(text)) {
+      if (line.item.name != name || SaysNothing(line)) continue;
+      const std::string value = platform::ToLowerAscii(line.item.value.substr(0, line.item.value.find('T')));
+      std::string digits = value;
+      std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
+      const size_t most = name == "TEL" ? 8 : 4;
+      values.insert(digits.empty() ? value : digits.substr(digits.size() - std::min(most, digits.size())));
+    }
+    return values;
+  };
+  return std::ranges::any_of(kNames, [&](std::string_view name) {
+    const std::set<std::string> one = get_values(card, name), two = get_values(other, name);
+    return !one.empty() && !two.empty() &&
+           std::ranges::none_of(one, [&](const std::string& value) { return two.contains(value); });
+  });
 }
 
 std::string ReplaceMembers(std::string_view group, const std::set<std::string>& old_uids, const std::string& uid) {
   Lines lines;
-  bool named = false;
+  std::set<std::string> named;
   for (Line& line : ReadCard(group)) {
-    const std::string member = ReadUid(line.item.value);
-    if (line.item.name != kMemberName || (member != uid && !old_uids.contains(member))) {
+    const std::string& name = line.item.name;
+    std::string member = ReadUid(line.item.value), prefix;
+    if (member.starts_with(kUuid) && member != uid && !old_uids.contains(member)) {
+      prefix = kUuid;
+      member.erase(0, kUuid.size());
+    }
+    if (!IsOneOf(kMemberNames, name) || (member != uid && !old_uids.contains(member))) {
       lines.push_back(std::move(line));
-    } else if (!std::exchange(named, true)) {
-      lines.emplace_back(std::string(kMemberName) + ":" + Escape(uid));
+    } else if (named.insert(name).second) {
+      lines.emplace_back(name + ":" + Escape(prefix + uid));
     }
   }
   return WriteCard(lines);

@@ -145,6 +145,31 @@ TEST(VCardTest, AMergedCardHasOneNameAndRemembersTheOthers) {
   EXPECT_TRUE(Rewrite(merged).ends_with(others));
 }
 
+// Each edit was sent, and nobody knows whether it came there.
+TEST(VCardTest, EditsAfterLostAnswersAreNotTakenForTheWorkOfOthers) {
+  const auto make = [](const std::string& lines) { return "BEGIN:VCARD\r\nFN:Bo\r\n" + lines + "END:VCARD\r\n"; };
+  const std::string known = make("NOTE:first\r\nTEL:1\r\n") + make("NOTE:second\r\nTEL:1\r\nTEL:2\r\n");
+  const std::string third = make("TEL:1\r\nTEL:2\r\nNOTE:third\r\n");
+  for (const char* there : {"NOTE:first\r\nTEL:1\r\n", "NOTE:second\r\nTEL:1\r\nTEL:2\r\n"}) {
+    EXPECT_EQ(vcard::MergeEdits(known, make(there), third), third) << there;
+  }
+  EXPECT_EQ(vcard::MergeEdits(known, make("NOTE:second\r\nTEL:2\r\n"), third), make("TEL:2\r\nNOTE:third\r\n"));
+  EXPECT_EQ(vcard::MergeEdits(known, make("NOTE:second\r\n"), make("NOTE:first\r\n")), make("NOTE:first\r\n"));
+}
+
+TEST(VCardTest, TwoWithOneNameAndAddressMayBeTwoPeople) {
+  const struct {
+    const char *one, *other;
+    bool two;
+  } cases[] = {{"TEL:+49 171 1234567", "TEL:0171/1234567\nNOTE:x", false},
+               {"TEL:1\nTEL:2", "TEL:2\nTEL:3", false},
+               {"TEL:1", "TEL:2", true},
+               {"BDAY:1950-05-05", "BDAY:--0505", false},
+               {"BDAY:", "BDAY:1985-06-06", false},
+               {"BDAY:1950-05-05\nTEL:1", "BDAY:19850606\nTEL:1", true}};
+  for (const auto& [one, other, two] : cases) EXPECT_EQ(vcard::AreOfTwo(one, other), two) << one << " " << other;
+}
+
 TEST(VCardTest, Groups) {
   ContactDetail group(kContactGroup);
   group.SetFormattedName("Friends");
@@ -157,8 +182,12 @@ TEST(VCardTest, Groups) {
   ASSERT_TRUE(vcard::ReadLines(text, &read));
   EXPECT_EQ(read.type, kContactGroup);
   EXPECT_EQ(read.GetMembers(), (std::set<std::string>{"u-1", "u-2"}));
-  // Groups in the form of another maker are not ours to change.
-  EXPECT_FALSE(vcard::ReadLines("BEGIN:VCARD\nX-ADDRESSBOOKSERVER-KIND:group\nEND:VCARD", &read));
+  // A phone has taken out the one and added another; it knows only its own lines.
+  text.replace(text.find("urn:uuid:u-1"), 12, "urn:uuid:u-3");
+  read = ContactDetail(kPersonalContact);
+  ASSERT_TRUE(vcard::ReadLines(text, &read));
+  EXPECT_EQ(read.type, kContactGroup);
+  EXPECT_EQ(read.GetMembers(), (std::set<std::string>{"u-2", "u-3"}));
   EXPECT_FALSE(vcard::ReadLines("", &read));
 }
 

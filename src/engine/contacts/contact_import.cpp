@@ -8,7 +8,7 @@
 
 #include "engine/contacts/contact_fields.h"
 #include "engine/contacts/group_card.h"
-#include "engine/contacts/sync_contact.h"
+#include "engine/contacts/sync_contact_flow.h"
 #include "entity/contact_value_kinds.h"
 #include "entity/vcard.h"
 #include "model/lookup/contact_factory.h"
@@ -215,6 +215,7 @@ void Store(const std::shared_ptr<Storing>& storing) {
         const StoredContacts& stored = storing->stored;
         if (!stored.contacts.empty()) ContactFactory::UpdateContactViews({}, stored.contacts);
         if (!stored.groups.empty()) ContactFactory::UpdateGroups({}, stored.groups);
+        SyncContactService::SyncLater(stored);
         storing->done(static_cast<int64_t>(stored.contacts.size()), storing->file->failed);
       });
 }

@@ -57,7 +57,12 @@ std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector
   }
   // Other clients merge the same cards. If each kept another one, both would be deleted.
   std::ranges::stable_sort(cards, {}, [](const Card& card) { return card.row.Href; });
-  return cards;
+  std::vector<Card> person;
+  for (Card& card : cards) {
+    const auto is_other = [&](const Card& one) { return vcard::AreOfTwo(one.row.Raw, card.row.Raw); };
+    if (std::ranges::none_of(person, is_other)) person.push_back(std::move(card));
+  }
+  return person;
 }
 
 // The cache need not have all groups, and one that is overlooked would lose its member.

@@ -79,6 +79,8 @@ class ContactSyncVCardDefaultStorage {
   // Cards as the server has them now. What the user has changed here meanwhile is joined to it, and still to be
   // uploaded. `stored` is what the contacts cache needs of them.
   void UpdateVCards(Cards cards, std::function<void(const StoredContacts& stored, const shared::ErrorPtr&)> done) const;
+  // `card` is about to leave. False: it must not, since the user has deleted it.
+  void WillUpload(entity::VCard card, std::function<void(bool noted)> done) const;
   // `card` is on the server with its new etag. `edited` is its text here before the upload: when it is another one by
   // now, that is still to be uploaded.
   void DidUpload(entity::VCard card, std::string edited, DoneCallback done) const;

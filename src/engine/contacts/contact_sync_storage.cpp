@@ -125,6 +125,13 @@ void ContactSyncVCardDefaultStorage::UpdateVCards(
   });
 }
 
+void ContactSyncVCardDefaultStorage::WillUpload(entity::VCard card, std::function<void(bool noted)> done) const {
+  const auto note = [card = std::move(card)](ContactsStorage* storage) {
+    return storage->vcard_provider()->WillUpload(card);
+  };
+  Change(note, 7, "Update VCARD failure.", [done = std::move(done)](const shared::ErrorPtr& error) { done(!error); });
+}
+
 void ContactSyncVCardDefaultStorage::DidUpload(entity::VCard card, std::string edited, DoneCallback done) const {
   const auto note = [card = std::move(card), edited = std::move(edited)](ContactsStorage* storage) {
     return NoteUpload(storage, card, edited);

@@ -6,7 +6,7 @@
 
 #include "engine/contacts/enterprise_book.h"
 #include "engine/contacts/group_card.h"
-#include "engine/contacts/sync_contact.h"
+#include "engine/contacts/sync_contact_flow.h"
 #include "entity/vcard.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -33,19 +33,24 @@ void TellContactsChanged() {
   notify::ContactsNotification::GetList()->Notify(&notify::ContactsNotification::Observer::OnContactsChanged);
 }
 
+// What the user has changed shows, and goes to its server.
+void ShowStored(const StoredContacts& stored) {
+  if (!stored.contacts.empty()) ContactFactory::UpdateContactViews({}, stored.contacts);
+  if (!stored.groups.empty()) ContactFactory::UpdateGroups({}, stored.groups);
+  if (stored.contacts.empty() && stored.groups.empty()) return;
+  TellContactsChanged();
+  SyncContactService::SyncLater(stored);
+}
+
 void EditGroups(std::map<int64_t, Edit> edits) {
   const auto work = [edits = std::move(edits)] {
     StoredContacts stored;
     for (const auto& [cid, edit] : edits) {
       if (!EditGroupCard(cid, edit, &stored)) LOG(ERROR) << "Group was not changed, cid=" << cid;
     }
-    return stored.groups;
+    return stored;
   };
-  shared::PostTaskForResult(shared::QX_DB, work, [](const GroupInfos& groups) {
-    if (groups.empty()) return;
-    ContactFactory::UpdateGroups({}, groups);
-    TellContactsChanged();
-  });
+  shared::PostTaskForResult(shared::QX_DB, work, ShowStored);
 }
 
 // Reading the address book.
@@ -169,12 +174,8 @@ void GroupFactory::CreateGroup(const std::string& name, std::set<std::string> me
       shared::QX_DB, [name, members = std::move(members), book] { return StoreNewGroup(name, members, book); },
       [created = std::move(created)](const StoredContacts& stored) {
         const GroupInfoPtr group = stored.groups.empty() ? nullptr : stored.groups.front();
-        if (group) {
-          ContactFactory::UpdateGroups({}, stored.groups);
-          TellContactsChanged();
-        } else {
-          LOG(ERROR) << "Create group failed.";
-        }
+        if (!group) LOG(ERROR) << "Create group failed.";
+        ShowStored(stored);
         if (created) created(group ? group->cid : 0, group);
       });
 }
@@ -200,12 +201,7 @@ void GroupFactory::AddContacts(int64_t cid, std::set<int64_t> contacts) {
     if (!added) LOG(ERROR) << "Group was not changed, cid=" << cid;
     return stored;
   };
-  shared::PostTaskForResult(shared::QX_DB, add, [](const StoredContacts& stored) {
-    if (!stored.contacts.empty()) ContactFactory::UpdateContactViews({}, stored.contacts);
-    if (stored.groups.empty()) return;
-    ContactFactory::UpdateGroups({}, stored.groups);
-    TellContactsChanged();
-  });
+  shared::PostTaskForResult(shared::QX_DB, add, ShowStored);
 }
 
 void GroupFactory::DelMembers(int64_t cid, std::set<std::string> members) {
@@ -236,13 +232,7 @@ void GroupFactory::MemberChange(const std::string& member, std::set<int64_t> joi
 void GroupFactory::CopyContacts(std::set<int64_t> cids, int64_t group) {
   if (cids.empty()) return;
   shared::PostTaskForResult(
-      shared::QX_DB, [cids = std::move(cids), group] { return CopyAll(cids, group); },
-      [](const StoredContacts& stored) {
-        if (stored.contacts.empty()) return;
-        ContactFactory::UpdateContactViews({}, stored.contacts);
-        if (!stored.groups.empty()) ContactFactory::UpdateGroups({}, stored.groups);
-        TellContactsChanged();
-      });
+      shared::QX_DB, [cids = std::move(cids), group] { return CopyAll(cids, group); }, ShowStored);
 }
 
 }  // namespace qx

@@ -1,10 +1,12 @@
 #include "engine/contacts/sync_contact.h"
 
 #include "engine/contacts/address_books.h"
+#include "engine/contacts/sync_contact_flow.h"
 #include "entity/vcard.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
+#include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_factory.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
@@ -96,10 +98,17 @@ bool ReadStoredContact(int64_t cid, StoredContacts* stored) {
 }
 
 void SyncContact::Delele(const std::vector<int64_t>& cids, std::function<void()> callback) {
+  std::set<int64_t> accounts;
+  for (const int64_t cid : cids) {
+    const ContactInfoPtr contact = cache::GetContactsCache()->FindContactById(cid);
+    const GroupInfoPtr group = cache::GetContactsCache()->GetGroup(cid);
+    if (contact || group) accounts.insert(contact ? contact->contact.AccountId : group->account_id);
+  }
   shared::PostTaskForResult(
       shared::QX_DB, [cids, books = GetSynchronisedBooks()] { return DeleteCards(cids, books); },
-      [cids, callback = std::move(callback)](bool deleted) {
+      [cids, accounts, callback = std::move(callback)](bool deleted) {
         if (deleted) {
+          SyncContactService::SyncLater(accounts);
           ContactFactory::UpdateContactViews(cids, {});
           ContactFactory::UpdateGroups(cids, {});
         } else {
@@ -117,6 +126,7 @@ void SyncContact::Modify(const entity::VCardPtr& vcard, std::function<void(int64
       [stored, callback = std::move(callback)](int64_t cid) {
         if (!stored->contacts.empty()) ContactFactory::UpdateContactViews({}, stored->contacts);
         if (!stored->groups.empty()) ContactFactory::UpdateGroups({}, stored->groups);
+        SyncContactService::SyncLater(*stored);
         if (callback) callback(cid);
       });
 }

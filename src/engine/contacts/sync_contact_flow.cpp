@@ -143,11 +143,20 @@ void SyncContactFlowScheduler::Sync(int64_t account, DoneCallback done) {
   flow->Start(std::move(done));
 }
 
+void SyncContactFlowScheduler::DelaySync(int64_t account) {
+  constexpr int64_t kDelayMs = 5000;
+  delayed_[account].Start(kDelayMs, [this, account] {
+    // A run that is under way may have read the changes already.
+    flows_.Find(account) ? DelaySync(account) : SyncContactService::SyncAccount(account);
+  });
+}
+
 void SyncContactFlowScheduler::Restore(int64_t account) {
   restored_.insert(account);
 }
 
 void SyncContactFlowScheduler::Stop(int64_t account) {
+  delayed_.erase(account);
   flows_.AbortAccount(account, MakeNoAccountError("qx::SyncContactFlow"));
   restored_.erase(account);
   SetProblem(account, {});
@@ -167,6 +176,21 @@ void SyncContactService::SyncAccount(int64_t account, DoneCallback done) {
     if (done) done(error);
   };
   FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->Sync(account, complete);
+}
+
+void SyncContactService::SyncLater(const std::set<int64_t>& accounts) {
+  for (const int64_t account : accounts) {
+    const bool has_server =
+        account == kLocalBook ? cache::GetAppCloudCache()->HasAnyBinding() : cache::HasContactServer(account);
+    if (has_server) FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->DelaySync(account);
+  }
+}
+
+void SyncContactService::SyncLater(const StoredContacts& changed) {
+  std::set<int64_t> accounts;
+  for (const ContactInfoPtr& contact : changed.contacts) accounts.insert(contact->contact.AccountId);
+  for (const GroupInfoPtr& group : changed.groups) accounts.insert(group->account_id);
+  SyncLater(accounts);
 }
 
 const std::map<int64_t, ContactSyncProblem>& SyncContactService::GetProblems() {

@@ -4,15 +4,16 @@
 // did there, and what has come of both goes up again. A card is never rebuilt from its fields: lines that we do not
 // know stay, and those that have not changed keep the words of the program that wrote them (vcard::WriteVCard). A
 // server that misses nearly all of a book has lost it: nothing is deleted here, and the user is asked
-// (ContactSyncProblem). A card that was edited here remembers the text that both sides had
-// (VCardSyncProvider::GetBase): when the server's is another one by then, it gets what the user has changed since, and
-// goes up again. A group lies in the address book of the account whose contacts it holds (group_card.h); with contacts
-// of several it outlives that account, and a server that cannot keep groups gives it back. What the user does to
-// contacts enters by SyncContact (sync_contact.h); where new contacts, groups and imports belong says address_books.h.
-// An account of which no server is known finds it when the contacts tab is opened (find_contact_server.h), as the
-// calendars do, by protocol/dav/server_search.h, and keeps only one that opens to its own login. Answers of WebDAV
-// servers are read by protocol/dav/multistatus.h alone: nothing but a whole one counts, since a list that seems empty
-// deletes everything here.
+// (ContactSyncProblem). A card that was edited here remembers the text that both sides had, and each that was sent
+// since (VCardSyncProvider::GetBase): when the server's is another one by then, it gets what the user has changed
+// since, and goes up again; so a lost answer does no harm. A group lies in the address book of the account whose
+// contacts it holds (group_card.h); with contacts of several it outlives that account, and a server that cannot keep
+// groups gives it back. What the user does to contacts enters by SyncContact (sync_contact.h), and goes there some
+// seconds later; where new contacts, groups and imports belong says address_books.h. An account of which no server is
+// known finds it when the contacts tab is opened (find_contact_server.h), as the calendars do, by
+// protocol/dav/server_search.h, and keeps only one that opens to its own login. Answers of WebDAV servers are read by
+// protocol/dav/multistatus.h alone: nothing but a whole one counts, since a list that seems empty deletes everything
+// here.
 
 #include <map>
 #include <memory>
@@ -25,6 +26,7 @@
 #include "engine/frame/flow_scheduler.h"
 #include "engine/frame/flow_table.h"
 #include "engine/frame/mission_complete.h"
+#include "platform/base/timer.h"
 
 namespace qx {
 
@@ -88,6 +90,8 @@ class SyncContactFlow final : public MissionComplete {
 class SyncContactFlowScheduler final : public FlowScheduler {
  public:
   void Sync(int64_t account, DoneCallback done);
+  // After a change here: when nobody has called for five seconds, because more may follow.
+  void DelaySync(int64_t account);
   void Restore(int64_t account);  // the next run gives a server that has lost its cards ours
   void Stop(int64_t account);
   void OnAccountEvent(const entity::AccountMeta& account) override { Stop(account.id); }
@@ -99,6 +103,7 @@ class SyncContactFlowScheduler final : public FlowScheduler {
   void SetProblem(int64_t account, const ContactSyncProblem& problem);
 
   FlowTable<int64_t, SyncContactFlow> flows_;
+  std::map<int64_t, platform::Timer> delayed_;      // by account
   std::map<int64_t, ContactSyncProblem> problems_;  // by account
   std::set<int64_t> restored_;
 };
@@ -107,6 +112,8 @@ class SyncContactService {
  public:
   // kLocalBook: the cloud account's, when the user is logged in.
   static void SyncAccount(int64_t account, DoneCallback done = {});
+  static void SyncLater(const std::set<int64_t>& accounts);  // whose contacts the user has changed
+  static void SyncLater(const StoredContacts& changed);
   static void FindServerAndSync(int64_t account, DoneCallback done = {});  // when the user looks at the address book
   static const std::map<int64_t, ContactSyncProblem>& GetProblems();       // by account
   static void RestoreAndSync(int64_t account, DoneCallback done = {});     // for kLostCards

@@ -56,6 +56,14 @@ void SyncUplinkContactFlow::DoUpload() {
   entity::VCard card = uploads_.back();
   if (!renamed_.contains(card.CID)) edited_ = card.Raw;
   Repair(&card);
+  context_->cards.WillUpload(card, weak_.Bind([this, card](bool noted) {
+    if (noted) return DoPut(card);
+    uploads_.pop_back();
+    DoUpload();
+  }));
+}
+
+void SyncUplinkContactFlow::DoPut(const entity::VCard& card) {
   request_ = context_->requests.Put(
       card.Href, card.Etag, card.Raw,
       [this, card](const std::string& etag, const shared::ErrorPtr& error) { DidUpload(card, etag, error); });

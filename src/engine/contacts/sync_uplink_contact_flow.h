@@ -26,6 +26,7 @@ class SyncUplinkContactFlow {
   // The steps, in the order in which they run.
   void DidReadChanged(Cards cards, const shared::ErrorPtr& error);
   void DoUpload();
+  void DoPut(const entity::VCard& card);
   void DidUpload(const entity::VCard& card, const std::string& etag, const shared::ErrorPtr& error);
   void DoReadBack(const entity::VCard& card);
   void DidReadBack(entity::VCard card, carddav::Cards cards, const shared::ErrorPtr& error);

@@ -73,6 +73,18 @@ bool VCardSyncProvider::SetBase(int64_t cid, const std::string& text) {
   return RunWith(bases_->PrepareInsert({"CID", "Raw"}, InsertMode::kReplace).get(), cid, text);
 }
 
+bool VCardSyncProvider::WillUpload(const entity::VCard& card) {
+  const StatementPtr note = table_->PrepareUpdate({"Href", "Etag"}, "WHERE CID=? AND Status=?");
+  if (!RunWith(note.get(), card.Href, card.Etag, card.CID, entity::kCardToBeUploaded) ||
+      connection_->changed_rows() == 0) {
+    return false;
+  }
+  std::string known = GetBase(card.CID);
+  if (known.contains(card.Raw)) return true;
+  if (!known.empty() && !known.ends_with('\n')) known += "\r\n";
+  return SetBase(card.CID, known + card.Raw);
+}
+
 bool VCardSyncProvider::DeleteBases(int64_t account_id) {
   return RunWith(bases_->PrepareDelete("WHERE CID IN (SELECT CID FROM VCard WHERE AccountId=?)").get(), account_id);
 }

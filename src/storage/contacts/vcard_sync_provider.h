@@ -28,9 +28,13 @@ class VCardSyncProvider {  // table VCard
   bool HasUnprocessedRows();
   // CID 0: new, sets it; else updates the row. One that was in step remembers its text when it is edited.
   bool Save(entity::VCard* vcard);
-  // The text that the server had before a card was edited here. "": not known, or in step.
+  // What the server has had from here of a card that was edited, or may have had: its text before, and each that was
+  // sent since, one behind the other (vcard::MergeEdits). "": not known, or in step.
   std::string GetBase(int64_t cid);
   bool SetBase(int64_t cid, const std::string& text);
+  // Before an upload, so that a lost answer leaves no doubt: where it goes, and what. False: the user has just deleted
+  // it.
+  bool WillUpload(const entity::VCard& card);
   bool GetEtag(int64_t cid, std::string* etag);
   bool SetEtag(int64_t cid, const std::string& etag);
   bool SetStatus(int64_t cid, entity::CardStatus status);

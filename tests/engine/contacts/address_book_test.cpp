@@ -121,7 +121,7 @@ TEST_F(AddressBookTest, AMergedCardLacksNoLine) {
 
 TEST_F(AddressBookTest, DuplicatesBecomeOneInStoreGroupsAndCache) {
   const int64_t kept = SaveCard("FN:Bo\r\nUID:k\r\nEMAIL:bo@x\r\nTEL:1", -1, kPersonal, "e1");
-  const int64_t uploaded = SaveCard("FN:Bo \r\nUID:a\r\nEMAIL:BO@x\r\nTEL:2", -1, kPersonal, "e2");
+  const int64_t uploaded = SaveCard("FN:Bo \r\nUID:a\r\nEMAIL:BO@x\r\nTEL:1\r\nTEL:2", -1, kPersonal, "e2");
   const int64_t only_here = SaveCard("FN:Bo\r\nUID:b\r\nEMAIL:bo@x\r\nNOTE:call");
   const Ids others = {SaveContact("Bo", {"bo@x", "more@x"}), SaveContact("Bo", {"bo@x"}, account_),
                       SaveContact("Bo", {"bo@x"}, -1, kEnterprise), SaveContact("Cy", {}), SaveContact("Cy", {})};
@@ -153,6 +153,15 @@ TEST_F(AddressBookTest, DuplicatesBecomeOneInStoreGroupsAndCache) {
   const auto stale = client_.Expect<storage::ContactMerger::MergeCallback>();
   storage::ContactMerger::BatchMergeContacts({{{kept, uploaded, others[1], group}, {group}}}, stale);
   EXPECT_EQ(stale.Wait(), std::tuple(Ids{}, Ids{}, Ids{}));
+}
+
+TEST_F(AddressBookTest, FatherAndSonStayTwo) {
+  const Ids cids = {SaveCard("FN:Hans\r\nUID:a\r\nEMAIL:berg@x\r\nBDAY:1950-05-05"),
+                    SaveCard("FN:Hans\r\nUID:b\r\nEMAIL:berg@x\r\nBDAY:1985-06-06"),
+                    SaveCard("FN:Hans\r\nUID:c\r\nEMAIL:berg@x\r\nBDAY:19500505")};
+  const auto merged = client_.Expect<storage::ContactMerger::MergeCallback>();
+  storage::ContactMerger::BatchMergeContacts({{cids}}, merged);
+  EXPECT_EQ(merged.Wait(), std::tuple(Ids{cids[2]}, Ids{cids[0]}, Ids{}));
 }
 
 TEST_F(AddressBookTest, ALongMergeLetsOthersInAndFindsTheGroupsItself) {

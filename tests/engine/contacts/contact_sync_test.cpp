@@ -15,6 +15,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "model/cache/drq_contacts_cache.h"
+#include "platform/base/ascii.h"
 #include "platform/sockets/trust.h"
 #include "protocol/base/session_services.h"
 #include "protocol/config/local_config.h"
@@ -372,20 +373,20 @@ TEST_F(ContactSyncTest, AGroupGoesWhereItsMembersAre) {
   std::string there = server_.Get(path);
   EXPECT_THAT(there, AllOf(HasSubstr("FN:Friends"), HasSubstr("X-QX-ADDRESSBOOK-MEMBER:a\r\n")));
 
-  // Both change it.
-  there.insert(there.find("END:VCARD"), "X-QX-ADDRESSBOOK-MEMBER:b\r\n");
+  // Both change it, the other one on a phone.
+  there.insert(there.find("END:VCARD"), "X-ADDRESSBOOKSERVER-MEMBER:urn:uuid:b\r\n");
   server_.Put(path, there);
   add(friends, "u1");
   ASSERT_EQ(Sync(), nullptr);
   ASSERT_EQ(Sync(), nullptr);
   EXPECT_EQ(cache_->GetGroup(friends)->members, (std::set<std::string>{"a", "b", "u1"}));
-  EXPECT_THAT(server_.Get(path), AllOf(HasSubstr("MEMBER:b"), HasSubstr("MEMBER:u1")));
+  EXPECT_THAT(server_.Get(path), AllOf(HasSubstr("MEMBER:urn:uuid:b"), HasSubstr("MEMBER:u1")));
   // A telephone took it for a person.
   server_.Put(path, MakeCard(cache_->GetGroup(friends)->uid, "FN:Friends\r\nN:Friends;;;;\r\nTEL:1"));
   ASSERT_EQ(Sync(), nullptr);
   ASSERT_EQ(Sync(), nullptr);
   EXPECT_EQ(cache_->GetGroup(friends)->members.size(), 3u);
-  EXPECT_THAT(server_.Get(path), AllOf(HasSubstr("MEMBER:b"), HasSubstr("TEL:1")));
+  EXPECT_THAT(server_.Get(path), AllOf(HasSubstr("MEMBER:urn:uuid:b"), HasSubstr("TEL:1")));
 
   DeleteHere(friends);
   ASSERT_EQ(Sync(), nullptr);
@@ -518,6 +519,39 @@ TEST_F(ContactSyncTest, ACardWhoseUploadBrokeOffIsDeletedThereToo) {
     EXPECT_EQ(Contacts(), "");
     EXPECT_EQ(server_.Get(Path("u.vcf")), "");
   }
+}
+
+// The server has taken what was sent, and the client has not heard of it. What the user does next holds.
+TEST_F(ContactSyncTest, ALostAnswerUndoesNothing) {
+  std::atomic<bool> broken = false;
+  const test::HttpServer between([&](const test::HttpRequest& request) {
+    std::vector<std::string> headers;
+    for (const char* name : {"Depth", "If-Match", "If-None-Match", "Content-Type"}) {
+      const std::string value = request.Header(platform::ToLowerAscii(name));
+      if (!value.empty()) headers.push_back(name + (": " + value));
+    }
+    test::HttpAnswer answer = server_.Ask(request.method, request.target, request.body, headers);
+    std::erase_if(answer.headers,
+                  [](const std::string& line) { return !line.starts_with("ETag") && !line.starts_with("Location"); });
+    if (broken && request.method == "PUT") answer.talk = [](test::Peer&) {};
+    return answer;
+  });
+  SetServer("127.0.0.1:" + std::to_string(between.port()));
+  ASSERT_EQ(Sync(), nullptr);
+  const std::string name = "FN:Ann\r\nN:;Ann;;;\r\nNOTE:";
+  const int64_t cid = SaveHere(0, "a", name + "first");
+  for (const char* note : {"second", "third"}) {  // one is new there, the other changed
+    broken = true;
+    Sync();
+    broken = false;
+    EXPECT_NE(server_.Get(Path("a.vcf")), "");
+    SaveHere(cid, "a", name + note);
+    ASSERT_EQ(Sync(), nullptr);
+    EXPECT_THAT(server_.Get(Path("a.vcf")), HasSubstr(std::string("NOTE:") + note + "\r\n"));
+    SaveHere(cid, "a", name + "between");
+  }
+  // And without a word of the user's.
+  EXPECT_TRUE(test::RunUntil([&] { return server_.Get(Path("a.vcf")).contains("NOTE:between"); }));
 }
 
 // Whatever happens while a synchronisation runs, the next ones make both sides alike.

@@ -84,7 +84,7 @@ TEST_F(ContactsStorageTest, CardsAreReadAndFound) {
   // A changed card replaces what was read from the old one, also when it cannot be read any more.
   entity::VCard card;
   ASSERT_TRUE(contacts_->vcard_provider()->GetVCard(li, &card));
-  card.Raw = "BEGIN:VCARD\nX-ADDRESSBOOKSERVER-KIND:group\nEND:VCARD";
+  card.Raw = "BEGIN:VCARD\nKIND:group\nEND:VCARD";
   ASSERT_TRUE(contacts_->SaveContact(&card, true));
   EXPECT_FALSE(contacts_->contact_ex_provider()->GetByCid(li, &contact));
   EXPECT_FALSE(contacts_->RebuildContact(&card));
