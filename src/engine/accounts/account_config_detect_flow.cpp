@@ -164,18 +164,9 @@ void AccountConfigDetectFlow::Detect() {
     candidate_ = std::move(queue_.front());
     queue_.pop_front();
     if (HasFound(candidate_.type) || IsHopeless(candidate_)) continue;
-    switch (candidate_.type) {
-      case DetectInfo::kIMAP:
-        return DetectIMAP();
-      case DetectInfo::kPOP3:
-        return DetectPOP3();
-      case DetectInfo::kSMTP:
-        if (detect_smtp_) return DetectSMTP();
-        TakeServerConfig();
-        break;
-      case DetectInfo::kActiveSync:
-        return DetectActiveSync();
-    }
+    if (candidate_.type == DetectInfo::kActiveSync) return DetectActiveSync();
+    if (candidate_.type != DetectInfo::kSMTP || detect_smtp_) return DetectMailServer();
+    TakeServerConfig();
   }
   Finish();
 }
@@ -187,18 +178,24 @@ bool AccountConfigDetectFlow::IsHopeless(const DetectInfo& candidate) const {
   return timed_out_ && candidate.host == failed_.host && candidate.port == failed_.port;
 }
 
-void AccountConfigDetectFlow::DetectIMAP() {
-  Verify<mail::IMAPCheckAccountOperation>(
-      CreateIMAPSessionInfo(*MakeServerConfig<entity::IMAPServerConfig>(candidate_)));
+// The password goes in the clear only where there is no way to encrypt: the server has none, or no certificate.
+void AccountConfigDetectFlow::DetectMailServer() {
+  may_be_clear_ = candidate_.security == entity::ConnectionSecurity::Clear;
+  if (may_be_clear_) candidate_.security = entity::ConnectionSecurity::StartTLS;
+  VerifyLogin();
 }
 
-void AccountConfigDetectFlow::DetectPOP3() {
-  Verify<mail::POPCheckAccountOperation>(CreatePOPSessionInfo(*MakeServerConfig<entity::POPServerConfig>(candidate_)));
-}
-
-void AccountConfigDetectFlow::DetectSMTP() {
-  Verify<mail::SMTPCheckAccountOperation>(
-      CreateSMTPSessionInfo(*MakeServerConfig<entity::SMTPServerConfig>(candidate_)));
+void AccountConfigDetectFlow::VerifyLogin() {
+  if (candidate_.type == DetectInfo::kIMAP) {
+    Verify<mail::IMAPCheckAccountOperation>(
+        CreateIMAPSessionInfo(*MakeServerConfig<entity::IMAPServerConfig>(candidate_)));
+  } else if (candidate_.type == DetectInfo::kPOP3) {
+    Verify<mail::POPCheckAccountOperation>(
+        CreatePOPSessionInfo(*MakeServerConfig<entity::POPServerConfig>(candidate_)));
+  } else {
+    Verify<mail::SMTPCheckAccountOperation>(
+        CreateSMTPSessionInfo(*MakeServerConfig<entity::SMTPServerConfig>(candidate_)));
+  }
 }
 
 void AccountConfigDetectFlow::DetectActiveSync() {
@@ -254,6 +251,11 @@ void AccountConfigDetectFlow::DidVerify(const shared::ErrorPtr& error) {
     mail::ErrorCode code = timed_out_ ? mail::ErrorCode::Connection : mail::CodeOf(error);
     if (error->description == mail::kNoTls) code = mail::ErrorCode::TLSNotAvailable;
     const bool is_certificate = code == mail::ErrorCode::Certificate;
+    if ((is_certificate || code == mail::ErrorCode::TLSNotAvailable) && !cancelled_ &&
+        std::exchange(may_be_clear_, false)) {
+      candidate_.security = entity::ConnectionSecurity::Clear;
+      return VerifyLogin();
+    }
     error_ = shared::MakeNetError(static_cast<uint32_t>(code), GetErrorDomain(candidate_.type),
                                   is_certificate ? error->description : DescribeFailure(code));
     failed_ = candidate_;

@@ -35,9 +35,9 @@ std::string BuildActiveSyncURL(const DetectInfo& server);  // "": it has to be f
 void SetServerConfig(const DetectInfo& server, entity::AccountConfig* config);
 
 // Finds out which server settings of an account work: tries one candidate after another with a real login, and takes
-// the first of each protocol that succeeds. Without a probe of SMTP the first SMTP candidate is taken as it is; it is
-// not probed either when none for receiving works. Each login has 15 s. Lives on the UI thread with its owner; who
-// drops it hears nothing more.
+// the first of each protocol that succeeds. A connection in the clear is only for a server that cannot encrypt. Without
+// a probe of SMTP the first SMTP candidate is taken as it is; it is not probed either when none for receiving works.
+// Each login has 15 s. Lives on the UI thread with its owner; who drops it hears nothing more.
 class AccountConfigDetectFlow {
  public:
   // meta.type of the record: the kind of the account, 0 when nothing works. The error then tells why the last
@@ -54,9 +54,8 @@ class AccountConfigDetectFlow {
  private:
   // The steps, in the order in which they run; again from the first for each candidate.
   void Detect();
-  void DetectIMAP();
-  void DetectPOP3();
-  void DetectSMTP();
+  void DetectMailServer();
+  void VerifyLogin();
   void DetectActiveSync();
   void DidDetectActiveSync(const shared::ErrorPtr& error, const as::ServerPtr& server);
   void DidVerify(const shared::ErrorPtr& error);
@@ -74,6 +73,7 @@ class AccountConfigDetectFlow {
   DetectInfo failed_;
   platform::Timer patience_;
   bool timed_out_ = false;
+  bool may_be_clear_ = false;  // the candidate, which is tried with encryption first
   std::shared_ptr<mail::MailOperation> operation_;
   std::unique_ptr<ExchangeProbe> exchange_;
   bool detect_smtp_ = false, cancelled_ = false;

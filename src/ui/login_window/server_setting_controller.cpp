@@ -10,15 +10,7 @@ void ServerSettingController::SaveConfig(const std::vector<qx::DetectInfo>& serv
   servers_ = servers;
   save_only_ = save_only;
   detect_flow_ = std::make_unique<qx::AccountConfigDetectFlow>();
-  for (const qx::DetectInfo& server : servers) {
-    if (server.security == entity::ConnectionSecurity::Clear) {
-      // The password goes in the clear only to a server that cannot encrypt.
-      qx::DetectInfo encrypted = server;
-      encrypted.security = entity::ConnectionSecurity::StartTLS;
-      detect_flow_->AddServerConfig(encrypted);
-    }
-    detect_flow_->AddServerConfig(server);
-  }
+  for (const qx::DetectInfo& server : servers) detect_flow_->AddServerConfig(server);
   const auto did_detect = [this, callback = std::move(callback)](const shared::ErrorPtr& error,
                                                                  std::unique_ptr<entity::AccountInfo> account) {
     DidDetect(error, account->config, callback);

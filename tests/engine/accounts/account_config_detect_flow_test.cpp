@@ -7,6 +7,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
+#include "platform/sockets/trust.h"
 #include "protocol/base/certificate_fault.h"
 #include "protocol/base/operation_manager.h"
 #include "shared/thread_manager.h"
@@ -155,6 +156,27 @@ TEST_F(AccountConfigDetectFlowTest, AServerThatTakesLoginsUnderTLSOnlySaysSo) {
   const DetectInfo imap = MakeCandidate(Type::kIMAP, server_.imap_port());
   Detect({imap, MakeCandidate(Type::kSMTP, sending.smtp_port(), "wrong")}, true);
   EXPECT_EQ(mail::CodeOf(error_), mail::ErrorCode::TLSNotAvailable);
+}
+
+// Whoever listens would have the password, be it the right one or not.
+TEST_F(AccountConfigDetectFlowTest, AServerThatCanEncryptGetsNoPasswordInTheClear) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  const test::SmtpServer sending(server_);
+  for (const auto& [type, port] : {std::pair(Type::kIMAP, server_.imap_port()), {Type::kPOP3, server_.pop3_port()}}) {
+    Detect({MakeCandidate(type, port), MakeCandidate(Type::kSMTP, sending.smtp_port())}, true);
+    EXPECT_FALSE(error_) << shared::ToText(error_);
+    const entity::AccountConfig& found = account_.config;
+    EXPECT_EQ(type == Type::kIMAP ? found.IMAPServerConfig->sslType : found.POPServerConfig->sslType,
+              entity::ConnectionSecurity::StartTLS);
+    EXPECT_EQ(found.SMTPServerConfig->sslType, entity::ConnectionSecurity::StartTLS);
+
+    AccountConfigDetectFlow flow;
+    flow.AddServerConfig(MakeCandidate(type, port, "wrong"));
+    Run(&flow, false);
+    EXPECT_EQ(mail::CodeOf(error_), mail::ErrorCode::Authentication);
+    EXPECT_EQ(flow.failed().security, entity::ConnectionSecurity::StartTLS);
+  }
+  platform::SetExtraCaFile("");
 }
 
 TEST_F(AccountConfigDetectFlowTest, PublishedServersNameTheLogin) {
