@@ -84,4 +84,10 @@ std::string IdnToUnicode(std::string_view host) {
   return shown;
 }
 
+bool IsHostOf(std::string_view host, std::string_view domain) {
+  if (domain.empty() || host.size() < domain.size()) return false;
+  const size_t above = host.size() - domain.size();
+  return platform::EqualsIgnoringCase(host.substr(above), domain) && (above == 0 || host[above - 1] == '.');
+}
+
 }  // namespace shared

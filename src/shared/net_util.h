@@ -20,4 +20,7 @@ void SetNetProbeForTests(NetProbe probe);  // before anybody asks
 // To show a host: its "xn--" labels in Unicode, except those that could be taken for another name.
 std::string IdnToUnicode(std::string_view host);
 
+// Whether `host` is the domain itself, or below it.
+bool IsHostOf(std::string_view host, std::string_view domain);
+
 }  // namespace shared

@@ -127,7 +127,8 @@ void ProxyServer::TalkSocks5(Peer& peer) {
 
 void ProxyServer::Relay(Peer& peer, const std::string& host, uint16_t port, std::string_view granted,
                         std::string_view refused, std::string_view data) {
-  const int target = ConnectToLoopback(port);
+  const auto elsewhere = ports_.find(port);
+  const int target = ConnectToLoopback(elsewhere == ports_.end() ? port : elsewhere->second);
   if (target < 0) {
     peer.Write(refused);
     return;

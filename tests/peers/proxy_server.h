@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "tests/peers/server.h"
 
 namespace test {
@@ -10,6 +12,8 @@ class ProxyServer {
   enum Kind { kHttp, kSocks4, kSocks5 };
   ProxyServer(Kind kind, std::string user = {}, std::string password = {});
   uint16_t port() const { return server_.port(); }
+  // Who asks for the first port gets to the second. Before the first connection.
+  void LeadElsewhere(std::map<uint16_t, uint16_t> ports) { ports_ = std::move(ports); }
   std::vector<std::string> targets() const;  // "host:port" of each connection that was made, in order
   int refused() const { return refused_; }   // wrong or missing logins
 
@@ -23,6 +27,7 @@ class ProxyServer {
 
   const Kind kind_;
   const std::string user_, password_;
+  std::map<uint16_t, uint16_t> ports_;
   mutable std::mutex lock_;
   std::vector<std::string> targets_;
   std::atomic<int> refused_ = 0;

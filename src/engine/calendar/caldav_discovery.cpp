@@ -6,8 +6,6 @@
 #include "model/lookup/access_token.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
-#include "protocol/config/local_config.h"
-#include "shared/address_text.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
@@ -60,21 +58,13 @@ void CalDavDiscovery::Answer(const CalDavServer* server, const shared::ErrorPtr&
 }
 
 void CalDavDiscovery::DoFindServer(const entity::AccountConfig& account) {
-  const std::string domain = shared::GetMailDomain(account.Email.empty() ? server_.user : account.Email);
-  const std::string servers = account.GetServerDomain();
-  search_ = std::make_unique<webdav::ServerSearch>("caldav", domain, servers);
-  if (!search_->HasHosts()) return Finish(MakeLogic("Cannot establish query domain"));
+  search_ = std::make_unique<webdav::ServerSearch>("caldav", account);
+  if (!search_->HasDomain()) return Finish(MakeLogic("Cannot establish query domain"));
   LOG(INFO) << "Query calendar server config...";
   found_by_address_ = true;
-  LocalConfig::GetInstance()->GetConfig({domain, servers}, weak_.Bind([this](const ServerConfig* known) {
-    if (!known) {
-      return search_->Start([this](const std::optional<webdav::ServerPlace>& place) {
-        place ? DoStoreServer(MakeConfig(*place)) : Finish(nullptr);
-      });
-    }
-    if (known->caldav_server.empty()) return Finish(nullptr);  // a service that we know, without calendars
-    DoStoreServer(MakeConfig(webdav::ParseServerPlace(known->caldav_server)));
-  }));
+  search_->Start([this](const std::optional<webdav::ServerPlace>& place) {
+    place ? DoStoreServer(MakeConfig(*place)) : Finish(nullptr);
+  });
 }
 
 void CalDavDiscovery::DoStoreServer(const entity::CalendarConfig& config) {

@@ -11,9 +11,7 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/base/weak.h"
-#include "protocol/config/local_config.h"
 #include "protocol/dav/server_search.h"
-#include "shared/address_text.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
 
@@ -39,13 +37,8 @@ class ContactServerSearch {
     const int64_t now = platform::TicksMs();
     if (!lacks_server || now < next_search_) return Finish();
     next_search_ = now + kAgainMs;
-    const std::string domain = shared::GetMailDomain(config->Email.empty() ? config->GetUserName() : config->Email);
-    const std::string servers = config->GetServerDomain();
-    search_ = std::make_unique<webdav::ServerSearch>("carddav", domain, servers);
-    LocalConfig::GetInstance()->GetConfig({domain, servers}, weak_.Bind([this](const ServerConfig* known) {
-      if (!known) return search_->Start([this](const auto& place) { place ? DoLocate(*place) : Finish(); });
-      known->carddav_server.empty() ? Finish() : DoLocate(webdav::ParseServerPlace(known->carddav_server));
-    }));
+    search_ = std::make_unique<webdav::ServerSearch>("carddav", *config);
+    search_->Start([this](const auto& place) { place ? DoLocate(*place) : Finish(); });
   }
 
   // Only a server that opens to the user is stored. Many have their contacts elsewhere, under another password: asked

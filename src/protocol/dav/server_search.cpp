@@ -2,19 +2,32 @@
 
 #include <algorithm>
 
+#include "entity/account_traits.h"
 #include "platform/http/url.h"
 #include "platform/sockets/dns.h"
+#include "protocol/config/local_config.h"
+#include "shared/address_text.h"
+#include "shared/net_util.h"
 
 namespace webdav {
 namespace {
 
-// Whoever answers like this to a stranger knows the service; the answer is where he was led.
-struct ProbeResponseSerializer : ResultSerializer<std::string> {
-  bool IsSuccess(const http::Fetcher& fetcher) const override { return fetcher.code() == 401 || fetcher.code() == 207; }
-  std::optional<std::string> Parse(const http::Fetcher& fetcher) const override { return fetcher.url(); }
-};
+std::string GetMailHost(const entity::AccountConfig& account) {
+  if (const auto* const imap = entity::GetImapServer(account)) return imap->host;
+  if (const auto* const pop = entity::GetPopServer(account)) return pop->host;
+  const auto* const exchange = entity::GetActiveSyncServer(account);
+  return exchange ? exchange->server_domain : "";
+}
 
 }  // namespace
+
+struct ServerSearch::ProbeReader final : ResultSerializer<Probe> {
+  bool IsSuccess(const http::Fetcher& fetcher) const override { return fetcher.status() == http::Fetcher::kSuccess; }
+  std::optional<Probe> Parse(const http::Fetcher& fetcher) const override {
+    const bool speaks_dav = fetcher.code() == 207 || !fetcher.GetHeader("DAV").empty();
+    return Probe{.code = fetcher.code(), .url = fetcher.url(), .speaks_dav = speaks_dav};
+  }
+};
 
 // The port belongs to the host.
 ServerPlace ParseServerPlace(const std::string& server) {
@@ -25,39 +38,82 @@ ServerPlace ParseServerPlace(const std::string& server) {
   return place;
 }
 
-ServerSearch::ServerSearch(std::string service, const std::string& domain, const std::string& servers)
-    : service_(std::move(service)), servers_(servers.empty() ? domain : servers) {
-  for (const std::string& host : {domain, service_ + "." + domain, "dav." + domain, servers}) {
-    const bool is_name = !host.empty() && !host.ends_with('.') && !platform::IsIpAddress(host);
-    if (is_name && std::ranges::find(hosts_, host) == hosts_.end()) hosts_.push_back(host);
+ServerSearch::ServerSearch(std::string service, const entity::AccountConfig& account) : service_(std::move(service)) {
+  const std::string domain = shared::GetMailDomain(account.Email.empty() ? account.GetUserName() : account.Email);
+  const std::string services = account.GetServerDomain();
+  const auto* const imap = entity::GetImapServer(account);
+  const bool has_token = imap && imap->verifyMethod == 1;  // which is for those who have given it
+  if (!has_token && !domain.empty()) domains_.push_back(domain);
+  if (!services.empty() && services != domain) domains_.push_back(services);
+  if (has_token) return;
+  for (const Host& host :
+       {Host{domain}, Host{service_ + "." + domain, true}, Host{"dav." + domain, true}, Host{GetMailHost(account)}}) {
+    const bool is_name = !host.name.empty() && !host.name.ends_with('.') && !platform::IsIpAddress(host.name);
+    if (is_name && !std::ranges::count(hosts_, host.name, &Host::name)) hosts_.push_back(host);
   }
 }
 
 void ServerSearch::Start(Callback callback) {
   callback_ = std::move(callback);
-  settings_.Start(servers_, [this](const ServerConfig* known) {
+  AskTable();
+}
+
+void ServerSearch::Answer(const std::string& server) {
+  const Callback callback = callback_;  // it may drop this object
+  callback(server.empty() ? std::nullopt : std::optional(ParseServerPlace(server)));
+}
+
+void ServerSearch::AskTable() {
+  LocalConfig::GetInstance()->GetConfig(domains_, weak_.Bind([this](const ServerConfig* known) {
+    if (!known) return AskMaker();
+    Answer(service_ == "caldav" ? known->caldav_server : known->carddav_server);
+  }));
+}
+
+void ServerSearch::AskMaker() {
+  if (domains_.empty()) return TryHost();
+  const bool is_above = shared::IsHostOf(domains_.front(), domains_.back());
+  settings_.Start(is_above ? domains_.front() : domains_.back(), [this](const ServerConfig* known) {
     if (!known) return TryHost();
-    const std::string& server = service_ == "caldav" ? known->caldav_server : known->carddav_server;
-    const Callback callback = callback_;  // it may drop this object
-    callback(server.empty() ? std::nullopt : std::optional(ParseServerPlace(server)));
+    Answer(service_ == "caldav" ? known->caldav_server : known->carddav_server);
   });
 }
 
 void ServerSearch::TryHost() {
-  const Callback callback = callback_;  // it may drop this object
-  if (hosts_.empty()) return callback(std::nullopt);
+  if (hosts_.empty()) return Answer("");
+  host_ = std::move(hosts_.front());
+  hosts_.pop_front();
+  Ask("/.well-known/" + service_, [this](const Probe& probe) { DidTryHost(probe); });
+}
+
+void ServerSearch::Ask(const std::string& path, std::function<void(const Probe& probe)> callback) {
   auto request = std::make_shared<RequestSerializer>();
   request->method = Method::kPropfind;
-  request->host = hosts_.front();
-  request->path = "/.well-known/" + service_;
+  request->host = host_.name;
+  request->path = path;
   request->headers = {"Depth: 0"};
-  hosts_.pop_front();
-  request_ =
-      std::make_unique<WebDavRequest>(request, std::make_shared<ProbeResponseSerializer>(),
-                                      [this, callback](const std::optional<std::string>& url, const shared::ErrorPtr&) {
-                                        url ? callback(ParseServerPlace(*url)) : TryHost();
-                                      });
+  const auto did_ask = [callback = std::move(callback)](const std::optional<Probe>& probe, const shared::ErrorPtr&) {
+    callback(probe.value_or(Probe()));
+  };
+  request_ = std::make_unique<WebDavRequest>(request, std::make_shared<ProbeReader>(), did_ask);
   request_->Start();
+}
+
+void ServerSearch::DidTryHost(const Probe& probe) {
+  const bool is_there = probe.code == 401 || probe.code == 207;
+  if (!is_there) return TryHost();
+  if (probe.speaks_dav || host_.is_for_service) return Answer(probe.url);
+  const std::string path = ParseServerPlace(probe.url).path;
+  const bool was_led_on = !path.starts_with("/.well-known/" + service_);
+  was_led_on ? CheckWebsite(probe.url) : TryHost();
+}
+
+// Some lead everybody to their front page, whatever they ask for, and want a login there.
+void ServerSearch::CheckWebsite(const std::string& url) {
+  Ask("/.well-known/nothing-is-here", [this, url](const Probe& probe) {
+    const bool leads_anybody = probe.url == url || probe.code == 0;
+    leads_anybody ? TryHost() : Answer(url);
+  });
 }
 
 }  // namespace webdav

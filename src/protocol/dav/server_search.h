@@ -5,7 +5,10 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "entity/account.h"
+#include "platform/base/weak.h"
 #include "protocol/dav/seed_token_request.h"
 #include "protocol/dav/webdav_request.h"
 
@@ -18,25 +21,48 @@ struct ServerPlace {
 };
 ServerPlace ParseServerPlace(const std::string& server);  // a host, or the address of a page
 
-// Finds the calendars or contacts of a mail domain. Where the maker does not know them, its hosts are asked one after
-// the other, and without a login: that goes only to whom the user's own domain has named. Answers once; who drops it
-// hears nothing more.
+// Finds the calendars or contacts of an account, for whose login they are. The client's table and the maker know those
+// of large services. Else hosts of the address's own domain are asked, and the one that has the mails; never the domain
+// above, which may belong to anybody. They are asked without a login, and one that only wants a login is a website like
+// many. A permission for the mails alone opens nothing there. UI thread; answers once, and who drops it hears nothing
+// more.
 class ServerSearch {
  public:
   using Callback = std::function<void(const std::optional<ServerPlace>& place)>;
-  // service: "caldav" or "carddav". servers: the domain of the account's mail servers.
-  ServerSearch(std::string service, const std::string& domain, const std::string& servers);
-  bool HasHosts() const { return !hosts_.empty(); }
+  ServerSearch(std::string service, const entity::AccountConfig& account);  // "caldav" or "carddav"
+  bool HasDomain() const { return !domains_.empty(); }
   void Start(Callback callback);
 
  private:
-  void TryHost();
+  struct Host {
+    std::string name;
+    bool is_for_service = false;  // its name says so
+  };
+  struct Probe {
+    int code = 0;
+    std::string url;  // to which it has led
+    bool speaks_dav = false;
+  };
+  struct ProbeReader;
 
-  const std::string service_, servers_;
+  // The steps, in the order in which they run; the last three for each host.
+  void AskTable();
+  void AskMaker();
+  void TryHost();
+  void DidTryHost(const Probe& probe);
+  void CheckWebsite(const std::string& url);
+
+  void Ask(const std::string& path, std::function<void(const Probe& probe)> callback);
+  void Answer(const std::string& server);  // "": there is none
+
+  const std::string service_;
+  std::vector<std::string> domains_;  // that somebody may know
   SeedTokenRequest settings_;
-  std::deque<std::string> hosts_;
+  std::deque<Host> hosts_;
+  Host host_;
   Callback callback_;
   std::unique_ptr<WebDavRequest> request_;
+  platform::WeakBinder weak_;
 };
 
 }  // namespace webdav

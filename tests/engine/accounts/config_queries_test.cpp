@@ -5,10 +5,12 @@
 #include "platform/sockets/dns.h"
 #include "protocol/config/app_track_oversea_query.h"
 #include "protocol/config/gdpr_config_query.h"
+#include "protocol/config/local_config.h"
 #include "protocol/config/server_config_reader.h"
 #include "protocol/dav/server_search.h"
 #include "tests/engine/accounts/network_fixture.h"
 #include "tests/peers/channel_services.h"
+#include "tests/peers/radicale.h"
 
 namespace test {
 namespace {
@@ -80,7 +82,7 @@ TEST_F(ConfigQueriesTest, TheMakerKnowsTheServersOfHisDomains) {
   Restart();
   for (const auto& [service, expected] :
        {std::pair("caldav", "caldav.mail.example"), {"carddav", "carddav.mail.example"}}) {
-    webdav::ServerSearch search(service, "mail.example", "");
+    webdav::ServerSearch search(service, {.Email = "anna@mail.example"});
     const auto place = Ask<std::optional<webdav::ServerPlace>>(&search);
     EXPECT_EQ(place ? place->host : "", expected);
   }
@@ -90,6 +92,79 @@ TEST_F(ConfigQueriesTest, TheMakerKnowsTheServersOfHisDomains) {
   search.Next([&](const ServerConfig* found) { servers = found ? *found : ServerConfig(); });
   EXPECT_TRUE(Await([&] { return servers.has_value(); }));
   EXPECT_EQ(servers->imap_server + " " + servers->smtp_server, "imap.mail.example smtp.mail.example");
+}
+
+// The login goes to the server that is found. Nobody else may get it.
+TEST_F(ConfigQueriesTest, CalendarsAreFoundInTheOwnDomainAlone) {
+  using Answers = std::map<std::string, HttpAnswer>;  // by host and path; the host alone: whatever is asked
+  const HttpAnswer closed = {401, "", {"WWW-Authenticate: Basic realm=\"Staging\""}};
+  const auto lead_to = [](const std::string& url) { return HttpAnswer{301, "", {"Location: " + url}}; };
+  const std::string known = "/.well-known/caldav";
+  struct Case {
+    const char* title;
+    Answers answers;
+    std::string place;
+  };
+  const Case cases[] = {
+      {"closed websites, also of the company above", {{"anna.test", closed}, {"test", closed}, {"mail.test", closed}}},
+      {"one that moves to another name", {{"anna.test", lead_to("https://mail.test" + known)}, {"mail.test", closed}}},
+      {"one that leads everybody to its front page",
+       {{"anna.test/", closed}, {"anna.test", lead_to("https://anna.test/")}}},
+      {"the way that servers show",
+       {{"anna.test" + known, lead_to("/dav/")}, {"anna.test", closed}},
+       "anna.test /dav/"},
+      {"a server without that way", {{"anna.test", {401, "", {"DAV: 1, 3"}}}}, "anna.test " + known},
+      {"a name for calendars", {{"anna.test", closed}, {"caldav.anna.test", closed}}, "caldav.anna.test " + known},
+      {"the host of the mails", {{"mail.test" + known, lead_to("/c/")}, {"mail.test", closed}}, "mail.test /c/"},
+  };
+  LocalConfig::GetInstance()->SetTableForTests({{"elsewhere.test", {}}});
+  platform::SetExtraCaFile(CertificateAuthority::Get().file());
+  entity::AccountConfig account = {.Type = entity::kImap, .Email = "me@anna.test"};
+  entity::IMAPServerConfig imap;
+  imap.host = "mail.test";
+  for (const bool has_token : {false, true}) {
+    imap.verifyMethod = has_token;
+    account.IMAPServerConfig = std::make_shared<entity::IMAPServerConfig>(imap);
+    for (const Case& each : cases) {
+      SCOPED_TRACE(each.title);
+      const auto answer = [&](const HttpRequest& request) {
+        EXPECT_EQ(request.Header("authorization"), "");
+        const std::string host = request.Header("host");
+        auto found = each.answers.find(host + request.target);
+        if (found == each.answers.end()) found = each.answers.find(host);
+        return found == each.answers.end() ? HttpAnswer{404} : found->second;
+      };
+      const HttpServer web(answer, CertificateAuthority::Get().Issue(
+                                       "DNS:anna.test,DNS:caldav.anna.test,DNS:dav.anna.test,DNS:mail.test,DNS:test"));
+      ProxyServer proxy(ProxyServer::kHttp);
+      proxy.LeadElsewhere({{443, web.port()}});
+      UseProxy(proxy::CustomProxy::kHttp, proxy);
+      webdav::ServerSearch search("caldav", account);
+      const auto place = Ask<std::optional<webdav::ServerPlace>>(&search);
+      EXPECT_EQ(place ? place->host + " " + place->path : "", has_token ? "" : each.place);
+      EXPECT_THAT(proxy.targets(), testing::Not(testing::Contains("test:443")));
+      if (has_token) EXPECT_THAT(proxy.targets(), testing::IsEmpty());  // it is for who gave it
+    }
+  }
+  Proxies()->ApplyProxy(proxy::CustomProxy::kNone);
+}
+
+TEST_F(ConfigQueriesTest, ARealServerIsFoundBesideTheMails) {
+  Radicale server;
+  ProxyServer proxy(ProxyServer::kHttp);
+  proxy.LeadElsewhere({{443, server.StartTls()}});
+  platform::SetExtraCaFile(CertificateAuthority::Get().file());
+  UseProxy(proxy::CustomProxy::kHttp, proxy);
+  entity::AccountConfig account = {.Type = entity::kImap, .Email = "me@anna.test"};
+  entity::IMAPServerConfig imap;
+  imap.host = "localhost";
+  account.IMAPServerConfig = std::make_shared<entity::IMAPServerConfig>(imap);
+  for (const char* const service : {"caldav", "carddav"}) {
+    webdav::ServerSearch search(service, account);
+    const auto place = Ask<std::optional<webdav::ServerPlace>>(&search);
+    EXPECT_EQ(place ? place->host + " " + place->path : "", "localhost /") << service;
+  }
+  Proxies()->ApplyProxy(proxy::CustomProxy::kNone);
 }
 
 TEST_F(ConfigQueriesTest, EachProviderHasItsSwitchAndAFailureChangesNothing) {

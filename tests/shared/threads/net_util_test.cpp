@@ -59,5 +59,13 @@ TEST(NetUtilTest, HostsAreShownInUnicodeUnlessTheyDeceive) {
   for (const auto& [host, shown] : cases) EXPECT_EQ(IdnToUnicode(host), shown);
 }
 
+TEST(NetUtilTest, ANameThatEndsAlikeIsAnotherDomain) {
+  for (const char* host : {"corp.example", "Mail.CORP.example"}) EXPECT_TRUE(IsHostOf(host, "corp.example")) << host;
+  for (const char* host : {"evilcorp.example", "example", "corp.example.evil.test", ""}) {
+    EXPECT_FALSE(IsHostOf(host, "corp.example")) << host;
+  }
+  EXPECT_FALSE(IsHostOf("corp.example", ""));
+}
+
 }  // namespace
 }  // namespace shared
