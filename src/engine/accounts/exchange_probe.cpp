@@ -1,5 +1,6 @@
 #include "engine/accounts/exchange_probe.h"
 
+#include "engine/accounts/login_hosts.h"
 #include "platform/base/log.h"
 #include "platform/http/url.h"
 #include "protocol/exchange/folder_commands.h"
@@ -35,19 +36,20 @@ void ExchangeProbe::CheckLogin(const as::ServerPtr& server, Callback done) {
 }
 
 void ExchangeProbe::Autodiscover() {
-  discovery_ = std::make_unique<as::AutoDiscover>(server_.user, server_.pass);
-  discovery_->Start([this](as::AutoDiscover::Code code, const std::string& address, const std::string& url) {
-    DidAutodiscover(code, address, url);
-  });
+  const as::AutoDiscover::Trust trust = {.hosts = GetLoginHosts(server_.user), .asks_openly = true};
+  discovery_ = std::make_unique<as::AutoDiscover>(server_.user, server_.pass, trust);
+  discovery_->Start(std::bind_front(&ExchangeProbe::DidAutodiscover, this));
 }
 
-void ExchangeProbe::DidAutodiscover(as::AutoDiscover::Code code, const std::string& address, const std::string& url) {
+void ExchangeProbe::DidAutodiscover(as::AutoDiscover::Code code, const std::string& address,
+                                    const std::string& server) {
+  if (code == as::AutoDiscover::kOtherHost) return Fail(kExchangeOtherHost, server);
   if (code != as::AutoDiscover::kFound) {
     const bool refused = code == as::AutoDiscover::kLoginRefused;
     return Fail(refused ? kExchangeLoginRefused : kExchangeNotFound, "Exchange.Failed autodiscover");
   }
-  LOG(INFO) << "Autodiscover detect url success : " << url;
-  server_.url = url;
+  LOG(INFO) << "Autodiscover detect url success : " << server;
+  server_.url = server;
   server_.user = address;
   Options();
 }

@@ -21,6 +21,7 @@ enum ExchangeProbeError : uint32_t {
   kExchangeNoAnswer = 4,
   kExchangeNoPolicy = 5,
   kExchangeNoFolders = 6,
+  kExchangeOtherHost = 7,  // which the description names, may have it: see login_hosts.h
 };
 
 // Tries an ActiveSync server with a real login: asks what it can do, accepts its policy, and lists the folders. UI
@@ -37,7 +38,7 @@ class ExchangeProbe {
  private:
   // The steps, in the order in which they run.
   void Autodiscover();
-  void DidAutodiscover(as::AutoDiscover::Code code, const std::string& address, const std::string& url);
+  void DidAutodiscover(as::AutoDiscover::Code code, const std::string& address, const std::string& server);
   void Options();
   void DidOptions(const shared::ErrorPtr& error, uint32_t commands, uint32_t versions);
   void Provision();

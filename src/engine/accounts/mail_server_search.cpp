@@ -53,6 +53,7 @@ void MailServerSearch::Next(Callback callback) {
 void MailServerSearch::AskTable() {
   LocalConfig::GetInstance()->GetConfig({domain_}, weak_.Bind([this](const ServerConfig* servers) {
     if (!servers) return Next(std::move(callback_));
+    in_table_ = true;
     ++next_source_;  // who is in the table takes the mails itself
     Answer(servers);
   }));

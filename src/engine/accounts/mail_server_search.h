@@ -19,7 +19,8 @@ class MailServerSearch {
   using Callback = std::function<void(const ServerConfig* servers)>;
 
   explicit MailServerSearch(std::string domain);
-  void Next(Callback callback);  // null: there is nothing more. One at a time
+  void Next(Callback callback);                   // null: there is nothing more. One at a time
+  bool is_in_table() const { return in_table_; }  // the domain itself
 
  private:
   // The sources, in order.
@@ -34,6 +35,7 @@ class MailServerSearch {
   const std::string domain_;
   std::vector<std::string> exchangers_;
   int next_source_ = 0;
+  bool in_table_ = false;
   Callback callback_;
   webdav::SeedTokenRequest settings_;
   platform::WeakBinder weak_;

@@ -1,10 +1,14 @@
 #include "engine/exchange/exchange_repairs.h"
 
+#include "engine/accounts/log_in.h"
+#include "engine/accounts/login_hosts.h"
 #include "engine/exchange/exchange_account.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/http/url.h"
+#include "shared/address_text.h"
+#include "shared/net_util.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -13,6 +17,17 @@ namespace {
 bool IsEncrypted(const std::string& url) {
   const auto parsed = platform::http::Url::Parse(url);
   return parsed && parsed->scheme() == "https";
+}
+
+std::string GetHost(const std::string& url) {
+  const auto parsed = platform::http::Url::Parse(url);
+  return parsed ? parsed->host() : "";
+}
+
+// By which the user logs in, or at least the account's.
+std::string GetAddress(int64_t account, const entity::ActiveSyncServerConfig& server) {
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  return server.user.contains('@') || !meta ? server.user : meta->email;
 }
 
 bool IsSame(const entity::ActiveSyncServerConfig& a, const entity::ActiveSyncServerConfig& b) {
@@ -69,22 +84,53 @@ void ExchangeRepairs::InterruptedAutodiscover(int64_t account, const as::ServerP
   Repair* const repair = Begin(&discoveries_, account, failed, std::move(done));
   if (!repair) return;
   discovered_at_[account] = platform::TicksMs();
-  const bool logs_in_by_address = failed->user.contains('@');
-  repair->discovery = std::make_unique<as::AutoDiscover>(logs_in_by_address ? failed->user : meta->email, failed->pass);
-  repair->discovery->Start([=, this](as::AutoDiscover::Code code, const std::string& address, const std::string& url) {
-    entity::ActiveSyncServerConfig server = *failed;
-    if (code == as::AutoDiscover::kFound) {
-      server.url = url;
-      if (logs_in_by_address) server.user = address;
-    } else {
-      LOG(WARNING) << "Exchange.Server tell us need to re autodiscover but we couldn't discover the exchange server.";
-    }
-    if (code == as::AutoDiscover::kLoginRefused) return End(&discoveries_, account, false);
-    DidAutodiscover(account, server);
-  });
+  const std::string address = GetAddress(account, *failed);
+  as::AutoDiscover::Trust trust = {.hosts = GetLoginHosts(address)};
+  trust.hosts.insert(GetHost(failed->url));
+  repair->discovery = std::make_unique<as::AutoDiscover>(address, failed->pass, trust);
+  repair->discovery->Start(std::bind_front(&ExchangeRepairs::DidAutodiscover, this, account, failed));
 }
 
-void ExchangeRepairs::DidAutodiscover(int64_t account, const entity::ActiveSyncServerConfig& server) {
+void ExchangeRepairs::DidAutodiscover(int64_t account, const as::ServerPtr& failed, as::AutoDiscover::Code code,
+                                      const std::string& address, const std::string& server) {
+  if (code == as::AutoDiscover::kLoginRefused) return End(&discoveries_, account, false);
+  entity::ActiveSyncServerConfig found = *failed;
+  if (code == as::AutoDiscover::kOtherHost) {
+    AskForHost(account, server);
+  } else if (code == as::AutoDiscover::kNotFound) {
+    LOG(WARNING) << "Exchange.Server tell us need to re autodiscover but we couldn't discover the exchange server.";
+  } else if (MayMoveTo(account, *failed, GetHost(server))) {
+    found.url = server;
+    if (failed->user.contains('@')) found.user = address;
+  }
+  DoOptions(account, found);
+}
+
+// True: it gets the login now. Else it is the user's to decide, for whose answer nobody waits.
+bool ExchangeRepairs::MayMoveTo(int64_t account, const entity::ActiveSyncServerConfig& failed,
+                                const std::string& host) {
+  const std::string address = GetAddress(account, failed);
+  const bool may_have_login = host == GetHost(failed.url) || shared::IsHostOf(host, shared::GetMailDomain(address)) ||
+                              GetLoginHosts(address).contains(host);
+  if (!may_have_login) AskForHost(account, host);
+  return may_have_login;
+}
+
+void ExchangeRepairs::AskForHost(int64_t account, const std::string& host) {
+  const as::ServerPtr server = GetExchangeServer(account);
+  if (!server || !AskForLoginHost) return;
+  const std::string address = GetAddress(account, *server);
+  if (FindLoginHostAnswer(address, host) || !asked_for_.insert({account, host}).second) return;
+  AskForLoginHost(address, host, weak_.Bind([this, account, address, host](bool may_have_login) {
+    constexpr int kPriority = 2;
+    SetLoginHostAnswer(address, host, may_have_login);
+    if (!may_have_login) return;
+    discovered_at_.erase(account);
+    LogIn(account, kPriority, [](const shared::ErrorPtr&) {});  // which is refused, and repaired now
+  }));
+}
+
+void ExchangeRepairs::DoOptions(int64_t account, const entity::ActiveSyncServerConfig& server) {
   Repair& repair = discoveries_[account];
   const auto asked = std::make_shared<const entity::ActiveSyncServerConfig>(server);
   repair.options = std::make_unique<as::ProtocolCommandGetter>(asked, false);
@@ -113,11 +159,13 @@ void ExchangeRepairs::DidAutodiscover(int64_t account, const entity::ActiveSyncS
 
 void ExchangeRepairs::OnLocationChanged(int64_t account, const as::ServerPtr& failed, const std::string& url,
                                         Callback done) {
-  const bool is_address = platform::http::Url::Parse(url).has_value();
-  if (!is_address || (IsEncrypted(failed->url) && !IsEncrypted(url))) {
+  // In the clear anybody can name a place.
+  const bool may_follow = IsEncrypted(failed->url) ? IsEncrypted(url) : GetHost(url) == GetHost(failed->url);
+  if (GetHost(url).empty() || !may_follow) {
     LOG(WARNING) << "Exchange.The server names a location that is not taken: " << url;
     return done(false);
   }
+  if (!MayMoveTo(account, *failed, GetHost(url))) return done(false);
   LOG(INFO) << "Exchange.Server Location is changed by X-MS-LOCATION --> " << url;
   ChangeExchangeServer(
       account, [url](entity::ActiveSyncServerConfig* server) { server->url = url; }, std::move(done));

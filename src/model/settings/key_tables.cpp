@@ -48,6 +48,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"HotkeySetting", ""},
       {"HotmailOAuthSwitchStatus", ""},
       {"LegalNoticeUrl", "https://www.brellin.example/legal"},
+      {"LoginHosts", ""},
       {"OAuthSwitchStatus", ""},
       {"PrivacyPolicyUrl", "https://www.brellin.example/quorvane/privacy-eu"},
       {"ProductPageUrl", ""},

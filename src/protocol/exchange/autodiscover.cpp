@@ -4,6 +4,7 @@
 #include "platform/crypto/crypto.h"
 #include "protocol/dav/multistatus.h"
 #include "shared/address_text.h"
+#include "shared/net_util.h"
 #include "shared/xml.h"
 
 namespace as {
@@ -26,6 +27,11 @@ std::string MakeBody(const std::string& address) {
 bool IsEncrypted(const std::string& url) {
   const auto parsed = platform::http::Url::Parse(url);
   return parsed && parsed->scheme() == "https";
+}
+
+std::string GetHost(const std::string& url) {
+  const auto parsed = platform::http::Url::Parse(url);
+  return parsed ? parsed->host() : "";
 }
 
 struct Result {
@@ -52,21 +58,31 @@ void Read(const Element& element, Result* result) {
 
 }  // namespace
 
+AutoDiscover::AutoDiscover(std::string address, std::string password, Trust trust)
+    : address_(std::move(address)),
+      password_(std::move(password)),
+      domain_(GetHost("https://" + shared::GetMailDomain(address_))),
+      trust_(std::move(trust)) {}
+
 void AutoDiscover::Start(Callback callback) {
   callback_ = std::move(callback);
   const std::string path = shared::GetMailDomain(address_) + "/Autodiscover/Autodiscover.xml";
-  candidates_ = {{"https://" + path, Method::kPost},
-                 {"https://Autodiscover." + path, Method::kPost},
-                 {"http://Autodiscover." + path, Method::kGet}};  // it may only lead on
+  candidates_ = {{"https://" + path, Method::kPost, true}, {"https://Autodiscover." + path, Method::kPost}};
+  if (trust_.asks_openly) candidates_.push_back({"http://Autodiscover." + path, Method::kGet});  // it may only lead on
   TryNext();
 }
 
 void AutoDiscover::TryNext() {
-  if (candidates_.empty()) return Finish(kNotFound);
-  const Candidate next = std::move(candidates_.front());
+  if (candidates_.empty()) return Finish(other_host_.empty() ? kNotFound : kOtherHost, other_host_);
+  candidate_ = std::move(candidates_.front());
   candidates_.pop_front();
   redirects_ = 0;
-  Ask(next.url, next.method, kNoLogin);
+  Ask(candidate_.url, candidate_.method, kNoLogin);
+}
+
+bool AutoDiscover::IsTrusted(const std::string& url) const {
+  const bool is_named_openly = !IsEncrypted(candidate_.url);
+  return trust_.hosts.contains(GetHost(url)) || (!is_named_openly && shared::IsHostOf(GetHost(url), domain_));
 }
 
 void AutoDiscover::Ask(const std::string& url, Method method, Login login) {
@@ -91,11 +107,33 @@ void AutoDiscover::DidAsk(const Fetcher& fetcher, Login login) {
   const bool is_redirect = code == 301 || code == 302 || code == 307 || code == 308;
   redirects_ = is_redirect ? redirects_ + 1 : 0;
   if (!IsEncrypted(url) || redirects_ > kMostRedirects) return TryNext();
-  if (is_redirect) return Ask(url, Method::kPost, kNoLogin);
+  if (is_redirect) return AskElsewhere(url);
   if (code == 200) return TakeAnswer(url, std::string(fetcher.body()));
   if (code != 401) return TryNext();
   if (login == kWholeAddress) return Finish(kLoginRefused);
+  if (login == kNoLogin && candidate_.may_be_website) return CheckWebsite(url);
   Ask(url, Method::kPost, login == kNoLogin ? kUserPart : kWholeAddress);
+}
+
+void AutoDiscover::AskElsewhere(const std::string& url) {
+  IsTrusted(url) ? Ask(url, Method::kPost, kNoLogin) : LeaveAlone(url);
+}
+
+void AutoDiscover::LeaveAlone(const std::string& url) {
+  other_host_ = GetHost(url);
+  TryNext();
+}
+
+// Many a website is closed to strangers, whatever they ask for. It has nothing to do with the mails.
+void AutoDiscover::CheckWebsite(const std::string& url) {
+  const auto nowhere = platform::http::Url::Parse(url)->Resolve("/nothing-is-here");
+  request_ = std::make_unique<http::URLRequest>(*nowhere, Method::kGet);
+  request_->SetFetcherSetupCallback([](Fetcher* fetcher) { fetcher->SetStopAtRedirect(true); });
+  request_->SetCompletionCallback([this, url](Fetcher* fetcher) {
+    const bool is_closed = fetcher->code() == 401 || fetcher->status() != Fetcher::kSuccess;
+    is_closed ? TryNext() : Ask(url, Method::kPost, kUserPart);
+  });
+  request_->Start();
 }
 
 void AutoDiscover::TakeAnswer(const std::string& url, std::string_view body) {
@@ -106,13 +144,15 @@ void AutoDiscover::TakeAnswer(const std::string& url, std::string_view body) {
     if (++referrals_ > kMostReferrals || !IsEncrypted(next)) return TryNext();
     if (!result.redirect_address.empty()) address_ = result.redirect_address;
     LOG(INFO) << "Email Addr has been redirect to : " << address_;
-    return Ask(next, Method::kPost, kNoLogin);
+    return AskElsewhere(next);
   }
   if (!IsEncrypted(result.server_url)) return TryNext();
-  Finish(kFound, result.server_url);
+  // Who was agreed to knows where the mails are.
+  const bool may_have_login = IsTrusted(result.server_url) || trust_.hosts.contains(GetHost(url));
+  may_have_login ? Finish(kFound, result.server_url) : LeaveAlone(result.server_url);
 }
 
-void AutoDiscover::Finish(Code code, const std::string& server_url) {
+void AutoDiscover::Finish(Code code, const std::string& server) {
   const std::string address = code == kFound ? address_ : "";
   if (code == kFound) {
     LOG(INFO) << "AutoDiscover success.";
@@ -120,7 +160,7 @@ void AutoDiscover::Finish(Code code, const std::string& server_url) {
     LOG(WARNING) << "AutoDiscover failed.";
   }
   const Callback callback = std::move(callback_);  // it may destroy this object
-  callback(code, address, server_url);
+  callback(code, address, server);
 }
 
 }  // namespace as

@@ -1,5 +1,6 @@
 #include "ui/application/connect_windows.h"
 
+#include "engine/accounts/login_hosts.h"
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
 #include "engine/cloud/vip_service.h"
@@ -19,6 +20,7 @@
 #include "ui/contacts/contact_window.h"
 #include "ui/correspondences/correspondences_window.h"
 #include "ui/login_window/cloud_msgbox.h"
+#include "ui/login_window/login_host_box.h"
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/tavik_login_window.h"
 #include "ui/mail_read_window/mail_translation_window.h"
@@ -81,6 +83,7 @@ void ConnectWindows() {
   hooks.show_update_box = ShowUpdateMsgBox;
   hooks.close_update_window = CloseUpdateWindow;
   InstallPageHooks();
+  qx::AskForLoginHost = AskForLoginHost;
 }
 
 }  // namespace ui

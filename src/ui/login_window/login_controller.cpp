@@ -3,6 +3,7 @@
 #include "engine/accounts/account_life_span.h"
 #include "engine/accounts/account_servers.h"
 #include "engine/accounts/enterprise_accounts.h"
+#include "engine/accounts/login_hosts.h"
 #include "engine/webmail/mail_recall_switch.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
@@ -94,6 +95,12 @@ void LoginController::LoginAfterSms(bool verified, Callback callback) {
   Login(std::move(request), std::move(callback));
 }
 
+void LoginController::LoginAtHost(const std::string& host, bool may_have_login, Callback callback) {
+  callback_ = std::move(callback);
+  qx::SetLoginHostAnswer(request_.address, host, may_have_login);
+  may_have_login ? Autodiscover() : DidSearchInVain();
+}
+
 bool LoginController::Cancel() {
   if (setting_up_) return false;
   weak_.Invalidate();
@@ -107,7 +114,7 @@ void LoginController::AskForServers() {
 }
 
 void LoginController::DidFindServers(const ServerConfig* servers) {
-  if (!servers) return Autodiscover();
+  if (!servers) return search_->is_in_table() ? DidSearchInVain() : Autodiscover();
   // The mails of a company may lie there, too.
   const bool is_elsewhere = !oauth::FindProviderOfDomain(shared::GetMailDomain(request_.address));
   const bool at_google = is_elsewhere && oauth::FindProviderOfServer(servers->imap_server) == oauth::kGoogle;
@@ -145,8 +152,7 @@ void LoginController::DidDetectConfig(const shared::ErrorPtr& error, std::unique
   LOG(ERROR) << "Account login detect config failure. " << shared::ToText(error);
   if (has_autodiscovered_) {
     const bool is_there = error->domain == qx::kExchangeErrorDomain && error->code != qx::kExchangeNotFound;
-    if (is_there) return Fail(error);
-    return servers_ ? Fail(error_) : DidFindNothing();
+    return is_there ? Fail(error) : DidSearchInVain();
   }
   if (!search_ || !IsAbsent(error)) return Fail(error);
   error_ = error;
@@ -191,6 +197,10 @@ void LoginController::DidSetupAccount(const shared::ErrorPtr& error, entity::Acc
   if (error) return Fail(error);
   if (entity::TraitsOf(account.kind).recalls_mails) qx::OpenMailRecallSwitch(account.id, {});
   Finish({.account = account.id});
+}
+
+void LoginController::DidSearchInVain() {
+  servers_ ? Fail(error_) : DidFindNothing();
 }
 
 void LoginController::DidFindNothing() {

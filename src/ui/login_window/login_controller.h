@@ -3,8 +3,9 @@
 // LoginController makes an account of an address and a password. Where the servers are says
 // engine/accounts/mail_server_search.h: the table resources/data/server.cfg, then the service that takes the domain's
 // mails (a line of the table may be named after its mail exchanger), then the usual names, and at last an Exchange
-// server that tells of itself. None of these leads to an open connection; only the page with the servers does, when the
-// user chooses so there. DescribeLoginFailure is the one table of what a refusal means and what helps.
+// server that tells of itself, unless the table has the domain. None of these leads to an open connection; only the
+// page with the servers does, when the user chooses so there. DescribeLoginFailure is the one table of what a refusal
+// means and what helps.
 
 #include <cstdint>
 #include <functional>
@@ -46,8 +47,9 @@ class LoginController {
   };
   using Callback = std::function<void(const Result& result)>;
 
-  void Login(Request request, Callback callback);        // drops an earlier one
-  void LoginAfterSms(bool verified, Callback callback);  // the same once more
+  void Login(Request request, Callback callback);                                     // drops an earlier one
+  void LoginAfterSms(bool verified, Callback callback);                               // the same once more
+  void LoginAtHost(const std::string& host, bool may_have_login, Callback callback);  // after kOtherHost: goes on
   bool Cancel();  // without an answer. False: the account is being set up already
 
  private:
@@ -72,6 +74,7 @@ class LoginController {
 
   void Fail(const shared::ErrorPtr& error);
   void Autodiscover();
+  void DidSearchInVain();
   void DidFindNothing();
   void CheckProxy(Result result);
   void Finish(const Result& result);

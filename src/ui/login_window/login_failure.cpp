@@ -156,6 +156,10 @@ LoginFailure DescribeExchangeFailure(const shared::Error& error) {
     failure.text_id = "STRID_LOGIN_ERROR_AUTHFAIL";
     failure.field = LoginFailure::kPassword;
   }
+  if (error.code == qx::kExchangeOtherHost) {
+    failure.help = LoginFailure::kOtherHost;
+    failure.host = error.description;
+  }
   if (error.code == qx::kExchangeTooOld) failure.text_id = "STRID_LOGIN_ERROR_EXCHANGE_TOO_OLD";
   return failure;
 }

@@ -17,15 +17,17 @@ struct LoginFailure {
     kWebMail,      // this service lets IMAP be switched on in its web pages
     kAppPassword,  // this service wants a password made for the client
     kProxy,
-    kSms,       // the login is to be proven by an SMS
-    kWebLogin,  // the provider asks for the password on its own page
-    kNetwork,   // another network: the service refuses the address of this one
-    kUnlock,    // the service locked the account, and unlocks it on a page
-    kFeedback   // nobody here knows: those who make this program are told
+    kSms,        // the login is to be proven by an SMS
+    kWebLogin,   // the provider asks for the password on its own page
+    kNetwork,    // another network: the service refuses the address of this one
+    kOtherHost,  // the user agrees that `host` gets the login
+    kUnlock,     // the service locked the account, and unlocks it on a page
+    kFeedback    // nobody here knows: those who make this program are told
   } help = kNone;
   std::string text_id;
-  std::string text;     // instead, when it names somebody
-  std::string page;     // of the service behind kWebMail, kAppPassword and kUnlock; "": it has none
+  std::string text;  // instead, when it names somebody
+  std::string page;  // of the service behind kWebMail, kAppPassword and kUnlock; "": it has none
+  std::string host;
   std::string cookies;  // with which kSms goes on
   int server_type = 0;  // of qx::DetectInfo: the server that failed, when it is known
   // The field of that server that mends it.

@@ -76,6 +76,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void StopLogin();
   void DidLogin(const LoginController::Result& result);
   void DidCheckSms(int result);
+  void AskForHost(const std::string& host);
   void Finish(const std::string& address);
 
   // An account that was removed, whose data are still there.

@@ -11,6 +11,7 @@
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/auto_completion_window.h"
+#include "ui/login_window/login_host_box.h"
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/server_page.h"
 #include "ui/mail_write_window/compose.h"
@@ -92,6 +93,7 @@ void LoginWindow::DidLogin(const LoginController::Result& result) {
     return sms_check_.Start(this, GetAddress(), result.failure.cookies,
                             std::bind_front(&LoginWindow::DidCheckSms, this));
   }
+  if (result.failure.help == LoginFailure::kOtherHost) return AskForHost(result.failure.host);
   SetBusy(false);
   EndWebLogin(!result.account);
   if (result.failure.help == LoginFailure::kWebLogin) {
@@ -117,6 +119,13 @@ void LoginWindow::DidCheckSms(int result) {
   }
   SetBusy(false);
   if (result == SmsCheck::kNoPhone) ShowFailure({.text_id = "STRID_LOGIN_ERROR_GET_SMS_PHONE_FAILED"});
+}
+
+void LoginWindow::AskForHost(const std::string& host) {
+  const auto did_login = [this](const LoginController::Result& result) { DidLogin(result); };
+  AskForLoginHostModal(GetHandle(), GetAddress(), host, ToWeakCallback([this, host, did_login](bool may_have_login) {
+                         controller_.LoginAtHost(host, may_have_login, did_login);
+                       }));
 }
 
 void LoginWindow::Finish(const std::string& address) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/accounts/log_in.h"
+#include "engine/accounts/login_hosts.h"
 #include "engine/care/mail_space_manager.h"
 #include "engine/exchange/active_sync_ping.h"
 #include "engine/fetching/fetch_message_flow.h"
@@ -183,6 +184,43 @@ TEST_F(StrictExchangeTest, NeverFollowsAServerToAnOpenLine) {
   EXPECT_TRUE(TryToList("in"));
   EXPECT_EQ(settings()->url, url);
   EXPECT_THAT(open.Requests("Sync"), IsEmpty());
+  platform::SetExtraCaFile("");
+}
+
+// "localhost" is the host of somebody else.
+TEST_F(StrictExchangeTest, AnotherHostGetsTheAccountWhenTheUserAgrees) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  server_.emplace(test::CertificateAuthority::Get().Issue("IP:127.0.0.1"));
+  AddAccount("https");
+  const std::string url = settings()->url;
+  test::StrictExchange other(test::CertificateAuthority::Get().Issue("DNS:localhost"));
+  other.Deliver("in", MakeMessage("there"));
+  const std::string other_url = "https://localhost:" + std::to_string(other.port()) + "/as";
+  static std::vector<std::string> questions;
+  static std::function<void(bool)> answer;
+  AskForLoginHost = [](const std::string& address, const std::string& host, std::function<void(bool)> done) {
+    questions.push_back(address + " " + host);
+    answer = std::move(done);
+  };
+  const auto move = [&] {
+    server_->AnswerNext("Sync", {451, "", {"X-MS-Location: " + other_url}});
+    return TryToList("in");
+  };
+  EXPECT_TRUE(move() && move());
+  EXPECT_THAT(questions, ElementsAre(std::string(kAnna) + " localhost"));
+  answer(false);
+  client_.reset();
+  client_.emplace(profile_.path());
+  EXPECT_TRUE(move());
+  EXPECT_EQ(questions.size(), 1u);
+  EXPECT_EQ(settings()->url, url);
+  EXPECT_THAT(other.Requests("Sync"), IsEmpty());
+
+  SetLoginHostAnswer(kAnna, "localhost", true);
+  EXPECT_FALSE(move());
+  EXPECT_EQ(settings()->url, other_url);
+  EXPECT_THAT(Read("in"), ElementsAre("there!"));
+  AskForLoginHost = nullptr;
   platform::SetExtraCaFile("");
 }
 

@@ -33,6 +33,7 @@ class AutoDiscoverTest : public ExchangeTest {
     const std::string login = request.Header("authorization");
     const std::string name = login.empty() ? "" : platform::crypto::Base64Decode(login.substr(6)).value_or("?");
     const std::string address = scheme + request.Header("host");
+    if (request.target == "/nothing-is-here") return {is_closed_ ? 401 : 404};
     asked_.push_back(address + " " + name);
     const auto answer = answers_.find(address);
     if (answer == answers_.end()) return {404};
@@ -43,10 +44,10 @@ class AutoDiscoverTest : public ExchangeTest {
   }
   static test::HttpAnswer LeadTo(const std::string& url) { return {302, "", {"Location: " + url}}; }
 
-  std::string Discover() {
+  std::string Discover(const AutoDiscover::Trust& trust = {.asks_openly = true}) {
     asked_.clear();
     std::string result;
-    AutoDiscover search(kAddress, "secret");
+    AutoDiscover search(kAddress, "secret", trust);
     search.Start([&](AutoDiscover::Code code, const std::string& address, const std::string& url) {
       result = std::to_string(code) + " " + address + " " + url;
     });
@@ -56,6 +57,7 @@ class AutoDiscoverTest : public ExchangeTest {
 
   std::map<std::string, std::function<test::HttpAnswer(const test::HttpRequest&, const std::string& login)>> answers_;
   std::vector<std::string> asked_;  // address and login of each
+  bool is_closed_ = false;          // wants a login, whatever is asked
   test::HttpServer open_{[this](const test::HttpRequest& request) { return Answer("http://", request); }};
   test::HttpServer encrypted_{
       [this](const test::HttpRequest& request) { return Answer("https://", request); },
@@ -68,21 +70,25 @@ TEST_F(AutoDiscoverTest, AsksOneAfterTheOtherAndLogsInWhenItMust) {
                                            "http://autodiscover.example.org "));
 
   answers_["https://example.org"] = [](const test::HttpRequest&, const std::string& login) -> test::HttpAnswer {
-    return login == "anna@example.org:secret" ? test::HttpAnswer{200, MakeServer("https://mail/as")}
+    return login == "anna@example.org:secret" ? test::HttpAnswer{200, MakeServer("https://mail.example.org/as")}
                                               : test::HttpAnswer{401};
   };
-  EXPECT_EQ(Discover(), "0 anna@example.org https://mail/as");
+  EXPECT_EQ(Discover(), "0 anna@example.org https://mail.example.org/as");
   EXPECT_THAT(asked_, testing::ElementsAre("https://example.org ", "https://example.org anna:secret",
                                            "https://example.org anna@example.org:secret"));
   answers_["https://example.org"] = Say({401});
   EXPECT_EQ(Discover(), "1  ");
   EXPECT_EQ(asked_.size(), 3u);
+  is_closed_ = true;  // a website, and no server for mails
+  EXPECT_EQ(Discover(), "2  ");
+  EXPECT_THAT(asked_, testing::ElementsAre("https://example.org ", "https://autodiscover.example.org ",
+                                           "http://autodiscover.example.org "));
 }
 
 TEST_F(AutoDiscoverTest, IsLedOnButNeverToAnOpenLineNorForEver) {
   const std::string path = "/Autodiscover/Autodiscover.xml";
-  answers_["https://other.org"] = Say({200, MakeServer("https://mail/as")});
-  const std::string found = "0 anna@example.org https://mail/as", none = "2  ";
+  answers_["https://other.org"] = Say({200, MakeServer("https://mail.example.org/as")});
+  const std::string found = "0 anna@example.org https://mail.example.org/as", none = "2  ";
   struct Case {
     std::string title, host;
     test::HttpAnswer answer;
@@ -90,7 +96,10 @@ TEST_F(AutoDiscoverTest, IsLedOnButNeverToAnOpenLineNorForEver) {
   };
   const Case cases[] = {
       {"an open address only leads on", "http://autodiscover.example.org", LeadTo("https://other.org" + path), found},
-      {"it could say anything", "http://autodiscover.example.org", {200, MakeServer("https://mail/as")}, none},
+      {"it could say anything",
+       "http://autodiscover.example.org",
+       {200, MakeServer("https://mail.example.org/as")},
+       none},
       {"nor may it ask for a password", "http://autodiscover.example.org", {401}, none},
       {"to an open line", "https://example.org", LeadTo("http://autodiscover.example.org" + path), none},
       {"in a circle", "https://example.org", LeadTo("https://example.org" + path), none},
@@ -108,7 +117,7 @@ TEST_F(AutoDiscoverTest, IsLedOnButNeverToAnOpenLineNorForEver) {
   };
   for (const Case& each : cases) {
     answers_[each.host] = Say(each.answer);
-    EXPECT_EQ(Discover(), each.result) << each.title;
+    EXPECT_EQ(Discover({.hosts = {"other.org"}, .asks_openly = true}), each.result) << each.title;
     EXPECT_LE(asked_.size(), 10u) << each.title;
     answers_.erase(each.host);
   }
@@ -116,10 +125,37 @@ TEST_F(AutoDiscoverTest, IsLedOnButNeverToAnOpenLineNorForEver) {
   // The mailbox has another address.
   answers_["https://example.org"] = [](const test::HttpRequest& request, const std::string&) {
     const bool is_new = request.body.contains("<EMailAddress>anna@other.org<");
-    return test::HttpAnswer{200,
-                            is_new ? MakeServer("https://mail/as") : MakeAnswer("<Redirect>anna@other.org</Redirect>")};
+    return test::HttpAnswer{
+        200, is_new ? MakeServer("https://mail.example.org/as") : MakeAnswer("<Redirect>anna@other.org</Redirect>")};
   };
-  EXPECT_EQ(Discover(), "0 anna@other.org https://mail/as");
+  EXPECT_EQ(Discover(), "0 anna@other.org https://mail.example.org/as");
+}
+
+TEST_F(AutoDiscoverTest, AStrangerGetsNothingBeforeTheUserHasAgreed) {
+  const std::string path = "/Autodiscover/Autodiscover.xml", stranger = "3  other.org";
+  answers_["https://other.org"] = [](const test::HttpRequest&, const std::string& login) -> test::HttpAnswer {
+    return login.empty() ? test::HttpAnswer{401} : test::HttpAnswer{200, MakeServer("https://mail.other.org/as")};
+  };
+  const std::pair<std::string, test::HttpAnswer> ways[] = {
+      {"http://autodiscover.example.org", LeadTo("https://other.org" + path)},
+      {"https://autodiscover.example.org", LeadTo("https://other.org" + path)},
+      {"https://example.org", {200, MakeAnswer("<RedirectUrl>https://other.org" + path + "</RedirectUrl>")}},
+      {"https://example.org", {200, MakeServer("https://other.org/as")}},
+  };
+  for (const auto& [host, answer] : ways) {
+    SCOPED_TRACE(host);
+    answers_[host] = Say(answer);
+    EXPECT_EQ(Discover(), stranger);
+    EXPECT_THAT(asked_, testing::Each(testing::HasSubstr("example.org ")));
+    const bool tells_server = answer.body.contains("MobileSync");
+    EXPECT_EQ(Discover({.hosts = {"other.org"}, .asks_openly = true}),
+              std::string("0 anna@example.org https://") + (tells_server ? "other.org/as" : "mail.other.org/as"));
+    answers_.erase(host);
+  }
+  // An open line can name hosts of the own domain, too, that belong to somebody else.
+  answers_["http://autodiscover.example.org"] = Say(LeadTo("https://example.org/~bert"));
+  EXPECT_EQ(Discover(), "3  example.org");
+  EXPECT_EQ(Discover({}), "2  ");
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "tests/peers/http_server.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/peers/sogo_server.h"
 #include "tests/support/becomes.h"
@@ -298,6 +299,60 @@ TEST_F(LoginWindowTest, AnExchangeServerIsFoundByTheAddressAlone) {
   ASSERT_TRUE(account && account->config.ActiveSyncServerConfig);
   EXPECT_EQ(account->config.ActiveSyncServerConfig->url, "https://example.org/Microsoft-Server-ActiveSync");
   EXPECT_FALSE(cache::GetMailboxByType(account->meta.id, entity::kInbox).Id.empty());
+  proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
+}
+
+// Somebody in the same network answers for the server that is looked for.
+TEST_F(LoginWindowTest, AHostThatAnOpenLineNamesIsShownToTheUserFirst) {
+  LocalConfig::GetInstance()->SetTableForTests({{"elsewhere.test", {}}});
+  std::atomic<int> logins = 0;
+  const HttpServer stranger(
+      [&](const HttpRequest& request) {
+        logins += !request.Header("authorization").empty();
+        return HttpAnswer{401};
+      },
+      CertificateAuthority::Get().Issue("DNS:login.other.test"));
+  const HttpServer open([](const HttpRequest&) {
+    return HttpAnswer{302, "", {"Location: https://login.other.test/x"}};
+  });
+  ProxyServer network(ProxyServer::kHttp);
+  network.LeadElsewhere({{80, open.port()}, {443, stranger.port()}});
+  const proxy::CustomProxy settings = {proxy::CustomProxy::kHttp, "127.0.0.1", network.port(), "", ""};
+  proxy::CustomProxyManager::GetInstance()->SetProxyConfig(std::make_shared<proxy::CustomProxy>(settings), true);
+  ui::LoginWindow* const window = Open();
+  window->SetAddress(kAddress);
+  const auto log_in = [] {
+    act::Press(platform::kKeyReturn);
+    EXPECT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }, 60000));
+    return FindOpen<ui::MsgBox>();
+  };
+  act::Type("secret");
+  ui::MsgBox* box = log_in();
+  ASSERT_TRUE(box);
+  EXPECT_THAT(TextOf(box, "subject"), HasSubstr("login.other.test"));
+  SavePicture(box->GetHandle(), "login_host");
+  EXPECT_THAT(network.targets(), testing::Not(testing::Contains("login.other.test:443")));
+  act::Press(platform::kKeyReturn);  // the careful answer
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>() && !IsBusy(); }, 60000));
+  // As without the stranger: the servers are asked for, or the domain is not there at all.
+  if (IsShown(window, "imap_edit_receive")) act::Press(platform::kKeyEscape);
+  window->FindControl("password_edit")->SetFocus();
+
+  box = log_in();
+  ASSERT_TRUE(box);
+  EXPECT_EQ(logins, 0);
+  Click(box, "btn_no");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::MsgBox>() && !IsBusy(); }, 60000));
+  EXPECT_GT(logins, 0);
+  EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById("STRID_LOGIN_ERROR_AUTHFAIL"));
+
+  // Where the servers are known nobody is asked.
+  const auto count = [&] { return std::ranges::count(network.targets(), "autodiscover.example.org:80"); };
+  const auto asked = count();
+  PutIntoTable(1, ConnectionSecurity::TLS);
+  LogIn("secret");
+  EXPECT_EQ(count(), asked);
+  EXPECT_FALSE(FindOpen<ui::MsgBox>());
   proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
 }
 

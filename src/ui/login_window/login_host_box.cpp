@@ -1,0 +1,44 @@
+#include "ui/login_window/login_host_box.h"
+
+#include "model/cache/accounts.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+#include "ui/msgbox/msg_box.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+// The main button, which Enter presses, gives nothing away.
+constexpr int kRefuse = MsgBox::kYes, kAllow = MsgBox::kNo;
+
+MsgBox* MakeBox(const std::string& address, const std::string& host) {
+  auto* const box = new MsgBox;
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetTitleById("STRID_LOGIN_HOST");
+  box->SetSubject(FormatString(GetStringById("STRID_LOGIN_HOST_QUESTION"), address.c_str(), host.c_str()));
+  box->SetButtonTexts("STRID_LOGIN_HOST_REFUSE", "STRID_LOGIN_HOST_ALLOW", "");
+  return box;
+}
+
+}  // namespace
+
+void AskForLoginHostModal(platform::WindowId owner, const std::string& address, const std::string& host,
+                          std::function<void(bool may_have_login)> done) {
+  MakeBox(address, host)->ShowModal(owner, [done = std::move(done)](int result) { done(result == kAllow); });
+}
+
+void AskForLoginHost(const std::string& address, const std::string& host,
+                     std::function<void(bool may_have_login)> done) {
+  MsgBox* const box = MakeBox(address, host);
+  if (const cache::AccountInfoPtr account = cache::FindAccountByEmail(address)) {
+    box->CloseOnAccountEvent(account->meta.id);
+  }
+  const platform::WindowId main = GetMainWindowHWND();
+  box->ShowAbove(platform::IsVisible(main) ? main : 0, platform::Show::kNoActivate,
+                 [done = std::move(done)](int result) {
+                   if (result == kAllow || result == kRefuse) done(result == kAllow);
+                 });
+}
+
+}  // namespace ui
