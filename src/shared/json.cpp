@@ -25,6 +25,31 @@ bool ParseNumber(std::string_view text, T* out) {
   return true;
 }
 
+// Of "\uXXXX" at this place; 0: there is none.
+uint32_t ReadEscapedUnit(std::string_view text, size_t at) {
+  const std::string_view escaped = text.substr(std::min(at, text.size()), 6);
+  uint32_t unit = 0;
+  const char* const end = escaped.data() + escaped.size();
+  const bool is_unit = escaped.size() == 6 && escaped.starts_with("\\u") &&
+                       std::from_chars(escaped.data() + 2, end, unit, 16).ptr == end;
+  return is_unit ? unit : 0;
+}
+
+// Who cuts a text between two units of UTF-16 leaves half a character, such as "\ud83d": it becomes U+FFFD. `mended`
+// holds the text then.
+std::string_view MendHalfCharacters(std::string_view text, std::string* mended) {
+  for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
+    const uint32_t unit = ReadEscapedUnit(text, at), next = ReadEscapedUnit(text, at + 6);
+    const bool is_pair = unit >= 0xD800 && unit < 0xDC00 && next >= 0xDC00 && next < 0xE000;
+    if (!is_pair && unit >= 0xD800 && unit < 0xE000) {
+      if (mended->empty()) *mended = text;
+      mended->replace(at + 2, 4, "fffd");
+    }
+    at += is_pair ? 12 : unit != 0 ? 6 : 2;
+  }
+  return mended->empty() ? text : *mended;
+}
+
 }  // namespace
 
 // Builds the value while RapidJSON reads. `open_` is the path of containers to where it stands.
@@ -288,18 +313,30 @@ bool Json::Read(std::string* out) const {
   return true;
 }
 
+namespace {
+
+rapidjson::ParseResult Parse(std::string_view text, Json* result) {
+  constexpr unsigned kFlags =
+      rapidjson::kParseTrailingCommasFlag | rapidjson::kParseIterativeFlag | rapidjson::kParseValidateEncodingFlag;
+  *result = {};
+  JsonReader handler(result);
+  rapidjson::MemoryStream stream(text.data(), text.size());
+  rapidjson::Reader reader;
+  return reader.Parse<kFlags>(stream, handler);
+}
+
+}  // namespace
+
 Json JsonRead(std::string_view text) {
   if (text.empty()) {
     VLOG(2) << "JsonRead empty json.";
     return {};
   }
+  std::string mended;
+  text = MendHalfCharacters(text, &mended);
   Json result;
-  JsonReader handler(&result);
-  rapidjson::MemoryStream stream(text.data(), text.size());
-  rapidjson::Reader reader;
-  constexpr unsigned kFlags =
-      rapidjson::kParseTrailingCommasFlag | rapidjson::kParseIterativeFlag | rapidjson::kParseValidateEncodingFlag;
-  const rapidjson::ParseResult parsed = reader.Parse<kFlags>(stream, handler);
+  rapidjson::ParseResult parsed = Parse(text, &result);
+  if (parsed.Code() == rapidjson::kParseErrorStringInvalidEncoding) parsed = Parse(ToValidUtf8(text), &result);
   if (parsed) return result;
   LOG(ERROR) << "JsonRead failed(" << parsed.Code() << "), reason: " << rapidjson::GetParseError_En(parsed.Code());
   return {};

@@ -55,11 +55,16 @@ TEST(JsonTest, PathsAndLiteralKeys) {
 
 TEST(JsonTest, ReadsOnlyWhatIsSound) {
   EXPECT_TRUE(JsonRead(R"({"a": [1, 2,],})").IsObject());
-  for (const std::string& bad : {std::string("{"), std::string("{} x"), std::string("\"\xFF\""), std::string(),
-                                 std::string(1000000, '['), std::string(101, '[') + std::string(101, ']')}) {
+  for (const std::string& bad : {std::string("{"), std::string("{} x"), std::string(), std::string(1000000, '['),
+                                 std::string(101, '[') + std::string(101, ']')}) {
     EXPECT_TRUE(JsonRead(bad).IsNull()) << bad.substr(0, 20);
   }
   EXPECT_EQ(JsonRead(std::string("\"a\\u0000b\"")).text(), std::string("a\0b", 3));
+  const struct {
+    std::string written, read;
+  } damaged[] = {{R"(\ud83d)", "\uFFFD"},     {R"(\ude00a)", "\uFFFDa"},   {R"(\ud83d\ud83d\ude00)", "\uFFFD😀"},
+                 {R"(\\ud83d)", R"(\ud83d)"}, {R"(\ud83d\n)", "\uFFFD\n"}, {"\xF0\x9F", "\uFFFD"}};
+  for (const auto& each : damaged) EXPECT_EQ(JsonRead("[\"" + each.written + "\"]").items().at(0).text(), each.read);
   std::string text = "old";
   EXPECT_FALSE(JsonWrite(Json(), &text));
   EXPECT_EQ(text, "");

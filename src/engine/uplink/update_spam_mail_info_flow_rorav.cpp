@@ -1,22 +1,25 @@
 #include "engine/uplink/update_spam_mail_info_flow_rorav.h"
 
-#include "engine/frame/flow_scheduler.h"
-#include "model/cache/accounts.h"
+#include <string>
+#include <vector>
+
 #include "platform/base/log.h"
-#include "shared/thread_manager.h"
+#include "protocol/rorav/core.h"
+#include "storage/mail/server_ids.h"
 
 namespace qx {
 
 void UpdateSpamMailInfoFlowRorav::Start(bool spam, int64_t account, const entity::MailMetas& mails,
                                         DoneCallback callback) {
-  constexpr const char* kName = "qx::UpdateSpamMailInfoFlowRorav";
-  const shared::ErrorPtr error =
-      cache::GetAccountMeta(account)
-          ? shared::MakeLogicError(0, kName, "Spam of this kind of account cannot be reported.")
-          : MakeNoAccountError(kName);
-  LOG(WARNING) << mails.size() << " mails of account " << account << " are not reported as "
-               << (spam ? "spam: " : "not spam: ") << error;
-  if (callback) shared::PostTaskToMain([callback = std::move(callback), error] { callback(error); });
+  std::vector<std::string> ids;
+  for (const entity::MailMetaPtr& mail : mails) {
+    if (storage::IsValidRemoteId(mail->RemoteId)) ids.push_back(mail->RemoteId);
+  }
+  rorav::Core::GetInstance()->UpdateMessageInfos(
+      account, ids, {.spam = spam}, [account, callback = std::move(callback)](const shared::ErrorPtr& error) {
+        if (error) LOG(WARNING) << "Mails of account " << account << " are not reported: " << error;
+        if (callback) callback(error);
+      });
 }
 
 }  // namespace qx

@@ -8,7 +8,7 @@
 namespace qx {
 
 // Reports to the webmail service that mails are spam, or that they are not. Nothing changes here: the caller moves the
-// mails. No client of that service is there, so each report is answered with an error, in a task of its own. UI thread.
+// mails. UI thread.
 class UpdateSpamMailInfoFlowRorav {
  public:
   void Start(bool spam, int64_t account, const entity::MailMetas& mails, DoneCallback callback);  // which may be empty

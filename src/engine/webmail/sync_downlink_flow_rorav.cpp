@@ -1,6 +1,7 @@
 #include "engine/webmail/sync_downlink_flow_rorav.h"
 
 #include <algorithm>
+#include <charconv>
 #include <set>
 
 #include "engine/frame/flow_scheduler.h"
@@ -8,6 +9,7 @@
 #include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "model/lookup/mail_cache_util.h"
+#include "platform/base/log.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -22,6 +24,7 @@ namespace {
 
 constexpr const char* kName = "qx::SyncDownlinkFlowRorav";
 constexpr size_t kInfosAtOnce = 200;
+constexpr int32_t kListed = 200;
 
 // Mails that the server files there are not kept here.
 bool IsKeptHere(int32_t folder) {
@@ -63,17 +66,7 @@ void SyncDownlinkFlowRorav::AskServer() {
     std::ranges::copy_if(ids_, std::back_inserter(left_),
                          [this](const std::string& id) { return !infos_.contains(id); });
   }
-  if (left_.empty()) {
-    AddQueuedChanges(mailbox_.account_id, &queued_);
-    const bool posted = shared::PostTaskForResult(
-        shared::QX_DB,
-        [mailbox = mailbox_, ids = ids_, infos = infos_, queued = queued_] {
-          return TakeChanges(mailbox, ids, infos, queued);
-        },
-        weak_.Bind([this](const Outcome& outcome) { DidTakeChanges(outcome); }));
-    if (!posted) Finish(MakeNoAccountError(kName));
-    return;
-  }
+  if (left_.empty()) return DoubtMissing();
   const auto end = left_.begin() + static_cast<ptrdiff_t>(std::min(kInfosAtOnce, left_.size()));
   const Ids next(left_.begin(), end);
   left_.erase(left_.begin(), end);
@@ -91,6 +84,40 @@ void SyncDownlinkFlowRorav::DidAskServer(const shared::ErrorPtr& error,
     if (!info->deleted) infos_[info->mid] = info;
   }
   AskServer();
+}
+
+// A server may answer with nothing although all is there. The first page of its list shows that: the ids were asked for
+// in no order, so what an answer has left out is among the newest, too.
+void SyncDownlinkFlowRorav::DoubtMissing() {
+  const bool all_found = std::ranges::all_of(ids_, [this](const std::string& id) { return infos_.contains(id); });
+  int32_t folder = 0;
+  std::from_chars(mailbox_.Id.data(), mailbox_.Id.data() + mailbox_.Id.size(), folder);
+  if (all_found || folder <= 0) return DoTakeChanges();
+  rorav::Core::GetInstance()->ListMessages(
+      mailbox_.account_id, {.folders = {folder}, .descending = true, .limit = kListed},
+      weak_.Bind([this](const shared::ErrorPtr& error, const Ids& listed) { DidList(error, listed); }));
+}
+
+void SyncDownlinkFlowRorav::DidList(const shared::ErrorPtr& error, const Ids& listed) {
+  if (error) return Finish(error);
+  const std::set<std::string> there(listed.begin(), listed.end());
+  const auto is_missing = [this](const std::string& id) { return !infos_.contains(id); };
+  if (std::ranges::any_of(ids_, [&](const std::string& id) { return is_missing(id) && there.contains(id); })) {
+    LOG(WARNING) << "The server lists mails of " << mailbox_ << " of which it tells nothing: what it left out stays.";
+    std::erase_if(ids_, is_missing);
+  }
+  DoTakeChanges();
+}
+
+void SyncDownlinkFlowRorav::DoTakeChanges() {
+  AddQueuedChanges(mailbox_.account_id, &queued_);
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [mailbox = mailbox_, ids = ids_, infos = infos_, queued = queued_] {
+        return TakeChanges(mailbox, ids, infos, queued);
+      },
+      weak_.Bind([this](const Outcome& outcome) { DidTakeChanges(outcome); }));
+  if (!posted) Finish(MakeNoAccountError(kName));
 }
 
 SyncDownlinkFlowRorav::Outcome SyncDownlinkFlowRorav::TakeChanges(const entity::Mailbox& mailbox, const Ids& ids,

@@ -12,7 +12,8 @@
 namespace qx {
 
 // Brings stored mails of a webmail folder into step with the server: read, starred and filed as there, and gone when
-// the server does not know them, which it is asked a second time. What the user does here wins.
+// the server does not know them, which it is asked a second time, and does not list them either. What the user does
+// here wins.
 class SyncDownlinkFlowRorav final : public SyncDownlinkStep {
  public:
   // mails: only these; empty: all of the folder.
@@ -36,6 +37,9 @@ class SyncDownlinkFlowRorav final : public SyncDownlinkStep {
   void Start() override;
   void AskServer();
   void DidAskServer(const shared::ErrorPtr& error, const std::vector<rorav::MessageInfoPtr>& infos);
+  void DoubtMissing();
+  void DidList(const shared::ErrorPtr& error, const Ids& listed);
+  void DoTakeChanges();
   void DidTakeChanges(const Outcome& outcome);
 
   const std::vector<int64_t> mails_;

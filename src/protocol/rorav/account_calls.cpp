@@ -91,8 +91,11 @@ bool ReadUserInfo(const std::string& json, ValueResult<UserInfo>* result) {
 
 std::string SetSenderNameBody(const std::string& uid, const entity::SenderEntry& sender) {
   const int32_t type = sender.type >= kOtherSender && sender.type <= kMobile ? sender.type : kOtherSender;
-  Json body = Json::Object{
-      {"uid", uid}, {"type", kSenderTypes[type]}, {"name", sender.address.name}, {"address", sender.address.mail}};
+  const bool is_own = type == kPrimary || type == kMobile;  // these have the name of the user himself
+  Json body = Json::Object{{"uid", uid},
+                           {"type", is_own ? "true_name" : kSenderTypes[type]},
+                           {"name", sender.address.name},
+                           {"address", sender.address.mail}};
   if (type == kPop) body.Set("id", sender.id);
   return shared::JsonWrite(body);
 }

@@ -43,6 +43,19 @@ const Keys& GetKeys() {
   return keys;
 }
 
+// The text is read as the pairs of a web address are: "&" would end the list.
+std::string Escape(const std::string& address) {
+  std::string escaped;
+  for (const char c : address) {
+    if (c == '&' || c == '%') {
+      escaped += c == '&' ? "%26" : "%25";
+    } else {
+      escaped += c;
+    }
+  }
+  return escaped;
+}
+
 std::string GetChecksum(std::initializer_list<std::string_view> texts) {
   uLong sum = crc32(0, nullptr, 0);
   for (const std::string_view text : texts) {
@@ -56,7 +69,7 @@ std::string GetChecksum(std::initializer_list<std::string_view> texts) {
 bool EncodeControlMessages(const std::vector<std::string>& mentioned, std::string_view from, std::string_view date,
                            std::string* value) {
   std::string text = "at=";
-  for (const std::string& address : mentioned) text.append(text.size() > 3 ? "%2C" : "").append(address);
+  for (const std::string& address : mentioned) text.append(text.size() > 3 ? "%2C" : "").append(Escape(address));
   const Keys& keys = GetKeys();
   const std::optional<std::string> sealed = platform::crypto::Encrypt(keys.cipher, text);
   if (!sealed) return false;
@@ -85,10 +98,10 @@ bool DecodeControlMessages(std::string_view value, std::vector<std::string>* men
   const std::optional<std::string> open = platform::crypto::Decrypt(GetKeys().cipher, bytes->substr(kChecksumSize));
   if (!open) return false;
 
-  const std::string control = mime::DecodePercents(*open);
-  for (const std::string_view pair : shared::SplitAndTrim(control, '&')) {
+  for (const std::string_view pair : shared::SplitAndTrim(*open, '&')) {
     if (!pair.starts_with("at=")) continue;
-    for (const std::string_view address : shared::SplitAndTrim(pair.substr(3), ',')) {
+    const std::string list = mime::DecodePercents(pair.substr(3));
+    for (const std::string_view address : shared::SplitAndTrim(list, ',')) {
       if (!address.empty()) mentioned->emplace_back(address);
     }
     break;

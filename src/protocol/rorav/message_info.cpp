@@ -175,7 +175,8 @@ std::string GetMessageInfosBody(const std::vector<std::string>& ids, InfoPreset 
 bool ReadMessageInfos(const std::string& json, std::vector<MessageInfoPtr>* infos) {
   const Json list = shared::JsonRead(json);
   for (const Json& item : list.items()) {
-    if (item.IsObject()) infos->push_back(ReadMessageInfo(item));
+    MessageInfoPtr info = ReadMessageInfo(item);
+    if (!info->mid.empty()) infos->push_back(std::move(info));  // without an id nobody could ask for it
   }
   return list.IsArray();
 }

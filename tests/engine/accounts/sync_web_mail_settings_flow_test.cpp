@@ -43,6 +43,7 @@ TEST_F(SyncWebMailSettingsTest, TheServersSettingsComeHomeAndChangedNamesGoThere
   const auto is_marked = [&] { return std::ranges::any_of(Get()->senders, &entity::SenderEntry::modified); };
   EXPECT_TRUE(test::RunUntil([&] { return !is_marked(); }));
   const int pushed = CountRequests("xqpm:setSenderName");
+  EXPECT_GT(services_.Count(R"("kind":"request","name":"xqpm:setSenderName","body":{"type":"true_name"})"), 0);
   Sync();  // the server tells the new name itself, and nothing goes there again
   EXPECT_EQ(CountRequests("xqpm:setSenderName"), pushed);
   const auto own = std::ranges::find(Get()->senders, kAnna, [](const auto& sender) { return sender.address.mail; });

@@ -8,6 +8,7 @@ namespace {
 TEST(ControlMessages, MentionedAddressesTravelSealed) {
   std::vector<std::string> mentioned;
   for (int i = 0; i < 20; ++i) mentioned.push_back("somebody" + std::to_string(i) + "@example.com");
+  mentioned[7] = "research&development+100%25@example.com";
   std::string value;
   ASSERT_TRUE(EncodeControlMessages(mentioned, "a@example.com", "Tue, 1 Jul 2025 09:05:00 +0800", &value));
   EXPECT_THAT(value, testing::StartsWith("=?B?"));
