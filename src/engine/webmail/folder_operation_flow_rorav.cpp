@@ -1,8 +1,20 @@
 #include "engine/webmail/folder_operation_flow_rorav.h"
 
+#include "engine/folders/renamed_mailboxes.h"
+#include "engine/frame/mail_server.h"
+#include "engine/uplink/changes_in_parts.h"
+#include "engine/uplink/uplink_service.h"
+#include "engine/webmail/sync_local_folders_flow_rorav.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "protocol/rorav/core.h"
+#include "shared/thread_manager.h"
 
 namespace qx {
+namespace {
+
+constexpr int kPriority = 2;
+
+}  // namespace
 
 void FolderOperationFlowRorav::DoCreate(const RequestPtr& request) {
   rorav::Core::GetInstance()->CreateFolder(
@@ -22,13 +34,65 @@ void FolderOperationFlowRorav::DoRename(const RequestPtr& request) {
                                            }));
 }
 
+// The server takes only an empty one. What the user has moved out of it leaves first.
 void FolderOperationFlowRorav::DoDelete(const RequestPtr& request) {
-  rorav::Core::GetInstance()->DeleteFolder(
-      account_.id, request->folder.mailbox_id, weak_.Bind([this, request](const shared::ErrorPtr& error) {
-        const bool is_gone = error && error->domain == rorav::kMailErrorDomain &&
-                             (error->code == rorav::kFolderNotFound || error->code == rorav::kInvalidFolderId);
-        error && !is_gone ? Answer(request, error) : DidAfterDeleteSuccess(request);
+  const entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
+  if (folder.SyncState == entity::kNotOnServer) return DidAfterDeleteSuccess(request);
+  // Only what is written reaches the server, and not with a pass that runs already.
+  const auto empty = weak_.Bind([this, request] { DoEmpty(request); });
+  const std::function<void()> replay =
+      weak_.Bind([this, empty] { StartSyncUplinkLoop(account_.id, kPriority, empty); });
+  const auto write = [replay] {
+    shared::PostTaskAndReply(
+        shared::QX_DB, [] {}, replay);
+  };
+  ChangesInParts::GetInstance()->RunBehind(weak_.Bind(write), folder);
+}
+
+void FolderOperationFlowRorav::DoEmpty(const RequestPtr& request) {
+  entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
+  folder.account_id = account_.id;
+  folder.Id = request->folder.mailbox_id;
+  MailServer::Of(account_.type)
+      ->EmptyFolder(folder, kPriority, weak_.Bind([this, request](const shared::ErrorPtr& error) {
+        if (error) return DidDelete(request, error);
+        rorav::Core::GetInstance()->DeleteFolder(
+            account_.id, request->folder.mailbox_id,
+            weak_.Bind([this, request](const shared::ErrorPtr& fault) { DidDelete(request, fault); }));
       }));
+}
+
+void FolderOperationFlowRorav::DidDelete(const RequestPtr& request, const shared::ErrorPtr& error) {
+  const bool is_gone = error && error->domain == rorav::kMailErrorDomain &&
+                       (error->code == rorav::kFolderNotFound || error->code == rorav::kInvalidFolderId);
+  error && !is_gone ? Answer(request, error) : DidAfterDeleteSuccess(request);
+}
+
+void FolderOperationFlowRorav::DoUpdate(const RequestPtr& request) {
+  const entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
+  if (folder.SyncState != entity::kNotOnServer) return Answer(request, nullptr);
+  rorav::Core::GetInstance()->CreateFolder(
+      account_.id, "", folder.DisplayName,
+      weak_.Bind([this, request](const shared::ErrorPtr& error, const std::string& id) {
+        error ? Answer(request, error) : StoreCreated(request, id);
+      }));
+}
+
+void FolderOperationFlowRorav::StoreCreated(const RequestPtr& request, const std::string& id) {
+  entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
+  folder.Id = id;
+  folder.SyncState = entity::kOnServer;
+  const CreatedFolders created = {{request->folder.mailbox_id, folder}};
+  const auto did_store = [this, request, created](bool stored) {
+    if (!stored) return Answer(request, shared::MakeDatabaseError(1, "Database", "The folder cannot be stored."));
+    PublishRenamedMailboxes(account_.id, created);
+    request->folder.mailbox_id = created.front().second.Id;
+    Answer(request, nullptr);
+  };
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_.id, created] { return StoreCreatedFolders(account, created); },
+      weak_.Bind(did_store));
+  if (!posted) did_store(false);
 }
 
 }  // namespace qx

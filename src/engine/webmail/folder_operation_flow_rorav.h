@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "engine/folders/folder_operation_flow.h"
 
 namespace qx {
@@ -13,7 +15,10 @@ class FolderOperationFlowRorav final : public FolderOperationFlow {
   void DoCreate(const RequestPtr& request) override;
   void DoRename(const RequestPtr& request) override;
   void DoDelete(const RequestPtr& request) override;
-  void DoUpdate(const RequestPtr& request) override { Answer(request, nullptr); }  // none is only here
+  void DoEmpty(const RequestPtr& request);
+  void DidDelete(const RequestPtr& request, const shared::ErrorPtr& error);
+  void DoUpdate(const RequestPtr& request) override;
+  void StoreCreated(const RequestPtr& request, const std::string& id);
 };
 
 }  // namespace qx

@@ -16,6 +16,17 @@ constexpr const char* kName = "qx::SyncLocalFoldersFlowRorav";
 
 }  // namespace
 
+bool StoreCreatedFolders(int64_t account, const CreatedFolders& created) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  return storage && storage->ExecuteInTransaction([&] {
+    return std::ranges::all_of(created, [&](const auto& folder) {
+      CreatedFolders renamed;
+      return storage->RenameMailbox(folder.first, folder.second, 0, &renamed) &&
+             storage->mailbox_provider()->UpdateSyncState(folder.second.Id, entity::kOnServer);
+    });
+  });
+}
+
 void SyncLocalFoldersFlowRorav::DoSyncLocalFolders(const entity::Mailboxes& local) {
   left_ = local;
   DoCreate();
@@ -46,24 +57,13 @@ void SyncLocalFoldersFlowRorav::DoCreate() {
 void SyncLocalFoldersFlowRorav::DoStore(const shared::ErrorPtr& error) {
   if (created_.empty()) return Finish(false, error);
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_id_, created = created_] { return Store(account, created); },
+      shared::QX_DB, [account = account_id_, created = created_] { return StoreCreatedFolders(account, created); },
       weak_.Bind([this, error](bool stored) {
         if (!stored) return Finish(false, shared::MakeDatabaseError(0, kName, "Folders cannot be stored."));
         PublishRenamedMailboxes(account_id_, created_);
         Finish(true, error);
       }));
   if (!posted) Finish(false, MakeNoAccountError(kName));
-}
-
-bool SyncLocalFoldersFlowRorav::Store(int64_t account, const Folders& created) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  return storage && storage->ExecuteInTransaction([&] {
-    return std::ranges::all_of(created, [&](const auto& folder) {
-      Folders renamed;
-      return storage->RenameMailbox(folder.first, folder.second, 0, &renamed) &&
-             storage->mailbox_provider()->UpdateSyncState(folder.second.Id, entity::kOnServer);
-    });
-  });
 }
 
 }  // namespace qx

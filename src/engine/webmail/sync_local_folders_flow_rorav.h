@@ -7,22 +7,23 @@
 
 namespace qx {
 
+// Folders that were only here are on the server now, with new ids, and take their mails along. By their old ids.
+using CreatedFolders = storage::AccountStorage::RenamedMailboxes;
+bool StoreCreatedFolders(int64_t account, const CreatedFolders& created);  // QX_DB
+
 // The server numbers its folders: each takes its mails along to its new id.
 class SyncLocalFoldersFlowRorav final : public SyncLocalFoldersFlow {
  public:
   using SyncLocalFoldersFlow::SyncLocalFoldersFlow;
 
  private:
-  using Folders = storage::AccountStorage::RenamedMailboxes;
-  static bool Store(int64_t account, const Folders& created);  // QX_DB
-
   // The steps, in the order in which they run.
   void DoSyncLocalFolders(const entity::Mailboxes& local) override;
   void DoCreate();
   void DoStore(const shared::ErrorPtr& error);
 
   entity::Mailboxes left_;
-  Folders created_;
+  CreatedFolders created_;
 };
 
 }  // namespace qx

@@ -1,6 +1,8 @@
 #include "model/lookup/mailbox_cache_util.h"
 
+#include <algorithm>
 #include <charconv>
+#include <tuple>
 
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -124,11 +126,14 @@ void UpdateMailboxes(int64_t account, const entity::Mailboxes& mailboxes) {
     return ids;
   };
   const std::vector<std::string> added = ids_missing_in(old, cache->all()), removed = ids_missing_in(cache->all(), old);
-  const bool has_new_role = std::ranges::any_of(cache->all(), [&](const auto& entry) {
+  const auto get_look = [](const entity::Mailbox& mailbox) {
+    return std::tie(mailbox.Type, mailbox.DisplayName, mailbox.Parent, mailbox.SyncState);
+  };
+  const bool looks_different = std::ranges::any_of(cache->all(), [&](const auto& entry) {
     const auto before = old.find(entry.first);
-    return before != old.end() && before->second.Type != entry.second.Type;
+    return before != old.end() && get_look(before->second) != get_look(entry.second);
   });
-  if (added.empty() && removed.empty() && !has_new_role) return;
+  if (added.empty() && removed.empty() && !looks_different) return;
   notify::FolderNotification::GetList()->Notify(&notify::FolderNotification::Observer::OnMailboxesChanged, account,
                                                 added, removed);
 }

@@ -217,7 +217,9 @@ void MailFolderNode::DeleteFolderWhenLeft() {
 void MailFolderNode::DoDeleteFolder() {
   qx::DeleteFolder(GetAccountId(), {.mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName}, kPriority,
                    [owner = GetWindow()->GetHandle()](const qx::FolderOperationInfo&, const shared::ErrorPtr& error) {
-                     if (error) ShowBox(owner, kTips, "STRID_FOLDER_DEL_ERROR_SERVER");
+                     if (!error) return;
+                     const bool is_cut_off = mail::MeaningOf(error) == mail::Meaning::kNoConnection;
+                     ShowBox(owner, kTips, is_cut_off ? "STRID_FOLDER_DEL_ERROR_SERVER" : "STRID_FOLDER_DEL_ERROR");
                    });
 }
 

@@ -11,10 +11,15 @@
 #include "engine/search/search_server_flow.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/read_receipt.h"
+#include "engine/uplink/sync_mail.h"
 #include "engine/uplink/sync_uplink_import_mail_flow.h"
+#include "engine/uplink/update_spam_mail_info_flow_rorav.h"
 #include "engine/uplink/uplink_service.h"
 #include "entity/migration_context.h"
 #include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mailbox_cache.h"
+#include "model/notify/delegates.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
@@ -246,6 +251,23 @@ TEST_F(WebmailServerTest, WhatAnotherClientDoesIsSeenHere) {
   EXPECT_EQ(client_.ReadStoredMails(account_, "5").size(), 1);
 }
 
+// Though the same server lists them.
+TEST_F(WebmailServerTest, AnEmptyAnswerEmptiesNoFolder) {
+  for (const char* const subject : {"one", "two"}) Deliver(subject);
+  List("1");
+  const auto bring_into_step = [&] {
+    const auto synced = client_.Expect<DoneCallback>();
+    FlowManager::GetInstance()->Get<SyncDownlinkMailFlowScheduler>()->Start(cache::GetMailboxById(account_, "1"), 2,
+                                                                            synced);
+    EXPECT_FALSE(std::get<0>(synced.Wait()));
+    return client_.ReadStoredMails(account_, "1").size();
+  };
+  services_.Order(R"({"do":"next","service":128,"name":"xqp:getMessageInfos","code":"S_OK","body":[],"times":9})");
+  EXPECT_EQ(bring_into_step(), 2);
+  services_.Order(R"({"do":"forget_rules"})");
+  EXPECT_EQ(bring_into_step(), 2);
+}
+
 TEST_F(WebmailServerTest, WhatTheUserDoesReachesTheServer) {
   Deliver("one");
   List("1");
@@ -261,6 +283,10 @@ TEST_F(WebmailServerTest, WhatTheUserDoesReachesTheServer) {
     return services_.Order(R"({"do":"mails","user":"anna@mail.example"})").find(R"("read": true)") != std::string::npos;
   };
   EXPECT_TRUE(test::RunUntil(is_read));
+  const auto reported = client_.Expect<DoneCallback>();
+  FlowManager::GetInstance()->Get<UpdateSpamMailInfoFlowRorav>()->Start(true, account_, {mail}, reported);
+  EXPECT_FALSE(std::get<0>(reported.Wait()));
+  EXPECT_THAT(services_.Order(R"({"do":"mails","user":"anna@mail.example"})"), testing::HasSubstr(R"("spam": true)"));
 }
 
 TEST_F(WebmailServerTest, AMailIsSentOnceAndADraftReplacesItsLastVersion) {
@@ -383,6 +409,54 @@ TEST_F(WebmailServerTest, FoldersAreThoseOfTheServer) {
   core->DeleteFolder(account_, id, [&](const shared::ErrorPtr& error) { deleted = !error; });
   EXPECT_TRUE(test::RunUntil([&] { return deleted; }));
   EXPECT_EQ(sync(), 0);
+}
+
+TEST_F(WebmailServerTest, AFolderIsDeletedWithItsMailsButNotWithThoseThatHaveLeftIt) {
+  const auto change = [&](auto operation, const FolderOperationInfo& folder) {
+    const auto changed = client_.Expect<FolderOperationCallback>();
+    operation(account_, folder, 2, changed);
+    const auto& [result, error] = changed.Wait();
+    EXPECT_FALSE(error) << shared::ToText(error);
+    return result.mailbox_id;
+  };
+  const std::string folder =
+      change([](int64_t account, const FolderOperationInfo& info, int priority,
+                const FolderOperationCallback& done) { CreateFolder(account, {}, info, priority, done); },
+             {.display_name = "Work"});
+  for (const char* const subject : {"stays", "goes"}) Deliver(subject, R"(,"folder":)" + folder);
+  List(folder);
+  entity::MailMetas leaving = client_.ReadStoredMails(account_, folder);
+  std::erase_if(leaving, [](const entity::MailMetaPtr& mail) { return mail->Subject == "goes"; });
+  MarkMoved(leaving, "1");
+  change(DeleteFolder, {.mailbox_id = folder});
+  EXPECT_TRUE(cache::GetMailboxById(account_, folder).Id.empty());
+  EXPECT_EQ(CountMails(kAnna, "stays"), 1);
+  EXPECT_EQ(CountMails(kAnna, "goes"), 0);
+
+  // One that is only here comes to the server when the user wants it.
+  const entity::Mailbox local{.account_id = account_,
+                              .account_kind = entity::kWebmail,
+                              .Id = "-1000",
+                              .DisplayName = "Mine",
+                              .Type = entity::kUserFolder,
+                              .SyncState = entity::kNotOnServer};
+  client_.OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(local); });
+  cache::GetMailboxCache(account_)->AddMailboxes({local});
+  const std::string id = change(RunFolderOperation, {.mailbox_id = local.Id, .display_name = local.DisplayName});
+  EXPECT_EQ(cache::GetMailboxById(account_, id).SyncState, entity::kOnServer);
+
+  // And another client's name for it comes here, to the windows, too.
+  bool renamed = false, told = false;
+  notify::FolderNotificationDelegate observer;
+  observer.OnMailboxesChanged = [&](int64_t, const auto&, const auto&) { told = true; };
+  rorav::Core::GetInstance()->UpdateFolder(account_, {.id = id, .name = "Ours"},
+                                           [&](const shared::ErrorPtr& error) { renamed = !error; });
+  EXPECT_TRUE(test::RunUntil([&] { return renamed; }));
+  const auto synced = client_.Expect<SyncFoldersCallback>();
+  SyncFolders(account_, 2, synced);
+  synced.Wait();
+  EXPECT_TRUE(told);
+  EXPECT_EQ(cache::GetMailboxById(account_, id).DisplayName, "Ours");
 }
 
 }  // namespace
