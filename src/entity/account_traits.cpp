@@ -91,6 +91,7 @@ constexpr AccountTraits kTraitsOfActiveSync = {
     .learns_changes = true,
     .frees_space = true,
     .has_own_rules = true,
+    .files_sent_mails = true,
     .has_service_settings = true,
 };
 

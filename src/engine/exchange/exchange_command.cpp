@@ -7,6 +7,7 @@
 #include "engine/frame/flow_scheduler.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -67,8 +68,10 @@ void ExchangeCommand::DidFail(const shared::ErrorPtr& error) {
   }
   // Servers end connections that they have kept, and a request that is on its way then gets no answer.
   if (!has_answered_ && std::exchange(may_come_twice_, false)) return Send();
+  if (has_answered_) return Fail(error);
   // Without an answer the code says nothing.
-  Fail(has_answered_ ? error : mail::MakeMailError(kNoAnswerDomain, mail::ErrorCode::Connection, error->description));
+  const char* const domain = error->user_info == as::kNeverSent ? kNeverSentDomain : mail::kNoAnswerDomain;
+  Fail(mail::MakeMailError(domain, mail::ErrorCode::Connection, error->description));
 }
 
 void ExchangeCommand::Fail(const shared::ErrorPtr& error) {

@@ -10,8 +10,8 @@
 
 namespace qx {
 
-// Of an error without any answer: what the command says may be done all the same.
-inline constexpr char kNoAnswerDomain[] = "Exchange";
+// Of an error for which no server was reached; of one that did not answer see mail::kNoAnswerDomain.
+inline constexpr char kNeverSentDomain[] = "Exchange connection";
 
 // Sends a command to the server of an account, and again when what it was refused for could be repaired: the server has
 // moved, or wants the client to accept a new policy. The account hears what became of its login. UI thread; who

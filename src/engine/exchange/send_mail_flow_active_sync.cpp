@@ -2,7 +2,6 @@
 
 #include "engine/frame/flow_scheduler.h"
 #include "engine/listing/mail_list_service.h"
-#include "engine/sending/send_failure.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/base/error_code.h"
@@ -15,7 +14,7 @@ namespace qx {
 void SendMailFlowActiveSync::Run() {
   Progress(0);
   if (platform::GetConnectionType() == platform::ConnectionType::kNone) {
-    return Finish(mail::MakeMailError(kNoAnswerDomain, mail::ErrorCode::Connection));
+    return Finish(mail::MakeMailError(kNeverSentDomain, mail::ErrorCode::Connection));
   }
   const auto write = [mail = mail_] {
     auto text = std::make_shared<std::string>();
@@ -39,13 +38,7 @@ void SendMailFlowActiveSync::DidWriteMessage(const std::shared_ptr<const std::st
 }
 
 void SendMailFlowActiveSync::DidSend(const shared::ErrorPtr& error) {
-  if (error) {
-    // The message may have gone out before the connection broke.
-    if (error->domain != kNoAnswerDomain) return Finish(error);
-    auto doubtful = std::make_shared<shared::Error>(*error);
-    doubtful->user_info = kUnconfirmedReason;
-    return Finish(doubtful);
-  }
+  if (error) return FinishSending(error);
   Progress(100);
   const auto record = [taken = taken_callback] {
     if (taken) taken();

@@ -137,7 +137,6 @@ std::string FormatWebmailAddresses(const std::string& user_info) {
 
 SendFailure DescribeSMTP(const shared::Error& error) {
   SendFailure failure = Describe(kSMTPReasons, error);
-  if (error.user_info == kUnconfirmedReason) failure.reason = kUnconfirmedReason;
   if (error.user_info == kNoServerReason) return {.reason = kNoServerReason, .page = SendFailure::kServerConnection};
   if (error.code == Code(mail::ErrorCode::AddressUnavailable)) failure.reason += InBrackets(error.description);
   failure.details = error.description;
@@ -170,9 +169,7 @@ SendFailure DescribeActiveSync(const shared::Error& error) {
   return failure;
 }
 
-}  // namespace
-
-SendFailure DescribeSendFailure(const shared::Error& error) {
+SendFailure DescribeByServer(const shared::Error& error) {
   switch (mail::SourceOf(error)) {
     case mail::ErrorSource::kWebmailLogin:
       return DescribeWebmail(error, kWebmailLoginReasons);
@@ -190,6 +187,27 @@ SendFailure DescribeSendFailure(const shared::Error& error) {
     default:
       return DescribeSMTP(error);
   }
+}
+
+}  // namespace
+
+shared::ErrorPtr AddDoubt(const shared::ErrorPtr& error) {
+  if (!error) return error;
+  auto doubtful = std::make_shared<shared::Error>(*error);
+  doubtful->user_info = kUnconfirmedReason;
+  return doubtful;
+}
+
+bool IsInDoubt(const shared::ErrorPtr& error) {
+  return error && error->user_info == kUnconfirmedReason;
+}
+
+SendFailure DescribeSendFailure(const shared::Error& error) {
+  SendFailure failure = DescribeByServer(error);
+  if (error.user_info != kUnconfirmedReason) return failure;
+  failure.reason = kUnconfirmedReason;
+  failure.details = error.description;
+  return failure;
 }
 
 SendFailureWindows& GetSendFailureWindows() {

@@ -15,6 +15,10 @@ inline constexpr char kNotStoredReason[] = "原因：发送状态无法写入磁
 // Of a mail that the server has got whole, before the connection broke.
 inline constexpr char kUnconfirmedReason[] = "原因：服务器没有确认，邮件可能已经送达，请核实后再重新发送";
 
+// An error after which the server may have the mail all the same. Null stays null.
+shared::ErrorPtr AddDoubt(const shared::ErrorPtr& error);
+bool IsInDoubt(const shared::ErrorPtr& error);
+
 // The account has no server that sends.
 inline constexpr char kNoServerReason[] = "原因：没有设置发信服务器，请在帐号设置中填写";
 

@@ -11,6 +11,7 @@
 #include "model/settings/config_service_manager.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/base/session_manager.h"
 #include "protocol/smtp/smtp_operations.h"
@@ -21,19 +22,12 @@
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_property_provider.h"
+#include "storage/mail/sent_mail.h"
 
 namespace qx {
 namespace {
 
 constexpr uint32_t kNoCode = ~0u;
-
-// Who takes the mail for unsent sends it twice.
-shared::ErrorPtr AddDoubt(const shared::ErrorPtr& error) {
-  if (!error) return error;
-  auto doubtful = std::make_shared<shared::Error>(*error);
-  doubtful->user_info = kUnconfirmedReason;
-  return doubtful;
-}
 
 // For the warning before the next one.
 void RememberLargestMail(int64_t account, uint64_t bytes) {
@@ -104,6 +98,37 @@ void SendMailFlow::Finish(const shared::ErrorPtr& error) {
   // First, so that the mail lies in its folder when the server's copy is found. It may delete this flow.
   if (const DoneCallback callback = std::exchange(finish_callback, nullptr)) callback(error);
   ListSentMails(*mail->meta);
+}
+
+void SendMailFlow::FinishSending(const shared::ErrorPtr& answer) {
+  Finish(answer && mail::IsAnswerLost(*answer) ? AddDoubt(answer) : answer);
+}
+
+// One that waits for its time lies among the drafts.
+entity::Mailbox SendMailFlow::GetFolderOfCopy() const {
+  return cache::GetMailboxByType(mail_->meta->account_id,
+                                 mail_->meta->IsScheduleDelivery() ? entity::kDrafts : entity::kSent);
+}
+
+void SendMailFlow::LookForCopy(std::function<void(const shared::ErrorPtr& error, bool is_there)> found) {
+  const auto find = [this, found = std::move(found)](const shared::ErrorPtr& error, const entity::MailMetas&,
+                                                     const ListMailResult&) {
+    if (error) return found(error, false);
+    FindCopy([found](bool is_there) { found(nullptr, is_there); });
+  };
+  const entity::Mailbox folder = GetFolderOfCopy();
+  if (folder.Id.empty() || !CanListNewMails(folder)) return find(nullptr, {}, {});
+  ListNewMails(folder, {}, kAllMails, 2, weak_.Bind(find));
+}
+
+void SendMailFlow::FindCopy(std::function<void(bool is_there)> found) {
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [mail = mail_->meta] {
+        storage::AccountStorage* const storage = storage::GetAccountStorage(mail->account_id);
+        return storage && storage::HasServerCopy(storage, *mail);
+      },
+      weak_.Bind(std::move(found)));
 }
 
 void SendMailFlowSMTP::Run() {

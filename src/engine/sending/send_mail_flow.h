@@ -20,6 +20,9 @@ class SendMailFlow {
   virtual ~SendMailFlow() = default;
   SendMailFlow(const SendMailFlow&) = delete;
   virtual void Run() = 0;
+  // After it has finished in doubt (IsInDoubt): whether the server has the mail all the same. With an error it could
+  // not be asked.
+  void LookForCopy(std::function<void(const shared::ErrorPtr& error, bool is_there)> found);
 
   std::string verify_code;  // that a webmail server has asked for
   std::function<void(int64_t percent)> progress_callback;
@@ -29,7 +32,10 @@ class SendMailFlow {
 
  protected:
   void Progress(int64_t percent);
-  void Finish(const shared::ErrorPtr& error);  // the last step
+  void Finish(const shared::ErrorPtr& error);                       // the last step
+  void FinishSending(const shared::ErrorPtr& answer);               // likewise, of the request that sends the mail
+  virtual void FindCopy(std::function<void(bool is_there)> found);  // among the mails that were listed just now
+  entity::Mailbox GetFolderOfCopy() const;
 
   const entity::MailPtr mail_;
   platform::WeakBinder weak_;

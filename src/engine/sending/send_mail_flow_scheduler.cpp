@@ -19,6 +19,7 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_property_provider.h"
@@ -183,21 +184,33 @@ void SendMailFlowScheduler::OnFlowProgress(SendMailTask* task, int64_t percent) 
 }
 
 void SendMailFlowScheduler::OnFlowFinished(const TaskPtr& task, const shared::ErrorPtr& error) {
-  task->flow.reset();
-  if (!error || error->user_info != kUnconfirmedReason) return Conclude(task, error);
-  // While the answer was awaited, the server's copy may have come here.
-  shared::PostTaskForResult(
-      shared::QX_DB,
-      [mail = task->mail->meta] {
-        storage::AccountStorage* const storage = storage::GetAccountStorage(mail->account_id);
-        return storage && storage::HasServerCopy(storage, *mail);
-      },
-      weak_.Bind([this, task, error](bool taken) {
-        if (!task->ended()) Conclude(task, taken ? nullptr : error);
-      }));
+  if (!IsInDoubt(error)) return Conclude(task, error);
+  task->in_doubt_since = platform::TicksMs();
+  LookForCopy(task, error);
+}
+
+// Nothing is said before it is known, or nobody could tell for long.
+void SendMailFlowScheduler::LookForCopy(const TaskPtr& task, const shared::ErrorPtr& doubtful) {
+  if (task->ended() || !task->flow) return;
+  task->flow->LookForCopy(weak_.Bind([=, this](const shared::ErrorPtr& error, bool is_there) {
+    if (!task->ended()) DidLookForCopy(task, doubtful, !error, is_there);
+  }));
+}
+
+void SendMailFlowScheduler::DidLookForCopy(const TaskPtr& task, const shared::ErrorPtr& doubtful, bool asked,
+                                           bool is_there) {
+  constexpr int kMostLooks = 2;  // a server may need a moment to file it
+  constexpr int64_t kPauseMs = 3000, kLongestMs = 120'000;
+  if (is_there) return Conclude(task, nullptr);
+  if (asked) ++task->looks;
+  if (task->looks == kMostLooks || platform::TicksMs() - task->in_doubt_since > kLongestMs) {
+    return Conclude(task, doubtful);
+  }
+  shared::PostDelayedTask(shared::QX_MAIN, weak_.Bind([=, this] { LookForCopy(task, doubtful); }), kPauseMs);
 }
 
 void SendMailFlowScheduler::Conclude(const TaskPtr& task, const shared::ErrorPtr& error) {
+  task->flow.reset();
   task->error = error;
   const entity::MailMeta& mail = *task->mail->meta;
   if (!error) {

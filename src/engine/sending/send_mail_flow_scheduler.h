@@ -33,8 +33,10 @@ struct SendMailTask {
   State state = kWaiting;
   bool was_held_back = false;  // once is enough, also when the upload failed
   int delays = 0;              // before it began, by a full disk
+  int looks = 0;               // for its copy, after its answer was lost
+  int64_t in_doubt_since = 0;  // ticks; 0: never
   shared::ErrorPtr error;
-  std::shared_ptr<SendMailFlow> flow;  // while it runs
+  std::shared_ptr<SendMailFlow> flow;  // while it runs, or looks for the copy
 };
 
 // Sends what stands in the outbox: of each account one mail after the other. A mail leaves the outbox when the server
@@ -63,6 +65,8 @@ class SendMailFlowScheduler final : public FlowScheduler {
   void DidBeginSending(const TaskPtr& task, Begun begun);
   void OnFlowProgress(SendMailTask* task, int64_t percent);
   void OnFlowFinished(const TaskPtr& task, const shared::ErrorPtr& error);
+  void LookForCopy(const TaskPtr& task, const shared::ErrorPtr& doubtful);
+  void DidLookForCopy(const TaskPtr& task, const shared::ErrorPtr& doubtful, bool asked, bool is_there);
   void Conclude(const TaskPtr& task, const shared::ErrorPtr& error);
   void SaveMailAsSent(const TaskPtr& task);
   void SaveMailError(const TaskPtr& task);

@@ -155,12 +155,16 @@ void SentAutoSaveManager::LookForSecondCopies(int64_t account, const entity::Mai
 }
 
 // The connection broke, or the client ended, before the server's answer was recorded.
-void SentAutoSaveManager::SettleTakenMails(int64_t account, const entity::MailMetas& sent) {
+void SentAutoSaveManager::SettleTakenMails(int64_t account, const entity::MailMetas& sent,
+                                           const std::function<void()>& done) {
   const std::string folder = cache::GetMailboxByType(account, entity::kSent).Id;
   const auto was_taken = [&](const entity::MailMetaPtr& mail) {
     return mail->Mailbox == folder || mail->IsScheduleDelivery();
   };
-  if (std::ranges::none_of(sent, was_taken)) return;
+  if (std::ranges::none_of(sent, was_taken)) {
+    if (done) done();
+    return;
+  }
   struct Settled {
     std::vector<entity::MailPtr> mails;
     storage::MailChanges changes;
@@ -178,12 +182,48 @@ void SentAutoSaveManager::SettleTakenMails(int64_t account, const entity::MailMe
         if (!taken.empty()) storage::FileSentMails(storage, &settled.changes);
         return settled;
       },
-      weak_.Bind([account](const Settled& settled) {
+      weak_.Bind([account, done](const Settled& settled) {
         if (!settled.changes.saved.empty() || !settled.changes.removed.empty()) {
           PublishMailChanges(account, settled.changes);
         }
         for (const entity::MailPtr& mail : settled.mails) SaveSentCalendar(*mail);
+        if (done) done();
       }));
+}
+
+void SentAutoSaveManager::SettleDoubt(const entity::MailKey& mail, DoneCallback done) {
+  const auto read_folder = [mail] {  // where its copy would lie; "": there is no doubt
+    storage::AccountStorage* const storage = storage::GetAccountStorage(mail.account_id);
+    entity::MailMetaPtr failed;
+    if (!storage || !storage::MayHaveArrived(storage, mail.mail_id) ||
+        !storage->mailmeta_provider()->GetMailMeta(mail.mail_id, &failed)) {
+      return std::string();
+    }
+    return storage::FindMailboxOfType(storage, failed->IsScheduleDelivery() ? entity::kDrafts : entity::kSent).Id;
+  };
+  const auto settle = [this, mail, done](const std::string& folder) {
+    constexpr int kNewest = 50;
+    shared::PostTaskForResult(
+        shared::QX_DB,
+        [mail, folder] {
+          entity::MailMetas newest;
+          storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mail.account_id);
+          if (provider) provider->GetMailsOfMailbox(folder, 0, kNewest, 0, &newest);
+          return newest;
+        },
+        weak_.Bind([this, mail, done](const entity::MailMetas& newest) {
+          SettleTakenMails(mail.account_id, newest, [done] { done(nullptr); });
+        }));
+  };
+  const auto list = [this, mail, settle, done](const std::string& id) {
+    const entity::Mailbox folder = cache::GetMailboxById(mail.account_id, id);
+    if (folder.Id.empty() || !CanListNewMails(folder)) return done(nullptr);
+    ListNewMails(folder, {}, kAllMails, 2,
+                 weak_.Bind([settle, id, done](const shared::ErrorPtr& error, const auto&, const auto&) {
+                   error ? done(error) : settle(id);
+                 }));
+  };
+  shared::PostTaskForResult(shared::QX_DB, read_folder, weak_.Bind(list));
 }
 
 }  // namespace qx

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <set>
 
+#include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
@@ -21,6 +23,9 @@ class SentAutoSaveManager {
 
   void OnMailSent(int64_t account, int64_t mail);  // it lies in the folder here
   void Resume(int64_t account);                    // at the start: what the last run did not get to
+  // Before a failed mail is sent again: one that may have arrived counts as sent when its server has it. With an error
+  // that could not be asked.
+  void SettleDoubt(const entity::MailKey& mail, DoneCallback done);
 
   // How long a server may take to file what was sent through it, before the client does it; and one that was late once.
   struct Patience {
@@ -39,7 +44,7 @@ class SentAutoSaveManager {
   void DidListSent(int64_t account, int64_t mail);
   void SaveSent(int64_t account);
   void LookForSecondCopies(int64_t account, const entity::MailMetas& sent);
-  void SettleTakenMails(int64_t account, const entity::MailMetas& sent);
+  void SettleTakenMails(int64_t account, const entity::MailMetas& sent, const std::function<void()>& done = {});
 
   Patience patience_;
   std::map<int64_t, platform::Timer> detections_;  // by account

@@ -52,7 +52,7 @@ void AutomatorForwardRORAV::DidSend(const shared::ErrorPtr& error) {
   if (!error) return DidDeliver();
   const mail::Meaning meaning = mail::MeaningOf(error);
   Finish(error, {.passing = meaning == mail::Meaning::kLater || meaning == mail::Meaning::kNoConnection,
-                 .unconfirmed = IsInDoubt(*error)});
+                 .unconfirmed = mail::IsAnswerLost(*error)});
 }
 
 }  // namespace qx

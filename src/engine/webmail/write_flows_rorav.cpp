@@ -7,14 +7,14 @@
 
 #include "engine/frame/flow_scheduler.h"
 #include "engine/listing/mail_list_service.h"
-#include "engine/sending/send_failure.h"
+#include "engine/server_ids/mail_changes.h"
 #include "engine/webmail/message_rorav.h"
 #include "entity/part_kinds.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
-#include "protocol/channel/pu_io_dispatcher.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -55,12 +55,13 @@ int32_t FindSenderId(const entity::MailMeta& mail) {
   return id;
 }
 
-// One that came just now.
+// One that came just now, after the mail was written into the outbox.
 bool IsCopyOf(const entity::MailMeta& copy, const entity::MailMeta& mail) {
   constexpr int64_t kLongestMs = 600'000;  // since the sending began, with the difference of the clocks
   const int64_t date = mail.IsScheduleDelivery() ? mail.OrigDate : platform::NowMs();
-  return copy.Subject == mail.Subject && GetAddresses(copy.Tos) == GetAddresses(mail.Tos) &&
-         copy.IsScheduleDelivery() == mail.IsScheduleDelivery() && std::abs(copy.OrigDate - date) < kLongestMs;
+  return copy.LocalId > mail.LocalId && storage::IsValidRemoteId(copy.RemoteId) && copy.Subject == mail.Subject &&
+         GetAddresses(copy.Tos) == GetAddresses(mail.Tos) && copy.IsScheduleDelivery() == mail.IsScheduleDelivery() &&
+         std::abs(copy.OrigDate - date) < kLongestMs;
 }
 
 std::vector<std::string> FormatAddresses(const entity::AddressList& list) {
@@ -111,11 +112,6 @@ rorav::ComposeData DescribeMail(const entity::Mail& mail, const std::string& com
 }
 
 }  // namespace
-
-bool IsInDoubt(const shared::Error& error) {
-  return error.domain == xqp::kChannelErrorDomain &&
-         (error.code == xqp::kChannelClosed || error.code == xqp::kTimedOut || error.code == xqp::kUndecodable);
-}
 
 void SendMailFlowRorav::Run() {
   Progress(0);
@@ -204,10 +200,7 @@ void SendMailFlowRorav::DidSend(const shared::ErrorPtr& error) {
     refused->code = rorav::kNoScheduledSending;
     return Finish(refused);
   }
-  if (!IsInDoubt(*error)) return Fail(error);
-  auto doubtful = std::make_shared<shared::Error>(*error);
-  doubtful->user_info = kUnconfirmedReason;
-  LookForMail(doubtful);
+  mail::IsAnswerLost(*error) ? FinishSending(error) : Fail(error);
 }
 
 // A session that the server has ended has done nothing, and the next call logs in anew.
@@ -216,31 +209,33 @@ void SendMailFlowRorav::Fail(const shared::ErrorPtr& error) {
   is_ended && !std::exchange(is_second_try_, true) ? Run() : Finish(error);
 }
 
-// It may have come all the same. Then it is among the sent mails now, or among the drafts until its time; the scheduler
-// knows it there by its message id, but the server gives another one to what was composed there.
-void SendMailFlowRorav::LookForMail(const shared::ErrorPtr& doubtful) {
-  const entity::MailMeta& mail = *mail_->meta;
-  const entity::Mailbox folder =
-      cache::GetMailboxByType(mail.account_id, mail.IsScheduleDelivery() ? entity::kDrafts : entity::kSent);
-  ListNewMails(folder, {}, kAllMails, 2,
-               weak_.Bind([this, doubtful](const shared::ErrorPtr&, const entity::MailMetas& listed, const auto&) {
-                 std::vector<std::string> copies;
-                 for (const entity::MailMetaPtr& copy : listed) {
-                   if (uploader_ && IsCopyOf(*copy, *mail_->meta)) copies.push_back(copy->RemoteId);
-                 }
-                 copies.empty() ? Finish(doubtful) : CompareFiles(copies, doubtful);
-               }));
+// The server gives another message id to what was composed there.
+void SendMailFlowRorav::FindCopy(std::function<void(bool is_there)> found) {
+  if (!IsComposedThere(*mail_)) return SendMailFlow::FindCopy(std::move(found));
+  const auto find = [mail = mail_->meta, folder = GetFolderOfCopy().Id] {
+    constexpr int kNewest = 30;
+    std::vector<std::string> copies;
+    entity::MailMetas newest;
+    storage::MailMetaProvider* const mails = storage::GetMailMetaProvider(mail->account_id);
+    if (mails) mails->GetMailsOfMailbox(folder, 0, kNewest, 0, &newest);
+    for (const entity::MailMetaPtr& copy : newest) {
+      if (IsCopyOf(*copy, *mail)) copies.push_back(copy->RemoteId);
+    }
+    return copies;
+  };
+  shared::PostTaskForResult(shared::QX_DB, find, weak_.Bind([=, this](const std::vector<std::string>& copies) {
+    copies.empty() ? found(false) : CompareFiles(copies, found);
+  }));
 }
 
 // The mail before this one may have the same subject, and its copy was not listed yet.
-void SendMailFlowRorav::CompareFiles(const std::vector<std::string>& copies, const shared::ErrorPtr& doubtful) {
+void SendMailFlowRorav::CompareFiles(const std::vector<std::string>& copies,
+                                     const std::function<void(bool is_there)>& found) {
   rorav::Core::GetInstance()->ReadMessages(
-      mail_->meta->account_id, copies, weak_.Bind([this, doubtful](const rorav::Messages& messages) {
-        const bool is_there = std::ranges::any_of(messages, [this](const auto& message) {
-          return storage::HaveSameFiles(uploader_->mail().attachments,
-                                        MakeFilesRorav(message.first, {.data = message.second}));
-        });
-        is_there ? DidSend(nullptr) : Finish(doubtful);
+      mail_->meta->account_id, copies, weak_.Bind([this, found](const rorav::Messages& messages) {
+        found(std::ranges::any_of(messages, [this](const auto& message) {
+          return storage::HaveSameFiles(mail_->attachments, MakeFilesRorav(message.first, {.data = message.second}));
+        }));
       }));
 }
 
@@ -259,6 +254,10 @@ void SendMailFlowRorav::MarkOriginal() const {
 
 void SaveDraftFlowRorav::Run() {
   Start();
+  Load();
+}
+
+void SaveDraftFlowRorav::Load() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [account = account_id_, mail = mail_id_] { return LoadDraft(account, mail); },
       weak_.Bind([this](const Draft& draft) { DidLoadDraft(draft); }));
@@ -273,13 +272,19 @@ SaveDraftFlowRorav::Draft SaveDraftFlowRorav::LoadDraft(int64_t account, int64_t
       files, [](const entity::MailAttachmentPtr& file) { return !UploadAttachFlowRorav::IsLost(*file); });
   draft.lost.assign(lost.begin(), lost.end());
   files.erase(lost.begin(), lost.end());
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  draft.may_be_there = storage->property_provider()->HasUploadBegun(mail);
+  if (draft.may_be_there) draft.copies = storage::FindDraftCopies(storage, *draft.mail->meta);
+  storage->property_provider()->SetUploadBegun(mail, true);
   return draft;
 }
 
 void SaveDraftFlowRorav::DidLoadDraft(const Draft& loaded) {
   const std::shared_ptr<entity::Mail>& draft = loaded.mail;
   if (!draft) return FinishWith(nullptr);
+  if (loaded.may_be_there && !has_listed_) return ListDrafts();
   lost_ = loaded.lost;
+  copies_ = loaded.copies;
   if (storage::IsValidRemoteId(draft->meta->RemoteId)) old_id_ = draft->meta->RemoteId;
   if (IsComposedThere(*draft)) {
     uploader_ = std::make_unique<UploadAttachFlowRorav>(draft);
@@ -291,6 +296,15 @@ void SaveDraftFlowRorav::DidLoadDraft(const Draft& loaded) {
       shared::QX_FILE, [draft] { return WriteMessage(*draft); },
       weak_.Bind([this](const std::shared_ptr<mail::MessageSource>& message) { DidWriteMessage(message); }));
   if (!posted) FinishWith(MakeNoAccountError("qx::SaveDraftFlowRorav"));
+}
+
+void SaveDraftFlowRorav::ListDrafts() {
+  has_listed_ = true;
+  const entity::Mailbox drafts = cache::GetMailboxByType(account_id_, entity::kDrafts);
+  ListNewMails(drafts, {}, kAllMails, priority_,
+               weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+                 error ? FinishWith(error) : Load();
+               }));
 }
 
 void SaveDraftFlowRorav::DidWriteMessage(const std::shared_ptr<mail::MessageSource>& message) {
@@ -325,20 +339,24 @@ void SaveDraftFlowRorav::SaveComposition(const std::string& composition) {
 void SaveDraftFlowRorav::DidSave(const std::string& new_id, const Parts& parts) {
   const std::string id = new_id.empty() ? entity::kIdOnItsWay : new_id;  // else the listing brings it
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_id_, mail = mail_id_, id, parts] { return Store(account, mail, id, parts); },
-      weak_.Bind([this, id](bool stored) { DidStore(id, stored); }));
+      shared::QX_DB,
+      [account = account_id_, mail = mail_id_, id, parts, copies = copies_] {
+        return Store(account, mail, id, parts, copies);
+      },
+      weak_.Bind([this, id](const Stored& stored) { DidStore(id, stored); }));
   if (!posted) FinishWith(MakeNoAccountError("qx::SaveDraftFlowRorav"));
 }
 
 // The files of the draft are on the server now: neither a later version nor the mail that is sent takes them there
 // again.
-bool SaveDraftFlowRorav::Store(int64_t account, int64_t mail, const std::string& new_id, const Parts& parts) {
+SaveDraftFlowRorav::Stored SaveDraftFlowRorav::Store(int64_t account, int64_t mail, const std::string& new_id,
+                                                     const Parts& parts, const std::vector<int64_t>& copies) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::MailMetaPtr draft;
   std::vector<int64_t> versions;  // that are to be sent
   if (!storage || !storage->mailmeta_provider()->GetMailMeta(mail, &draft, storage::RowScope::kAll) || !draft ||
       !storage->property_provider()->FindMailsByDraft(mail, &versions)) {
-    return false;
+    return {};
   }
   std::erase(versions, mail);
   const auto move = [&](const entity::MailMeta& meta, const MoveFile& place) {
@@ -346,16 +364,20 @@ bool SaveDraftFlowRorav::Store(int64_t account, int64_t mail, const std::string&
            MoveFiles(storage, meta.LocalId, new_id, place);
   };
   std::map<std::pair<std::string, int64_t>, int64_t> moved;  // part of the last version → of this one
-  return storage->ExecuteInTransaction([&] {
+  Stored result;
+  result.success = storage->ExecuteInTransaction([&] {
     const bool stored = move(*draft, [&](const entity::RoravMailAttachment& file) {
       const auto part = std::ranges::find(parts, file.LocalId, &Parts::value_type::first);
       if (part == parts.end()) return int64_t{0};
       if (const auto& old = file.RoravReferenceInfo) moved[{old->MailId, old->RemoteOffset}] = part->second;
       return part->second;
     });
-    entity::MailMetas copies;
-    return stored && storage->mailmeta_provider()->GetMailMetasByIds(versions, &copies) &&
-           std::ranges::all_of(copies, [&](const entity::MailMetaPtr& copy) {
+    entity::MailMetas to_send;
+    return stored && storage->property_provider()->SetUploadBegun(mail, false) &&
+           std::ranges::all_of(
+               copies, [&](int64_t copy) { return storage::DeleteStoredMail(storage, copy, &result.changes); }) &&
+           storage->mailmeta_provider()->GetMailMetasByIds(versions, &to_send) &&
+           std::ranges::all_of(to_send, [&](const entity::MailMetaPtr& copy) {
              return move(*copy, [&](const entity::RoravMailAttachment& file) {
                const auto& old = file.RoravReferenceInfo;
                const auto part = old ? moved.find({old->MailId, old->RemoteOffset}) : moved.end();
@@ -363,12 +385,14 @@ bool SaveDraftFlowRorav::Store(int64_t account, int64_t mail, const std::string&
              });
            });
   });
+  return result;
 }
 
 // Only now the old version may go.
-void SaveDraftFlowRorav::DidStore(const std::string& new_id, bool stored) {
-  if (!stored) return FinishWith(shared::MakeDatabaseError(0, "DB", "RORAV save draft failure."));
+void SaveDraftFlowRorav::DidStore(const std::string& new_id, const Stored& stored) {
+  if (!stored.success) return FinishWith(shared::MakeDatabaseError(0, "DB", "RORAV save draft failure."));
   cache::TakeRemoteIds(account_id_, {{.mail_id = mail_id_, .remote_id = new_id}});
+  PublishMailChanges(account_id_, stored.changes);
   const std::function<void(const shared::ErrorPtr&)> deleted = weak_.Bind([this](const shared::ErrorPtr&) {
     const entity::Mailbox drafts = cache::GetMailboxByType(account_id_, entity::kDrafts);
     if (!drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -8,15 +9,13 @@
 #include "engine/uplink/save_draft_flow.h"
 #include "engine/webmail/upload_attach_flow_rorav.h"
 #include "protocol/base/message_source.h"
+#include "storage/mail/outgoing_mail.h"
 
 namespace qx {
 
 // What the user writes goes to the webmail server, which sends it or keeps it among the drafts. With files it is
 // composed there, so that no file goes up twice. Without files, and with an invitation, which a composition cannot
 // hold, it goes as a whole message.
-
-// The server may have got the mail all the same.
-bool IsInDoubt(const shared::Error& error);
 
 class SendMailFlowRorav final : public SendMailFlow {
  public:
@@ -33,14 +32,17 @@ class SendMailFlowRorav final : public SendMailFlow {
 
   void DidSend(const shared::ErrorPtr& error);
   void Fail(const shared::ErrorPtr& error);
-  void LookForMail(const shared::ErrorPtr& doubtful);
-  void CompareFiles(const std::vector<std::string>& copies, const shared::ErrorPtr& doubtful);
+  void FindCopy(std::function<void(bool is_there)> found) override;
+  void CompareFiles(const std::vector<std::string>& copies, const std::function<void(bool is_there)>& found);
   void MarkOriginal() const;
 
   bool is_second_try_ = false;
   std::unique_ptr<UploadAttachFlowRorav> uploader_;
 };
 
+// Each version is a new mail on the server, and the old one is deleted then. Before the first leaves it is written
+// down; after a lost answer, or the end of the client, the folder is listed first, and what came there all the same
+// goes, too.
 class SaveDraftFlowRorav final : public SaveDraftFlow {
  public:
   using SaveDraftFlow::SaveDraftFlow;
@@ -52,17 +54,28 @@ class SaveDraftFlowRorav final : public SaveDraftFlow {
   struct Draft {
     std::shared_ptr<entity::Mail> mail;  // null: deleted meanwhile
     Attachments lost;                    // which it has no more
+    bool may_be_there = false;           // an earlier upload of it
+    std::vector<int64_t> copies;         // which that has left
   };
   static Draft LoadDraft(int64_t account, int64_t mail);  // QX_DB
 
+  void Load();
   void DidLoadDraft(const Draft& draft);
+  void ListDrafts();
   void DidWriteMessage(const std::shared_ptr<mail::MessageSource>& message);
   void SaveComposition(const std::string& composition);
   void DidSave(const std::string& new_id, const Parts& parts);
-  void DidStore(const std::string& new_id, bool stored);
-  static bool Store(int64_t account, int64_t mail, const std::string& new_id, const Parts& parts);  // QX_DB
+  struct Stored {
+    bool success = false;
+    storage::MailChanges changes;
+  };
+  void DidStore(const std::string& new_id, const Stored& stored);
+  static Stored Store(int64_t account, int64_t mail, const std::string& new_id, const Parts& parts,
+                      const std::vector<int64_t>& copies);  // QX_DB
 
   std::string old_id_;  // of its last version on the server; "": none
+  bool has_listed_ = false;
+  std::vector<int64_t> copies_;
   std::unique_ptr<UploadAttachFlowRorav> uploader_;
 };
 

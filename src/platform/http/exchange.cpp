@@ -182,7 +182,7 @@ int Exchange::OnRequest(void* self, char*, char*, int, int) {
   if (again && (exchange->method_ == Method::kPost || exchange->method_ == Method::kPatch)) {
     return CURL_PREREQFUNC_ABORT;
   }
-  exchange->sent_ = true;
+  exchange->has_asked_ = exchange->sent_ = true;
   exchange->answered_ = false;
   exchange->moved_ms_ = TicksMs();
   return CURL_PREREQFUNC_OK;

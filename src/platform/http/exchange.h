@@ -46,6 +46,7 @@ class Exchange {
   int code() const;  // HTTP's; -1 before the answer
   const std::vector<std::pair<std::string, std::string>>& headers() const { return headers_; }
   std::string Header(std::string_view name) const;
+  bool has_asked() const { return has_asked_; }
   // Steady time since which no byte moved; none while it waits for its turn, connects or is done.
   std::optional<int64_t> silent_since() const;
 
@@ -70,6 +71,7 @@ class Exchange {
   ConnectionPool* pool_ = nullptr;
   Events events_;
 
+  bool has_asked_ = false;                // ever
   bool sent_ = false, answered_ = false;  // answered: at least one byte
   int64_t moved_ = 0, moved_ms_ = 0;      // bytes both ways, and when that number last grew
   std::vector<std::pair<std::string, std::string>> headers_;

@@ -131,6 +131,10 @@ Fetcher::Status Fetcher::status() const {
   return impl_->answer.status;
 }
 
+bool Fetcher::was_sent() const {
+  return impl_->answer.was_sent;
+}
+
 int Fetcher::code() const {
   return impl_->answer.code;
 }

@@ -120,6 +120,7 @@ void Transfer::Complete() {
 void Transfer::End(Fetcher::Status status, const std::string& error_text) {
   if (status != Fetcher::kSuccess) DropFile();  // who hears of it finds no piece
   Answer answer{.status = status, .error_text = error_text, .url = url_ ? url_->text() : request_->url};
+  answer.was_sent = exchange_ && exchange_->has_asked();
   if (status == Fetcher::kSuccess) {
     answer.code = exchange_->code();
     answer.headers = exchange_->headers();

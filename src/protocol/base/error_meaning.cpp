@@ -113,6 +113,22 @@ Meaning MeaningOf(const shared::ErrorPtr& error) {
   return error ? MeaningOf(*error) : Meaning::kOther;
 }
 
+bool IsAnswerLost(const shared::Error& error) {
+  constexpr uint32_t kTimedOut = 2, kUndecodable = 3, kClosed = 4, kBroken = 8;  // of the channel
+  constexpr uint32_t kBadGateway = 502, kGatewayTimeout = 504;                   // a relay has lost it
+  const uint32_t code = error.code;
+  switch (SourceOf(error)) {
+    case ErrorSource::kChannel:
+      return code == kTimedOut || code == kUndecodable || code == kClosed || code == kBroken;
+    case ErrorSource::kExchange:
+      return code == kBadGateway || code == kGatewayTimeout;
+    case ErrorSource::kExchangeStatus:
+      return code == 0;  // there is none
+    default:
+      return error.domain == kNoAnswerDomain;
+  }
+}
+
 bool IsSignInError(const shared::ErrorPtr& error) {
   if (error && SourceOf(*error) == ErrorSource::kMailSession) return shared::IsSignInError(error);
   return MeaningOf(error) == Meaning::kLoginRefused;

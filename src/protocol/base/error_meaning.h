@@ -17,6 +17,12 @@ enum class Meaning {
 Meaning MeaningOf(const shared::Error& error);
 Meaning MeaningOf(const shared::ErrorPtr& error);  // null: kOther
 
+// The server had got what it was asked for, and its answer was lost or cannot be read: nobody knows whether it has done
+// that. Who would ask again looks first what has become of it. Of an SMTP server its session tells (SendResult).
+bool IsAnswerLost(const shared::Error& error);
+// Of an error of an Exchange server that was asked and did not answer.
+inline constexpr char kNoAnswerDomain[] = "Exchange";
+
 // Only the user's settings or the provider's can help: who tries again and again gets the account locked.
 bool IsSignInError(const shared::ErrorPtr& error);
 

@@ -41,6 +41,7 @@ shared::ErrorPtr MakeHttpError(const Fetcher& fetcher) {
                                                              : 0;
   auto error = std::make_shared<shared::Error>(*CreateStatusError(StatusOf::kHttp, code));
   error->description = fetcher.url().substr(0, fetcher.url().find('?'));  // the rest names the user
+  if (!fetcher.was_sent()) error->user_info = kNeverSent;
   return error;
 }
 

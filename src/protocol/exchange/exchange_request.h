@@ -22,7 +22,9 @@ struct RequestBody {
 inline constexpr char kWbxmlType[] = "application/vnd.ms-sync.wbxml";
 
 std::string MakeAuthorization(const entity::ActiveSyncServerConfig& server, const std::string& user);
-// An "Exchange Http Error" with HTTP's code; 0 when nothing answered, 499 when the client ends.
+// An "Exchange Http Error" with HTTP's code; 0 when nothing answered, 499 when the client ends. `user_info` is
+// kNeverSent when no server has heard of the request.
+inline constexpr char kNeverSent[] = "never sent";
 shared::ErrorPtr MakeHttpError(const http::Fetcher& fetcher);
 
 // What a command says. Other threads read it: it does not change any more once its request has started.

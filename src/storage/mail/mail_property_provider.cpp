@@ -77,6 +77,14 @@ bool MailPropertyProvider::FindMeetingsToEnter(std::vector<int64_t>* mail_ids) {
          ReadRows(statement.get(), [&](const Statement& row) { mail_ids->push_back(row.GetInt64(0)); });
 }
 
+bool MailPropertyProvider::SetUploadBegun(int64_t mail_id, bool begun) {
+  return begun ? Set(mail_id, kUpload, 1) : DeleteProperty(mail_id, kUpload);
+}
+bool MailPropertyProvider::HasUploadBegun(int64_t mail_id) {
+  int64_t begun = 0;
+  return Get(mail_id, kUpload, &begun);
+}
+
 bool MailPropertyProvider::DeleteProperty(int64_t mail_id, int kind) {
   return RunWith(table_->PrepareDelete("WHERE MailId=? AND Type=?").get(), mail_id, kind);
 }

@@ -22,6 +22,7 @@ class MailPropertyProvider {
     kSendState = 3,      // entity::SendState
     kSendError = 4,      // the reason of the failure
     kMeeting = 5,        // has yet to be entered into the calendar, once the mail is sent
+    kUpload = 6,         // the server may have got it as a draft, and has not answered
   };
 
   MailPropertyProvider(entity::AccountKey account, Connection2* connection);
@@ -38,6 +39,8 @@ class MailPropertyProvider {
   bool SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date = 0);
   bool SetMeetingToEnter(int64_t mail_id, bool on);
   bool FindMeetingsToEnter(std::vector<int64_t>* mail_ids);
+  bool SetUploadBegun(int64_t mail_id, bool begun);
+  bool HasUploadBegun(int64_t mail_id);
   bool DeleteProperty(int64_t mail_id, int kind);
   bool GetProperties(const std::vector<int64_t>& mail_ids,
                      std::map<int64_t, int64_t>* send_states);  // kSendDone for a mail without one

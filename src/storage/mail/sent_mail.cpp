@@ -104,16 +104,21 @@ bool HasFilesOf(AccountStorage* storage, const entity::MailMeta& copy, const ent
   return size >= total && size <= total * kGrowth + kText;
 }
 
+// Of the mail here nothing but its contents tells then that it is the server's copy.
+bool ComposesMails(AccountStorage* storage) {
+  return entity::TraitsOf(storage->account().kind).reuses_files;
+}
+
 // Of a mail with files, which a webmail server has put together: nothing but its contents tells that it is this one.
-bool IsComposedCopy(AccountStorage* storage, const entity::MailMeta& copy, const entity::MailMeta& mail) {
+bool IsComposedCopy(AccountStorage* storage, const entity::MailMeta& copy, const entity::MailMeta& mail,
+                    const std::string& folder) {
   constexpr int64_t kClocksMs = 600'000, kLongestSendingMs = 3'600'000;
   const auto is_same = [](const entity::MailAddress& one, const entity::MailAddress& other) {
     return one.mail == other.mail;
   };
-  const bool waits = mail.IsScheduleDelivery();
-  return entity::TraitsOf(storage->account().kind).reuses_files && mail.HasAttachments && copy.HasAttachments &&
-         !mail.ShowOneRcpt && IsValidRemoteId(copy.RemoteId) && copy.IsScheduleDelivery() == waits &&
-         copy.Mailbox == FindMailboxOfType(storage, waits ? entity::kDrafts : entity::kSent).Id &&
+  return ComposesMails(storage) && copy.LocalId > mail.LocalId && mail.HasAttachments && copy.HasAttachments &&
+         !mail.ShowOneRcpt && IsValidRemoteId(copy.RemoteId) &&
+         copy.IsScheduleDelivery() == mail.IsScheduleDelivery() && copy.Mailbox == folder &&
          copy.Subject == mail.Subject && std::ranges::equal(copy.Tos.items(), mail.Tos.items(), is_same) &&
          copy.OrigDate > mail.OrigDate - kClocksMs && copy.OrigDate < mail.OrigDate + kLongestSendingMs &&
          (!copy.Summary || !mail.Summary || *copy.Summary == *mail.Summary) && HasFilesOf(storage, copy, mail);
@@ -146,7 +151,7 @@ class SentMailFiler {
     int64_t type = 0, referenced = 0, draft = 0;
     properties->GetReference(mail_->LocalId, &type, &referenced);
     properties->GetDraftId(mail_->LocalId, &draft);
-    if (!(entity::TraitsOf(storage_->account().kind).files_sent_mails ? Delete() : MoveTo(folder)) ||
+    if (!(ComposesMails(storage_) ? Delete() : MoveTo(folder)) ||
         !MarkReferencedMail(storage_, type, referenced, changes_) ||
         (draft != 0 && draft != mail_->LocalId && !DeleteStoredMail(storage_, draft, changes_))) {
       return false;
@@ -263,6 +268,14 @@ bool HaveSameFiles(const std::vector<entity::MailAttachmentPtr>& some,
   return std::ranges::is_permutation(get_listed(some), get_listed(others), is_same);
 }
 
+bool MayHaveArrived(AccountStorage* storage, int64_t mail_id) {
+  int64_t state = entity::kBeingSent;
+  std::string reason;
+  return FindInOutbox(storage, mail_id) && storage->property_provider()->GetSendState(mail_id, &state) &&
+         state == entity::kSendFailed && storage->property_provider()->GetSendError(mail_id, &reason) &&
+         reason.contains(kMayHaveArrived);
+}
+
 std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::MailMetas& listed) {
   MailPropertyProvider* const properties = storage->property_provider();
   std::vector<int64_t> outbox, recorded;
@@ -274,8 +287,10 @@ std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::Mai
     if (!mail || !properties->GetSendState(id, &state) || state != entity::kSendFailed) continue;
     properties->GetDraftId(id, &draft);
     properties->GetSendError(id, &reason, &draft_date);
+    const std::string folder =
+        FindMailboxOfType(storage, mail->IsScheduleDelivery() ? entity::kDrafts : entity::kSent).Id;
     const bool is_listed = reason.contains(kMayHaveArrived) && std::ranges::any_of(listed, [&](const auto& copy) {
-                             return copy->LocalId != draft && IsComposedCopy(storage, *copy, *mail);
+                             return copy->LocalId != draft && IsComposedCopy(storage, *copy, *mail, folder);
                            });
     if (!is_listed && !HasServerCopy(storage, *mail)) continue;
     // Filing it deletes the draft, with which the user may have gone on.
@@ -284,6 +299,22 @@ std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::Mai
     }
   }
   return recorded;
+}
+
+std::vector<int64_t> FindDraftCopies(AccountStorage* storage, const entity::MailMeta& draft) {
+  constexpr int kNewest = 50;
+  entity::MailMetas newest;
+  std::vector<int64_t> copies;
+  storage->mailmeta_provider()->GetMailsOfMailbox(draft.Mailbox, 0, kNewest, 0, &newest);
+  for (const entity::MailMetaPtr& copy : newest) {
+    int64_t own_draft = 0;  // another one of the user's
+    const bool is_new = copy->LocalId > draft.LocalId && IsValidRemoteId(copy->RemoteId) &&
+                        copy->RemoteId != draft.RemoteId &&
+                        !storage->property_provider()->GetDraftId(copy->LocalId, &own_draft);
+    const bool is_same = !draft.MessageId.empty() && copy->MessageId == draft.MessageId;
+    if (is_new && (is_same || IsComposedCopy(storage, *copy, draft, draft.Mailbox))) copies.push_back(copy->LocalId);
+  }
+  return copies;
 }
 
 bool FileSentMails(AccountStorage* storage, MailChanges* changes) {
@@ -296,7 +327,7 @@ bool FileSentMails(AccountStorage* storage, MailChanges* changes) {
     if (!mail || !storage->property_provider()->GetSendState(id, &state) || state != entity::kSendDone) continue;
     const std::string folder = FindMailboxOfType(storage, entity::kSent).Id;
     MailChanges done = *changes;
-    if ((!folder.empty() || entity::TraitsOf(storage->account().kind).files_sent_mails) &&
+    if ((!folder.empty() || ComposesMails(storage)) &&
         storage->ExecuteInTransaction([&] { return SentMailFiler(storage, *mail, &done).File(folder); })) {
       *changes = std::move(done);
     } else {

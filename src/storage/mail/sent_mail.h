@@ -3,8 +3,9 @@
 // A mail that the user sends stands in the outbox (storage/mail/outgoing_mail.h) until the server has taken it. That is
 // written down first of all, in one small write on QX_DB; then the mail is filed, with all that hangs on it, now or at
 // the next start. So a client that ends at any moment loses no mail and sends none again by itself. Of a mail that goes
-// to each recipient separately it is written down who has it (protocol/smtp/reached_recipients.h); one whose
-// confirmation was lost is settled when the server's copy lies among the sent ones (SentAutoSaveManager). While the
+// to each recipient separately it is written down who has it (protocol/smtp/reached_recipients.h). When the answer was
+// lost, the client looks among the sent ones before it says anything (SendMailFlowScheduler), and before it sends the
+// mail again (SettleDoubt); a failed one is settled as soon as its copy is seen (SentAutoSaveManager). While the
 // disk is full, the mail that is being sent waits, and all behind it. Its draft is hidden meanwhile, and comes back
 // when the mail fails or is taken out of the outbox. A failed mail stays beside its draft, because it may hold text
 // that the draft lacks.
@@ -32,9 +33,14 @@ bool HasServerCopy(AccountStorage* storage, const entity::MailMeta& mail);
 // Whether these are one mail's files, by what the list of them says; several mails may have one subject.
 bool HaveSameFiles(const std::vector<entity::MailAttachmentPtr>& some,
                    const std::vector<entity::MailAttachmentPtr>& others);
+// It has failed, but for all that was known then the server may have it.
+bool MayHaveArrived(AccountStorage* storage, int64_t mail_id);
 // Records those of the failed mails as sent of which that is so, and tells which. `listed`: what the server has just
 // told of; a mail that it has put together from its parts has another message id there.
 std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::MailMetas& listed);
+// Mails that an upload of this draft has left in its folder, though its answer was lost: a webmail server makes a new
+// one each time.
+std::vector<int64_t> FindDraftCopies(AccountStorage* storage, const entity::MailMeta& draft);
 // Moves the mails that were sent into the folder of sent mail, marks what they answer or forward, and deletes their
 // drafts. False: one is still there. That is so as long as the account has no such folder.
 bool FileSentMails(AccountStorage* storage, MailChanges* changes);

@@ -5,6 +5,7 @@
 
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
+#include "engine/sending/sent_auto_save_manager.h"
 #include "engine/uplink/save_draft_flow.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/statistics.h"
@@ -12,6 +13,7 @@
 #include "entity/attachment_file.h"
 #include "entity/send_state.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/mail_cache_util.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/files/path.h"
@@ -159,9 +161,22 @@ void MainWindowSending::SendWaitingMails(int64_t account) {
 
 void MainWindowSending::SendMail(const entity::MailKey& mail, const std::string& verify_code) {
   if (!cache::GetAccountMeta(mail.account_id) || !on_their_way_.insert(mail).second) return;
+  qx::SentAutoSaveManager::GetInstance()->SettleDoubt(
+      mail, weak_.Bind([this, mail, verify_code](const shared::ErrorPtr& error) {
+        DidSettleDoubt(mail, error, verify_code);
+      }));
+}
+
+void MainWindowSending::DidSettleDoubt(const entity::MailKey& key, const shared::ErrorPtr& error,
+                                       const std::string& verify_code) {
+  if (error) {  // it may be there: who sends it unseen sends it twice
+    on_their_way_.erase(key);
+    const entity::MailMetaPtr mail = cache::FindCachedMail(key);
+    return ShowFailure(key.account_id, key.mail_id, mail ? mail->Subject : "", qx::DescribeSendFailure(*error));
+  }
   shared::PostTaskForResult(
-      shared::QX_DB, [mail] { return LoadMail(mail); },
-      weak_.Bind([this, mail, verify_code](const StoredMail& stored) { DidLoadMail(mail, stored, verify_code); }));
+      shared::QX_DB, [key] { return LoadMail(key); },
+      weak_.Bind([this, key, verify_code](const StoredMail& stored) { DidLoadMail(key, stored, verify_code); }));
 }
 
 MainWindowSending::StoredMail MainWindowSending::LoadMail(const entity::MailKey& key) {

@@ -45,6 +45,7 @@ class MainWindowSending {
   };
 
   // The steps, in the order in which they run.
+  void DidSettleDoubt(const entity::MailKey& key, const shared::ErrorPtr& error, const std::string& verify_code);
   static StoredMail LoadMail(const entity::MailKey& key);  // QX_DB
   void DidLoadMail(const entity::MailKey& key, const StoredMail& stored, const std::string& verify_code);
   bool CheckSendAttachments(const entity::Mail& mail);

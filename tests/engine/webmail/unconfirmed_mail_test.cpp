@@ -1,6 +1,10 @@
 #include "engine/sending/mail_send_service.h"
+#include "engine/sending/sent_auto_save_manager.h"
+#include "engine/uplink/uplink_service.h"
 #include "platform/base/time.h"
 #include "storage/mail/local_mailboxes.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/sync_cache.h"
 #include "tests/engine/webmail/webmail_test.h"
 
 namespace qx {
@@ -9,10 +13,10 @@ namespace {
 // The server takes a mail, and the line is cut before its answer comes.
 class UnconfirmedMailTest : public WebmailServerTest {
  protected:
-  void CutAnswer(const std::string& request, int requests_before) {
+  void CutAnswer(const std::string& request, int requests_before, bool resets = false) {
     const std::string next = R"({"do":"next","service":128,"name":")" + request + "\"";
     if (requests_before > 0) services_.Order(next + R"(,"delay":0,"times":)" + std::to_string(requests_before) + "}");
-    services_.Order(next + R"(,"cut":1})");
+    services_.Order(next + (resets ? R"(,"cut":0,"reset":true})" : R"(,"cut":1})"));
   }
   shared::ErrorPtr Send(const std::shared_ptr<entity::Mail>& mail) {
     const auto outgoing = client_.Expect<WriteMailCallback>();
@@ -23,6 +27,7 @@ class UnconfirmedMailTest : public WebmailServerTest {
   }
   std::shared_ptr<entity::Mail> WriteWithFile(const char* subject, const char* name) {
     const auto mail = Write(subject);
+    mail->meta->OrigDate = mail->meta->ReceivedDate = platform::NowMs();
     const entity::MailAttachmentPtr file = entity::CreateMailAttachmentForAccountType(entity::kWebmail);
     file->Name = name;
     file->AttachmentType = 2;
@@ -49,10 +54,12 @@ TEST_F(UnconfirmedMailTest, IsFoundAmongTheSentOnes) {
 }
 
 TEST_F(UnconfirmedMailTest, IsFoundWithItsFiles) {
-  CutAnswer("mbox:compose", 1);
-  const shared::ErrorPtr error = Send(WriteWithFile("Files", "a.txt"));
-  EXPECT_FALSE(error) << shared::ToText(error);
-  EXPECT_EQ(CountMails("ben@mail.example", "Files"), 1);
+  for (const char* const subject : {"cut", "reset"}) {
+    CutAnswer("mbox:compose", 1, subject == std::string("reset"));
+    const shared::ErrorPtr error = Send(WriteWithFile(subject, "a.txt"));
+    EXPECT_FALSE(error) << shared::ToText(error);
+    EXPECT_EQ(CountMails("ben@mail.example", subject), 1);
+  }
   EXPECT_EQ(CountOutbox(), 0);
 }
 
@@ -97,6 +104,53 @@ TEST_F(UnconfirmedMailTest, StaysWhenTheServerDoesNotHaveIt) {
   EXPECT_TRUE(Send(Write("Lost")));
   EXPECT_EQ(CountMails(kAnna, "Lost"), 0);
   EXPECT_EQ(CountOutbox(), 1);
+}
+
+// The client does not hear what became of it before it is asked to send it again.
+TEST_F(UnconfirmedMailTest, IsNotSentASecondTimeWhenItTurnsOutToBeThere) {
+  const int64_t mail = [&] {
+    services_.Order(R"({"do":"next","service":128,"name":"mbox:compose","delay":0,"times":1})");
+    services_.Order(R"({"do":"next","service":128,"name":"mbox:compose","cut":1})");
+    // So its copy cannot be seen.
+    services_.Order(R"({"do":"next","service":128,"name":"xqp:listMessages","code":"S_OK","body":[],"times":9})");
+    EXPECT_TRUE(Send(WriteWithFile("Late", "a.txt")));
+    return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, entity::kWebmail})).at(0)->LocalId;
+  }();
+  services_.Order(R"({"do":"forget_rules"})");
+  const auto settled = client_.Expect<DoneCallback>();
+  SentAutoSaveManager::GetInstance()->SettleDoubt({account_, mail}, settled);
+  EXPECT_FALSE(std::get<0>(settled.Wait()));
+  EXPECT_EQ(CountOutbox(), 0);
+  EXPECT_EQ(CountMails("ben@mail.example", "Late"), 1);
+}
+
+TEST_F(UnconfirmedMailTest, ADraftIsThereOnce) {
+  int64_t draft = 0;
+  for (const char* const request : {"xqpm:composeWithMime", "mbox:compose"}) {
+    const bool has_file = request == std::string("mbox:compose");
+    for (const char* const subject : {"first", "second"}) {
+      SCOPED_TRACE(std::string(request) + " " + subject);
+      CutAnswer(request, has_file ? 1 : 0);
+      const auto saved = client_.Expect<WriteMailCallback>();
+      SaveDraft(false, has_file ? WriteWithFile(subject, "a.txt") : Write(subject), {.draft = {account_, draft}},
+                saved);
+      draft = std::get<0>(saved.Wait())->meta->LocalId;
+      EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, subject) == 1; }));
+      // The second attempt, which the client makes by itself after a while.
+      EXPECT_TRUE(test::RunUntil([&] {
+        StartSyncUplinkLoop(account_, 2, {});
+        const auto stored = client_.ReadStoredMails(account_, "2");
+        return stored.size() == 1 && storage::IsValidRemoteId(stored[0]->RemoteId) &&
+               !storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->Contains(entity::kSaveDraft,
+                                                                                               draft);
+      }));
+      EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "") == 1; }));
+    }
+    const auto cleaned = client_.Expect<std::function<void()>>();
+    CleanWriteMail(account_, std::exchange(draft, 0), cleaned);
+    cleaned.Wait();
+    EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "") == 0; }));
+  }
 }
 
 }  // namespace
