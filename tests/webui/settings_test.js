@@ -96,6 +96,14 @@ page(
   },
 );
 
+page("an account with rules on its server is offered none here", path, {}, async () => {
+  const offered = hasOwnRules => {
+    webui("init", settings({ accounts: [{ accountId: id, email: "a@x.example", hasOwnRules }] }));
+    return [...document.querySelectorAll("button")].some(one => one.textContent.includes("新建规则"));
+  };
+  same([offered(false), offered(true)], [true, false]);
+});
+
 page("who chooses a section by the keys goes on in it", path, {}, async () => {
   webui("init", settings());
   press("网络代理");

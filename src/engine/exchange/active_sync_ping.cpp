@@ -30,8 +30,10 @@ std::vector<std::string> ChooseFolders(int64_t account, size_t most) {
 
 // One folder that the server cannot list must not keep the news of the others away.
 bool IsOfAllFolders(const shared::ErrorPtr& error) {
-  return error && (error->domain == kNoAnswerDomain || mail::IsSignInError(error) ||
-                   mail::MeaningOf(error) == mail::Meaning::kLater);
+  if (!error || mail::IsSignInError(error)) return error != nullptr;
+  const mail::Meaning meaning = mail::MeaningOf(error);
+  const bool has_answered = mail::SourceOf(*error) == mail::ErrorSource::kExchange;
+  return meaning == mail::Meaning::kLater || (meaning == mail::Meaning::kNoConnection && !has_answered);
 }
 
 }  // namespace
@@ -43,6 +45,7 @@ void ActiveSyncPing::Start() {
   folders_.clear();
   retry_delay_ = kFirstDelay;
   quick_answers_ = 0;
+  interval_ = kLongestInterval;
   DoPing();
 }
 
@@ -86,7 +89,7 @@ void ActiveSyncPing::DidPing(const std::shared_ptr<as::PingResponse>& answer, co
     LOG(WARNING) << "Exchange.Ping of account " << account_ << " failed: " << error;
     folders_.clear();
     if (mail::IsSignInError(error)) return;  // the next login that works starts it again
-    return DelayDoPing();
+    return mail::IsAnswerLost(*error) && ShortenInterval() ? GoOn() : DelayDoPing();
   }
   LOG(INFO) << "Exchange.Ping returned with status : " << answer->status;
   quick_answers_ = platform::TicksMs() - started_at_ < kQuickMs ? quick_answers_ + 1 : 0;
@@ -118,6 +121,15 @@ void ActiveSyncPing::DidPing(const std::shared_ptr<as::PingResponse>& answer, co
       folders_.clear();
       return DelayDoPing();
   }
+}
+
+// A relay on the way may end requests that wait for long. True: it has let this one wait for a while.
+bool ActiveSyncPing::ShortenInterval() {
+  constexpr int kShortest = 10;
+  const auto lasted = static_cast<int>((platform::TicksMs() - started_at_) / 1000);
+  const bool has_waited = lasted > kShortest;
+  interval_ = std::max(kShortest, has_waited ? std::min(interval_, lasted * 3 / 4) : interval_ / 2);
+  return has_waited;
 }
 
 void ActiveSyncPing::BringIntoStep(std::set<std::string> changed) {

@@ -33,11 +33,14 @@ class ActiveSyncPing {
   void DelayDoPing();
   void Wait(int64_t ms);
 
+  static constexpr int kLongestInterval = 900;
+  bool ShortenInterval();
+
   const int64_t account_;
   std::vector<std::string> folders_;  // that the server watches
   std::set<std::string> listed_;      // since the start
   size_t most_folders_ = 11;
-  int interval_ = 900;                        // seconds, unless the server wants another
+  int interval_ = kLongestInterval;           // seconds, unless the server wants another
   int retry_delay_ = 10;                      // seconds
   int quick_answers_ = 0;                     // one after the other
   int64_t started_at_ = 0;                    // ticks

@@ -45,11 +45,18 @@ void CollectionSync::Run(Job job, DoneCallback done) {
   done_ = std::move(done);
   has_synced_folders_ = false;
   restarts_ = listings_ = delays_ = 0;
-  WaitForTurn();
+  WaitForTurn(job_->urgent);
 }
 
-void CollectionSync::WaitForTurn() {
-  FolderTurns::GetInstance()->Wait(job_->mailbox, job_->urgent, weak_.Bind([this](FolderTurns::Turn turn) {
+void CollectionSync::Hurry() {
+  if (waits_for_turn_ && !job_->urgent) WaitForTurn(true);
+}
+
+// Who waits twice gives the second turn back.
+void CollectionSync::WaitForTurn(bool urgent) {
+  waits_for_turn_ = true;
+  FolderTurns::GetInstance()->Wait(job_->mailbox, urgent, weak_.Bind([this](FolderTurns::Turn turn) {
+    if (!std::exchange(waits_for_turn_, false)) return;
     turn_ = std::move(turn);
     DoPrepare();
   }));
@@ -94,6 +101,7 @@ void CollectionSync::Send(as::SyncCollection wanted) {
 }
 
 void CollectionSync::DidSend(const std::shared_ptr<as::SyncResponse>& response, const shared::ErrorPtr& error) {
+  if (error && CannotReadKey(error)) return delays_ == 0 ? TryAgainLater(error) : StartOver(error);
   if (error) return End(error);
   // Nothing is new: the end of a listing all the same.
   const bool is_listing = job_->mode == as::SyncRequestSerializer::kList && !gets_first_key_;
@@ -126,6 +134,12 @@ void CollectionSync::DidSend(const std::shared_ptr<as::SyncResponse>& response, 
     default:
       return End(fault);
   }
+}
+
+// Some servers have no other answer to a key that is none of theirs. Of a single mail it says something else.
+bool CollectionSync::CannotReadKey(const shared::ErrorPtr& error) const {
+  return error->domain == "Exchange Http Error" && error->code == 501 && !gets_first_key_ &&
+         job_->mode == as::SyncRequestSerializer::kList;
 }
 
 void CollectionSync::Read(const std::shared_ptr<as::SyncResponse>& response) {
@@ -193,7 +207,7 @@ void CollectionSync::ListFirst(const shared::ErrorPtr& error) {
   turn_.reset();
   ListNewMails(job_->mailbox, {}, kAllMails, 2,
                weak_.Bind([this](const shared::ErrorPtr& fault, const entity::MailMetas&, const ListMailResult&) {
-                 fault ? End(fault) : WaitForTurn();
+                 fault ? End(fault) : WaitForTurn(job_->urgent);
                }));
 }
 

@@ -36,6 +36,7 @@ class CollectionSync {
     std::function<bool(storage::AccountStorage* storage, as::SyncCollectionResult* answer)> store;
   };
   void Run(Job job, DoneCallback done);  // one after the other
+  void Hurry();                          // the user waits for it now
 
  private:
   struct Prepared {
@@ -45,7 +46,7 @@ class CollectionSync {
   static Prepared Prepare(const Job& job);  // QX_DB
 
   // The steps, in the order in which they run.
-  void WaitForTurn();
+  void WaitForTurn(bool urgent);
   void DoPrepare();
   void DidPrepare(const Prepared& prepared);
   void Send(as::SyncCollection wanted);
@@ -53,6 +54,8 @@ class CollectionSync {
   void Read(const std::shared_ptr<as::SyncResponse>& response);
   void Store(const std::shared_ptr<as::SyncResponse>& response);
   void End(const shared::ErrorPtr& error);
+
+  bool CannotReadKey(const shared::ErrorPtr& error) const;
 
   // What a status asks for.
   void SyncFoldersFirst(const shared::ErrorPtr& error);
@@ -63,6 +66,7 @@ class CollectionSync {
   std::shared_ptr<const Job> job_;
   DoneCallback done_;
   FolderTurns::Turn turn_;
+  bool waits_for_turn_ = false;
   bool gets_first_key_ = false, has_synced_folders_ = false;
   int restarts_ = 0, listings_ = 0, delays_ = 0;
   ExchangeCommand command_;

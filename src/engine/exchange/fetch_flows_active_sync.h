@@ -15,6 +15,7 @@ namespace qx {
 class FetchMailFlowActiveSync final : public FetchMailFlowCommon {
  public:
   using FetchMailFlowCommon::FetchMailFlowCommon;
+  bool RaisePriority(int priority) override { return item_.RaisePriority(priority); }
 
  private:
   using MailRecord = std::shared_ptr<entity::Mail>;

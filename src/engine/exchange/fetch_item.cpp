@@ -31,6 +31,13 @@ void FetchItem::Run(const entity::MailKey& mail, int priority, Callback done) {
   DoFindPlace();
 }
 
+bool FetchItem::RaisePriority(int priority) {
+  if (priority <= priority_) return false;
+  priority_ = priority;
+  if (priority >= kUserWaits) sync_.Hurry();
+  return true;
+}
+
 void FetchItem::DoFindPlace() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mail = mail_] { return FindServerPlace(mail); },

@@ -16,6 +16,7 @@ class FetchItem {
   // Neither: the server does not have it.
   using Callback = std::function<void(const shared::ErrorPtr& error, std::shared_ptr<std::string> message)>;
   void Run(const entity::MailKey& mail, int priority, Callback done);  // once
+  bool RaisePriority(int priority);
 
  private:
   // The steps, in the order in which they run.

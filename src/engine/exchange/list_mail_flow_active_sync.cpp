@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <map>
 
+#include "engine/arrival/mail_notification_flow.h"
 #include "engine/exchange/exchange_account.h"
 #include "engine/exchange/listed_items.h"
 #include "engine/fetching/mail_fetch_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
 #include "engine/imap/mail_marks.h"
 #include "engine/server_ids/vanished_mails.h"
@@ -98,6 +100,7 @@ void ListMailFlowActiveSync::ListPage() {
   CollectionSync::Job job{.mailbox = mailbox()};
   job.fill = [page, filter](storage::AccountStorage*, as::SyncCollection* wanted) {
     page->starts_over |= wanted->sync_key.empty() || wanted->sync_key == "0";
+    page->key = wanted->sync_key;
     wanted->filter_type = filter;
     wanted->mime_truncation = kUpTo100K;
     return true;
@@ -121,6 +124,8 @@ void ListMailFlowActiveSync::ListPage() {
 bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_all, storage::AccountStorage* storage,
                                    as::SyncCollectionResult* answer, Page* page) {
   page->has_more = answer->more_available;
+  page->is_idle =
+      answer->sync_key == page->key || (answer->added.empty() && answer->changed.empty() && answer->deleted.empty());
   const auto queued = ReadQueuedChanges(storage);
   if (!queued) return false;
   if (!page->mails.empty()) page->saved = SaveListedMails(mailbox, 0, page->mails);
@@ -166,7 +171,13 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
   starts_over_ |= page.starts_over;
   listed_.insert(listed_.end(), page.saved.mails.begin(), page.saved.mails.end());
   if (!page.cut.empty()) GetMailFetchService()->PrefetchContents(account, page.cut, kBackground);
-  page.has_more ? ListPage() : Finish(nullptr);
+  // What another device has moved is in no folder until its new one is listed.
+  auto* const folders = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
+  if (!page.vanished.empty() && !page.starts_over && !folders->IsRunning(account)) folders->StartFetch(account, false);
+  constexpr int kMostIdlePages = 3;  // some servers say "more" without end
+  idle_pages_ = page.is_idle ? idle_pages_ + 1 : 0;
+  if (idle_pages_ < kMostIdlePages && page.has_more) return ListPage();
+  Finish(nullptr);
 }
 
 void ListMailFlowActiveSync::Finish(const shared::ErrorPtr& error) {

@@ -21,7 +21,9 @@ class ListMailFlowActiveSync final : public ListMailFlow {
  private:
   struct Page {
     std::vector<std::shared_ptr<entity::Mail>> mails;
+    std::string key;  // for which it was asked
     bool has_more = false, starts_over = false;
+    bool is_idle = false;  // it leads no further
     SavedMails saved;
     std::vector<int64_t> cut;  // of the saved ones: their texts are missing
     entity::MailMetas changed;
@@ -41,6 +43,7 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   std::unique_ptr<CollectionSync> sync_;
   entity::MailMetas listed_;
   bool starts_over_ = false;  // the folder is listed from its beginning
+  int idle_pages_ = 0;        // one after the other
 };
 
 }  // namespace qx

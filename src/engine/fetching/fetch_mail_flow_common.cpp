@@ -41,7 +41,8 @@ void FetchMailFlowCommon::Start(int64_t mail, bool content_only, FetchMailCallba
   GetLocalMail();
 }
 
-void FetchMailFlowCommon::AddCallbacks(FetchMailCallbacks callbacks) {
+void FetchMailFlowCommon::Join(bool content_only, FetchMailCallbacks callbacks) {
+  content_only_ &= content_only;
   const auto mail_loaded = callbacks.mail_loaded;
   pending_.push_back(std::move(callbacks));
   if (loaded_ && mail_loaded) mail_loaded(mail_, nullptr);

@@ -19,7 +19,7 @@ class FetchMailFlowCommon : public MissionComplete, public PriorFlow {
   FetchMailFlowCommon(int64_t account, int priority) : account_id_(account), priority_(priority) {}
 
   void Start(int64_t mail, bool content_only, FetchMailCallbacks callbacks);
-  void AddCallbacks(FetchMailCallbacks callbacks);  // of somebody who comes later and hears the rest
+  void Join(bool content_only, FetchMailCallbacks callbacks);  // who comes later, and hears the rest
   void Abort(const shared::ErrorPtr& error) { Finish(error); }
 
  protected:

@@ -13,11 +13,9 @@ constexpr const char* kName = "qx::FetchMailFlowScheduler";
 void FetchMailFlowScheduler::Fetch(const entity::AccountKey& account, int64_t mail, bool content_only, int priority,
                                    FetchMailCallbacks callbacks) {
   const entity::MailKey key{account.id, mail};
-  FetchMailFlowCommon* running = full_flows_.Find(key);
-  if (!running && content_only) running = content_flows_.Find(key);
-  if (running) {
+  if (FetchMailFlowCommon* const running = flows_.Find(key)) {
     running->RaisePriority(priority);
-    return running->AddCallbacks(std::move(callbacks));
+    return running->Join(content_only, std::move(callbacks));
   }
   FlowOrRefusal<FetchMailFlowCommon> made{.refusal = MakeNoAccountError(kName)};
   if (cache::GetAccountMeta(account.id)) {
@@ -27,14 +25,11 @@ void FetchMailFlowScheduler::Fetch(const entity::AccountKey& account, int64_t ma
     if (callbacks.fetch_done) callbacks.fetch_done(nullptr, made.refusal);
     return;
   }
-  auto& flows = content_only ? content_flows_ : full_flows_;
-  flows.Add(key, std::move(made.flow))->Start(mail, content_only, std::move(callbacks));
+  flows_.Add(key, std::move(made.flow))->Start(mail, content_only, std::move(callbacks));
 }
 
 void FetchMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
-  const shared::ErrorPtr error = MakeNoAccountError(kName);
-  content_flows_.AbortAccount(account.id, error);
-  full_flows_.AbortAccount(account.id, error);
+  flows_.AbortAccount(account.id, MakeNoAccountError(kName));
 }
 
 }  // namespace qx

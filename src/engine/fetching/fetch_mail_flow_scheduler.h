@@ -9,7 +9,7 @@
 
 namespace qx {
 
-// Fetches mails, each once at a time. A full fetch serves those who want the contents only, not the reverse.
+// Fetches mails, each once at a time, whatever is wanted of it.
 class FetchMailFlowScheduler final : public FlowScheduler {
  public:
   void Fetch(const entity::AccountKey& account, int64_t mail, bool content_only, int priority,
@@ -17,7 +17,7 @@ class FetchMailFlowScheduler final : public FlowScheduler {
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:
-  FlowTable<entity::MailKey, FetchMailFlowCommon> full_flows_, content_flows_;
+  FlowTable<entity::MailKey, FetchMailFlowCommon> flows_;
 };
 
 }  // namespace qx

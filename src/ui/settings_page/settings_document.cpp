@@ -62,6 +62,7 @@ Json SerializeAccount(const entity::AccountInfo& account) {
       {"email", account.meta.email},
       {"displayName", account.meta.name},
       {"accountType", static_cast<int>(account.meta.type)},
+      {"hasOwnRules", entity::TraitsOf(account.meta.type).has_own_rules},
       {"cloudSenderName", GetSenderName(account)},
       {"mailTemplate", Json::Object{{"writeTempId", config.WriteTemplate},
                                     {"replyTempId", config.ReplyTemplate},

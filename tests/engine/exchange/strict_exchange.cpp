@@ -22,7 +22,10 @@ std::string SubjectOf(const std::string& message) {
   return message.substr(subject, message.find('\r', subject) - subject);
 }
 
-void WriteMail(const std::string& id, const StrictExchange::Mail& mail, WbxmlWriter* body) {
+// A listing cuts long ones.
+void WriteMail(const std::string& id, const StrictExchange::Mail& mail, bool whole, WbxmlWriter* body) {
+  constexpr size_t kMostListed = 100'000;
+  const bool is_cut = !whole && mail.message.size() > kMostListed;
   body->Add("AirSync:ServerId", id);
   body->Add("AirSync:ApplicationData", [&] {
     body->Add("Email:Subject", SubjectOf(mail.message));
@@ -31,7 +34,8 @@ void WriteMail(const std::string& id, const StrictExchange::Mail& mail, WbxmlWri
     body->Add("Email:Flag", [&] { body->Add("Email:Status", mail.is_flagged ? 2 : 0); });
     body->Add("AirSyncBase:Body", [&] {
       body->Add("AirSyncBase:Type", 4);
-      body->AddOpaque("AirSyncBase:Data", mail.message);
+      if (is_cut) body->Add("AirSyncBase:Truncated", 1);
+      body->AddOpaque("AirSyncBase:Data", mail.message.substr(0, is_cut ? kMostListed : std::string::npos));
     });
   });
 }
@@ -251,7 +255,7 @@ std::string StrictExchange::SyncFolder(const std::string& id, Element* request) 
             body.Add("AirSync:Fetch", [&] {
               body.Add("AirSync:Status", mail == folder.mails.end() ? 8 : 1);
               if (mail == folder.mails.end()) return body.Add("AirSync:ServerId", mail_id);
-              WriteMail(mail_id, mail->second, &body);
+              WriteMail(mail_id, mail->second, true, &body);
             });
           } else if (mail == folder.mails.end()) {
             body.Add(each.tag, [&] {
@@ -277,7 +281,7 @@ std::string StrictExchange::SyncFolder(const std::string& id, Element* request) 
         if (change.kind == Change::kDelete) {
           body.Add("AirSync:Delete", [&] { body.Add("AirSync:ServerId", change.id); });
         } else if (mail != folder.mails.end()) {
-          body.Add("AirSync:Add", [&] { WriteMail(change.id, mail->second, &body); });
+          body.Add("AirSync:Add", [&] { WriteMail(change.id, mail->second, false, &body); });
         }
       }
     });

@@ -9,7 +9,9 @@
 #include "engine/folders/folder_service.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/sending/mail_send_service.h"
 #include "engine/sending/read_receipt.h"
+#include "engine/sending/send_failure.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
@@ -439,6 +441,113 @@ TEST_F(StrictExchangeTest, SpaceIsFreedAndTheMailsStayHere) {
   EXPECT_EQ(List("in").size(), 3u);
   EXPECT_EQ(free(MailSpaceMode::kDelete), MailSpaceResult::kDone);
   EXPECT_THAT(server_->Subjects("in"), IsEmpty());
+}
+
+const test::HttpAnswer kNoAnswer = {.talk = [](test::Peer&) {}};
+
+TEST_F(StrictExchangeTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
+  AddAccount();
+  List("out");
+  const auto mail = std::make_shared<entity::Mail>();
+  mail->meta = std::make_shared<entity::MailMeta>();
+  mail->meta->account_id = account_;
+  mail->meta->account_kind = entity::kActiveSync;
+  mail->meta->Subject = "in doubt";
+  mail->meta->Froms = {"Anna", kAnna};
+  mail->meta->Tos = entity::ParseMailAddressList("bert@example.org");
+  mail->contents = {entity::CreateMailContentForAccountType(entity::kActiveSync)};
+  mail->contents[0]->ContentType = 1;
+  mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hi</p>");
+  const auto send = [&](bool does_it) {
+    server_->AnswerNext("SendMail", kNoAnswer, does_it);
+    const auto outgoing = client_->Expect<WriteMailCallback>();
+    SaveMailToOutbox(mail, {}, outgoing);
+    const auto reported = client_->Expect<SendReportCallback>();
+    SendMail(std::get<0>(outgoing.Wait()), {}, {}, reported);
+    return std::get<0>(reported.Wait(30'000)).at(0).error;
+  };
+  const shared::ErrorPtr error = send(true);
+  EXPECT_FALSE(error) << shared::ToText(error);
+  EXPECT_THAT(Read("out"), ElementsAre("in doubt"));
+  EXPECT_EQ(server_->sent().size(), 1u);
+  mail->meta = std::make_shared<entity::MailMeta>(*mail->meta);
+  mail->meta->LocalId = 0;
+  mail->meta->MessageId.clear();
+  EXPECT_TRUE(IsInDoubt(send(false)));
+  EXPECT_EQ(server_->sent().size(), 1u);
+}
+
+TEST_F(StrictExchangeTest, AFolderLivesOnWhateverTheServerSaysOfItsKey) {
+  server_->Deliver("in", MakeMessage("a"));
+  AddAccount();
+  EXPECT_THAT(List("in"), ElementsAre("a!"));
+  server_->Deliver("in", MakeMessage("b"));
+  for (int i = 0; i < 2; ++i) server_->AnswerNext("Sync", {501});
+  EXPECT_THAT(List("in"), UnorderedElementsAre("a!", "b!"));
+
+  as::WbxmlWriter more;  // for ever
+  more.Add("AirSync:Sync", [&] {
+    more.Add("AirSync:Collections", [&] {
+      more.Add("AirSync:Collection", [&] {
+        more.Add("AirSync:SyncKey", "same");
+        more.Add("AirSync:CollectionId", "out");
+        more.Add("AirSync:Status", 1);
+        more.Add("AirSync:MoreAvailable");
+      });
+    });
+  });
+  const std::string answer = more.Take();
+  for (int i = 0; i < 100; ++i) server_->AnswerNext("Sync", {200, answer});
+  const size_t asked = server_->Requests("Sync").size();
+  EXPECT_FALSE(TryToList("out"));
+  EXPECT_LT(server_->Requests("Sync").size(), asked + 10);
+}
+
+TEST_F(StrictExchangeTest, AMailIsFetchedOnceHoweverManyWantIt) {
+  std::string lines;
+  for (int i = 0; i < 5000; ++i) lines += "A long text has many lines.\r\n";
+  server_->Deliver("in", MakeMessage("long", lines));
+  AddAccount();
+  List("in");  // which has the text fetched behind it
+  const int64_t mail = Find("in", "long").at(0)->LocalId;
+  const auto read = client_->Expect<decltype(FetchMailCallbacks::fetch_done)>();
+  FetchMail(account_, mail, false, 3, {.fetch_done = read});
+  EXPECT_FALSE(std::get<1>(read.Wait()));
+  const auto& content = std::get<0>(read.Wait())->contents.at(0);
+  EXPECT_TRUE(content->OrigBody && content->OrigBody->size() > 100'000);
+  test::RunUntil([] { return false; }, 500);
+  int fetches = 0;
+  for (as::Element& request : server_->Requests("Sync")) {
+    as::Element* const collections = request.Find("AirSync:Collections");
+    as::Element* const collection = collections ? collections->Find("AirSync:Collection") : nullptr;
+    as::Element* const commands = collection ? collection->Find("AirSync:Commands") : nullptr;
+    fetches += commands && commands->Find("AirSync:Fetch");
+  }
+  EXPECT_EQ(fetches, 1);
+}
+
+TEST_F(StrictExchangeTest, WhatAnotherDeviceMovesIsInItsNewFolderAtOnce) {
+  const std::string folder = server_->AddFolder("Work");
+  server_->Deliver("in", MakeMessage("moved"));
+  AddAccount();
+  List("in");
+  List(folder);
+  server_->Remove("in", "moved");
+  server_->Deliver(folder, MakeMessage("moved"));
+  EXPECT_THAT(List("in"), IsEmpty());
+  EXPECT_TRUE(test::RunUntil([&] { return !Read(folder).empty(); }));
+}
+
+TEST_F(StrictExchangeTest, PingAsksForLessWhereARelayEndsLongRequests) {
+  AddAccount();
+  for (const test::HttpAnswer& answer : {test::HttpAnswer{504}, kNoAnswer}) server_->AnswerNext("Ping", answer);
+  ActiveSyncPing ping(account_);
+  ping.Start();
+  ASSERT_TRUE(test::RunUntil([&] { return server_->Requests("Ping").size() >= 2; }, 20'000));
+  std::string first, second;
+  server_->Requests("Ping")[0].Take("Ping:HeartbeatInterval", &first);
+  server_->Requests("Ping")[1].Take("Ping:HeartbeatInterval", &second);
+  EXPECT_LT(std::stoi(second), std::stoi(first));
 }
 
 TEST_F(StrictExchangeTest, PingDoesWhatItsStatusAsksFor) {

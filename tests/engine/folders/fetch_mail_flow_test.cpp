@@ -69,7 +69,7 @@ TEST_F(FetchMailFlowTest, WhoComesLateHearsTheRest) {
   late.mail_loaded = [&](const entity::MailPtr& mail, const shared::ErrorPtr&) { late_loaded += mail != nullptr; };
   late.content_fetched = client_.Expect<decltype(late.content_fetched)>();
   late.fetch_done = client_.Expect<decltype(late.fetch_done)>();
-  flow.AddCallbacks(late);
+  flow.Join(true, late);
   EXPECT_EQ(late_loaded, 1);
 
   // The server's structure has an attachment, which the listing did not know.

@@ -49,13 +49,15 @@ function ruleRow(account: Account, rule: Rule, classificationId: number): HTMLEl
 }
 
 export function ruleSection(settings: Settings): HTMLElement[] {
-  return local(settings).map(account =>
-    card(
-      row(account.displayName || account.email, account.displayName !== account.email && account.email),
-      ...(settings.classification[account.accountId] ?? []).map((rule, i) => ruleRow(account, rule, i)),
-      actionRow("新建规则", "plus-lg", () => request("addClassification", { accountId: account.accountId })),
-    ),
-  );
+  return local(settings)
+    .filter(account => !account.hasOwnRules)
+    .map(account =>
+      card(
+        row(account.displayName || account.email, account.displayName !== account.email && account.email),
+        ...(settings.classification[account.accountId] ?? []).map((rule, i) => ruleRow(account, rule, i)),
+        actionRow("新建规则", "plus-lg", () => request("addClassification", { accountId: account.accountId })),
+      ),
+    );
 }
 
 export function templateSection(settings: Settings): HTMLElement[] {

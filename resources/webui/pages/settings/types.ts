@@ -4,6 +4,7 @@ export interface Account {
   email: string;
   displayName?: string;
   accountType?: number;
+  hasOwnRules?: boolean; // on its server: ours leave its mails alone
   cloudSenderName?: string;
   useSignature?: boolean;
   cloudSignatureInfo?: string;
