@@ -53,27 +53,39 @@ const char* GetSafeName(archive_entry* entry) {
   return safe ? name : nullptr;
 }
 
-// 0, or what became of the write.
+// 0, or what became of the write. A disk that is full for a moment is only a warning to libarchive, and some file
+// systems notice late what they could not keep: so a file counts when it reads as it was packed.
 int CopyEntry(archive* reader, archive* disk, archive_entry* entry) {
+  using platform::crypto::HashKind;
+  platform::crypto::Hasher packed(HashKind::kSha256);
   int result = archive_write_header(disk, entry);
   const void* data = nullptr;
   size_t size = 0;
   la_int64_t offset = 0;
-  while (result >= ARCHIVE_WARN) {
+  while (result == ARCHIVE_OK) {
     const int read = archive_read_data_block(reader, &data, &size, &offset);
     if (read == ARCHIVE_EOF) {
       result = archive_write_finish_entry(disk);
       break;
     }
-    if (read < ARCHIVE_WARN) {
+    if (read != ARCHIVE_OK) {
       LOG(ERROR) << "Read the archive: " << GetErrorText(reader);
       return LzmaUtil::kDamaged;
     }
+    packed.Add({static_cast<const char*>(data), size});
     result = static_cast<int>(std::min<la_ssize_t>(archive_write_data_block(disk, data, size, offset), ARCHIVE_OK));
   }
-  if (result == ARCHIVE_OK) return 0;
-  LOG(ERROR) << "Write " << archive_entry_pathname(entry) << ": " << GetErrorText(disk);
-  return ToResult(archive_errno(disk));
+  const char* const path = archive_entry_pathname(entry);
+  if (result != ARCHIVE_OK) {
+    LOG(ERROR) << "Write " << path << ": " << GetErrorText(disk);
+    return ToResult(archive_errno(disk));
+  }
+  const bool is_folder = archive_entry_filetype(entry) == AE_IFDIR;
+  if (is_folder || platform::crypto::HashFileHex(HashKind::kSha256, path) == platform::crypto::ToHex(packed.Finish())) {
+    return 0;
+  }
+  LOG(ERROR) << path << " does not read as it was written";
+  return EIO;
 }
 
 }  // namespace

@@ -124,7 +124,8 @@ std::string EncodeBase32(std::string_view bytes) {
 
 std::string ComputeUserSuffix() {
   const std::string identity = platform::GetUserIdentity();
-  return identity.empty() ? "" : "." + EncodeBase32(platform::crypto::Hash(platform::crypto::HashKind::kMd5, identity));
+  if (identity.empty()) return ComputeUserNameSuffix();  // containers and some live systems have no id
+  return "." + EncodeBase32(platform::crypto::Hash(platform::crypto::HashKind::kMd5, identity));
 }
 
 std::string ComputeUserNameSuffix() {

@@ -22,7 +22,7 @@ bool RegisterMailClient(const std::string& program, const std::string& suffix = 
 
 // Several copies of one user have names of their own: the one below the folder for programs has none.
 std::string FindInstallSuffix(const std::string& program);  // of a copy that is registered
-std::string ComputeUserSuffix();                            // "" when the user has no identity
+std::string ComputeUserSuffix();                            // by his number, or else by his name
 std::string ComputeUserNameSuffix();
 std::string GetProgId(const std::string& suffix);  // of its mail files
 enum RegistrationMode { kProgId, kClientKey };

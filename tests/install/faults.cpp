@@ -18,6 +18,7 @@ int steps_left = 0, writes = 0;
 // False: no room for what is about to be written.
 bool Meet() {
   if (fault == Fault::kNone || --steps_left > 0) return true;
+  if (fault == Fault::kDiskFullForAMoment && steps_left < 0) return true;
   if (fault == Fault::kKilled) _exit(kEnded);
   errno = ENOSPC;
   return false;

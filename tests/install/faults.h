@@ -5,7 +5,7 @@
 namespace installer {
 
 // What may happen to a program between two changes of files.
-enum class Fault { kNone, kKilled, kDiskFull };
+enum class Fault { kNone, kKilled, kDiskFull, kDiskFullForAMoment };
 
 // Runs in a process of its own, which meets the fault at this change, the first being 1; a full disk stays full.
 // Its answer, or kEnded.

@@ -4,6 +4,7 @@
 
 #include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
+#include "tests/install/faults.h"
 #include "tests/install/package.h"
 
 namespace installer {
@@ -66,6 +67,27 @@ TEST(LzmaUtilTest, TakesWhatStandsInTheList) {
       EXPECT_TRUE(info && info->modified_ms == 1'700'000'000'000 && (info->mode & 0777) == 0755) << name;
     }
   }
+}
+
+TEST(LzmaUtilTest, ADiskThatIsFullForAMomentLeavesNoDamagedFileUnnoticed) {
+  const test::TemporaryFolder folder;
+  const std::string content = platform::crypto::RandomBytes(1 << 20);
+  WriteArchive(folder / "x.7z", {{"a", content}, {"b", content}});
+  const auto unpack = [&](Fault fault, int step, const std::string& to) {
+    return RunWithFault(fault, step, [&] {
+      LzmaUtil util;
+      return util.OpenArchive(folder / "x.7z") != 0 ? -1 : util.Extract(to);
+    });
+  };
+  int failed = 0;
+  for (int step = 1; step < 5; ++step) {
+    const std::string to = folder / std::to_string(step);
+    const int result = unpack(Fault::kDiskFullForAMoment, step, to);
+    const bool is_whole = test::ReadText(to + "/a") == content && test::ReadText(to + "/b") == content;
+    EXPECT_EQ(result, is_whole ? 0 : LzmaUtil::kDiskFull) << step;
+    failed += result != 0;
+  }
+  EXPECT_GT(failed, 1);
 }
 
 }  // namespace

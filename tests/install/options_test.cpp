@@ -61,7 +61,8 @@ TEST(ShellUtilTest, CopiesElsewhereHaveNamesOfTheirOwn) {
     EXPECT_TRUE(ShellUtil::RegisterMailClient(program));
   }
   EXPECT_EQ(ShellUtil::FindInstallSuffix(home.installed("quorvane")), "");
-  EXPECT_EQ(ShellUtil::FindInstallSuffix(own).size(), 27U);
+  EXPECT_NE(ShellUtil::ComputeUserSuffix(), "");
+  EXPECT_EQ(ShellUtil::FindInstallSuffix(own), ShellUtil::ComputeUserSuffix());
   EXPECT_EQ(ShellUtil::GetMailClientDefaultState(own), ShellUtil::kNotDefault);
   EXPECT_TRUE(ShellUtil::SetAsDefaultMailClient(ShellUtil::kCurrentUser, own));
   EXPECT_EQ(ShellUtil::GetMailClientDefaultState(own), ShellUtil::kDefault);

@@ -74,6 +74,7 @@ TEST(SetupEntryTest, OfALongLogTheEndIsKept) {
 
 // As root.
 TEST(SetupEntryTest, AFolderThatTheSystemGrantsBelongsToTheUser) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs the right to become another user";
   const test::TemporaryFolder folder;
   std::filesystem::permissions(folder.path(), std::filesystem::perms(0755));
   std::filesystem::create_directory(folder / "there");
