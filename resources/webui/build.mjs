@@ -96,7 +96,7 @@ async function makeIcons(sources) {
 
 // What others wrote and the client brings along, with their terms.
 async function writeNotices(inputs) {
-  const texts = ["bootstrap-icons", "hunspell-en-us"].map(name => [name, `/usr/share/doc/${name}/copyright`]);
+  const texts = ["bootstrap-icons", "hunspell-en-us", "rapidjson-dev"].map(name => [name, `/usr/share/doc/${name}/copyright`]);
   const packages = inputs.map(file => /node_modules\/((@[^/]+\/)?[^/]+)/.exec(file)?.[1]);
   for (const name of new Set(packages.filter(Boolean))) {
     const folder = path.join(here, "node_modules", name);

@@ -1,11 +1,11 @@
 #include "entity/account.h"
 
-#include "entity/service_hosts.h"
 #include "platform/base/ascii.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/sockets/dns.h"
 #include "shared/address_text.h"
+#include "shared/service_settings.h"
 
 namespace entity {
 namespace {
@@ -73,8 +73,8 @@ std::string AccountConfig::GetServerDomain() const {
 
 bool AccountConfig::IsCorporateServer() const {
   const std::string host = GetHost(*this);
-  return platform::EqualsIgnoringCase(host, QUORVANE_CORPORATE_MAIL_HOST) ||
-         platform::EqualsIgnoringCase(host, QUORVANE_CORPORATE_MESSAGE_HOST);
+  return !host.empty() && (platform::EqualsIgnoringCase(host, shared::GetServiceText("corporate_mail.host")) ||
+                           platform::EqualsIgnoringCase(host, shared::GetServiceText("corporate_mail.message_host")));
 }
 
 }  // namespace entity

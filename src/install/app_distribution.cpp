@@ -17,6 +17,9 @@ std::string AppDistribution::GetProductName() {
 std::string AppDistribution::GetVisibleName() {
   return GetNameForKind(kProduct);
 }
+std::string AppDistribution::GetDesktopName() {
+  return "Quorvane";
+}
 std::string AppDistribution::GetNameForKind(int kind) {
   return kind == kUninstall ? GetUninstallShortcutName() : GetProductName();
 }

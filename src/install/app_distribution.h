@@ -11,6 +11,7 @@ class AppDistribution {
 
   static std::string GetProductName();  // "BrellinQuorvane"
   static std::string GetVisibleName();
+  static std::string GetDesktopName();  // what menus and the desktop show
   static std::string GetNameForKind(int kind);
   static std::string GetProgramFileName();  // of the launcher
   static std::string GetMenuFolder();

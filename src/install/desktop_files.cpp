@@ -116,11 +116,12 @@ void ShellUtil::NotifyAssociationsChanged() {
     for (const char* type : kTypes) defaults[type] = platform::NameOf(platform::GetDefaultApp(type));
   }
   const bool written = platform::CreateFolder(folder) &&
-                       platform::WriteDesktopEntry(file, {.name = AppDistribution::GetVisibleName(),
+                       platform::WriteDesktopEntry(file, {.name = AppDistribution::GetDesktopName(),
                                                           .comment = AppDistribution::GetShortDescription(),
                                                           .icon = GetIconFile(),
                                                           .command = {program, "--", "%u"},
                                                           .mime_types = {std::begin(kTypes), std::end(kTypes)},
+                                                          .categories = {"Network", "Email"},
                                                           .no_display = HasMenuShortcut(program)});
   if (!written) return;
   const bool listed = UpdateListOfTypes();

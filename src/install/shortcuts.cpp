@@ -68,10 +68,11 @@ bool WriteShortcut(ShortcutLocation location, const ShortcutSpec& spec, Shortcut
   const bool exists = platform::PathExists(path);
   if (operation == kCreateUnlessPresent && exists) return true;
   if (operation == kReplaceExisting && !exists) return false;
+  const std::string shown = name == AppDistribution::GetVisibleName() ? AppDistribution::GetDesktopName() : name;
   std::vector<std::string> command = {spec.target};
   command.insert(command.end(), spec.arguments.begin(), spec.arguments.end());
   return platform::CreateFolder(folder) && platform::WriteDesktopEntry(path,
-                                                                       {.name = name,
+                                                                       {.name = shown,
                                                                         .comment = spec.description,
                                                                         .icon = spec.icon,
                                                                         .command = std::move(command),

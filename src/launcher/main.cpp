@@ -1,4 +1,3 @@
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 
@@ -11,6 +10,7 @@
 #include "platform/files/path.h"
 #include "platform/system/instance_channel.h"
 #include "platform/system/library.h"
+#include "platform/system/plain_box.h"
 #include "platform/system/process.h"
 #include "shared/channel_name.h"
 
@@ -29,16 +29,8 @@ bool IsAnySet(std::initializer_list<const char*> variables) {
   });
 }
 
-// On standard error, and in a box for who did not start us in a terminal.
 [[noreturn]] void Fail(const std::string& text) {
-  fprintf(stderr, "%s\n", text.c_str());
-  if (IsAnySet({"WAYLAND_DISPLAY", "DISPLAY"})) {
-    const std::vector<std::string> boxes[] = {
-        {"zenity", "--error", "--no-markup", "--text=" + text}, {"kdialog", "--error", text}, {"xmessage", text}};
-    for (const auto& box : boxes) {
-      if (platform::HasProgram(box[0]) && platform::StartProcess(box) != 0) break;
-    }
-  }
+  platform::ShowPlainBox(text);
   platform::EndProcess(1);
 }
 

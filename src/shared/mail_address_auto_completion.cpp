@@ -10,6 +10,7 @@
 #include "platform/files/path.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
+#include "shared/service_settings.h"
 #include "shared/text.h"
 #include "shared/thread_manager.h"
 
@@ -24,8 +25,8 @@ std::vector<std::string> ReadDomains() {
     LOG(ERROR) << "shared::MailAddressAutoCompletion::Initialize: Open config file failed";
     return {};
   }
-  const auto popular = GetPopularMailDomains();
-  std::vector<std::string> domains(popular.begin(), popular.end());
+  std::vector<std::string> domains = GetServiceTexts("mail_domains");
+  for (const std::string_view popular : GetPopularMailDomains()) domains.emplace_back(popular);
   for (const std::string_view line : SplitAndTrim(*text, '\n')) {
     if (domains.size() == kMost) break;
     if (!line.empty() && std::ranges::find(domains, line) == domains.end()) domains.emplace_back(line);

@@ -3,14 +3,7 @@
 #include <algorithm>
 
 #include "platform/base/ascii.h"
-
-// The maker's mail domains. A build for other servers defines its own.
-#ifndef QUORVANE_CORPORATE_MAIL_DOMAIN
-#define QUORVANE_CORPORATE_MAIL_DOMAIN "corp.brellin.example"
-#endif
-#ifndef QUORVANE_CORPORATE_MESSAGE_DOMAIN
-#define QUORVANE_CORPORATE_MESSAGE_DOMAIN "mesg.corp.brellin.example"
-#endif
+#include "shared/service_settings.h"
 
 namespace shared {
 namespace {
@@ -27,29 +20,9 @@ constexpr std::string_view kOutlook[] = {"hotmail.com", "outlook.com"};
 constexpr std::string_view kSina[] = {"sina.com", "sina.cn"};
 constexpr std::string_view kOthers[] = {"msn.com",   "live.com", "live.cn",  "sohu.com",  "189.cn",
                                         "yahoo.com", "tom.com",  "21cn.com", "icloud.com"};
-constexpr std::string_view kPopular[] = {"ostrel.example",
-                                         "ferrow.example",
-                                         "qq.com",
-                                         "gmail.com",
-                                         "wendle.example",
-                                         "sina.com",
-                                         "139.com",
-                                         "hotmail.com",
-                                         "189.cn",
-                                         "outlook.com",
-                                         "sohu.com",
-                                         "sina.cn",
-                                         "vip.ostrel.example",
-                                         "vip.ferrow.example",
-                                         "calder.example",
-                                         "live.cn",
-                                         "yahoo.com",
-                                         "tom.com",
-                                         "aliyun.com",
-                                         "21cn.com",
-                                         "msn.com",
-                                         "viroded.example",
-                                         QUORVANE_CORPORATE_MAIL_DOMAIN};
+constexpr std::string_view kPopular[] = {"qq.com",    "gmail.com",   "sina.com",   "139.com",  "hotmail.com",
+                                         "189.cn",    "outlook.com", "sohu.com",   "sina.cn",  "live.cn",
+                                         "yahoo.com", "tom.com",     "aliyun.com", "21cn.com", "msn.com"};
 
 }  // namespace
 
@@ -66,11 +39,11 @@ bool IsBrellinMailDomain(std::string_view domain) {
 }
 
 bool IsBrellinCorpDomain(std::string_view domain) {
-  return platform::EqualsIgnoringCase(domain, QUORVANE_CORPORATE_MAIL_DOMAIN);
+  return !domain.empty() && platform::EqualsIgnoringCase(domain, GetServiceText("corporate_mail.domain"));
 }
 
 bool IsBrellinCorpMesgDomain(std::string_view domain) {
-  return platform::EqualsIgnoringCase(domain, QUORVANE_CORPORATE_MESSAGE_DOMAIN);
+  return !domain.empty() && platform::EqualsIgnoringCase(domain, GetServiceText("corporate_mail.message_domain"));
 }
 
 bool IsQQMailDomain(std::string_view domain) {

@@ -14,16 +14,11 @@
 #include "platform/base/worker_pool.h"
 #include "platform/sockets/dns.h"
 
-// The maker's web portal, and a name that has nothing to do with the maker. A build for other servers defines its own.
-#ifndef QUORVANE_PORTAL_HOST
-#define QUORVANE_PORTAL_HOST "www.brellin.example"
-#endif
-#ifndef QUORVANE_PROBE_HOST
-#define QUORVANE_PROBE_HOST "www.example.com"
-#endif
-
 namespace shared {
 namespace {
+
+// There as long as the Internet is.
+const std::string kKnownHosts[] = {"www.example.com", "www.debian.org"};
 
 struct Probe {
   NetProbe value{.look_up = [](const std::string& host) { return !platform::LookUpHost(host).empty(); }};
@@ -68,8 +63,8 @@ void IsNetDisconnection(std::function<void(bool down)> done) {
     if (*waiting) std::exchange(*waiting, nullptr)(down);
   };
   const NetProbe& probe = platform::Lazy<Probe>::Get()->value;
-  platform::WorkerPool::PostForResult(
-      [look_up = probe.look_up] { return !look_up(QUORVANE_PORTAL_HOST) && !look_up(QUORVANE_PROBE_HOST); }, answer);
+  platform::WorkerPool::PostForResult([look_up = probe.look_up] { return std::ranges::none_of(kKnownHosts, look_up); },
+                                      answer);
   runner->PostDelayed(probe.patience_ms, [answer] { answer(false); });
 }
 

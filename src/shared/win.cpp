@@ -19,6 +19,7 @@
 #include "platform/system/shell.h"
 #include "platform/system/system_info.h"
 #include "shared/file_util.h"
+#include "shared/thread_manager.h"
 
 namespace shared {
 namespace {
@@ -36,6 +37,11 @@ std::string ProgramKey(std::string_view name) {
 std::string GetLauncherFile() {
   const std::string file = platform::GetProgramFile(), next = platform::JoinPath(platform::FolderOf(file), "quorvane");
   return platform::NameOf(file) == "old_quorvane" && platform::PathExists(next) ? next : file;
+}
+
+std::function<void()>& GetLinkFailureCallback() {
+  static auto* const callback = new std::function<void()>;
+  return *callback;
 }
 
 }  // namespace
@@ -72,9 +78,15 @@ std::string GetOSVersionString() {
   return std::to_string(version.major) + "." + std::to_string(version.minor) + "." + std::to_string(version.build);
 }
 
+void SetLinkFailureCallback(std::function<void()> callback) {
+  GetLinkFailureCallback() = std::move(callback);
+}
+
 void SafeOpenUrlOnWokerPool(const std::string& url) {
   if (url.empty()) return;
-  platform::WorkerPool::Post([url] { platform::OpenUrl(url); });
+  platform::WorkerPool::Post([url, failed = GetLinkFailureCallback()] {
+    if (!platform::OpenUrl(url) && failed) PostTaskToMain(failed);
+  });
 }
 
 bool ShellOpenFile(const std::string& path) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,6 +24,7 @@ std::string GetOSVersionString();  // "12.0.0": the distribution's
 
 // In the user's browser or mail program; returns at once. Only http, https, ftp and mailto.
 void SafeOpenUrlOnWokerPool(const std::string& url);
+void SetLinkFailureCallback(std::function<void()> callback);  // told on the UI thread when nothing opens a link
 // With the program that is set for it. What would run when it is opened is shown in its folder instead.
 bool ShellOpenFile(const std::string& path);
 bool OpenFolderAndSelectFile(const std::string& folder, const std::vector<std::string>& names);

@@ -278,18 +278,22 @@ int main(int argc, char** argv) {
   setenv("XDG_DATA_HOME", (home / "data").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (home / "config").c_str(), 1);
 
-  std::cout << "Users " << kUser << " and " << kSecondUser << ", password \"" << kPassword << "\", at 127.0.0.1: IMAP "
-            << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP " << sending.smtp_port()
-            << "; with TLS: IMAP " << server.imaps_port() << "; CalDAV and CardDAV "
-            << (dav ? std::to_string(dav->port()) : "none (without Radicale)")
-            << (exchange ? "; Exchange " + exchange->open_url() : "")
-            << "\nThe maker's services, with anna@mail.example, password \"anna\", and ben@mail.example, password "
-               "\"ben\", who "
-               "proves his login by SMS, code 123456: "
-            << services.port()
-            << "\nThe cloud account takes any phone number with 11 digits that begins with 1; its codes show here"
-            << "\nThe client's files: " << home.path() << std::endl;
   const pid_t client = StartClient(options.client);
+  usleep(3'000'000);  // it has something to say while it starts, behind which nobody would find this
+  std::cout
+      << "\nUsers " << kUser << " and " << kSecondUser << ", password \"" << kPassword << "\", at 127.0.0.1: IMAP "
+      << server.imap_port() << ", POP3 " << server.pop3_port() << ", SMTP " << sending.smtp_port()
+      << "; with TLS: IMAP " << server.imaps_port() << "; CalDAV and CardDAV "
+      << (dav ? std::to_string(dav->port()) : "none (without Radicale)")
+      << (exchange ? "; Exchange " + exchange->open_url() : "")
+      << "\nThe maker's services, with anna@mail.example, password \"anna\", and ben@mail.example, password "
+         "\"ben\", who "
+         "proves his login by SMS, code 123456: "
+      << services.port()
+      << "\nThe cloud account takes any phone number with 11 digits that begins with 1; its codes show here"
+      << "\nThe client's files: " << home.path()
+      << "\nClosing the window leaves the client running, as a mail client should. To end the demo press Ctrl+C here.\n"
+      << std::endl;
   int status = 0;
   size_t handed_on = 0, by_provider = 0, codes = 0;
   for (; waitpid(client, &status, WNOHANG) == 0; usleep(100'000)) {

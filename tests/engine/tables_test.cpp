@@ -3,6 +3,7 @@
 #include "engine/contacts/contact_fields.h"
 #include "model/lookup/mail_provider_icons.h"
 #include "model/lookup/mailbox_types.h"
+#include "shared/service_settings.h"
 
 namespace qx {
 namespace {
@@ -16,13 +17,15 @@ TEST(TablesTest, FoldersHaveTheirNamesAndPlaces) {
 }
 
 TEST(TablesTest, ServicesHaveTheirPictures) {
+  shared::SetServiceSettings(shared::JsonRead(R"({"corporate_mail": {"domain": "corp.example"}})"));
   for (const auto& [domain, icon] : {std::pair{"GMail.com", "gmail"},
                                      {"vip.ferrow.example", "vip"},
                                      {"vip.calder.example", "vip"},
-                                     {"corp.brellin.example", "corp"},
+                                     {"corp.example", "corp"},
                                      {"", "other"}}) {
     EXPECT_EQ(GetMailProviderIcon(domain), std::string("../public/email/") + icon + ".svg");
   }
+  shared::SetServiceSettings({});
 }
 
 TEST(TablesTest, HeadersTellWhatAColumnHolds) {

@@ -14,6 +14,7 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "shared/service_settings.h"
 #include "shared/win.h"
 #include "storage/account/account_config_provider.h"
 #include "tests/peers/proxy_server.h"
@@ -226,7 +227,8 @@ TEST_F(SettingsPageTest, AChoiceOutlivesOlderNewsThatCrossesIt) {
 TEST_F(SettingsPageTest, AProxyIsTestedBeforeItIsUsed) {
   Server target([](Peer& peer) { peer.Read(); });
   const ProxyServer proxy(ProxyServer::kSocks5, "anna", "secret");
-  config::SetAppString("ProxyTestHost", "webmail.example:" + std::to_string(target.port()));
+  const std::string host = "webmail.example:" + std::to_string(target.port());
+  shared::SetServiceSettings(shared::Json::Object{{"proxy_test", host}});
   Eval("fill('proxy type', 3)");
   const std::string said = "document.querySelector('[role=status]').textContent";
   Eval("press('测试')");

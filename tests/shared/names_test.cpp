@@ -71,7 +71,7 @@ TEST(MailAddressAutoCompletionTest, CompletesWithDomains) {
   std::vector<std::string> found;
   ASSERT_TRUE(
       test::RunUntil([&] { return MailAddressAutoCompletion::GetInstance()->GetSuggestions("Li", 3, &found); }));
-  EXPECT_EQ(found, (std::vector<std::string>{"Li@ostrel.example", "Li@ferrow.example", "Li@qq.com"}));
+  EXPECT_EQ(found, (std::vector<std::string>{"Li@qq.com", "Li@gmail.com", "Li@sina.com"}));
   const auto& completion = *MailAddressAutoCompletion::GetInstance();
   EXPECT_TRUE(completion.GetSuggestions("li@GM", 0, &found));
   EXPECT_EQ(found, (std::vector<std::string>{"li@gmail.com", "li@gmx.com", "li@gmx.de", "li@gmx.net"}));

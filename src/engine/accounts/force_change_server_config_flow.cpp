@@ -4,11 +4,11 @@
 #include <charconv>
 
 #include "engine/accounts/oauth_switch_status.h"
-#include "entity/service_hosts.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/log.h"
 #include "protocol/base/session_manager.h"
+#include "shared/service_settings.h"
 #include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "shared/version.h"
@@ -85,7 +85,8 @@ void WriteForceChangedCorpConfigVersion() {
 }
 
 bool ForceChangeServerConfigFlow::IsCorporate(const IMAPConfigPtr& imap_config) {
-  return imap_config && imap_config->host == QUORVANE_CORPORATE_MAIL_HOST;
+  return imap_config && !imap_config->host.empty() &&
+         imap_config->host == shared::GetServiceText("corporate_mail.host");
 }
 
 void ForceChangeServerConfigFlow::Run() {
@@ -118,7 +119,7 @@ void ForceChangeServerConfigFlow::Start() {
 
 void ForceChangeServerConfigFlow::DidGetChangedConfigs(const ServerConfigs& configs) {
   if (configs.empty()) return Finish(false);
-  const auto found = configs.find(QUORVANE_CORPORATE_MAIL_HOST);
+  const auto found = configs.find(shared::GetServiceText("corporate_mail.host"));
   if (found == configs.end()) {
     LOG(WARNING) << "Server configured an unexcepted config";
     return Finish(false);

@@ -45,9 +45,9 @@
 namespace qx {
 namespace {
 
-// Usage is reported only where there is somebody to report it to.
+// The reports name the accounts and the computer, so a maker has to ask for them besides having a server.
 void StartRemoteLog() {
-  if (!xqp::HasChannelServices()) return;
+  if (!xqp::HasChannelServices() || shared::GetServiceText("usage_reports").empty()) return;
   xqp::Logger::GetInstance()->Init(shared::ClientId::GetInstance()->Get());
   SetStatisticUploader([](const StatisticLog& log, StatisticCompletion done) {
     xqp::Logger::GetInstance()->Write(log.kind, log.category, "", log.text,

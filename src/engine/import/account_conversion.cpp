@@ -6,7 +6,6 @@
 #include "engine/import/cfg_table.h"
 #include "engine/import/old_paths.h"
 #include "entity/account_traits.h"
-#include "entity/service_hosts.h"
 #include "entity/signature.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -176,7 +175,8 @@ AccountFault ConvertAccount(const LocalConfig::Table& known_servers, AccountReco
   } else if (IsWebmailDomain(domain)) {
     MakeWebmail(password, &config);
   } else if (shared::IsBrellinCorpDomain(domain)) {
-    MakeImap(password, QUORVANE_CORPORATE_MAIL_HOST, QUORVANE_CORPORATE_MAIL_HOST, kSmtpPort, &config);
+    const std::string host = shared::GetServiceText("corporate_mail.host");
+    MakeImap(password, host, host, kSmtpPort, &config);
   } else {
     MakeEnterprise(password, &config, settings.get());
     // Without a server to fetch its mails from again, they are taken from the old files, as those of other servers.

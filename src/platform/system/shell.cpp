@@ -20,7 +20,12 @@ constexpr char kFileManager[] = "org.freedesktop.FileManager1";
 
 // One argument, which cannot be an option: it begins with "/" or a scheme.
 bool OpenWithDesktop(const std::string& target) {
-  return StartProcess({"xdg-open", target}) != 0;
+  const std::vector<std::string> ways[] = {{"xdg-open", target}, {"gio", "open", target}, {"x-www-browser", target}};
+  for (const std::vector<std::string>& way : ways) {  // a lean desktop lacks the first
+    if (HasProgram(way[0])) return StartProcess(way) != 0;
+  }
+  LOG(WARNING) << "No program here opens addresses.";
+  return false;
 }
 
 // It tells soon when no program is there for a file; else it may live as long as the one that it has found.

@@ -1,8 +1,8 @@
 #include "protocol/config/app_track_config_query.h"
 
-#include "entity/service_hosts.h"
 #include "platform/base/log.h"
 #include "protocol/config/server_config_reader.h"
+#include "shared/service_settings.h"
 #include "shared/version.h"
 
 namespace {
@@ -30,13 +30,14 @@ void ParseFestivals(const Json& conf, AppTrackConfig* config) {
 
 void ParseServerConf(const Json& conf, AppTrackConfig* config) {
   const Json* const domains = conf.Find("serverConf");
-  const Json* const entry = domains ? domains->Find(QUORVANE_CORPORATE_MAIL_HOST) : nullptr;
+  const std::string corporate = shared::GetServiceText("corporate_mail.host");
+  const Json* const entry = domains && !corporate.empty() ? domains->Find(corporate) : nullptr;
   if (!entry || !entry->IsObject()) return;
   auto servers = std::make_shared<ServerConfig>();
   ParseServerConfig(ServerConfigFormat::kAppTrack, *entry, servers.get());  // one server alone is of use, too
   // The reader's "localhost" for a server without a name is no place to move an account to.
   if (const Json* const imap = entry->Find("imap")) servers->imap_server = imap->Get("server", std::string());
-  config->server_configs[QUORVANE_CORPORATE_MAIL_HOST] = std::move(servers);
+  config->server_configs[corporate] = std::move(servers);
 }
 
 std::unique_ptr<AppTrackConfig> ParseResponse(const protocol::ServiceAnswer& answer) {

@@ -1,7 +1,6 @@
 #include <archive.h>
 #include <archive_entry.h>
 
-#include <cstdio>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -14,6 +13,7 @@
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "platform/system/plain_box.h"
 #include "platform/system/process.h"
 
 // The beginning of the file that people download. It needs nothing but libc: it unpacks setup, with the libraries that
@@ -96,7 +96,7 @@ int main(int argc, char** argv) {
   ArchivePlace packed = open ? find(file.size(), installer::kArchiveMark) : ArchivePlace{.size = -1};
   const ArchivePlace setup = packed.size < 0 ? packed : find(packed.begin, "QXSETUP1");
   if (setup.size < 0) {
-    fprintf(stderr, "%s is damaged. Please download it again.\n", own.c_str());
+    platform::ShowPlainBox(own + " is damaged. Please download it again.");
     return kNoArchive;
   }
   packed.begin += kStoredAt;
@@ -110,6 +110,6 @@ int main(int argc, char** argv) {
     const auto result = RunSetupIn(platform::GetKnownFolder(folder), &file, setup, packed, command);
     if (result) return *result;
   }
-  fprintf(stderr, "Quorvane's setup could not be unpacked. Is the disk full?\n");
+  platform::ShowPlainBox("Quorvane's setup could not be unpacked. Is the disk full?");
   return kNotStarted;
 }

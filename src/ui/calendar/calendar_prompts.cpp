@@ -4,7 +4,7 @@
 #include "model/lookup/calendar_sync_error.h"
 #include "shared/thread_manager.h"
 #include "ui/base/main_window_base.h"
-#include "ui/base/web_page_setting.h"
+#include "ui/base/service_page.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/event_bubble.h"
 #include "ui/fields/calendar_util.h"
@@ -15,7 +15,7 @@
 namespace ui {
 namespace {
 
-constexpr char kGuidePage[] = "CaldavGuideUrl";
+constexpr char kGuidePage[] = "calendar_guide";
 
 MsgBox* MakeBox(const std::string& text, const char* yes, const char* no, const char* cancel) {
   auto* const box = new MsgBox;
@@ -28,7 +28,7 @@ MsgBox* MakeBox(const std::string& text, const char* yes, const char* no, const 
 void ShowSyncFailure(int64_t account, const char* text_id, bool with_guide, std::function<void()> retried) {
   MsgBox* const box = MakeBox(GetStringById(text_id), "STRID_RETRY", "", "STRID_CANCEL");
   box->SetIconType(MsgBox::kIconWarning);
-  if (with_guide) box->SetTextLink("STRID_CAL_CALDAV_GUIDE", "", [] { OpenWebPageSetting(kGuidePage); });
+  if (with_guide) box->SetTextLink("STRID_CAL_CALDAV_GUIDE", "", [] { OpenServicePage(kGuidePage); });
   box->CloseOnAccountEvent(account);
   box->ShowModal(GetMainWindow()->GetHandle(), [account, retried = std::move(retried)](int result) {
     if (result != MsgBox::kYes) return;
@@ -100,7 +100,7 @@ void ShowCalendarTrouble(int64_t account, const std::string& source, std::functi
   if (source == "lost") return ShowLostEvents(account, std::move(retried));
   if (source == "refused") return ShowRefusedEvent(account, std::move(retried));
   if (source == "caldav") {
-    return ShowSyncFailure(account, "STRID_CAL_CALDAV_OFF", HasWebPageSetting(kGuidePage), std::move(retried));
+    return ShowSyncFailure(account, "STRID_CAL_CALDAV_OFF", HasServicePage(kGuidePage), std::move(retried));
   }
   ShowSyncFailure(account, source == "net" ? "STRID_CAL_SYNC_NET" : "STRID_CAL_SYNC_PROGRAM", false,
                   std::move(retried));

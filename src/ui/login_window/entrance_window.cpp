@@ -3,7 +3,7 @@
 #include "engine/usage/statistics.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/quit.h"
-#include "ui/base/web_page_setting.h"
+#include "ui/base/service_page.h"
 #include "ui/base/window_hooks.h"
 #include "ui/login_window/load_mail_data_window.h"
 #include "ui/login_window/login_window.h"
@@ -14,7 +14,7 @@ namespace ui {
 
 void EntranceWindow::InitWindow() {
   FindControl("btn_login_cloud")->SetVisible(GetWindowHooks().continue_with_cloud_login != nullptr);
-  FindControl("btn_register")->SetVisible(HasWebPageSetting("RegisterPageUrl"));
+  FindControl("btn_register")->SetVisible(HasServicePage("mail_registration"));
   FindControl("btn_add_account")->SetFocus();
   FitPictureSide(this);
 }
@@ -23,7 +23,7 @@ void EntranceWindow::OnClick(const std::string& name) {
   if (name == "btn_add_account") DoAddAccount();
   if (name == "btn_login_cloud") DoLoginCloud();
   if (name == "bb_import") ShowImportMenu();
-  if (name == "btn_register") OpenWebPageSetting("RegisterPageUrl");
+  if (name == "btn_register") OpenServicePage("mail_registration");
 }
 
 // The account to be added has its home in the main window, which stays hidden until then.

@@ -14,7 +14,7 @@
 #include "shared/typed_address.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/quit.h"
-#include "ui/base/web_page_setting.h"
+#include "ui/base/service_page.h"
 #include "ui/base/window_util.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
@@ -99,7 +99,7 @@ void LoginWindow::InitWindow() {
   shared::MailAddressAutoCompletion::GetInstance();                     // reads its list
   FindControl("btn_proxy")->SetVisible(cache::GetAccountCount() == 0);  // later it is among the settings
   ShowProxyState();
-  FindControl("btn_sign_in")->SetVisible(HasWebPageSetting("RegisterPageUrl"));
+  FindControl("btn_sign_in")->SetVisible(HasServicePage("mail_registration"));
   FindControl("btn_forget_pass")->SetVisible(HasRebackPassPages());
   ShowCloudState();
   account_edit_->SetFocus();
@@ -168,7 +168,7 @@ bool LoginWindow::OnClick(const std::string& name) {
     ShowEntranceWindow();
     shared::PostTaskToMain(ToWeakCallback([this] { Destroy(); }));
   } else if (name == "btn_sign_in") {
-    OpenWebPageSetting("RegisterPageUrl");
+    OpenServicePage("mail_registration");
     qx::Statistics::IncreaseCount("op_register_email_clicked_count");
   } else if (name == "btn_text_button") {
     by_qq_pages_ ? ShowQQCodeEntry(true) : OpenQQLogin();

@@ -2,31 +2,32 @@
 
 #include <algorithm>
 
-#include "ui/base/web_page_setting.h"
+#include "ui/base/service_page.h"
 
 namespace ui {
 namespace {
 
 constexpr struct {
   const char *button, *page;
-} kPages[] = {{"btn_Ostrel", "FindPasswordUrl"}, {"btn_Ferrow", "FindPasswordUrl"}, {"btn_Wendle", "FindPasswordUrl"},
-              {"btn_vipOstrel", "VipGuideUrl"},  {"btn_vipFerrow", "VipGuideUrl"},  {"btn_Calder", "VipGuideUrl"}};
+} kPages[] = {{"btn_Ostrel", "password_recovery"},         {"btn_Ferrow", "password_recovery"},
+              {"btn_Wendle", "password_recovery"},         {"btn_vipOstrel", "paid_password_recovery"},
+              {"btn_vipFerrow", "paid_password_recovery"}, {"btn_Calder", "paid_password_recovery"}};
 
 }  // namespace
 
 void RebackPassWindow::InitWindow() {
-  for (const auto& [button, page] : kPages) FindControl(button)->SetVisible(HasWebPageSetting(page));
+  for (const auto& [button, page] : kPages) FindControl(button)->SetVisible(HasServicePage(page));
 }
 
 void RebackPassWindow::OnClick(const std::string& name) {
   if (name == "btn_close") return Close(1);
   for (const auto& [button, page] : kPages) {
-    if (name == button) OpenWebPageSetting(page);
+    if (name == button) OpenServicePage(page);
   }
 }
 
 bool HasRebackPassPages() {
-  return std::ranges::any_of(kPages, [](const auto& each) { return HasWebPageSetting(each.page); });
+  return std::ranges::any_of(kPages, [](const auto& each) { return HasServicePage(each.page); });
 }
 
 void ShowRebackPassWindow(WindowId owner) {

@@ -13,7 +13,7 @@
 #include "ui/base/html_loader.h"
 #include "ui/base/mail_qun_tab.h"
 #include "ui/base/main_window_base.h"
-#include "ui/base/web_page_setting.h"
+#include "ui/base/service_page.h"
 #include "ui/base/window_hooks.h"
 #include "ui/framework/window.h"
 #include "ui/login_window/login_window.h"
@@ -22,7 +22,7 @@
 namespace ui {
 namespace {
 
-constexpr char kWebsite[] = "ProductPageUrl";
+constexpr char kWebsite[] = "product";
 
 void GotoSettings(const char* label) {
   if (MainWindowBase* const window = GetMainWindow()) window->GotoSettingsLabel(label);
@@ -62,8 +62,8 @@ const std::vector<Guide>& GetGuides() {
       {"gotoMailtemplate", {4, 8}, Always, [](platform::WindowId) { GotoSettings("mailtemplate"); }, ""},
       {"gotowebsite",
        {5},
-       [] { return HasWebPageSetting(kWebsite); },
-       [](platform::WindowId) { OpenWebPageSetting(kWebsite); },
+       [] { return HasServicePage(kWebsite); },
+       [](platform::WindowId) { OpenServicePage(kWebsite); },
        "op_read_guide_open_web_click_count"},
       {"addAccount",
        {6, 7},

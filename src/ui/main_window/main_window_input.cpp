@@ -1,12 +1,13 @@
 #include "engine/lock/shortcut_manager.h"
 #include "engine/usage/statistics.h"
 #include "model/lookup/mailbox_util.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/time.h"
 #include "platform/window/keys.h"
 #include "shared/net_util.h"
+#include "ui/base/service_page.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/unsaved_mails.h"
-#include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/base/windows_manager.h"
 #include "ui/calendar/calendar_page.h"
@@ -212,7 +213,7 @@ bool MainWindow::OnClick(const EventArgs& args) {
   } else if (name == "btn_feedback") {
     ShowHelpMenu();
   } else if (name == "btn_questionnaire") {
-    OpenWebPageSetting("QuestionnaireUrl");
+    OpenWebPage(config::GetAppString("QuestionnaireUrl"));
   } else if (name == "btn_lock") {
     LockByButton();
   } else if (name == "btn_close_guide") {
@@ -257,8 +258,8 @@ void MainWindow::LockByButton() {
 void MainWindow::ShowHelpMenu() {
   MenuItems items = {{.menu_name = "HELP_CENTER",
                       .text_id = "STRID_MAIN_HELP_CENTER",
-                      .disabled = !HasWebPageSetting("HelpCenterUrl"),
-                      .chosen = [] { OpenWebPageSetting("HelpCenterUrl"); }},
+                      .disabled = !HasServicePage("help"),
+                      .chosen = [] { OpenServicePage("help"); }},
                      {.menu_name = "CONTACT_US",
                       .text_id = "STRID_MAIN_CONTACT_US",
                       .disabled = !CanWriteFeedback(),

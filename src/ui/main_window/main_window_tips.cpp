@@ -1,6 +1,6 @@
 #include "engine/pages/default_mail_client.h"
 #include "model/settings/config_service_manager.h"
-#include "ui/base/web_page_setting.h"
+#include "ui/base/service_page.h"
 #include "ui/main_window/main_bottom_tips.h"
 #include "ui/main_window/main_window.h"
 #include "ui/network/proxy_check.h"
@@ -33,7 +33,7 @@ void MainWindow::RetestProxy() {
 }
 
 void MainWindow::UpdateQuestionnaireButton() {
-  const bool offered = config::GetAppBool("EnableQuestionnaire") && HasWebPageSetting("QuestionnaireUrl");
+  const bool offered = config::GetAppBool("EnableQuestionnaire") && IsWebPage(config::GetAppString("QuestionnaireUrl"));
   FindControl("btn_questionnaire")->SetVisible(offered);
 }
 

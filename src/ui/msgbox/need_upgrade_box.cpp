@@ -1,6 +1,6 @@
 #include "ui/msgbox/need_upgrade_box.h"
 
-#include "ui/base/web_page_setting.h"
+#include "ui/base/service_page.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {
@@ -9,11 +9,11 @@ void ShowNeedUpgradeMsgBox(WindowId parent) {
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
   box->SetSubjectById("STRID_CLOUD_LOGIN_ERR__NEED_UPGRADE");
-  box->SetButtonTexts(HasWebPageSetting("DownloadPageUrl") ? "STRID_UPDATE_UPDATE" : "", "STRID_CANCEL", "");
+  box->SetButtonTexts(HasServicePage("upgrade") ? "STRID_UPDATE_UPDATE" : "", "STRID_CANCEL", "");
   box->ShowModal(parent, [](int result) {
     if (result != MsgBox::kYes) return;
-    OpenWebPageSetting("UpgradeNotesUrl");
-    OpenWebPageSetting("DownloadPageUrl");
+    OpenServicePage("upgrade_notes");
+    OpenServicePage("upgrade");
   });
 }
 

@@ -6,10 +6,10 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/session_info.h"
 #include "model/notify/notification_center.h"
-#include "model/settings/config_service_manager.h"
 #include "platform/base/worker_pool.h"
 #include "protocol/base/proxy_tunnel.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "shared/service_settings.h"
 
 namespace ui {
 namespace {
@@ -27,7 +27,7 @@ Target GetServerOfFirstAccount() {
 }
 
 Target GetTarget() {
-  const std::string given = config::GetAppString("ProxyTestHost");
+  const std::string given = shared::GetServiceText("proxy_test");
   if (given.empty()) return GetServerOfFirstAccount();
   Target target;
   const size_t colon = given.find(':');

@@ -1,7 +1,7 @@
 #pragma once
 
 // This folder knows whether there is a network (--loopback-online for a machine that has only its loopback address) and
-// whether the user's proxy works (tested against the setting "ProxyTestHost", else the server of the first account).
+// whether the user's proxy works (tested against "proxy_test" of services.json, else the server of the first account).
 // What the main window does about events of the hub is in MainWindowNotifications; what lasts is shown by
 // MainBottomTips. Settings that windows keep in memory are stored together at the end (global_settings.h).
 
@@ -14,8 +14,9 @@ namespace ui {
 
 enum class ProxyValidity { kNoProxy = 0, kWorks = 1, kBroken = 2 };
 
-// Connects through the proxy to host[:port] of the setting "ProxyTestHost", else to the server of the first account.
-// With neither it is enough that the proxy takes the login. `reply` gets a mail::ProxyResult as a number; 0: it works.
+// Connects through the proxy to host[:port] that services.json names in "proxy_test", else to the server of the first
+// account. With neither it is enough that the proxy takes the login. `reply` gets a mail::ProxyResult as a number; 0:
+// it works.
 void TestProxyValidity(const proxy::CustomProxy& proxy, std::function<void(int result)> reply);
 
 // Tests the proxy that is in use, and tells `done`, which may be empty, then the observers of

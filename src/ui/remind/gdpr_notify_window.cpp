@@ -1,7 +1,7 @@
 #include "ui/remind/gdpr_notify_window.h"
 
+#include "ui/base/service_page.h"
 #include "ui/base/sys_setting.h"
-#include "ui/base/web_page_setting.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
@@ -22,17 +22,22 @@ WindowId FindOwner() {
 
 void GDPRNotifyWindow::InitWindow() {
   auto* const content = FindControl<RichEdit>("rchedt_content");
+  const auto add_link = [content](const char* text_id, const char* page, const char* link) {
+    const std::string text = GetStringById(text_id);
+    HasServicePage(page) ? content->AppendLinkText(text, "sk_theme_button_text0", link)
+                         : content->AppendText(text, false);
+  };
   content->AppendText(GetStringById("STRID_GDPR_CONTENT1"), false);
-  content->AppendLinkText(GetStringById("STRID_GDPR_CONTENT2"), "sk_theme_button_text0", "en_legal");
+  add_link("STRID_GDPR_CONTENT2", "privacy", "en_legal");
   content->AppendText(GetStringById("STRID_GDPR_CONTENT3"), false);
-  content->AppendLinkText(GetStringById("STRID_GDPR_CONTENT4"), "sk_theme_button_text0", "ch_legal");
+  add_link("STRID_GDPR_CONTENT4", "legal", "ch_legal");
   content->AppendText(GetStringById("STRID_GDPR_CONTENT5"), false);
   content->SetCaretHiddenWhenReadOnly();
   content->AttachEvent(kEventLinkClick, [content](const EventArgs& args) {
     std::string link;
     content->GetLinkAtPoint(args.mouse_point, &link);
-    if (link == "en_legal") OpenWebPageSetting("PrivacyPolicyUrl");
-    if (link == "ch_legal") OpenWebPageSetting("LegalNoticeUrl");
+    if (link == "en_legal") OpenServicePage("privacy");
+    if (link == "ch_legal") OpenServicePage("legal");
     return true;
   });
 }

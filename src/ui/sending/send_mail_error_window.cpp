@@ -4,10 +4,10 @@
 
 #include "engine/sending/send_failure.h"
 #include "entity/account_traits.h"
-#include "entity/service_hosts.h"
 #include "model/cache/accounts.h"
 #include "shared/address_text.h"
 #include "shared/mail_domains.h"
+#include "shared/service_settings.h"
 #include "shared/url_text.h"
 #include "shared/utf8.h"
 #include "shared/win.h"
@@ -50,6 +50,7 @@ constexpr Page kPages[] = {
 constexpr int kLongestText = 4000;  // subjects and a server's words have no limit of their own
 
 const Page* FindPage(int type) {
+  if (type == kRejectedWithAppeal && GetComplaintUrl("").empty()) type = kRejected;
   const auto found = std::ranges::find(kPages, type, &Page::type);
   return found == std::end(kPages) ? nullptr : found;
 }
@@ -225,7 +226,8 @@ SendMailErrorWindow* ShowSendMailErrorWindow(int type, const SendMailError& erro
 }
 
 std::string GetComplaintUrl(const std::string& address) {
-  return "https://" QUORVANE_ANTISPAM_HOST "/antispam/complain.php?user=" + shared::PercentEncode(address);
+  const std::string host = shared::GetServiceText("antispam_host");
+  return host.empty() ? "" : "https://" + host + "/antispam/complain.php?user=" + shared::PercentEncode(address);
 }
 
 }  // namespace ui

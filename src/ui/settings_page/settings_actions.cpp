@@ -20,8 +20,8 @@
 #include "storage/mail/account_storage.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/quit.h"
+#include "ui/base/service_page.h"
 #include "ui/base/sys_setting.h"
-#include "ui/base/web_page_setting.h"
 #include "ui/base/window_hooks.h"
 #include "ui/calendar/calendar_prompts.h"
 #include "ui/fields/calendar_settings.h"
@@ -388,9 +388,7 @@ void SettingsViewController::ShowDbOptimizationPrompt() {
 }
 
 void SettingsViewController::OpenPrivacyPolicy() {
-  privacy_query_.Start([](std::optional<bool> in_eu) {
-    OpenWebPageSetting(in_eu.value_or(false) ? "PrivacyPolicyUrl" : "LegalNoticeUrl");
-  });
+  privacy_query_.Start([](std::optional<bool> in_eu) { OpenServicePage(in_eu.value_or(false) ? "privacy" : "legal"); });
 }
 
 }  // namespace ui

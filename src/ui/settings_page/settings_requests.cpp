@@ -3,6 +3,7 @@
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "platform/base/log.h"
+#include "ui/base/service_page.h"
 #include "ui/base/window_hooks.h"
 #include "ui/cloud_profile/bind_cloud_window.h"
 #include "ui/cloud_profile/modify_profile_window.h"
@@ -189,6 +190,7 @@ Json SettingsViewController::GetUnavailable() const {
     if (!request.run) names.Add(request.name);
   }
   if (!GetWindowHooks().start_migration) names.Add("importMail Zephyrvane");
+  if (!HasServicePage("privacy") && !HasServicePage("legal")) names.Add("privacyPolicy");
   return names;
 }
 

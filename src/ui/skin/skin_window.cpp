@@ -4,14 +4,14 @@
 #include "platform/base/log.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/quit.h"
-#include "ui/base/web_page_setting.h"
+#include "ui/base/service_page.h"
 #include "ui/framework/box.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace ui {
 namespace {
 
-constexpr char kMorePage[] = "SkinPageUrl";
+constexpr char kMorePage[] = "skins";
 
 // A tile in the colours of its skin; under the pointer it says its name.
 class SkinItem final : public OptionTemplate<Box> {
@@ -77,7 +77,7 @@ void SkinWindow::InitWindow() {
     if (skin.id == chosen.id) item->Selected(true, false);
   }
   FindControl("btn_apply")->SetEnabled(false);
-  FindControl("btn_more_skin")->SetVisible(HasWebPageSetting(kMorePage));
+  FindControl("btn_more_skin")->SetVisible(HasServicePage(kMorePage));
   changed_ = false;
 }
 
@@ -97,7 +97,7 @@ void SkinWindow::PreviewSkin(const std::string& id) {
 
 void SkinWindow::OnClick(const std::string& name) {
   if (name == "btn_apply" && changed_) AskToApply();
-  if (name == "btn_more_skin") OpenWebPageSetting(kMorePage);
+  if (name == "btn_more_skin") OpenServicePage(kMorePage);
   if (name == "btn_cancel") Close(1);
 }
 

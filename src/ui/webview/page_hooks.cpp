@@ -1,9 +1,11 @@
 #include "ui/webview/page_hooks.h"
 
 #include "engine/pages/js_hooks.h"
+#include "shared/win.h"
 #include "ui/framework/global_resources.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/file_dialogs.h"
+#include "ui/utils/mail_window_util.h"
 #include "ui/webview/attachment_drag.h"
 #include "ui/webview/copied_pictures.h"
 #include "ui/webview/js_call_menu.h"
@@ -35,6 +37,7 @@ void InstallPageHooks() {
     chosen(shared::win::BrowseForFolder(GetStringById("STRID_ATTACHMENT_CHOOSE_SAVE_PATH"), std::nullopt, owner));
   };
   hooks.show_message = ShowMessage;
+  shared::win::SetLinkFailureCallback([] { ShowMessage(GetMainWindowHWND(), "STRID_LINK_NOT_OPENED"); });
   hooks.drag_attachments = DragAttachments;
   WatchCopies();
 }

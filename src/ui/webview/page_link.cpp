@@ -1,9 +1,9 @@
 #include "ui/webview/page_link.h"
 
-#include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/http/url.h"
+#include "shared/service_settings.h"
 #include "shared/text.h"
 #include "shared/win.h"
 #include "ui/base/window_hooks.h"
@@ -19,7 +19,7 @@ bool HasScheme(std::string_view url, std::string_view scheme) {
 
 std::string AddShopShareParams(const std::string& url) {
   constexpr std::string_view kNames[] = {"ts_dealer", "ts_share", "ts_sharerId"};
-  const std::string shop = config::GetAppString("ShopHost"), sharer = config::GetAppString("ShopSharerId");
+  const std::string shop = shared::GetServiceText("shop.host"), sharer = shared::GetServiceText("shop.sharer");
   const std::optional<platform::http::Url> parsed = platform::http::Url::Parse(url);
   if (shop.empty() || sharer.empty() || !parsed || !platform::EqualsIgnoringCase(parsed->host(), shop)) return url;
   const size_t fragment = std::min(url.find('#'), url.size()), query = std::min(url.find('?'), fragment);

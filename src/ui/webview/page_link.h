@@ -10,8 +10,8 @@ namespace ui {
 // mailto. Anything else is dropped.
 void OpenPageLink(platform::WindowId owner, const std::string& url);
 
-// Names the client as who has led to a page of the shop. Unchanged: any other address, and all while the settings
-// "ShopHost" and "ShopSharerId" are empty.
+// Names the client as who has led to a page of the shop. Unchanged: any other address, and all while services.json
+// names no shop.
 std::string AddShopShareParams(const std::string& url);
 
 }  // namespace ui

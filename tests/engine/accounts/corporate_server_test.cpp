@@ -1,6 +1,5 @@
 #include "engine/accounts/force_change_server_config_flow.h"
 #include "engine/accounts/setup_account_flow.h"
-#include "entity/service_hosts.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "storage/app/app_config_provider.h"
@@ -11,11 +10,11 @@ namespace {
 
 using qx::ForceChangeServerConfigFlow;
 
-constexpr char kUser[] = "anna@example.org";
+constexpr char kUser[] = "anna@example.org", kHost[] = "mail.corp.example";
 using enum entity::ConnectionSecurity;
 
 std::string Publish(const std::string& servers) {
-  return R"({"code": 200, "conf": {"serverConf": {")" QUORVANE_CORPORATE_MAIL_HOST R"(": )" + servers + "}}}";
+  return R"({"code": 200, "conf": {"serverConf": {")" + std::string(kHost) + R"(": )" + servers + "}}}";
 }
 
 std::string Describe(const entity::IMAPServerConfig& server) {
@@ -25,7 +24,7 @@ std::string Describe(const entity::IMAPServerConfig& server) {
 
 entity::AccountInfo MakeAccount(uint16_t port, entity::ConnectionSecurity ssl_type) {
   auto server = std::make_shared<entity::IMAPServerConfig>();
-  server->host = QUORVANE_CORPORATE_MAIL_HOST;
+  server->host = kHost;
   server->port = port;
   server->sslType = ssl_type;
   server->user = kUser;

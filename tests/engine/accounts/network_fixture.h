@@ -62,7 +62,8 @@ class NetworkFixture : public testing::Test {
   void NameServices(const std::string& url) {  // with a restart
     using Object = shared::Json::Object;
     shared::SetServiceSettings(
-        Object{{"web_services", Object{{"app_config", url}, {"app_track", url}, {"client_api", url}}}});
+        Object{{"web_services", Object{{"app_config", url}, {"app_track", url}, {"client_api", url}}},
+               {"corporate_mail", Object{{"host", "mail.corp.example"}}}});
     Restart();
   }
   static proxy::CustomProxyManager* Proxies() { return proxy::CustomProxyManager::GetInstance(); }

@@ -12,6 +12,7 @@
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "shared/service_settings.h"
 #include "tests/peers/http_server.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/peers/sogo_server.h"
@@ -99,12 +100,13 @@ TEST_F(LoginWindowTest, OffersOnlyPagesThatTheSettingsName) {
   EXPECT_FALSE(IsShown(Open(), "btn_sign_in") || IsShown(Open(), "btn_forget_pass"));
   FindOpen<ui::LoginWindow>()->Destroy();
   act::Settle();
-  config::SetAppString("RegisterPageUrl", "https://b.example/register");
-  config::SetAppString("FindPasswordUrl", "https://b.example/password");
+  shared::SetServiceSettings(shared::JsonRead(
+      R"({"pages": {"mail_registration": "https://b.example/a", "password_recovery": "https://b.example/b"}})"));
   EXPECT_TRUE(IsShown(Open(), "btn_sign_in"));
   Click(FindOpen<ui::LoginWindow>(), "btn_forget_pass");
   EXPECT_TRUE(IsShown(FindOpen<ui::RebackPassWindow>(), "btn_Ostrel"));
   EXPECT_FALSE(IsShown(FindOpen<ui::RebackPassWindow>(), "btn_Calder"));
+  shared::SetServiceSettings({});
 }
 
 // An IMAP server that refuses every login with these words, and remembers what it was asked.

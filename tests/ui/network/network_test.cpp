@@ -3,6 +3,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/time.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "shared/service_settings.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/ui/network/network_test_support.h"
 #include "tests/ui/support/window_test.h"
@@ -35,10 +36,12 @@ TEST_F(NetworkStatusTest, OnlyALossThatLastsIsToldAndTheReturnAtOnce) {
 class ProxyCheckTest : public WindowTest {
  protected:
   ProxyCheckTest() {
-    config::SetAppString("ProxyTestHost", "webmail.example:" + std::to_string(target_.port()));
+    const std::string host = "webmail.example:" + std::to_string(target_.port());
+    shared::SetServiceSettings(shared::Json::Object{{"proxy_test", host}});
     observer_.OnProxyConnected = [this] { told_ += "connected"; };
     observer_.OnProxyDisconnected = [this] { told_ += "disconnected"; };
   }
+  ~ProxyCheckTest() override { shared::SetServiceSettings({}); }
   void Use(const std::string& password) {
     const proxy::CustomProxy settings = {proxy::CustomProxy::kSocks5, "127.0.0.1", proxy_.port(), "anna", password};
     proxy::CustomProxyManager::GetInstance()->SetProxyConfig(std::make_shared<proxy::CustomProxy>(settings), true);
@@ -74,7 +77,7 @@ TEST_F(ProxyCheckTest, TellsTheCallerAndThenTheObservers) {
 }
 
 TEST_F(ProxyCheckTest, WithoutATestHostTheServerOfAnAccountServes) {
-  config::SetAppString("ProxyTestHost", "");
+  shared::SetServiceSettings({});
   Use("secret");
   Check();
   EXPECT_EQ(told_, "0");

@@ -260,20 +260,26 @@ TEST_F(GDPRTest, LinksOpenWebPagesOnly) {
   WriteText(opener, "#!/bin/sh\necho \"$1\" >> " + opened + "\n");
   chmod(opener.c_str(), 0755);
   const Environment environment({{"PATH", profile_.path()}});
+  const auto name_pages = [](const std::string& privacy) {
+    const auto pages = shared::Json::Object{{"privacy", privacy}, {"legal", "https://b.example/legal"}};
+    shared::SetServiceSettings(shared::Json::Object{{"pages", pages}});
+  };
+  name_pages("https://b.example/privacy");
   ui::Window* const window = ShowInEu();
   const auto click_character = [window](int position) {
     const ui::Point at = window->FindControl<ui::RichEdit>("rchedt_content")->PosFromChar(position);
     act::Click(window->GetHandle(), {at.x + 5, at.y + 8});
   };
   for (const char* address : {"mailto:a@b.example", "file:///etc/passwd", "/bin/sh", "https://b.example/privacy"}) {
-    config::SetAppString("PrivacyPolicyUrl", address);
+    name_pages(address);
     click_character(11);
     click_character(2);  // no link
   }
   EXPECT_TRUE(Becomes([&] { return ReadText(opened); }, testing::EndsWith("privacy\n")));
   click_character(18);
   EXPECT_TRUE(Becomes([&] { return ReadText(opened); }, testing::EndsWith("legal\n")));
-  EXPECT_EQ(ReadText(opened), "https://b.example/privacy\n" + config::GetAppString("LegalNoticeUrl") + "\n");
+  EXPECT_EQ(ReadText(opened), "https://b.example/privacy\nhttps://b.example/legal\n");
+  shared::SetServiceSettings({});
 }
 
 // Feedback.

@@ -6,6 +6,7 @@
 #include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "shared/service_settings.h"
 #include "storage/mail/local_mailboxes.h"
 #include "tests/ui/popups/desktop_opener.h"
 #include "tests/ui/support/window_test.h"
@@ -274,8 +275,11 @@ TEST_F(SendMailErrorWindowTest, EachFailureOffersWhatHelps) {
   EXPECT_EQ(story_, "");
 
   const test::DesktopOpener opener;
+  EXPECT_EQ(GetButtons(Show(9, "")), "btn_ok ") << "nobody hears an appeal";
+  shared::SetServiceSettings(shared::Json::Object{{"antispam_host", "appeals.example"}});
   test::Click(Show(9, ""), "complain");
-  EXPECT_TRUE(opener.Take().ends_with("/antispam/complain.php?user=an%26na%2B1%40example.org"));
+  EXPECT_TRUE(opener.Take().ends_with("appeals.example/antispam/complain.php?user=an%26na%2B1%40example.org"));
+  shared::SetServiceSettings({});
   EXPECT_TRUE(test::FindOpen<SendMailErrorWindow>());
 }
 

@@ -1,6 +1,7 @@
 #include "engine/pages/js_hooks.h"
 #include "model/notify/delegates.h"
 #include "model/settings/config_service_manager.h"
+#include "shared/service_settings.h"
 #include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/sys_setting.h"
@@ -55,8 +56,7 @@ TEST_F(WebviewWindowsTest, TheFindBarAsksAndGoesWithItsMails) {
 TEST_F(WebviewWindowsTest, LinksToTheShopNameWhoLedThere) {
   const std::string link = "https://shop.example/a?x=1&ts_share=0&y=2#top";
   EXPECT_EQ(AddShopShareParams(link), link) << "no shop is set";
-  config::SetAppString("ShopHost", "shop.example");
-  config::SetAppString("ShopSharerId", "0123456789abcdef");
+  shared::SetServiceSettings(shared::JsonRead(R"({"shop": {"host": "shop.example", "sharer": "0123456789abcdef"}})"));
   const std::string ours = "?ts_dealer=1&ts_share=1&ts_sharerId=0123456789abcdef";
   const std::pair<std::string, std::string> cases[] = {
       {link, "https://shop.example/a" + ours + "&x=1&y=2#top"},
@@ -64,6 +64,7 @@ TEST_F(WebviewWindowsTest, LinksToTheShopNameWhoLedThere) {
       {"https://other.example/?to=shop.example", "https://other.example/?to=shop.example"},
   };
   for (const auto& [url, expected] : cases) EXPECT_EQ(AddShopShareParams(url), expected);
+  shared::SetServiceSettings({});
 }
 
 TEST_F(WebviewWindowsTest, MenusOfferWhatFitsTheClick) {

@@ -165,7 +165,7 @@ export function aboutSection(settings: Settings): HTMLElement[] {
       row(
         "Quorvane",
         `${settings.version}　${settings.copyright}`,
-        link("隐私政策", () => request("privacyPolicy")),
+        offers("privacyPolicy") && link("隐私政策", () => request("privacyPolicy")),
         offers("checkVersion") && button("检查更新", () => request("checkVersion")),
       ),
     ),
