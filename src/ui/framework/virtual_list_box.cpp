@@ -44,6 +44,11 @@ void VListBox2::Refresh() {
   PlaceContent();
 }
 
+// A row that was not drawn yet is filled when it is.
+void VListBox2::RefreshItem(int index) {
+  if (shown_.Contains(index) && index < GetDataCount()) FillElement(GetElementOf(index), index);
+}
+
 void VListBox2::OnItemInserted(int) {
   Arrange();  // many of them are one change
 }

@@ -15,8 +15,9 @@ class VListBox2 : public ListBox {
  public:
   VListBox2();
   void SetElementHeight(int height);
-  virtual void Refresh();  // the data changed
-  void Reset();            // back to the top, without elements
+  virtual void Refresh();       // the data changed
+  void RefreshItem(int index);  // that of one row
+  void Reset();                 // back to the top, without elements
   void OnItemInserted(int index);
   void EnsureVisible(int index, bool to_top);
   using ListBox::EnsureVisible;
@@ -24,8 +25,9 @@ class VListBox2 : public ListBox {
   int GetTopItemIndex(int* top, int* hidden) const;  // where that row begins, and how much of it is scrolled away
   int64_t GetItemsHeight(int count) const;           // below 0: all
   std::vector<int> GetVisibleItems() const;
-  std::vector<int> GetHalfVisibleItems() const;      // more than half in view
-  std::vector<Control*> GetVisibleElements() const;  // of those rows, in the same order
+  std::vector<int> GetHalfVisibleItems() const;  // more than half in view
+  // Of the rows that were last drawn. While the list is hidden, its data may have others in view.
+  std::vector<Control*> GetVisibleElements() const;
 
   bool LetsTabIn(const Control& stop) const override { return stop.TakesTabInRows() && ListBox::LetsTabIn(stop); }
   void SetFocus() override { ScrollableBox::SetFocus(); }

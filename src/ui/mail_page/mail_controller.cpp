@@ -36,7 +36,7 @@ void MailController::SetTipsContainers(Box* tips, Box* new_tips) {
 }
 
 void MailController::OnModelChanged(const cache::MailId&, int index) {
-  view_->RefreshRow(model_->GetPlaceOf(index));
+  view_->RefreshItem(model_->GetPlaceOf(index));
 }
 
 void MailController::BindCallbacks() {

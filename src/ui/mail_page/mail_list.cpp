@@ -133,19 +133,13 @@ std::vector<cache::MailId> MailList::GetVisibleMailIds() const {
   return ids;
 }
 
-void MailList::RefreshRow(int place) {
-  const std::vector<int> visible = GetVisibleItems();
-  const auto found = std::ranges::find(visible, place);
-  if (found != visible.end()) FillElement(GetVisibleElements()[found - visible.begin()], place);
-}
-
 void MailList::RefreshView() {
-  for (const int place : GetVisibleItems()) RefreshRow(place);
+  for (const int place : GetVisibleItems()) RefreshItem(place);
 }
 
 void MailList::RefreshRowOf(const MailInfo& row) {
   const MailModel& model = *controller_->GetModel();
-  RefreshRow(model.GetPlaceOf(model.IndexOf(row.id)));
+  RefreshItem(model.GetPlaceOf(model.IndexOf(row.id)));
 }
 
 void MailList::RefreshMails(const entity::MailMetas& mails) {

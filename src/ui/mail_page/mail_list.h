@@ -61,7 +61,6 @@ class MailList final : public VListBox2, public DragMailHandler {
   void FireSelection(Told told);
 
   // Rows.
-  void RefreshRow(int place);                                    // its mails changed
   void RemoveFromList(const std::vector<cache::MailId>& mails);  // chooses a neighbour of what was selected
   void OnAllRemoved();                                           // the model has lost all rows
   void UpdateItemStates(bool animate = false);

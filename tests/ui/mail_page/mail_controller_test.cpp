@@ -209,6 +209,20 @@ TEST_F(MailControllerTest, ARowThatGathersByARuleHoldsAlsoWhatNobodyHasScrolledT
   EXPECT_EQ(row->children->size(), size_t{kGathered});
 }
 
+TEST_F(MailControllerTest, AMailThatCameBehindAnotherPageShowsWhenTheListDoes) {
+  UseAccount(AddAccount("lin@a.example"));
+  Store(entity::kInbox, "inbox", 2);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  list_->SetVisible(false);
+  controller_->OnNewMails(account_, Store(entity::kInbox, "new", 1, kHour));
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 3));
+  using Contacts = notify::ContactsNotification;
+  Contacts::GetList()->Notify(&Contacts::Observer::OnContactViewsChangeEnd);  // draws what is drawn anew
+  list_->SetVisible(true);
+  test::act::Settle();
+  EXPECT_EQ(list_->GetVisibleElements().size(), 3u);
+}
+
 // Exchange tells of the conversation only with the text.
 TEST_F(MailControllerTest, AMailJoinsItsConversationWhenItIsRead) {
   UseAccount(AddAccount("lin@a.example"));
