@@ -105,7 +105,6 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   // What a menu of several rows offers, for those that are selected. Of very many it may run a little later.
   void RunOnSelection(platform::WindowId owner, MailMenuHandler::StatFrom from,
                       const MailMenuHandler::Command& command);
-  void DropSelectionInto(const std::string& target);  // dragged there
   // All are selected while most of them are not listed yet; null: those that are selected are listed.
   std::shared_ptr<const WholeList> GetWholeSelection() const { return SelectsRest() ? whole_ : nullptr; }
   void OpenMails(const OpenRequest& request);

@@ -238,32 +238,6 @@ void MailController::FinishCollecting() {
   if (collection_) CollectPart(std::numeric_limits<size_t>::max());
 }
 
-void MailController::DropSelectionInto(const std::string& target) {
-  const MailListKey key = GetListKey();
-  const entity::Mailbox& mailbox = key.mailbox;
-  const std::shared_ptr<const WholeList> whole = GetWholeSelection();
-  const auto move_by = [mailbox](const std::string& made, const qx::LongChange::SelectCallback& select) {
-    qx::LongChange(mailbox.account_id, entity::kMoveMail, made, select, {mailbox.Id}).Run();
-  };
-  std::function<void(const std::string& made)> move;
-  if (IsAllSelected()) {
-    const auto rows = std::make_shared<const MailInfos>(view_->GetSelectedRows());
-    const auto select = [mailbox, rows, whole] { return GetMailIdsHere(mailbox, *rows, whole.get()); };
-    move = weak_.Bind([this, key, select, move_by](const std::string& made) {
-      key == GetListKey() ? ChangeAllRows(entity::kMoveMail, made, select) : move_by(made, select);
-    });
-  } else if (whole) {  // but not a mail that came since
-    move = [whole, move_by](const std::string& made) {
-      move_by(made, [whole] { return whole->GetMailIds(RowPart::kHere); });
-    };
-  } else {
-    const entity::MailMetas mails = view_->GetSelectedMetas(RowPart::kHere);
-    if (mails.empty()) return;
-    move = [mails](const std::string& made) { qx::MarkMoved(mails, made); };
-  }
-  MoveIntoFolder(mailbox.account_id, mailbox.Id, target, move, [] {});
-}
-
 void MailController::QueryFailMails(const entity::MailMetas& mails) {
   std::map<int64_t, std::vector<int64_t>> by_account;
   for (const entity::MailMetaPtr& mail : mails) {

@@ -79,7 +79,7 @@ void MailList::BeginDrag(Point point, int64_t* account, size_t* count) {
 }
 
 void MailList::DropInto(const std::string& mailbox) {
-  controller_->DropSelectionInto(mailbox);
+  controller_->RunOnSelection(GetWindowHandle(), MailMenuHandler::kMailListMenu, {MailMenuHandler::kMoveTo, mailbox});
 }
 
 void MailList::TargetAt(Point point, int64_t account, std::string* mailbox) {

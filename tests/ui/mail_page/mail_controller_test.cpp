@@ -493,7 +493,7 @@ TEST_F(WholeFolderTest, HasAlsoAMailThatItsServerDidNotMove) {
   EXPECT_EQ(CountIn(entity::kInbox), 0u);
 }
 
-TEST_F(WholeFolderTest, IsMarkedMovedAndDraggedAlsoWhenAnotherListComesAtOnce) {
+TEST_F(WholeFolderTest, IsMarkedAndMovedAlsoWhenAnotherListComesAtOnce) {
   SelectAll();
   Run(ui::MailMenuHandler::kFlag);
   Run({ui::MailMenuHandler::kMoveTo, Folder(entity::kSpam).Id});
@@ -504,7 +504,7 @@ TEST_F(WholeFolderTest, IsMarkedMovedAndDraggedAlsoWhenAnotherListComesAtOnce) {
       int{kMails});
   list_->SetSelectedRows(controller_->GetModel()->GetRows());
   controller_->SelectRest();
-  controller_->DropSelectionInto(Folder(entity::kInbox).Id);
+  Run({ui::MailMenuHandler::kMoveTo, Folder(entity::kInbox).Id});
   EXPECT_EQ(Count(), 0);
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   EXPECT_EQ(CountIn(entity::kInbox), kMails);
@@ -549,7 +549,7 @@ TEST_F(WholeFolderTest, IsNotEmptiedOfWhatIsStillLeavingWhenTheClientIsClosed) {
   ASSERT_TRUE(Show(entity::kSpam, "inbox 0"));
   list_->SetSelectedRows(controller_->GetModel()->GetRows());
   controller_->SelectRest();
-  controller_->DropSelectionInto(Folder(entity::kInbox).Id);
+  Run({ui::MailMenuHandler::kMoveTo, Folder(entity::kInbox).Id});
   controller_->EmptyMailbox();
   qx::ChangesInParts::GetInstance()->Finish();
   qx::LongChange::GoOn(account_);
@@ -797,8 +797,9 @@ TEST_F(MailControllerTest, AFolderIsNotEmptiedWhileAMailOfItWaitsForANewOne) {
   cache::UpdateMailboxes(account_, mailboxes);  // and there is no server to make it
   ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
   list_->SetSelectedRows(controller_->GetModel()->GetRows());
-  controller_->DropSelectionInto(target);
-  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), inbox.size()) << "nor dragged there";
+  controller_->RunOnSelection(window_->GetHandle(), ui::MailMenuHandler::kMailListMenu,
+                              {ui::MailMenuHandler::kMoveTo, target});
+  EXPECT_EQ(client_.ReadStoredMails(account_, Folder(entity::kInbox).Id).size(), inbox.size());
   ASSERT_TRUE(Show(entity::kSpam, "spam 0"));
   ui::MailOperationScheduler::GetInstance()->SetOperation(
       std::make_unique<ui::MailOperationMove>(entity::MailMetas{spam[1]}, target, false));
