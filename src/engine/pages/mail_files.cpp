@@ -5,7 +5,7 @@
 #include "engine/pages/mail_virtual_part_mapper.h"
 #include "entity/mail_json.h"
 #include "entity/part_kinds.h"
-#include "model/lookup/update_cache.h"
+#include "model/lookup/mail_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
@@ -178,7 +178,7 @@ void CloseFakeWarning(const entity::MailKey& mail, std::function<void(bool store
       shared::QX_DB, [mail] { return StoreClosedWarning(mail); },
       [mail, done = std::move(done)](const entity::MailMetaPtr& stored) {
         if (stored) {
-          OnMailSaved(stored);
+          cache::ChangeCachedMail(mail, [&](entity::MailMeta* cached) { cached->ExtraInfos = stored->ExtraInfos; });
           notify::MailNotification::GetList()->Notify(&notify::MailNotificationObserver::OnCloseSysFakeChanged, mail,
                                                       true);
         }

@@ -8,6 +8,7 @@
 #include "model/lookup/search_index_util.h"
 #include "model/lookup/update_cache.h"
 #include "model/notify/notification_center.h"
+#include "platform/base/exit_manager.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
@@ -21,8 +22,17 @@ std::vector<entity::MailKey> MakeKeys(int64_t account, const std::vector<int64_t
 
 }  // namespace
 
+NewVersionNotification* NewVersionNotification::GetList() {
+  return platform::Lazy<NewVersionNotification>::Get();
+}
+
 void PublishMailChanges(int64_t account, const storage::MailChanges& changes) {
   if (!cache::GetAccount(account)) return;  // it went meanwhile
+  for (const entity::MailMetaPtr& mail : changes.saved) {
+    const auto before = changes.earlier.find(mail->LocalId);
+    const entity::MailKey key{account, before == changes.earlier.end() ? mail->LocalId : before->second};
+    NewVersionNotification::GetList()->Notify(&NewVersionObserver::OnNewVersion, key, mail);
+  }
   std::vector<entity::SyncInfo> removals;
   for (const int64_t mail : changes.removed) {
     removals.push_back({.account_id = account, .MailId = mail, .Type = entity::kDeleteMail});

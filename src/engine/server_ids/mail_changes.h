@@ -1,10 +1,22 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
+#include "model/notify/notification_list.h"
 #include "storage/mail/outgoing_mail.h"
 
 namespace qx {
+
+struct NewVersionObserver {
+  // A stored mail has another text, and maybe another id. Lists hear next that the version before has gone, and then
+  // that the new one is there.
+  std::function<void(const entity::MailKey& before, const entity::MailMetaPtr& mail)> OnNewVersion;
+};
+class NewVersionNotification : public notify::NotificationList<NewVersionObserver> {
+ public:
+  static NewVersionNotification* GetList();
+};
 
 // Tells caches, search index, the queue for the server and the observers what a transaction did. UI thread.
 void PublishMailChanges(int64_t account, const storage::MailChanges& changes);

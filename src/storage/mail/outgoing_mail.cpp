@@ -128,6 +128,7 @@ bool OutgoingMailSaver::SaveDraft(bool automatic) {
 
   MailPropertyProvider* const properties = storage_->property_provider();
   const int64_t id = meta_.LocalId;
+  if (has_copy) changes_->earlier[id] = old->LocalId;
   if (!properties->SetReference(id, links_.type, links_.ref) || !DeleteOldAutoDraft()) return false;
   if (automatic) {  // after a restart it still replaces the failed mail that is written anew
     const bool was_failed = origin_ && IsOutboxMailbox(account, origin_->Mailbox);

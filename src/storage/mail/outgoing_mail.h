@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -13,8 +14,9 @@ class AccountStorage;
 
 // What a transaction did. The UI thread has yet to learn it: qx::PublishMailChanges.
 struct MailChanges {
-  entity::MailMetas saved;       // new ones, and those with another text
-  std::vector<int64_t> removed;  // from the folder that showed them
+  entity::MailMetas saved;             // new ones, and those with another text
+  std::vector<int64_t> removed;        // from the folder that showed them
+  std::map<int64_t, int64_t> earlier;  // of a saved draft that has got another id: that of the version before
   std::vector<int64_t> replied, forwarded;
   std::vector<entity::SyncInfo> queued;  // for the server
 };

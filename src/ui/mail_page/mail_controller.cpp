@@ -44,6 +44,9 @@ void MailController::BindCallbacks() {
     entity::AccountKey key;
     if (CanPreload(&key) && key.id == account.id) PreloadAction(false);
   };
+  version_events_.OnNewVersion = [this](const cache::MailId& before, const entity::MailMetaPtr& mail) {
+    FollowNewVersion(before, *mail);
+  };
   mail_events_.OnTopicIdChanged = [this](const entity::MailMetaPtr& mail) {
     hidden_mails_.NoteChanges({mail->key()});
     if (!model_->UpdateConversationOf(mail)) return;
@@ -209,6 +212,17 @@ void MailController::SelectWhenListed(const cache::MailId& mail) {
   range_load_.Cancel();
   when_range_listed_ = nullptr;
   SelectAwaited();
+}
+
+// In its place the list would choose a neighbour as soon as it goes, and what the user does next would be done to that.
+void MailController::FollowNewVersion(const cache::MailId& before, const entity::MailMeta& mail) {
+  const MailListKey& key = GetListKey();
+  const MailInfos& selected = view_->GetSelectedRows();
+  const bool comes_back = key.mode == MailListKey::kSearch || key.mailbox.Type == entity::kStarred ||
+                          (mail.Mailbox == key.mailbox.Id && key.Passes(mail));
+  if (selected.size() != 1 || selected.front()->IsCollection() || selected.front()->id != before || !comes_back) return;
+  view_->SetSelectedRows({});
+  awaited_ = mail.key();
 }
 
 void MailController::SelectAwaited() {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/server_ids/mail_changes.h"
 #include "engine/uplink/long_change.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
@@ -71,6 +72,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void ReloadForConversationMode();       // the setting changed
   // Selects it as soon as the list has it. Another list, or a selection by the user, forgets it.
   void SelectWhenListed(const cache::MailId& mail);
+  void FollowNewVersion(const cache::MailId& before, const entity::MailMeta& mail);  // where that is selected
   void RestoreSelection(const MailInfos& selected);  // when the same mails have other rows
   const MailListKey& GetListKey() const { return GetModel()->key(); }
 
@@ -250,6 +252,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
 
   notify::AccountNotificationDelegate account_events_;
   notify::MailNotificationDelegate mail_events_;
+  notify::Delegate<qx::NewVersionNotification> version_events_;
   platform::WeakBinder weak_;
 };
 

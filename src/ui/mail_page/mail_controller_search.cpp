@@ -84,6 +84,7 @@ void MailController::AddSearchMails(const cache::SearchResults& results) {
     QueryFailMails(metas);
     CheckInline(metas);
     MarkToPreload(metas);
+    SelectAwaited();
   }
   if (model_->GetCount() > 0 && command_) command_("ShowSelect", "");
   found_mails_.NotifyUnreadCount();

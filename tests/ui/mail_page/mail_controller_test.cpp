@@ -61,7 +61,8 @@ class MailControllerTest : public test::WindowTest {
   void UseAccount(int64_t account) {
     account_ = account;
     entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
-    const std::pair<const char*, entity::MailboxType> kFolders[] = {{"Sent", entity::kSent},
+    const std::pair<const char*, entity::MailboxType> kFolders[] = {{"Drafts", entity::kDrafts},
+                                                                    {"Sent", entity::kSent},
                                                                     {"Spam", entity::kSpam},
                                                                     {"Trash", entity::kDeletedItems},
                                                                     {"Work", entity::kUserFolder}};
@@ -221,6 +222,31 @@ TEST_F(MailControllerTest, AMailThatCameBehindAnotherPageShowsWhenTheListDoes) {
   list_->SetVisible(true);
   test::act::Settle();
   EXPECT_EQ(list_->GetVisibleElements().size(), 3u);
+}
+
+// What the user does next is for that draft, and never for its neighbour.
+TEST_F(MailControllerTest, ADraftThatWasSavedStaysSelectedWhateverItsIdIsNow) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas drafts = Store(entity::kDrafts, "draft", 3);
+  ASSERT_TRUE(Show(entity::kDrafts, "draft 0"));
+  notify::MailNotificationDelegate page;
+  page.OnMailsUpdated = std::bind_front(&ui::MailController::OnNewMails, controller_.get());
+  Subjects read;
+  list_->SetOnSelectionReplaced([&] {
+    for (const entity::MailMetaPtr& mail : list_->GetSelectedMetas()) read.push_back(mail->Subject);
+  });
+  list_->SetSelectedRows({controller_->GetModel()->GetRow(1)});
+  const auto same = std::make_shared<entity::MailMeta>(*drafts[1]);
+  same->Subject = "again";
+  same->ReceivedDate = now_ + kHour;
+  qx::PublishMailChanges(account_, {.saved = {same}});
+  ASSERT_TRUE(test::Becomes([&] { return read; }, Subjects{"again"}));
+  EXPECT_EQ(SubjectOf(0), "again");
+  const entity::MailMetaPtr other = Store(entity::kDrafts, "other", 1, 2 * kHour).front();
+  qx::PublishMailChanges(account_,
+                         {.saved = {other}, .removed = {same->LocalId}, .earlier = {{other->LocalId, same->LocalId}}});
+  EXPECT_TRUE(test::Becomes([&] { return read; }, Subjects{"again", "other 0"}));
+  EXPECT_EQ(Count(), 3);
 }
 
 // Exchange tells of the conversation only with the text.
