@@ -8,15 +8,11 @@
 
 namespace qx {
 
-namespace {
-
 bool HasRoomFor(const entity::MailMeta& mail, const std::string& target) {
   constexpr int64_t kLeast = 64 << 10;  // for the folder's own list
   const int64_t free = platform::FreeBytes(platform::IsFolder(target) ? target : platform::FolderOf(target));
   return free < 0 || free > mail.Size + kLeast;
 }
-
-}  // namespace
 
 MailExportManager::MailExportManager() {
   account_events_.OnAccountRemoved = [this](const entity::AccountMeta& account) { RemoveMailsOf(account.id); };
@@ -53,6 +49,7 @@ void MailExportManager::StartOrContinue() {
   started_ = true;
   rebuilt_ = 0;
   disk_full_ = false;
+  failures_.clear();
   silent_servers_.clear();
   notify::MailExportNotification::GetList()->Notify(&Observer::OnMailExportStarted, total_);
   if (!in_flight_) FetchNextMail();
@@ -72,6 +69,7 @@ void MailExportManager::FetchNextMail() {
   const int64_t account = mail->account_id, now = platform::TicksMs();
   const auto done = [=, this, run = run_](bool exported, const std::string& path, bool rebuilt) {
     disk_full_ = disk_full_ || (!exported && !HasRoomFor(*mail, path));
+    if (!exported && run == run_) failures_.push_back(mail);
     WatchServer(account, now, rebuilt);
     DidExportMail(run, exported, rebuilt);
   };

@@ -12,6 +12,8 @@
 
 namespace qx {
 
+bool HasRoomFor(const entity::MailMeta& mail, const std::string& target);  // a file or a folder
+
 // Saves mails as message files, one after the other, and tells the observers of MailExportNotification how far it is.
 // What is asked for while it runs joins the run. UI thread.
 class MailExportManager {
@@ -26,7 +28,8 @@ class MailExportManager {
                            std::function<void(bool exported, const std::string& path)> callback);
   int32_t rebuilt() const { return rebuilt_; }   // of the last run: mails that are not byte for byte the server's
   bool disk_full() const { return disk_full_; }  // of the last run: it is why mails have failed
-  void Cancel();                                 // the mail that is on its way is still written
+  const entity::MailMetas& failures() const { return failures_; }  // of the last run
+  void Cancel();                                                   // the mail that is on its way is still written
 
  private:
   using Observer = notify::MailExportNotification::Observer;
@@ -42,6 +45,7 @@ class MailExportManager {
 
   int32_t total_ = 0, done_ = 0, failed_ = 0, rebuilt_ = 0;
   bool started_ = false, disk_full_ = false;
+  entity::MailMetas failures_;
   bool in_flight_ = false;  // one mail at a time, also when a run follows a cancelled one
   int run_ = 0;
   std::map<int64_t, int64_t> silent_servers_;         // by account, and until when (ticks) nobody asks them

@@ -7,7 +7,9 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/progress.h"
+#include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
+#include "ui/mail_export/mail_export_window.h"
 #include "ui/mail_write_window/compose.h"
 
 namespace ui {
@@ -53,11 +55,17 @@ void MailAttachExportWindow::ExportNext() {
   const entity::MailMetaPtr mail = pending_.back();
   pending_.pop_back();
   qx::MailExportManager::GetInstance()->ExportMailForOthers(
-      folder_, mail, ToWeakCallback([this](bool exported, const std::string& path) { OnExported(exported, path); }));
+      folder_, mail,
+      ToWeakCallback([this, mail](bool exported, const std::string& path) { OnExported(mail, exported, path); }));
 }
 
-void MailAttachExportWindow::OnExported(bool exported, const std::string& path) {
-  if (exported) files_.push_back(path);
+void MailAttachExportWindow::OnExported(const entity::MailMetaPtr& mail, bool exported, const std::string& path) {
+  if (exported) {
+    files_.push_back(path);
+  } else {
+    failures_.push_back(mail);
+    disk_full_ |= !qx::HasRoomFor(*mail, shared::GetPath(shared::paths::DIR_TMP));
+  }
   ExportNext();
 }
 
@@ -65,7 +73,7 @@ void MailAttachExportWindow::Finish() {
   const WeakFlag alive = GetWeakFlag();
   if (!files_.empty()) WriteMailWithFiles(account_, files_);
   if (alive.expired()) return;
-  if (files_.size() < count_) return ShowExportFailedPage(static_cast<int>(count_ - files_.size()));
+  if (!failures_.empty()) return ShowExportFailedPage();
   delayed_show_.Stop();
   ShowWindow(false);
   Close(1);
@@ -78,16 +86,21 @@ void MailAttachExportWindow::UpdateProgress() {
       ->SetText(FormatString(GetStringById("STRID_EXPORT_MAIL_PROGRESS_TEXT"), done, count_));
 }
 
-void MailAttachExportWindow::ShowExportFailedPage(int failed) {
+void MailAttachExportWindow::ShowExportFailedPage() {
   FindControl("btn_cancel")->SetVisible(false);
   FindControl("btn_ok")->SetVisible(true);
   FindControl("box_progress")->SetVisible(false);
   FindControl("box_failed")->SetVisible(true);
   FindControl<Label>("label_error_tips")
-      ->SetText(FormatString(GetStringById("STRID_EXPORT_MAIL_EXPORT_AS_ATTACH_FAILED"), failed));
+      ->SetText(FormatString(GetStringById(disk_full_ ? "STRID_EXPORT_MAIL_EXPORT_AS_ATTACH_DISK_FULL"
+                                                      : "STRID_EXPORT_MAIL_EXPORT_AS_ATTACH_FAILED"),
+                             failures_.size()));
+  FindControl<RichEdit>("re_failed")->SetText(ListSubjects(failures_));
+  FitToContent();
   constexpr int64_t kDelayMs = 500;  // the new mail comes first
   delayed_show_.Start(kDelayMs, [this] {
     CenterWindow();
+    ShowWindow();  // after a short export for the first time
     ActivateWindow();
     FindControl("btn_ok")->SetFocus();
   });

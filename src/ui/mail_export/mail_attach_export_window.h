@@ -26,17 +26,19 @@ class MailAttachExportWindow final : public DialogWindow {
 
   // The steps, in the order in which they run.
   void ExportNext();
-  void OnExported(bool exported, const std::string& path);
+  void OnExported(const entity::MailMetaPtr& mail, bool exported, const std::string& path);
   void Finish();
 
   void UpdateProgress();
-  void ShowExportFailedPage(int failed);
+  void ShowExportFailedPage();
 
   const int64_t account_;
   const std::string folder_;
   const size_t count_;
   entity::MailMetas pending_;  // taken from the end
   std::vector<std::string> files_;
+  entity::MailMetas failures_;
+  bool disk_full_ = false;
   platform::Timer delayed_show_;
 };
 

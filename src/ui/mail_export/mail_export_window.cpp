@@ -1,8 +1,10 @@
 #include "ui/mail_export/mail_export_window.h"
 
 #include "engine/care/mail_export_manager.h"
+#include "shared/visible_text.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/progress.h"
+#include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/toast/toast_window.h"
 
@@ -40,6 +42,7 @@ void MailExportWindow::Reset(int32_t total) {
   ok_->SetVisible(false);
   cancel_->SetVisible(true);
   FindControl("label_rebuilt")->SetVisible(false);
+  FindControl("re_failed")->SetVisible(false);
   UpdateProgress(total, 0, 0);
 }
 
@@ -63,7 +66,11 @@ void MailExportWindow::OnFinished(int32_t done, int32_t failed) {
         ->SetText(full ? GetStringById("STRID_EXPORT_MAIL_DISK_FULL")
                        : FormatString(GetStringById("STRID_EXPORT_MAIL_REBUILT"), rebuilt));
     FindControl("label_rebuilt")->SetVisible(full || rebuilt > 0);
+    FindControl<RichEdit>("re_failed")->SetText(ListSubjects(qx::MailExportManager::GetInstance()->failures()));
+    FindControl("re_failed")->SetVisible(failed > 0);
+    FitToContent();
     CenterWindow();
+    ShowWindow();  // after a short export for the first time
     ActivateWindow();
     ok_->SetFocus();
     return;
@@ -86,6 +93,15 @@ void MailExportWindow::OnFinalMessage() {
   events_.OnMailExportCanceled = nullptr;
   qx::MailExportManager::GetInstance()->Cancel();
   DialogWindow::OnFinalMessage();
+}
+
+std::string ListSubjects(const entity::MailMetas& mails) {
+  std::string text;
+  for (const entity::MailMetaPtr& mail : mails) {
+    if (!text.empty()) text += '\n';
+    text += mail->Subject.empty() ? GetStringById("STRID_MAIL_NO_SUBJECT") : shared::KeepVisible(mail->Subject);
+  }
+  return text;
 }
 
 void ShowMailExportWindow(int32_t total) {

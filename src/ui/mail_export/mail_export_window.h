@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 
+#include "entity/mail_meta.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "ui/base/dialog_window.h"
@@ -36,6 +37,9 @@ class MailExportWindow final : public DialogWindow {
   platform::Timer delayed_show_, delayed_close_;
   notify::MailExportNotificationDelegate events_;
 };
+
+// The subjects of what could not be exported, each in a line.
+std::string ListSubjects(const entity::MailMetas& mails);
 
 // When an export starts. There is only one.
 void ShowMailExportWindow(int32_t total);
