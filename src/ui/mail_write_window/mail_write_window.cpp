@@ -270,6 +270,7 @@ void MailWriteWindow::LeaveAccount() {
     if (other.id == model_->account().id) continue;
     model_->LeaveAccount(other);
     LoadSenderAddress();
+    FollowAccount();
     snapshots_.DidChange();
     return;
   }

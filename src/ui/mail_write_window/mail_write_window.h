@@ -136,6 +136,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void OnSenderNameChanged(int64_t account, const std::string& address);
   void SwitchAccount();
   void DidSwitchAccount(bool switched);
+  void FollowAccount();  // with what else is the sender's
   void SetInitialFocus();
 
   // Beside the mail.

@@ -79,13 +79,17 @@ void MailWriteWindow::DidSwitchAccount(bool switched) {
     return EndStep();
   }
   ShowSenderAddress(next_sender_.address);
-  timed_panel_->SetAccount(next_sender_.account);
-  FillTemplateFields();
+  FollowAccount();
   SetModified();
   EndStep();
   if (files.empty()) return;
   changed_for_files_ = true;
   AddHugeFiles(files);
+}
+
+void MailWriteWindow::FollowAccount() {
+  if (timed_panel_) timed_panel_->SetAccount(model_->account().id);
+  if (view_) FillTemplateFields();  // the signature
 }
 
 }  // namespace ui
