@@ -40,7 +40,6 @@ MailWriteWindow* CreateMailWriteWindow(int64_t account, const std::string& id = 
   if (!id.empty()) window->SetWindowId(id);
   if (!window->Create({.title = GetStringById("STRID_MAIL_WRITE_NEWMAIL")})) return nullptr;
   RestorePlace(window, GetWindowSizeConfig().MailWriteWindowPos, kFirstSize);
-  PlaceBesideOthers(window);
   return window;
 }
 

@@ -136,6 +136,7 @@ void MailWriteWindow::DidLoadMail(bool loaded) {
     InitSidePanel();
     ShowFirstUseTips();
   }
+  PlaceBesideOthers(this);  // now: of several that are loaded at once the first ones are seen
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
   ShowWindow(true, sizes.MailWriteWindowMaximize ? platform::Show::kMaximized : platform::Show::kNormal);
   CreateEditorView();
