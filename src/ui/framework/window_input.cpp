@@ -205,7 +205,8 @@ bool Window::OnKey(const platform::KeyEvent& event) {
     if (event.key == platform::kKeyTab) MoveFocus(!event.modifiers.shift);
     return false;
   }
-  if (event.key == platform::kKeyMenu) {
+  constexpr int kKeyF10 = platform::kKeyF1 + 9;
+  if (event.key == platform::kKeyMenu || (event.key == kKeyF10 && event.modifiers.shift)) {
     const Rect place = focus_->GetPosWithScrollOffset();
     mouse_ = {(place.left + place.right) / 2, (place.top + place.bottom) / 2};
     focus_->SendEvent(kEventContextMenu, 0, reinterpret_cast<intptr_t>(focus_));

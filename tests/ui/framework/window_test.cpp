@@ -100,6 +100,7 @@ TEST_F(WindowTest, CallbacksDestroyTheWindow) {
       {ui::kEventChar, [](auto) { act::Press('A'); }},
       {ui::kEventSysKey, [](auto) { act::Press('A', {.alt = true}); }},
       {ui::kEventMenu, [](auto) { act::Press(platform::kKeyMenu); }},
+      {ui::kEventMenu, [](auto) { act::Press(platform::kKeyF1 + 9, {.shift = true}); }},
       {ui::kEventWindowSize,
        [](auto id) {
          platform::SetRect(id, {0, 0, 90, 90});
