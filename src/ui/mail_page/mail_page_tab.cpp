@@ -119,11 +119,12 @@ void MailPage::WriteMail() {
   if (account > 0) ui::WriteMail(account);
 }
 
-// Who is among the folders does not mean a mail.
+// Who is among the folders does not mean a mail, nor who has come to a button above the list by the keys.
 void MailPage::DeleteSelectedMails() {
   const Control* focused = GetWindow()->GetFocusControl();
-  while (focused && focused != tree_) focused = focused->GetParent();
-  if (!focused) tool_bar_->DeleteByKey();
+  const bool is_button = focused && focused->GetFocusRing() == FocusRing::kButton;
+  while (focused && focused != tree_ && focused != list_) focused = focused->GetParent();
+  if (focused ? focused == list_ : !is_button) tool_bar_->DeleteByKey();
 }
 
 void MailPage::MarkAllRead() {

@@ -194,15 +194,18 @@ TEST_F(MailPageTest, TheMailOfAnArrowKeyIsReadWhicheverKeyIsLetGoFirst) {
   EXPECT_NE(page_->GetShownMail(), first);
 }
 
-TEST_F(MailPageTest, TheDeleteKeyIsNotForMailsWhileAFolderHasTheFocus) {
+TEST_F(MailPageTest, TheDeleteKeyIsNotForMailsWhileAFolderOrAButtonHasTheFocus) {
   Store(5);
   Open();
   ASSERT_TRUE(test::Becomes([&] { return Count(); }, 5));
   page_->TakeFocus();
   test::act::Press(platform::kKeyDown);
-  page_->GetFolderTreeView()->GetItemAt(1)->SetFocus();
-  test::act::Press(platform::kKeyDelete);
-  EXPECT_EQ(Count(), 5);
+  for (ui::Control* const other :
+       {page_->GetFolderTreeView()->GetItemAt(1), page_->FindSubControl("bb_unread_mails")}) {
+    other->SetFocus();
+    test::act::Press(platform::kKeyDelete);
+    EXPECT_EQ(Count(), 5);
+  }
   page_->TakeFocus();
   test::act::Press(platform::kKeyDelete);
   EXPECT_EQ(Count(), 4);
