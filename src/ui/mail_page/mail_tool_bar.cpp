@@ -84,7 +84,7 @@ entity::MailMetas MailSelection::GetNewestMails(size_t most) const {
   std::ranges::partial_sort_copy(rows, newest,
                                  [](const MailInfoPtr& a, const MailInfoPtr& b) { return a->time > b->time; });
   std::vector<cache::MailId> ids;
-  for (const MailInfoPtr& row : newest) row->AppendMailIds(&ids);
+  for (const MailInfoPtr& row : newest) row->AppendMailIds(&ids, RowPart::kHere);  // as they are counted
   entity::MailMetas mails = model ? model->GetMetas(ids) : entity::MailMetas();
   std::ranges::stable_sort(mails, {}, &entity::MailMeta::ReceivedDate);
   return mails;
