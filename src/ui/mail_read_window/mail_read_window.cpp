@@ -199,7 +199,8 @@ bool MailReadWindow::OnToolbarClicked(const std::string& name) {
   const entity::MailMetaPtr mail = GetMail();
   if (!mail) return true;
   if (name == "bb_rewrite") {
-    EditMail(mail->key());
+    const bool was_sent = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kSent;
+    was_sent ? ReEditMail(mail->key()) : EditMail(mail->key());
     Close(1);
   } else if (name == "bb_reply" || name == "bb_reply_all" || name == "bb_forward") {
     AnswerMail(name == "bb_reply" ? kReply : name == "bb_reply_all" ? kReplyAll : kForward);
