@@ -29,8 +29,15 @@ namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SyncFoldersFlowIMAP";
-constexpr const char* kDraftsPath = "&g0l6P3ux-";  // 草稿箱
-constexpr const char* kSentPath = "&XfJT0ZAB-";    // 已发送
+// Folders that every account needs, and how they are named where the server has none.
+struct NeededFolder {
+  entity::MailboxType type;
+  uint32_t role;
+  const char* path;
+};
+constexpr NeededFolder kNeededFolders[] = {{entity::kDrafts, mail::kFolderDrafts, "&g0l6P3ux-"},        // 草稿箱
+                                           {entity::kSent, mail::kFolderSent, "&XfJT0ZAB-"},            // 已发送
+                                           {entity::kDeletedItems, mail::kFolderTrash, "&XfJSIJZk-"}};  // 已删除
 
 bool StoreMailbox(storage::MailboxProvider* provider, const entity::Mailbox& mailbox) {
   if (!provider->HasMailbox(mailbox.Id)) return provider->InsertMailbox(mailbox);
@@ -149,8 +156,9 @@ void SyncFoldersFlowIMAP::DidSettleBegunChanges(const Settled& settled) {
 void SyncFoldersFlowIMAP::CreateMissingFolders() {
   const MergedMailboxes merged = MergeMailboxes({account_id_, entity::kImap}, remote_, local_.mailboxes);
   std::vector<std::string> missing;
-  if (!merged.HasType(entity::kDrafts)) missing.push_back(kDraftsPath);
-  if (!merged.HasType(entity::kSent)) missing.push_back(kSentPath);
+  for (const NeededFolder& needed : kNeededFolders) {
+    if (!merged.HasType(needed.type)) missing.push_back(needed.path);
+  }
   if (missing.empty()) return MergeRemoteMailboxes();
   CreateRemoteFolders(missing);
 }
@@ -171,10 +179,10 @@ void SyncFoldersFlowIMAP::CreateRemoteFolders(const std::vector<std::string>& pa
 void SyncFoldersFlowIMAP::DidCreateRemoteFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result) {
   const mail::ErrorCode code = mail::CodeOf(error);
   if (error && code != mail::ErrorCode::Create && code != mail::ErrorCode::SystemBusy) return Finish({}, error);
-  if (error) LOG(WARNING) << "Account " << account_id_ << " gets no folder for drafts or sent mail: " << error;
+  if (error) LOG(WARNING) << "Account " << account_id_ << " does not get the folders that its server lacks: " << error;
   for (const auto& [wanted, path] : result.created) {
-    const uint32_t role = wanted == kSentPath ? mail::kFolderSent : mail::kFolderDrafts;
-    remote_.push_back({.path = path, .delimiter = result.delimiter ? result.delimiter : '/', .flags = role});
+    const auto* const needed = std::ranges::find(kNeededFolders, wanted, &NeededFolder::path);
+    remote_.push_back({.path = path, .delimiter = result.delimiter ? result.delimiter : '/', .flags = needed->role});
   }
   MergeRemoteMailboxes();
 }

@@ -16,8 +16,8 @@
 
 namespace qx {
 
-// Lists the folders of an IMAP server, has it make those for drafts and sent mail when it has none, and stores what
-// differs. Drafts and sent mails that have waited for their folder move there.
+// Lists the folders of an IMAP server, has it make those for drafts, sent and deleted mail when it has none, and stores
+// what differs. Drafts and sent mails that have waited for their folder move there.
 class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
  public:
   SyncFoldersFlowIMAP(int64_t account, int priority) : SyncFoldersFlow(account), priority_(priority) {}

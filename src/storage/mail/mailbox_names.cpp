@@ -1,7 +1,7 @@
 #include "storage/mail/mailbox_names.h"
 
+#include <algorithm>
 #include <set>
-#include <span>
 
 #include "platform/base/ascii.h"
 #include "storage/mail/local_mailboxes.h"
@@ -9,25 +9,36 @@
 namespace storage {
 namespace {
 
-// In lower case; the first is the strongest.
-constexpr std::string_view kInboxNames[] = {"inbox"};
-constexpr std::string_view kDraftsNames[] = {"草稿箱", "草稿", "草稿邮件", "draft", "drafts", "草稿夹"};
-constexpr std::string_view kSentNames[] = {"已发送",       "已发邮件",      "已发送邮件", "sent",
-                                           "sent message", "sent messages", "sent items", "sent mail"};
-constexpr std::string_view kDeletedNames[] = {"已删除",  "已删除邮件", "deleted message", "deleted messages",
-                                              "deleted", "trash",      "trashes"};
-constexpr std::string_view kSpamNames[] = {"垃圾箱", "垃圾邮件", "junk", "junk e-mail", "spam"};
-constexpr std::span<const std::string_view> kNamesByType[] = {kInboxNames, kDraftsNames, kSentNames, kDeletedNames,
-                                                              kSpamNames};
+// The first is the strongest. After those in Chinese and English: what mail programs and servers call them in other
+// languages.
+constexpr std::string_view kInboxNames = "inbox";
+constexpr std::string_view kDraftsNames =
+    "草稿箱|草稿|草稿邮件|draft|drafts|草稿夹|草稿匣|Entwürfe|Brouillons|Borradores|Bozze|Rascunhos|Concepten|"
+    "Wersje robocze|Szkice|Черновики|下書き|임시보관함";
+constexpr std::string_view kSentNames =
+    "已发送|已发邮件|已发送邮件|sent|sent message|sent messages|sent items|sent mail|寄件備份|Gesendet|"
+    "Gesendete Elemente|Gesendete Objekte|Envoyés|Éléments envoyés|Messages envoyés|Enviados|Elementos enviados|"
+    "Posta inviata|Itens enviados|Verzonden items|Wysłane|Elementy wysłane|Отправленные|送信済みアイテム|送信済み|"
+    "보낸편지함";
+constexpr std::string_view kDeletedNames =
+    "已删除|已删除邮件|deleted message|deleted messages|deleted|trash|trashes|deleted items|刪除的郵件|垃圾桶|"
+    "Papierkorb|Gelöscht|Gelöschte Elemente|Gelöschte Objekte|Corbeille|Éléments supprimés|Papelera|"
+    "Elementos eliminados|Cestino|Posta eliminata|Lixeira|Itens excluídos|Itens eliminados|Prullenbak|"
+    "Verwijderde items|Kosz|Elementy usunięte|Корзина|Удаленные|Удалённые|ゴミ箱|削除済みアイテム|휴지통";
+constexpr std::string_view kSpamNames = "垃圾箱|垃圾邮件|junk|junk e-mail|spam|junk email";
+constexpr std::string_view kNamesByType[] = {kInboxNames, kDraftsNames, kSentNames, kDeletedNames, kSpamNames};
 
-// The keyword's index; their number when it is none of them.
-size_t FindMailboxKeyword(std::span<const std::string_view> names, std::string_view name) {
-  const auto found = std::ranges::find_if(
-      names, [&](std::string_view keyword) { return platform::EqualsIgnoringCase(keyword, name); });
-  return static_cast<size_t>(found - names.begin());
+// The less, the stronger; `names` are at an end when it is none of them.
+size_t FindMailboxKeyword(std::string_view names, std::string_view name) {
+  for (size_t begin = 0; begin < names.size();) {
+    const size_t end = std::min(names.find('|', begin), names.size());
+    if (platform::EqualsIgnoringCase(names.substr(begin, end - begin), name)) return begin;
+    begin = end + 1;
+  }
+  return names.size();
 }
 
-entity::Mailbox* FindBestNamed(entity::Mailboxes* mailboxes, std::span<const std::string_view> names) {
+entity::Mailbox* FindBestNamed(entity::Mailboxes* mailboxes, std::string_view names) {
   entity::Mailbox* best = nullptr;
   size_t best_index = names.size();
   for (entity::Mailbox& mailbox : *mailboxes) {
@@ -81,7 +92,7 @@ void AssignSpecialMailboxTypes(entity::Mailboxes* mailboxes) {
     }
   }
   int32_t type = 0;
-  for (const std::span<const std::string_view> names : kNamesByType) {
+  for (const std::string_view names : kNamesByType) {
     if (present.contains(++type)) continue;
     if (entity::Mailbox* best = FindBestNamed(mailboxes, names)) best->Type = entity::MailboxType{type};
   }

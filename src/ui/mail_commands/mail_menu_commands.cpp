@@ -171,7 +171,7 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
       ReEditMail(mail->key());
       break;
     case kDelete:
-      DeleteMails(from, {mail});
+      DeleteMails(owner, from, {mail});
       break;
     case kDeleteEx:
       CountCommand(from, false, GetName(kDeleteEx));
@@ -240,7 +240,7 @@ bool MailMenuHandler::OnMenuMultiCallback(platform::WindowId owner, const Select
       MoveMails(command.value, mails, from);
       break;
     case kDelete:
-      DeleteMails(from, mails);
+      DeleteMails(owner, from, mails);
       break;
     case kDeleteEx:
       CountCommand(from, false, GetName(kDeleteEx));
@@ -274,15 +274,12 @@ bool MailMenuHandler::OnXMenuCallback(platform::WindowId owner, CollectionKind k
       MoveMails(command.value, mails, from);
       break;
     case kDelete:
-      DeleteMails(from, mails);
+      DeleteMails(owner, from, mails);
       break;
-    case kDeleteAll: {
-      const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
-      if (trash.empty()) break;
+    case kDeleteAll:
       if (rule_key.empty()) Count("op_session_menu_delete_all");
-      ConfirmDeleteAll(owner, mails, trash, rule_key.empty() ? kDeleteConversation : kDeleteAggregation);
+      ConfirmDeleteAll(owner, mails, rule_key.empty() ? kDeleteConversation : kDeleteAggregation);
       break;
-    }
     case kDeleteEx:
       Count("op_maillist_menu_delete_ex");
       ConfirmDeleteForever(owner, mails);
@@ -328,12 +325,10 @@ bool MailMenuHandler::OnPromotionMenuCallback(platform::WindowId owner, const en
     case kMoveTo:
       MoveMails(command.value, mails, kMailListMenu);
       break;
-    case kDeleteAll: {
+    case kDeleteAll:
       Count("op_promotion_menu_delete_all");
-      const std::string trash = cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
-      if (!trash.empty()) ConfirmDeleteAll(owner, mails, trash, kDeletePromotion);
+      ConfirmDeleteAll(owner, mails, kDeletePromotion);
       break;
-    }
     case kDeleteEx:
       Count("op_maillist_menu_delete_ex");
       ConfirmDeleteForever(owner, mails);

@@ -129,9 +129,10 @@ class MailMenuHandler {
   static bool MarkRows(const MailInfos& rows, StatFrom from, ItemKind command,
                        const std::shared_ptr<const WholeList>& whole = nullptr);
 
-  // What commands do. All but the question of the two Confirm… can be undone.
-  static void DeleteMails(StatFrom from, const entity::MailMetas& mails);  // from the trash and from spam for ever
-  static bool IsDeletedForEver(const entity::Mailbox& mailbox);            // what is deleted there
+  // What commands do. Whatever cannot be undone is asked about.
+  // From the trash and from spam for ever, after a question.
+  static void DeleteMails(platform::WindowId owner, StatFrom from, const entity::MailMetas& mails);
+  static bool IsDeletedForEver(const entity::Mailbox& mailbox);  // what is deleted there
   // All rows of a long list, without a look at each mail.
   struct ChosenList {
     entity::Mailbox mailbox;
@@ -141,9 +142,9 @@ class MailMenuHandler {
   static void MoveList(StatFrom from, ChosenList list, const std::string& target, bool is_delete);
   static void MoveMails(const std::string& target, const entity::MailMetas& mails, StatFrom from);
   static void ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails);
+  static void AskForEver(platform::WindowId owner, size_t count, std::function<void()> run);  // count 0: all of a list
   enum DeleteAllKind : int { kDeleteConversation = 1, kDeleteAggregation, kDeletePromotion };
-  static void ConfirmDeleteAll(platform::WindowId owner, const entity::MailMetas& mails, const std::string& trash,
-                               DeleteAllKind kind);
+  static void ConfirmDeleteAll(platform::WindowId owner, const entity::MailMetas& mails, DeleteAllKind kind);
   static bool MarkSpam(const entity::MailMetas& mails, bool webmail, bool spam);  // false: no mails
   static void ToggleMailPhoto();
 

@@ -12,6 +12,8 @@
 #include "platform/base/weak.h"
 #include "shared/thread_manager.h"
 #include "ui/base/sys_setting.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
 #include "ui/mail_commands/mail_list_cache_util.h"
 #include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/mail_commands/mail_operation.h"
@@ -32,10 +34,10 @@ void Schedule(std::unique_ptr<MailOperation> operation) {
   MailOperationScheduler::GetInstance()->SetOperation(std::move(operation));
 }
 
-void Ask(platform::WindowId owner, const char* question, const char* yes, std::function<void()> run) {
+void Ask(platform::WindowId owner, const std::string& question, const char* yes, std::function<void()> run) {
   auto* const box = new MsgBox;
   box->SetTitleById("STRID_TIPS");
-  box->SetSubjectById(question);
+  box->SetSubject(question);
   box->SetButtonTexts(yes, "", "STRID_CANCEL");
   box->SetIconType(MsgBox::kIconWarning);
   box->ShowModal(owner, [run = std::move(run)](int result) {
@@ -94,6 +96,11 @@ class DeleteForEverLater final : public MailOperation {
   qx::LongChange change_;
 };
 
+struct Group {
+  entity::MailMetas to_trash, for_ever;
+};
+using Groups = std::map<int64_t, Group>;  // by account
+
 // Mails of several accounts, each into the folder of its own. They are taken back together.
 class DeleteTogether final : public MailOperation {
  public:
@@ -113,6 +120,22 @@ class DeleteTogether final : public MailOperation {
  private:
   const Operations parts_;
 };
+
+void ScheduleDeletion(const Groups& accounts, const std::function<void()>& count) {
+  Operations moves, deletions;
+  for (const auto& [account, group] : accounts) {
+    if (group.to_trash.empty()) {
+      Schedule(std::make_unique<MailOperationDelete>(group.for_ever, count));
+      continue;
+    }
+    const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
+    moves.push_back(std::make_unique<MailOperationMove>(group.to_trash, trash, true, count));
+    if (!group.for_ever.empty()) deletions.push_back(std::make_unique<DeleteForEverLater>(group.for_ever));
+  }
+  std::ranges::move(deletions, std::back_inserter(moves));
+  if (moves.size() == 1) return Schedule(std::move(moves.front()));
+  if (!moves.empty()) Schedule(std::make_unique<DeleteTogether>(std::move(moves)));
+}
 
 // All rows of a long list into another folder. They are looked up in parts: until it is finished they may come back
 // into the list, so QX_DB cannot look at them, and other lists need the records then.
@@ -218,30 +241,24 @@ class MoveRows final : public MailOperation {
 
 }  // namespace
 
-void MailMenuHandler::DeleteMails(StatFrom from, const entity::MailMetas& mails) {
-  struct Groups {
-    entity::MailMetas to_trash, for_ever;
-  };
-  std::map<int64_t, Groups> accounts;
+void MailMenuHandler::DeleteMails(platform::WindowId owner, StatFrom from, const entity::MailMetas& mails) {
+  Groups accounts;
   ThrownAway thrown_away;
+  size_t for_ever = 0;
   for (const entity::MailMetaPtr& mail : mails) {
-    Groups& groups = accounts[mail->account_id];
-    (thrown_away.Contains(*mail) ? groups.for_ever : groups.to_trash).push_back(mail);
+    const bool goes_for_ever = thrown_away.Contains(*mail);
+    Group& group = accounts[mail->account_id];
+    (goes_for_ever ? group.for_ever : group.to_trash).push_back(mail);
+    for_ever += goes_for_ever;
   }
-  const std::function<void()> count = MakeCounter(from, mails.size(), "delete");
-  Operations moves, deletions;
-  for (auto& [account, groups] : accounts) {
-    const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).Id;
-    if (groups.to_trash.empty()) {
-      Schedule(std::make_unique<MailOperationDelete>(groups.for_ever, count));
-    } else if (!trash.empty()) {
-      moves.push_back(std::make_unique<MailOperationMove>(std::move(groups.to_trash), trash, true, count));
-      if (!groups.for_ever.empty()) deletions.push_back(std::make_unique<DeleteForEverLater>(groups.for_ever));
-    }
+  for (const auto& [account, group] : accounts) {
+    if (group.to_trash.empty() || !cache::GetMailboxByType(account, entity::kDeletedItems).Id.empty()) continue;
+    return FindTrash(account, [=](const std::string&) { DeleteMails(owner, from, mails); });
   }
-  std::ranges::move(deletions, std::back_inserter(moves));
-  if (moves.size() == 1) return Schedule(std::move(moves.front()));
-  if (!moves.empty()) Schedule(std::make_unique<DeleteTogether>(std::move(moves)));
+  const auto run = [accounts = std::move(accounts), count = MakeCounter(from, mails.size(), "delete")] {
+    ScheduleDeletion(accounts, count);
+  };
+  for_ever > 0 ? AskForEver(owner, for_ever, run) : run();
 }
 
 bool MailMenuHandler::IsDeletedForEver(const entity::Mailbox& mailbox) {
@@ -258,18 +275,25 @@ void MailMenuHandler::MoveMails(const std::string& target, const entity::MailMet
   Schedule(std::make_unique<MailOperationMove>(mails, target, false, MakeCounter(from, mails.size(), "moveto")));
 }
 
-void MailMenuHandler::ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails) {
-  Ask(owner, "STRID_MAILS_QUERY_DELETE", "STRID_MAIL_DELETE_EX",
-      [mails] { Schedule(std::make_unique<MailOperationDelete>(mails, nullptr)); });
+void MailMenuHandler::AskForEver(platform::WindowId owner, size_t count, std::function<void()> run) {
+  const std::string question = count > 0 ? FormatString(GetStringById("STRID_MAILS_QUERY_DELETE"), count)
+                                         : GetStringById("STRID_MAILS_QUERY_DELETE_ALL");
+  Ask(owner, question, "STRID_MAIL_DELETE_EX", std::move(run));
 }
 
-void MailMenuHandler::ConfirmDeleteAll(platform::WindowId owner, const entity::MailMetas& mails,
-                                       const std::string& trash, DeleteAllKind kind) {
+void MailMenuHandler::ConfirmDeleteForever(platform::WindowId owner, const entity::MailMetas& mails) {
+  AskForEver(owner, mails.size(), [mails] { Schedule(std::make_unique<MailOperationDelete>(mails, nullptr)); });
+}
+
+void MailMenuHandler::ConfirmDeleteAll(platform::WindowId owner, const entity::MailMetas& mails, DeleteAllKind kind) {
+  if (mails.empty()) return;
   const char* const question = kind == kDeleteConversation  ? "STRID_SESSION_QUERY_DELETE"
                                : kind == kDeleteAggregation ? "STRID_AGGREGATION_QUERY_DELETE"
                                                             : "STRID_PROMOTION_QUERY_DELETE";
-  Ask(owner, question, "STRID_DELETE",
-      [mails, trash] { Schedule(std::make_unique<MailOperationMove>(mails, trash, true)); });
+  FindTrash(mails.front()->account_id, [=](const std::string& trash) {
+    Ask(owner, GetStringById(question), "STRID_DELETE",
+        [mails, trash] { Schedule(std::make_unique<MailOperationMove>(mails, trash, true)); });
+  });
 }
 
 bool MailMenuHandler::MarkSpam(const entity::MailMetas& mails, bool webmail, bool spam) {

@@ -17,6 +17,9 @@
 #include "protocol/base/error_meaning.h"
 #include "protocol/rorav/mail_response.h"
 #include "shared/thread_manager.h"
+#include "ui/folders/mailbox_setting_window.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/cache_util.h"
 
@@ -44,6 +47,19 @@ void ShowMoveToErrorBox(const shared::Error& error) {
   box->SetButtonTexts("STRID_OK", "", "");
   box->CloseOnAccountRemoved();
   box->Show();
+}
+
+void ShowNoTrashBox(const entity::AccountMeta& account) {
+  const bool has_setting = entity::TraitsOf(account.type).folder_ids_are_paths;  // else it always has one
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(FormatString(GetStringById("STRID_MAIL_NO_TRASH"), account.email));
+  box->SetButtonTexts(has_setting ? "STRID_MAIL_NO_TRASH_SETTING" : "STRID_OK", "", has_setting ? "STRID_CANCEL" : "");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->CloseOnAccountEvent(account.id);
+  box->Show([has_setting, id = account.id](int result) {
+    if (has_setting && result == MsgBox::kYes) ShowMailboxSettingWindow(id);
+  });
 }
 
 constexpr size_t kMany = 1000;  // mails: the store gets their list first
@@ -99,6 +115,20 @@ void MoveIntoFolder(int64_t account, const std::string& source, const std::strin
                            }
                            MailOperationScheduler::GetInstance()->EndLeaving(account, !error);
                          });
+}
+
+void FindTrash(int64_t account, std::function<void(const std::string& trash)> run) {
+  const auto find = [account] { return cache::GetMailboxByType(account, entity::kDeletedItems).Id; };
+  if (const std::string trash = find(); !trash.empty()) return run(trash);
+  qx::SyncImapFolders(account, 2, [=, run = std::move(run)](auto&&...) {
+    const std::string trash = find();
+    const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+    if (!trash.empty()) {
+      run(trash);
+    } else if (meta) {
+      ShowNoTrashBox(*meta);
+    }
+  });
 }
 
 MailOperation::MailOperation(entity::MailMetas mails, std::function<void()> done)

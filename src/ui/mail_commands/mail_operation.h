@@ -60,6 +60,10 @@ TargetFolder FindTargetFolder(int64_t account, const std::string& source, const 
 void MoveIntoFolder(int64_t account, const std::string& source, const std::string& target,
                     std::function<void(const std::string& mailbox)> move, std::function<void()> failed);
 
+// The folder for deleted mail. One that the server lacks is made now; where it cannot be, the user is told, and led to
+// the setting that names another.
+void FindTrash(int64_t account, std::function<void(const std::string& trash)> run);
+
 // For good. It runs at once.
 class MailOperationDelete final : public MailOperation {
  public:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/uplink/long_change.h"
 #include "entity/send_state.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/pending_mail_set.h"
@@ -97,8 +98,10 @@ bool MailController::DeleteAllRows() {
     return !trash.empty() && MoveAllRows(trash, true);
   }
   const std::shared_ptr<const WholeList> whole = GetWholeSelection();
-  if (whole) ChangeAllRows(entity::kDeleteMail, "", [whole] { return whole->GetMailIds(RowPart::kHere); });
-  return whole != nullptr;
+  if (!whole) return false;
+  MailMenuHandler::AskForEver(view_->GetWindow()->GetHandle(), whole->CountHere(),
+                              weak_.Bind([this, whole] { DeleteForEver(whole); }));
+  return true;
 }
 
 bool MailController::MoveAllRows(const std::string& target) {
@@ -117,11 +120,12 @@ bool MailController::MoveAllRows(const std::string& target, bool is_delete) {
 }
 
 // At once, and without a way back.
-void MailController::ChangeAllRows(entity::SyncType type, const std::string& target,
-                                   qx::LongChange::SelectCallback select) {
+void MailController::DeleteForEver(const std::shared_ptr<const WholeList>& whole) {
   MailOperationScheduler::GetInstance()->Flush();
-  const entity::Mailbox& mailbox = GetListKey().mailbox;
-  qx::LongChange(mailbox.account_id, type, target, std::move(select), {mailbox.Id}).Run();
+  const entity::Mailbox& mailbox = whole->mailbox();
+  const auto select = [whole] { return whole->GetMailIds(RowPart::kHere); };
+  qx::LongChange(mailbox.account_id, entity::kDeleteMail, "", select, {mailbox.Id}).Run();
+  if (GetListKey().mode != MailListKey::kMailbox || GetListKey().mailbox.Id != mailbox.Id) return;
   ResetLoadState();
   model_->Clear();
   ClearView();

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "engine/server_ids/mail_changes.h"
-#include "engine/uplink/long_change.h"
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
@@ -147,7 +146,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   HiddenMails::List MakeHiddenList();
   bool IsAllSelected() const;
   bool MoveAllRows(const std::string& target, bool is_delete);
-  void ChangeAllRows(entity::SyncType type, const std::string& target, qx::LongChange::SelectCallback select);
+  void DeleteForEver(const std::shared_ptr<const WholeList>& whole);
   void OnMailsLeft(const std::set<cache::MailId>& mails);
   void TakeBack(MailOperation* operation);
   void RestoreMails(const entity::MailMetas& mails, const entity::MailMetas& listed, bool with_their_talks);

@@ -116,7 +116,8 @@ void MailController::SetStarred(const std::vector<cache::MailId>& mails, bool st
 }
 
 void MailController::DeleteMails(const entity::MailMetas& mails) {
-  if (!mails.empty()) MailMenuHandler::DeleteMails(MailMenuHandler::kMailListMenu, mails);
+  if (mails.empty()) return;
+  MailMenuHandler::DeleteMails(view_->GetWindow()->GetHandle(), MailMenuHandler::kMailListMenu, mails);
 }
 
 void MailController::OpenMails(const OpenRequest& request) {

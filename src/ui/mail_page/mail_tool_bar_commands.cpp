@@ -116,12 +116,9 @@ void MailToolBar::DeleteRows() {
   if (!selection_.IsValid() || controller_->IsSelectionBusy()) return;
   const WindowId owner = bar_->GetWindow()->GetHandle();
   if (selection_.type == kPromotionCollection) {
-    const entity::MailMetas mails = selection_.mails(RowPart::kHere);
     Count("op_promotion_toolbar_delete_all");
-    const std::string trash =
-        mails.empty() ? "" : cache::GetMailboxByType(mails.front()->account_id, entity::kDeletedItems).Id;
-    if (!trash.empty()) MailMenuHandler::ConfirmDeleteAll(owner, mails, trash, MailMenuHandler::kDeletePromotion);
-    return;
+    return MailMenuHandler::ConfirmDeleteAll(owner, selection_.mails(RowPart::kHere),
+                                             MailMenuHandler::kDeletePromotion);
   }
   Count(selection_.IsConversation() ? "op_session_toolbar_delete_all" : "op_readmail_delete");
   controller_->RunOnSelection(owner, MailMenuHandler::kMailListMenu, MailMenuHandler::kDelete);

@@ -230,10 +230,8 @@ void MailReadWindow::AnswerMail(int write_type) {
 void MailReadWindow::DeleteMails() {
   qx::Statistics::IncreaseCount("op_readmail_delete");
   const entity::MailMetaPtr mail = GetMail();
-  if (!IsForAll()) return MailMenuHandler::DeleteMails(MailMenuHandler::kReadWindowMenu, {mail});
-  const std::string trash = cache::GetMailboxByType(mail->account_id, entity::kDeletedItems).Id;
-  if (trash.empty()) return;
-  MailMenuHandler::ConfirmDeleteAll(GetHandle(), view_->GetController()->model().mails(), trash,
+  if (!IsForAll()) return MailMenuHandler::DeleteMails(GetHandle(), MailMenuHandler::kReadWindowMenu, {mail});
+  MailMenuHandler::ConfirmDeleteAll(GetHandle(), view_->GetController()->model().mails(),
                                     data_.session_type == kPromotionSession ? MailMenuHandler::kDeletePromotion
                                     : data_.session_type == kRuleSession    ? MailMenuHandler::kDeleteAggregation
                                                                             : MailMenuHandler::kDeleteConversation);

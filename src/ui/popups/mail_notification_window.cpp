@@ -25,10 +25,10 @@ constexpr size_t kMostRows = 3;
 constexpr int64_t kStayMs = 5000;
 
 void MoveToDeleted(const entity::MailMetaPtr& mail) {
-  const std::string deleted = cache::GetMailboxByType(mail->account_id, entity::kDeletedItems).Id;
-  if (deleted.empty()) return;
-  MailOperationScheduler::GetInstance()->SetOperation(
-      std::make_unique<MailOperationMove>(entity::MailMetas{mail}, deleted, true));
+  FindTrash(mail->account_id, [mail](const std::string& trash) {
+    MailOperationScheduler::GetInstance()->SetOperation(
+        std::make_unique<MailOperationMove>(entity::MailMetas{mail}, trash, true));
+  });
 }
 
 }  // namespace

@@ -43,6 +43,7 @@ TEST(MailboxNamesTest, SpecialFoldersByName) {
       {{{"INBOX", 0}, {"Sent Messages", 0}, {"Sent", 0}, {"Trash", 0}, {"Mine", 0}}, {1, 20, 3, 4, 20}},
       {{{"Sent", 0}, {"Gesendet", 3}}, {20, 3}},  // the server said which
       {{{"Drafts", 0}, {"draft", 0}, {"垃圾邮件", 0}, {"Junk", 0}}, {20, 2, 5, 20}},
+      {{{"Deleted Items", 0}, {"Papierkorb", 0}, {"Gesendete Objekte", 0}, {"a|b", 0}}, {4, 20, 3, 20}},
   };
   for (const Case& test : cases) {
     entity::Mailboxes mailboxes;

@@ -5,9 +5,11 @@
 #include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "tests/ui/support/written_mail.h"
+#include "ui/base/dialog_window.h"
 #include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/mail_commands/mail_operation.h"
 #include "ui/menu/menu_ex.h"
+#include "ui/msgbox/msg_box.h"
 
 namespace {
 
@@ -102,6 +104,38 @@ TEST_F(MailMenuTest, OffersForSeveralWhatHoldsForAll) {
   EXPECT_EQ(show({Mail("活动"), Mail("Drafts")}, true), "delete delete_ex");
 }
 
+TEST_F(MailMenuTest, NothingGoesForEverUnasked) {
+  const std::vector<std::shared_ptr<entity::MailMeta>> mails = {std::make_shared<entity::MailMeta>(*Mail("Spam")),
+                                                                std::make_shared<entity::MailMeta>(*Mail("Trash"))};
+  for (const auto& mail : mails) mail->LocalId = 0;
+  client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas(mails); });
+  const auto count = [&] {
+    return client_.ReadStoredMails(account_, "Spam").size() + client_.ReadStoredMails(account_, "Trash").size();
+  };
+  for (const auto& [answer, left] : {std::pair("btn_cancel", 2u), {"btn_yes", 0u}}) {
+    MailMenuHandler::DeleteMails(host_->GetHandle(), MailMenuHandler::kMailListMenu, {mails[0], mails[1]});
+    auto* const box = test::FindOpen<ui::MsgBox>();
+    ASSERT_TRUE(box);
+    EXPECT_EQ(test::TextOf(box, "subject"), "彻底删除2封邮件？删除后无法恢复。");
+    EXPECT_EQ(count(), 2u);
+    test::Click(box, answer);
+    test::act::Settle();
+    EXPECT_TRUE(test::Becomes(count, left));
+  }
+}
+
+TEST_F(MailMenuTest, WhereNoFolderTakesDeletedMailsTheUserIsToldAndLedToTheSetting) {
+  entity::Mailboxes mailboxes = cache::GetMailboxes(account_);
+  std::erase_if(mailboxes, [](const entity::Mailbox& mailbox) { return mailbox.Type == entity::kDeletedItems; });
+  cache::UpdateMailboxes(account_, mailboxes);
+  MailMenuHandler::DeleteMails(host_->GetHandle(), MailMenuHandler::kMailListMenu, {Mail("INBOX")});
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ui::MsgBox>(); }));
+  EXPECT_TRUE(test::TextOf(test::FindOpen<ui::MsgBox>(), "subject").contains("lin@a.example"));
+  EXPECT_EQ(ui::MailOperationScheduler::GetInstance()->GetPendingCount(), 0);
+  test::Click(test::FindOpen<ui::MsgBox>(), "btn_yes");
+  EXPECT_TRUE(test::RunUntil([] { return ui::DialogWindow::ActivateOpen("MailboxSettingWindow"); }));
+}
+
 // Those that were thrown away before go for ever with the others, also when the client ends before that.
 TEST_F(MailMenuTest, WhatIsDeletedFromSeveralFoldersGoesAlsoWhenTheClientEnds) {
   std::vector<std::shared_ptr<entity::MailMeta>> mails;
@@ -111,7 +145,11 @@ TEST_F(MailMenuTest, WhatIsDeletedFromSeveralFoldersGoesAlsoWhenTheClientEnds) {
   }
   client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas(mails); });
   const auto in_trash = [&] { return client_.ReadStoredMails(account_, "Trash").size(); };
-  const auto remove = [&] { MailMenuHandler::DeleteMails(MailMenuHandler::kMailListMenu, {mails[0], mails[1]}); };
+  const auto remove = [&] {
+    MailMenuHandler::DeleteMails(host_->GetHandle(), MailMenuHandler::kMailListMenu, {mails[0], mails[1]});
+    test::Click(test::FindOpen<ui::MsgBox>(), "btn_yes");
+    test::act::Settle();
+  };
   remove();
   EXPECT_EQ(in_trash(), 2u) << "it can be taken back";
   ui::MailOperationScheduler::GetInstance()->Undo();
