@@ -116,9 +116,11 @@ page("a single event that goes can be brought back", path, { answers: native }, 
 
 page("news and choices ask for events anew", path, { answers: native }, async () => {
   await until(() => shown("整天"));
-  const before = calls("queryCalendarEvents").length;
-  webui("notify_queryCalendars", {});
-  await until(() => calls("queryCalendarEvents").length > before, "the events after a change of the calendars");
+  for (const news of ["notify_refreshTime", "notify_queryCalendars"]) {
+    const before = calls("queryCalendarEvents").length;
+    webui(news, {});
+    await until(() => calls("queryCalendarEvents").length > before, `the events after ${news}`);
+  }
   const range = calls("queryCalendarEvents").at(-1);
   same([range.startDate, range.endDate], [date(-6), date(1)], "a week");
   webui("notify_createEvent", {});
@@ -132,7 +134,7 @@ page("news and choices ask for events anew", path, { answers: native }, async ()
   name.value = "家里";
   key(name, "Enter");
   same(calls("createCalendar"), [{ accountId: -1, name: "家里", color: { a: 255, r: 11, g: 112, b: 105 } }]);
-  for (const call of ["notify_queryCalendarEvents", "notify_refreshTime"]) webui(call, {});
+  webui("notify_queryCalendarEvents", {});
   webui("setAccountCalendarLoading", { accountId: -1 });
   await find(".account .spin");
 });

@@ -431,7 +431,7 @@ expose({
     },
     notify_queryCalendars: () => void readCalendars(),
     notify_queryCalendarEvents: () => void readEvents(),
-    notify_refreshTime: () => void readSetting(),
+    notify_refreshTime: () => void readSetting().then(readEvents), // in another zone they have other hours
     notify_removeEvent: ({ eventId, start, whole }) => {
       const one = grid.getEvents().find(shown => idOf(shown) === Number(eventId));
       const series: number | undefined = whole ? one?.extendedProps.seriesId : undefined;
