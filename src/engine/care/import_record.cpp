@@ -25,6 +25,7 @@ std::string FolderOf(const std::string& account_folder) {
 std::vector<ImportRecord> ReadImportRecords(const std::string& account_folder) {
   constexpr int64_t kLongest = 64 << 20;
   std::vector<ImportRecord> records;
+  if (account_folder.empty()) return records;  // the account is not loaded
   for (const platform::FileInfo& file : platform::ListFolder(FolderOf(account_folder))) {
     ImportRecord record{.path = platform::JoinPath(FolderOf(account_folder), file.name)};
     const std::string text = platform::ReadFile(record.path, kLongest).value_or("");

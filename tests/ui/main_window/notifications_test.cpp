@@ -1,4 +1,5 @@
 #include "engine/accounts/account_life_span.h"
+#include "engine/care/import_eml_files.h"
 #include "engine/care/mail_backup_manager.h"
 #include "engine/listing/new_mail_notifier.h"
 #include "model/cache/accounts.h"
@@ -65,6 +66,16 @@ TEST_F(NotificationsTest, ThePopupCanBeSwitchedOff) {
     act::Settle();
     EXPECT_EQ(FindOpen<ui::MailNotificationWindow>() != nullptr, wanted);
   }
+}
+
+TEST_F(NotificationsTest, MailFilesThatMissTheirFolderAreNamed) {
+  const int64_t account = AddAccount("anna@example.org");
+  Open();
+  qx::ImportEmlFiles(cache::GetMailboxByType(account, entity::kInbox),
+                     {profile_ / "Invoice.eml", profile_ / "Minutes.eml"});
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>() != nullptr; }));
+  EXPECT_EQ(TextOf(FindOpen<ui::MsgBox>(), "subject"), "2封邮件没有放入“收件箱”：\nInvoice.eml\nMinutes.eml");
+  SavePicture(FindOpen<ui::MsgBox>()->GetHandle(), "mail_import_failed");
 }
 
 TEST_F(NotificationsTest, TheWindowGivesWayToTheLoginAndComesBackWithTheFirstAccount) {
