@@ -73,7 +73,9 @@ ErrorCode SMTPSession::Refused(const Reply& reply, const std::string& address) {
   if (reply.code == 530) return ErrorCode::AuthenticationRequired;
   if (address.empty() && IsTooLarge(reply.code, reply.enhanced)) return ErrorCode::TooLarge;
   // Only a plain refusal says something of the address.
-  if (address.empty() || reply.code < 500 || reply.code == 552 || reply.enhanced.starts_with("5.7.")) {
+  if (address.empty()) return ErrorCode::Send;
+  if (reply.code < 500 || reply.code == 552 || reply.enhanced.starts_with("5.7.")) {
+    if (!reply.text.contains(address)) SetServerText(reply.text + " <" + address + ">");
     return ErrorCode::Send;
   }
   SetServerText(address);

@@ -120,8 +120,8 @@ TEST_F(SMTPOperationsTest, SaysWhyAMailWasNotSent) {
   } cases[] = {
       {{}, ErrorCode::None, "", true},
       {{{"RCPT TO:<two", "550 5.1.1 no such user"}}, ErrorCode::AddressUnavailable, "two@mail.test", false},
-      {{{"RCPT TO:<two", "450 4.2.1 try later"}}, ErrorCode::Send, "4.2.1 try later", false},
-      {{{"RCPT TO:<two", "550 5.7.1 spam"}}, ErrorCode::Send, "5.7.1 spam", false},
+      {{{"RCPT TO:<two", "450 4.2.1 try later"}}, ErrorCode::Send, "4.2.1 try later <two@mail.test>", false},
+      {{{"RCPT TO:<two", "550 5.7.1 spam"}}, ErrorCode::Send, "5.7.1 spam <two@mail.test>", false},
       {{{"MAIL", "530 5.7.0 log in"}}, ErrorCode::AuthenticationRequired, "5.7.0 log in", false},
       {{{"MAIL", "421 bye"}}, ErrorCode::Connection, "bye", false},
       {{{".", "552 too large"}}, ErrorCode::TooLarge, "too large", true},
