@@ -88,6 +88,7 @@ class OutgoingMailSaver {
   bool DeleteOutboxOrigin();
   bool DeleteFailed(int64_t mail_id);
   bool Schedule();
+  bool StopWaiting(const entity::MailMeta& draft);
 
   AccountStorage* const storage_;
   MailMetaProvider* const mails_;
@@ -152,7 +153,9 @@ bool OutgoingMailSaver::SaveToOutbox() {
   ScheduleMailProvider* const schedule = storage_->schedule_mail_provider();
   const int64_t id = meta_.LocalId, draft_id = IsDraft(draft) ? draft->LocalId : 0;
   if (draft_id != 0) {  // else the user could send it a second time
-    if (!mails_->SetDeleted(draft_id, true) || !properties->SetDraftId(draft_id, draft_id)) return false;
+    if (!mails_->SetDeleted(draft_id, true) || !properties->SetDraftId(draft_id, draft_id) || !StopWaiting(*draft)) {
+      return false;
+    }
     changes_->removed.push_back(draft_id);
   }
   std::vector<int64_t> failed;  // earlier versions
@@ -264,6 +267,15 @@ bool OutgoingMailSaver::Schedule() {
   if (!schedule) return true;  // the server keeps it
   return schedule->Delete({meta_.LocalId, links_.draft}) &&
          (!meta_.IsScheduleDelivery() || schedule->Set(meta_.LocalId, meta_.OrigDate));
+}
+
+// Its time has come. When it cannot be sent the draft is there again, and nothing will send that.
+bool OutgoingMailSaver::StopWaiting(const entity::MailMeta& draft) {
+  if (!draft.IsScheduleDelivery()) return true;
+  entity::MailMeta stopped = draft;
+  stopped.SetScheduleDelivery(false);
+  stopped.Deleted = true;
+  return mails_->UpdateMailMeta(stopped);
 }
 
 }  // namespace

@@ -127,7 +127,7 @@ TEST_F(ScheduleMailCheckerTest, ADraftThatIsPutBackKeepsItsTimeThroughRestartAnd
 TEST_F(ScheduleMailCheckerTest, AMailThatTheFullDiskKeepsBackGoesLater) {
   Restart();
   account_ = test::AddOfflineAccount(&*client_);
-  Save("due", 1);
+  const int64_t due = Save("due", 1);
   storage::Connection2 disk;
   ASSERT_TRUE(disk.Open(platform::JoinPath(cache::GetAccountMeta(account_)->data_path, "mail.db")));
   ASSERT_TRUE(disk.Execute("CREATE TRIGGER Full BEFORE INSERT ON MailMeta BEGIN SELECT RAISE(ABORT,'full'); END"));
@@ -137,6 +137,12 @@ TEST_F(ScheduleMailCheckerTest, AMailThatTheFullDiskKeepsBackGoesLater) {
   ASSERT_TRUE(disk.Execute("DROP TRIGGER Full"));
   TickAfter(1);
   EXPECT_EQ(client_->ReadStoredMails(account_, outbox()).size(), 1u);
+  // When it fails its draft is there again, and waits for no time.
+  EXPECT_TRUE(client_->OnDb([&] {
+    entity::MailMetaPtr draft;
+    return storage::GetMailMetaProvider(account_)->GetMailMeta(due, &draft, storage::RowScope::kAll) &&
+           !draft->IsScheduleDelivery();
+  }));
 }
 
 TEST_F(ScheduleMailCheckerTest, AMissedMailIsToldWhenSomebodyCanHearIt) {
