@@ -32,8 +32,13 @@ void MailBackupManager::BackUp(const entity::AccountKey& account, int32_t days) 
   running_[account.id] = std::move(flow);
   const platform::CalendarTime today = platform::ToLocal(platform::NowMs());
   const int64_t cutoff = platform::FromLocal({.year = today.year, .month = today.month, .day = today.day - days});
-  MailSizeUtil::GetBackupMetasSize(
-      account.id, -1, cutoff, weak_.Bind([this, account](const MailSizeUtil::Metas& mails) { Start(account, mails); }));
+  const auto free_others = [this, account, cutoff](const shared::ErrorPtr& error) {
+    if (error) LOG(WARNING) << "What was deleted here stays on the server: " << error;
+    MailSizeUtil::GetBackupMetasSize(
+        account.id, -1, cutoff,
+        weak_.Bind([this, account](const MailSizeUtil::Metas& mails) { Start(account, mails); }));
+  };
+  running_[account.id]->FreeDeleted(cutoff, weak_.Bind(free_others));
 }
 
 void MailBackupManager::Start(const entity::AccountKey& account, const MailSizeUtil::Metas& mails) {

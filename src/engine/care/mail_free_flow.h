@@ -32,6 +32,9 @@ class MailFreeFlow {
   using Result = std::function<void(const shared::ErrorPtr& error)>;     // may destroy the flow
   void Start(const std::vector<entity::MailSizeMetaPtr>& mails, Progress progress, Result result);
   void FreeNext();  // after an error: goes on with what is left, and tries again what has failed
+  // Deletes on the server what came before that time (ms) and was deleted here for good, where a deletion does not go
+  // there by itself.
+  virtual void FreeDeleted(int64_t, DoneCallback done) { done(nullptr); }
 
  protected:
   using Places = std::vector<storage::ServerPlace>;

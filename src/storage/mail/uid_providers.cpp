@@ -44,6 +44,18 @@ bool PopUidProvider::Remove(const std::vector<std::string>& uids) {
                             [&](const std::string& uid) { return RunWith(statement.get(), uid); });
 }
 
+bool PopUidProvider::GetUidsWithoutMail(int64_t before, std::set<std::string>* uids) {
+  uids->clear();
+  const StatementPtr statement =
+      table_->PrepareSelect({"uid"},
+                            "WHERE received_time>0 AND received_time<? AND uid NOT IN (SELECT RemoteId FROM MailMeta "
+                            "WHERE Deleted=0 AND RemoteId NOTNULL)");
+  const bool read = statement && BindValues(statement.get(), 0, before) &&
+                    ReadRows(statement.get(), [&](const Statement& row) { uids->emplace(row.GetText(0)); });
+  if (!read) uids->clear();
+  return read;
+}
+
 RoravUidProvider::RoravUidProvider(entity::AccountKey, Connection2* connection)
     : connection_(connection), table_(std::make_unique<RoravUidTable>(connection)) {}
 

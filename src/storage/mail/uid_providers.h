@@ -21,6 +21,9 @@ class PopUidProvider {  // POP3
   bool InsertUid(const std::string& uid);  // received now, seconds
   bool Insert(const std::set<std::string>& uids, int64_t received_time);
   bool Remove(const std::vector<std::string>& uids);
+  // Of messages that came before that time (seconds), and of which no mail is here any more: the user has deleted them.
+  // What an import brought along has no time, and is not among them.
+  bool GetUidsWithoutMail(int64_t before, std::set<std::string>* uids);
 
  private:
   Connection2* const connection_;

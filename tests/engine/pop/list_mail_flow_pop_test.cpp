@@ -6,6 +6,7 @@
 #include <map>
 
 #include "engine/accounts/account_life_span.h"
+#include "engine/care/mail_backup_manager.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/listing/mail_list_service.h"
 #include "entity/migration_context.h"
@@ -13,6 +14,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/command_line.h"
 #include "platform/base/ids.h"
+#include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
@@ -82,6 +84,30 @@ TEST_F(ListMailFlowPOPTest, AServerThatRenewsItsIdsBringsNoMailTwice) {
   EXPECT_EQ(ListNew(&client, inbox), "4 4 ");
   EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "4 4 3 1 ");
   EXPECT_EQ(ListNew(&client, inbox), "");
+}
+
+TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
+  Deliver(1, 3);
+  test::Client client(profile_.path());
+  const int64_t account = client.AddPOPAccount(server_, kUser, "secret");
+  const entity::Mailbox inbox = cache::GetMailboxByType(account, 1);
+  EXPECT_EQ(ListNew(&client, inbox), "3 2 1 ");
+  const entity::MailMetas mails = client.ReadStoredMails(account, inbox.Id);
+  EXPECT_TRUE(client.OnDb([&] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    return storage->RecycleMails({mails[0]->LocalId}) &&
+           storage->DeleteMail(mails[1]->LocalId);  // just now, and long ago
+  }));
+  cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.MailBackupType = 7; });
+  auto* const backups = MailBackupManager::GetInstance();
+  for (const int days : {0, 9}) {
+    platform::SetClockForTests(platform::NowMs() + int64_t{days} * 86'400'000);
+    backups->Check();
+    EXPECT_TRUE(test::RunUntil([&] { return !backups->IsRunning(account); }));
+    platform::SetClockForTests(std::nullopt);
+    EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), days == 0 ? 3u : 0u);
+  }
+  EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "1 ");
 }
 
 // A device without a clock sends each alarm with the same few headers.
