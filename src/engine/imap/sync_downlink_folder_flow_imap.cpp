@@ -142,10 +142,15 @@ void SyncDownlinkFolderFlowIMAP::DidAskServer(const shared::ErrorPtr& error, mai
   if (error) return FinishWithError(error);
   server_ = std::move(server);
   const entity::FolderStatus &before = known_.agreed.status, &now = server_.status;
-  if (before.uid_next > now.uid_next && now.uid_next != 0) {
+  // It may have given the UIDs up to the same one again, to other messages.
+  const bool counts_anew = before.change > now.change && now.change != 0;
+  if ((before.uid_next > now.uid_next && now.uid_next != 0) || counts_anew) {
     LOG(WARNING) << "The server was set back to an older state of " << mailbox_;
     return FlowManager::GetInstance()->Get<RebindMailboxFlowScheduler>()->Run(
-        mailbox_, operations_.priority(), weak_.Bind([this](const shared::ErrorPtr& rebound) { Finish(rebound); }),
+        mailbox_, operations_.priority(), weak_.Bind([this](const shared::ErrorPtr& error) {
+          if (!error) ListNewMails(mailbox_, {}, kAllMails, operations_.priority(), {});  // under the ids of others
+          Finish(error);
+        }),
         true);
   }
   if (!server_.uids && server_.marked.empty() && !server_.all_marks) {
@@ -206,6 +211,8 @@ SyncDownlinkFolderFlowIMAP::Outcome SyncDownlinkFolderFlowIMAP::TakeChanges(cons
     if (!LeaveOutImported(mails, &entries)) return outcome;
     outcome.missing = std::move(entries);
   }
+  // The marks of a mail that the user is taking away are not looked at, and he may still bring it back.
+  outcome.settled &= CollectLeavingUids(mailbox.Id, queued).IsEmpty();
   // In one commit, as a rule: each waits for the disk several times.
   const bool agrees = outcome.settled && !outcome.has_newer && outcome.missing.empty();
   outcome.stored = storage->ExecuteInTransaction([&] {

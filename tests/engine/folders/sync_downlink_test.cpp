@@ -1,4 +1,8 @@
+#include <filesystem>
+#include <fstream>
+
 #include "engine/downlink/downlink_service.h"
+#include "engine/uplink/revocable_move.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_list_cache.h"
@@ -91,6 +95,45 @@ TEST_F(SyncDownlinkTest, WhatTheUserDoesMeanwhileWins) {
   EXPECT_EQ(Stored("Work"), "a c w.");
   EXPECT_EQ(OnServer("INBOX"), "b* d");
   EXPECT_EQ(OnServer("Work"), "a c w.");
+}
+
+TEST_F(SyncDownlinkTest, AMailThatTheUserBringsBackHasWhatOthersDidToItMeanwhile) {
+  Start("ab");
+  Run(BringIntoStep);
+  const entity::MailMetas mails = client_->ReadStoredMails(account_, "INBOX");
+  const auto mail = std::ranges::find(mails, "a", &entity::MailMeta::Subject);
+  const auto move = RevocableMove::Begin({*mail}, "Work");
+  client_->OnDb([] { return true; });
+  EXPECT_EQ(Stored("INBOX"), "b");
+  ChangeElsewhere(1, mail::kFlagged | mail::kSeen);
+  Run(BringIntoStep);
+  move->TakeBack();
+  client_->OnDb([] { return true; });
+  Run(BringIntoStep);
+  EXPECT_EQ(Stored("INBOX"), "a*. b");
+}
+
+// Neither the number of its messages tells that, nor their sizes.
+TEST_F(SyncDownlinkTest, AnotherMailUnderTheIdOfAnOldOneIsNew) {
+  Start("ab");
+  ChangeElsewhere(1, mail::kFlagged);
+  ChangeElsewhere(2, mail::kSeen);
+  Run(BringIntoStep);
+  EXPECT_EQ(Stored("INBOX"), "a* b.");
+  server_.Stop();
+  for (const auto& file : std::filesystem::recursive_directory_iterator(server_.mail_folder(kUser))) {
+    const std::string path = file.path();
+    if (path.contains("dovecot.index")) std::filesystem::remove(path);
+    if (!file.is_regular_file() || !(path.contains("/cur/") || path.contains("/new/"))) continue;
+    if (std::string text = test::ReadText(path); text.contains("Subject: b")) {
+      text.replace(text.find("Subject: b") + 9, 1, "n");
+      text.replace(text.find("<b@") + 1, 1, "n");
+      std::ofstream(path) << text;
+    }
+  }
+  server_.Start();
+  Run(BringIntoStep);
+  EXPECT_TRUE(test::RunUntil([this] { return Stored("INBOX") == "a* n."; })) << Stored("INBOX");
 }
 
 TEST_F(SyncDownlinkTest, MailsThatTheServerLostGoOrStayAsBackup) {
