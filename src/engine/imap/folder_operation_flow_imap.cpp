@@ -305,8 +305,20 @@ void FolderOperationFlowImap::DidRenameFolder(const RequestPtr& request, const s
                                               const mail::FoldersResult& result) {
   if (!error) return StoreRenamed(request);
   LOG(ERROR) << "RenameFolder.imap error=" << error;
-  const bool is_lost = result.asked_to_rename && mail::CodeOf(error) == mail::ErrorCode::Connection;
-  is_lost ? CheckRenamed(request, error, 1) : AnswerRefusal(request, request->reference.mailbox_id, error);
+  const mail::ErrorCode code = mail::CodeOf(error);
+  if (result.asked_to_rename && code == mail::ErrorCode::Connection) return CheckRenamed(request, error, 1);
+  if (code == mail::ErrorCode::Rename) return FindPresentName(request, error);
+  AnswerRefusal(request, request->reference.mailbox_id, error);
+}
+
+// Another client may have been quicker. Whoever hears of the refusal finds the folder under the name that it has now.
+void FolderOperationFlowImap::FindPresentName(const RequestPtr& request, const shared::ErrorPtr& error) {
+  ForgetWritten(request->reference.mailbox_id);
+  request->waits = true;
+  request->uplink_hold.reset();
+  SyncImapFolders(
+      account_.id, priority_,
+      weak_.Bind([=, this](int64_t, const entity::Mailboxes&, const shared::ErrorPtr&) { Answer(request, error); }));
 }
 
 // The connection broke, perhaps only after the server had done it. The next changes of mails would name a folder that

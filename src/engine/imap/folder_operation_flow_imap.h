@@ -51,6 +51,7 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
   void DoRenameOnServer(const RequestPtr& request);
   void RenameOnServer(const RequestPtr& request);
   void DidRenameFolder(const RequestPtr& request, const shared::ErrorPtr& error, const mail::FoldersResult& result);
+  void FindPresentName(const RequestPtr& request, const shared::ErrorPtr& error);
   void CheckRenamed(const RequestPtr& request, const shared::ErrorPtr& error, int attempt);
   void StoreRenamed(const RequestPtr& request);
   void DidAfterRenameSuccess(const RequestPtr& request, bool stored,

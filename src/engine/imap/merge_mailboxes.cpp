@@ -129,4 +129,22 @@ std::vector<std::pair<std::string, mail::IMAPFolder>> FindOtherPaths(const std::
   return found;
 }
 
+std::vector<std::pair<std::string, mail::IMAPFolder>> FindRenamed(
+    const MergedMailboxes& merged, const std::vector<mail::IMAPFolder>& remote,
+    const std::map<std::string, entity::FolderStatus>& statuses) {
+  std::multiset<uint32_t> known, now;  // some servers give all folders the same value
+  for (const entity::Mailbox& mailbox : merged.on_server) known.insert(mailbox.UidValid);
+  for (const entity::Mailbox& mailbox : merged.removed) known.insert(mailbox.UidValid);
+  for (const auto& [path, status] : statuses) now.insert(status.uid_validity);
+  std::vector<std::pair<std::string, mail::IMAPFolder>> found;
+  for (const entity::Mailbox& mailbox : merged.removed) {
+    if (mailbox.UidValid == 0 || known.count(mailbox.UidValid) != 1 || now.count(mailbox.UidValid) != 1) continue;
+    const auto is_same = [&](const auto& entry) { return entry.second.uid_validity == mailbox.UidValid; };
+    const auto folder =
+        std::ranges::find(remote, std::ranges::find_if(statuses, is_same)->first, &mail::IMAPFolder::path);
+    if (folder != remote.end()) found.emplace_back(mailbox.Id, *folder);
+  }
+  return found;
+}
+
 }  // namespace qx

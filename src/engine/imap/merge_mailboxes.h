@@ -1,9 +1,11 @@
 #pragma once
 
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "entity/folder_status.h"
 #include "entity/mail_address.h"
 #include "entity/mailbox.h"
 #include "protocol/imap/imap_folder.h"
@@ -27,5 +29,11 @@ MergedMailboxes MergeMailboxes(const entity::AccountKey& account, const std::vec
 // sent mail and the like the names of the earlier client. By the path here: the folder that each is.
 std::vector<std::pair<std::string, mail::IMAPFolder>> FindOtherPaths(const std::vector<mail::IMAPFolder>& remote,
                                                                      const entity::Mailboxes& stored);
+
+// Another client has renamed these: by the path here, the folder that each is now. `statuses` is what the server tells
+// of the folders that are new here; a folder keeps its UIDVALIDITY, which no other one has.
+std::vector<std::pair<std::string, mail::IMAPFolder>> FindRenamed(
+    const MergedMailboxes& merged, const std::vector<mail::IMAPFolder>& remote,
+    const std::map<std::string, entity::FolderStatus>& statuses);
 
 }  // namespace qx

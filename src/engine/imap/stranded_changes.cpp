@@ -57,7 +57,7 @@ Places ReadPlaces(int64_t account, const MailsByMailbox& stranded) {
     storage->sync_provider()->UploadStrandedMails(id, mail_ids);
     const auto mailbox = std::ranges::find(stored, id, &entity::Mailbox::Id);
     entity::MailMetas mails;
-    if (mailbox == stored.end()) {
+    if (mailbox == stored.end() || !mailbox->Selectable) {
       places.gone.push_back(id);
     } else if (IsListableRemoteMailbox(*mailbox) &&
                storage->mailmeta_provider()->GetMailMetasByIds(mail_ids, &mails, storage::RowScope::kAll) &&

@@ -1,6 +1,7 @@
 #include "engine/imap/sync_folders_flow_imap.h"
 
 #include <algorithm>
+#include <set>
 
 #include "engine/folders/deleted_folder.h"
 #include "engine/folders/folder_operation_flow_scheduler.h"
@@ -95,16 +96,123 @@ void SyncFoldersFlowIMAP::DidGetRemoteFolders(const shared::ErrorPtr& error,
     return;
   }
   remote_ = folders;
-  if (local_.begun.empty() && FindOtherPaths(remote_, local_.mailboxes).empty()) return CreateMissingFolders();
+  AskForStatuses(MergeMailboxes({account_id_, entity::kImap}, remote_, local_.mailboxes));
+}
+
+void SyncFoldersFlowIMAP::AskForStatuses(const MergedMailboxes& merged) {
+  removed_ = merged.removed;
+  std::erase_if(removed_, [](const entity::Mailbox& mailbox) { return mailbox.UidValid == 0; });
+  renamed_.clear();
+  unknown_.clear();
+  std::vector<std::string> added;
+  for (const entity::Mailbox& mailbox : merged.added) {
+    if (mailbox.Selectable) added.push_back(mailbox.Id);
+  }
+  if (removed_.empty() || added.empty()) return DoSettleChanges();
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
+  if (!session) return Finish({}, MakeNoAccountError(kName));
+  auto operation = std::make_shared<mail::IMAPStatusOperation>(session, priority_);
+  operation->SetFolders(added);
+  operation->SetCallback(weak_.Bind(
+      [this, merged, added](const shared::ErrorPtr& error, std::map<std::string, entity::FolderStatus> statuses) {
+        if (error) return Finish({}, error);
+        std::erase_if(statuses, [&](const auto& status) { return std::ranges::count(added, status.first) == 0; });
+        DidAskForStatuses(merged, statuses);
+      }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void SyncFoldersFlowIMAP::DidAskForStatuses(const MergedMailboxes& merged,
+                                            const std::map<std::string, entity::FolderStatus>& statuses) {
+  renamed_ = FindRenamed(merged, remote_, statuses);
+  const auto is_at = [](const std::string& path, const std::string& top, char delimiter) {
+    return path == top || path.starts_with(top + delimiter);  // those below it go with it
+  };
+  std::erase_if(removed_, [&](const entity::Mailbox& mailbox) {
+    return std::ranges::any_of(renamed_,
+                               [&](const auto& each) { return is_at(mailbox.Id, each.first, each.second.delimiter); });
+  });
+  for (const mail::IMAPFolder& folder : remote_) {
+    const auto status = statuses.find(folder.path);
+    const bool is_known = std::ranges::any_of(
+        renamed_, [&](const auto& each) { return is_at(folder.path, each.second.path, each.second.delimiter); });
+    if (status != statuses.end() && status->second.messages > 0 && !is_known) {
+      unknown_.emplace_back(folder, status->second);
+    }
+  }
+  LookIntoNext();
+}
+
+// A few of its newest messages tell, and cost little.
+void SyncFoldersFlowIMAP::LookIntoNext() {
+  constexpr uint32_t kMost = 30;
+  if (removed_.empty() || unknown_.empty()) return DoSettleChanges();
+  const auto [folder, status] = unknown_.back();
+  unknown_.pop_back();
+  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
+  if (!session) return Finish({}, MakeNoAccountError(kName));
+  const uint32_t first = status.uid_next > kMost ? status.uid_next - kMost : 1;
+  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(session, priority_);
+  operation->SetFolder(folder.path, status.uid_validity);
+  operation->SetIndexes(shared::IndexSet::CreateWithRange({first, kMost}));
+  operation->SetKind(mail::kFetchIdentity);
+  operation->SetCallback(
+      weak_.Bind([this, folder](const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
+        DidLookInto(folder, error, messages);
+      }));
+  mail::GetIMAPOperationManager()->Add(std::move(operation));
+}
+
+void SyncFoldersFlowIMAP::DidLookInto(const mail::IMAPFolder& folder, const shared::ErrorPtr& error,
+                                      const mail::MessagesResult& messages) {
+  if (mail::CodeOf(error) == mail::ErrorCode::Connection) return Finish({}, error);
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [id = account_id_, folders] { return SettleBegunChanges(id, folders); },
-      weak_.Bind([this](const Settled& settled) { DidSettleBegunChanges(settled); }));
+      shared::QX_DB,
+      [id = account_id_, removed = removed_, messages] { return FindFormerFolder(id, removed, messages); },
+      weak_.Bind([this, folder](const std::string& former) {
+        if (!former.empty()) renamed_.emplace_back(former, folder);
+        std::erase_if(removed_, [&](const entity::Mailbox& mailbox) { return mailbox.Id == former; });
+        LookIntoNext();
+      }));
+  if (!posted) Finish({}, MakeNoAccountError(kName));
+}
+
+std::string SyncFoldersFlowIMAP::FindFormerFolder(int64_t account, const entity::Mailboxes& removed,
+                                                  const mail::MessagesResult& messages) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  std::map<std::string, size_t> known;  // by folder
+  for (const auto& message : messages.messages) {
+    const std::string message_id = message->ToMail({}, {})->meta->MessageId;
+    std::vector<int64_t> ids;
+    entity::MailMetas mails;
+    if (message_id.empty() || !provider || !provider->GetMailIdsByMessageId(message_id, &ids) ||
+        !provider->GetMailMetasByIds(ids, &mails)) {
+      continue;
+    }
+    std::set<std::string> folders;
+    for (const entity::MailMetaPtr& mail : mails) folders.insert(mail->Mailbox);
+    for (const std::string& folder : folders) ++known[folder];
+  }
+  const auto former = std::ranges::find_if(
+      removed, [&](const entity::Mailbox& mailbox) { return 2 * known[mailbox.Id] > messages.messages.size(); });
+  return former == removed.end() ? "" : former->Id;
+}
+
+void SyncFoldersFlowIMAP::DoSettleChanges() {
+  if (local_.begun.empty() && renamed_.empty() && FindOtherPaths(remote_, local_.mailboxes).empty()) {
+    return CreateMissingFolders();
+  }
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [id = account_id_, remote = remote_, renamed = renamed_] { return SettleChanges(id, remote, renamed); },
+      weak_.Bind([this](const Settled& settled) { DidSettleChanges(settled); }));
   if (!posted) Finish({}, MakeNoAccountError(kName));
 }
 
 // What the server has done is done here, too. What it has not done was not done at all.
-SyncFoldersFlowIMAP::Settled SyncFoldersFlowIMAP::SettleBegunChanges(int64_t account,
-                                                                     const std::vector<mail::IMAPFolder>& remote) {
+SyncFoldersFlowIMAP::Settled SyncFoldersFlowIMAP::SettleChanges(int64_t account,
+                                                                const std::vector<mail::IMAPFolder>& remote,
+                                                                const Renames& renamed_elsewhere) {
   Settled settled;
   const std::optional<Local> local = ReadLocal(account);
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
@@ -133,11 +241,22 @@ SyncFoldersFlowIMAP::Settled SyncFoldersFlowIMAP::SettleBegunChanges(int64_t acc
     if (!stored) return settled;
     settled.renamed.insert(settled.renamed.end(), renamed.begin(), renamed.end());
   }
-  for (const auto& [id, folder] : FindOtherPaths(remote, local->mailboxes)) {
+  Renames others = FindOtherPaths(remote, local->mailboxes);
+  others.insert(others.end(), renamed_elsewhere.begin(), renamed_elsewhere.end());
+  std::ranges::sort(others, {}, &Renames::value_type::first);  // a folder comes before those below it
+  for (const auto& [id, folder] : others) {
+    if (id == folder.path) continue;  // with the one above it
     storage::AccountStorage::RenamedMailboxes renamed;
     const entity::Mailbox mailbox{
         .Id = folder.path, .Parent = folder.GetParentPath(), .DisplayName = folder.GetDisplayName()};
-    if (!storage->RenameMailbox(id, mailbox, 0, &renamed)) return settled;
+    const bool has_left_some = std::ranges::any_of(
+        remote, [&](const mail::IMAPFolder& each) { return each.path.starts_with(id + folder.delimiter); });
+    if (!storage->RenameMailbox(id, mailbox, has_left_some ? 0 : folder.delimiter, &renamed)) return settled;
+    for (const auto& [before, now] : renamed) {
+      for (auto& other : others) {
+        if (other.first == before && &other.first != &id) other.first = now.Id;
+      }
+    }
     settled.renamed.insert(settled.renamed.end(), renamed.begin(), renamed.end());
   }
   entity::Mailboxes mailboxes;
@@ -145,7 +264,7 @@ SyncFoldersFlowIMAP::Settled SyncFoldersFlowIMAP::SettleBegunChanges(int64_t acc
   return settled;
 }
 
-void SyncFoldersFlowIMAP::DidSettleBegunChanges(const Settled& settled) {
+void SyncFoldersFlowIMAP::DidSettleChanges(const Settled& settled) {
   if (!settled.renamed.empty()) PublishRenamedMailboxes(account_id_, settled.renamed);
   if (!settled.changes.removed.empty()) PublishMailChanges(account_id_, settled.changes);
   if (!settled.mailboxes) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be stored."));

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/folders/sync_folders_flow.h"
@@ -17,7 +19,9 @@
 namespace qx {
 
 // Lists the folders of an IMAP server, has it make those for drafts, sent and deleted mail when it has none, and stores
-// what differs. Drafts and sent mails that have waited for their folder move there.
+// what differs. Drafts and sent mails that have waited for their folder move there. One that another client has renamed
+// is known by its UIDVALIDITY, or by its messages where the server has given it a new one: its mails stay, with all that
+// the user did to them meanwhile.
 class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
  public:
   SyncFoldersFlowIMAP(int64_t account, int priority) : SyncFoldersFlow(account), priority_(priority) {}
@@ -37,6 +41,7 @@ class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
     entity::Mailboxes mailboxes;
     std::vector<storage::BegunFolderChange> begun;  // by the user, and without an answer
   };
+  using Renames = std::vector<std::pair<std::string, mail::IMAPFolder>>;  // by the path here
   struct Settled {
     std::optional<entity::Mailboxes> mailboxes;  // as they are then
     storage::AccountStorage::RenamedMailboxes renamed;
@@ -44,14 +49,22 @@ class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
   };
   // All on QX_DB.
   static std::optional<Local> ReadLocal(int64_t account);
-  static Settled SettleBegunChanges(int64_t account, const std::vector<mail::IMAPFolder>& remote);
+  // Which of `removed` has had most of these messages; "": none.
+  static std::string FindFormerFolder(int64_t account, const entity::Mailboxes& removed,
+                                      const mail::MessagesResult& messages);
+  static Settled SettleChanges(int64_t account, const std::vector<mail::IMAPFolder>& remote, const Renames& renamed);
   static Stored Store(int64_t account, const MergedMailboxes& merged, bool keep_mails);
 
   // The steps, in the order in which they run.
   void SyncInternal() override;
   void GetRemoteFolders(const std::optional<Local>& local);
   void DidGetRemoteFolders(const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>& folders);
-  void DidSettleBegunChanges(const Settled& settled);
+  void AskForStatuses(const MergedMailboxes& merged);
+  void DidAskForStatuses(const MergedMailboxes& merged, const std::map<std::string, entity::FolderStatus>& statuses);
+  void LookIntoNext();
+  void DidLookInto(const mail::IMAPFolder& folder, const shared::ErrorPtr& error, const mail::MessagesResult& messages);
+  void DoSettleChanges();
+  void DidSettleChanges(const Settled& settled);
   void CreateMissingFolders();
   void CreateRemoteFolders(const std::vector<std::string>& paths);
   void DidCreateRemoteFolders(const shared::ErrorPtr& error, const mail::FoldersResult& result);
@@ -61,6 +74,9 @@ class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
   const int priority_;
   Local local_;
   std::vector<mail::IMAPFolder> remote_;
+  entity::Mailboxes removed_;  // that may have another name now
+  std::vector<std::pair<mail::IMAPFolder, entity::FolderStatus>> unknown_;
+  Renames renamed_;
 };
 
 }  // namespace qx

@@ -38,8 +38,9 @@ SyncUplinkLoop::Verdict SyncUplinkLoopImap::Judge(const shared::ErrorPtr& error)
   if (error->category != shared::Error::kNet) return Verdict::kFailed;
   switch (mail::CodeOf(error)) {
     case mail::ErrorCode::NonExistantFolder:
-    case mail::ErrorCode::Append:
     case mail::ErrorCode::Copy:
+      return batch().empty() || updated_for_ == batch().front().LocalId ? Verdict::kRefused : Verdict::kOutdated;
+    case mail::ErrorCode::Append:
     case mail::ErrorCode::Expunge:
     case mail::ErrorCode::Store:
       return Verdict::kRefused;
@@ -79,6 +80,11 @@ void SyncUplinkLoopImap::DoPrepare(std::function<void(bool ready)> ready) {
         ready(folders.has_value());
       }));
   if (!posted) ready(false);
+}
+
+void SyncUplinkLoopImap::DoUpdateFolders(std::function<void(bool ready)> ready) {
+  updated_for_ = batch().front().LocalId;
+  SettleFolders(ready);
 }
 
 // The server may have renamed or deleted a folder without an answer. It would refuse the changes of its mails for good.

@@ -53,6 +53,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
 
   Verdict Judge(const shared::ErrorPtr& error) const override;
   void DoPrepare(std::function<void(bool ready)> ready) override;
+  void DoUpdateFolders(std::function<void(bool ready)> ready) override;
   void SettleFolders(const std::function<void(bool ready)>& ready);
   void DoMarkRead(bool unread, DoneCallback done) override { StoreFlag(mail::kSeen, !unread, done); }
   void DoMarkStar(bool star, DoneCallback done) override { StoreFlag(mail::kFlagged, star, done); }
@@ -97,6 +98,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   UidValidities uid_validities_;
   std::optional<MarkedMove> untried_;
   StrandedChanges stranded_{account().id, priority()};
+  int64_t updated_for_ = 0;   // the change for whose sake the folders were listed anew
   int rebuilt_ = 0;           // mailboxes that were found so since the last success
   int failed_old_mails_ = 0;  // likewise
 };

@@ -130,6 +130,10 @@ void SyncUplinkLoop::DidRunBatch(const shared::ErrorPtr& error) {
 
 void SyncUplinkLoop::DidFail(const shared::ErrorPtr& error) {
   constexpr int kMostFailures = 3;
+  if (Judge(error) == Verdict::kOutdated) {
+    GetChanges()->Remove(false);
+    return DoUpdateFolders(weak_.Bind([this](bool ready) { ready ? Next() : Finish(); }));
+  }
   if (Judge(error) == Verdict::kFailed) {
     if (batch_.size() > 1) {
       one_by_one_ = batch_.size();

@@ -48,9 +48,12 @@ class SyncUplinkLoop {
     kRefused,      // for good: no repetition would help
     kFailed,       // the fault may lie with these changes
     kUnreachable,  // the server could not be asked at all
+    kOutdated,     // it has no such folder: another client may have renamed it
   };
   virtual Verdict Judge(const shared::ErrorPtr& error) const = 0;
 
+  // After kOutdated; the batch comes again behind it, or whatever it is then. ready(false) ends the pass.
+  virtual void DoUpdateFolders(std::function<void(bool ready)> ready) { ready(true); }
   // Before each batch is taken. ready(false) ends the pass.
   virtual void DoPrepare(std::function<void(bool ready)> ready) { ready(true); }
   // Each does the whole batch() on the server, and answers once. Its changes are of one kind, mailbox and target.

@@ -123,6 +123,11 @@ void FolderWindow::DidFinish(const qx::FolderOperationInfo& folder, const shared
 }
 
 std::string FolderWindow::DescribeError(const shared::Error& error) const {
+  const std::string present = mode_ == kCreate ? "" : cache::GetPresentMailboxId(account_, folder_.mailbox_id);
+  if (!present.empty() && present != folder_.mailbox_id) {
+    return FormatString(GetStringById("STRID_FOLDER_ERROR_RENAMED"),
+                        cache::GetMailboxById(account_, present).DisplayName);
+  }
   if (mail::SourceOf(error) == mail::ErrorSource::kWebmail) {
     if (error.code == rorav::kTooManyFolders) return GetStringById("STRID_FOLDER_ERROR_COUNT");
     if (error.code == rorav::kFolderExists) return GetStringById("STRID_FOLDER_ERROR_EXIST");

@@ -57,7 +57,8 @@ class FolderOperationFlowTest : public UplinkFixture {
     mail::GetIMAPOperationManager()->Add(operation);
     std::set<std::string> on_server, stored;
     for (const mail::IMAPFolder& folder : std::get<1>(listed.Wait())) {
-      if (folder.path != "INBOX" && folder.path != "Sent" && folder.path != "Trash") on_server.insert(folder.path);
+      constexpr std::string_view kOthers[] = {"INBOX", "Sent", "Trash", "&g0l6P3ux-"};  // 草稿箱
+      if (std::ranges::count(kOthers, folder.path) == 0) on_server.insert(folder.path);
     }
     for (const entity::Mailbox& mailbox : cache::GetMailboxes(account_)) {
       if (mailbox.Type == 20) stored.insert(mailbox.Id);

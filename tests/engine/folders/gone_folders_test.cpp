@@ -56,6 +56,12 @@ class GoneFoldersTest : public UplinkFixture {
       operation.SetFolders({from, to});
     });
   }
+  void DeleteElsewhere(const std::string& folder) {
+    RunElsewhere<mail::IMAPFolderOperation>([&](auto& operation) {
+      operation.SetOperationKind(mail::FolderKind::Delete);
+      operation.SetFolders({folder});
+    });
+  }
   void MoveElsewhere(const std::string& from, uint32_t uid, const std::string& to) {
     RunElsewhere<mail::IMAPMessagesOperation>([&](auto& operation) {
       operation.SetFolder(from);
@@ -93,21 +99,21 @@ TEST_F(GoneFoldersTest, AMailOnItsWayToAGoneFolderIsNotTakenForTheOnlyCopy) {
   HoldUpQueue();
   Change("INBOX", "a", "Old");
   Change("INBOX", "b", "Old");
-  RenameElsewhere("Old", "New");
+  DeleteElsewhere("Old");
   MoveElsewhere("INBOX", 1, "Trash");
   SyncFolderList();
   EXPECT_EQ(Stored("Old"), "a b");
   relay_.Repair();
-  ExpectOnBothSides({{"INBOX", ""}, {"New", "o"}, {"Old", "b"}, {"Trash", "a"}});
+  ExpectOnBothSides({{"INBOX", ""}, {"Old", "b"}, {"Trash", "a"}});
 }
 
-// A client that has ended on the way goes on after its start, and another one has renamed the folder.
+// A client that has ended on the way goes on after its start, and another one has deleted the folder.
 TEST_F(GoneFoldersTest, AFolderStaysForMailsThatAreStillToCome) {
   StartWithOldFolder("ab");
   const int64_t a = client_->ReadStoredMails(account_, "INBOX").front()->LocalId;
   const std::string moved = client_->ReadStoredMails(account_, "INBOX").front()->Subject;
   client_->OnDb([&] { return storage::GetSyncProvider(account_)->long_changes()->Add(entity::kMoveMail, "Old", {a}); });
-  RenameElsewhere("Old", "New");
+  DeleteElsewhere("Old");
   SyncFolderList();
   LongChange::GoOn(account_);
   ASSERT_TRUE(test::Becomes([&] { return Stored("Old"); }, moved));
@@ -115,7 +121,7 @@ TEST_F(GoneFoldersTest, AFolderStaysForMailsThatAreStillToCome) {
   const auto made = client_->Expect<SyncLocalFoldersCallback>();
   SyncLocalFolders(account_, 2, made);
   made.Wait();
-  ExpectOnBothSides({{"INBOX", moved == "a" ? "b" : "a"}, {"New", "o"}, {"Old", moved}});
+  ExpectOnBothSides({{"INBOX", moved == "a" ? "b" : "a"}, {"Old", moved}});
 }
 
 TEST_F(GoneFoldersTest, WhatIsTakenOutOfAFolderWhileItIsDeletedStaysHere) {
@@ -137,23 +143,22 @@ TEST_F(GoneFoldersTest, NoMailIsGivenBackToAFolderThatIsOnlyHere) {
   HoldUpQueue();
   Change("Old", "o", "Work");
   Change("INBOX", "a", "Old");
-  RenameElsewhere("Old", "New");
+  DeleteElsewhere("Old");
   SyncFolderList();
   relay_.Repair();
   Replay();
   EXPECT_EQ(Stored("Old"), "a");
-  ExpectOnBothSides({{"INBOX", ""}, {"New", "o"}, {"Old", "a"}, {"Work", "w*."}});
+  ExpectOnBothSides({{"INBOX", ""}, {"Old", "a"}, {"Work", "w*."}});
 }
 
 TEST_F(GoneFoldersTest, AnImportedMailOutlivesARefusedMoveAndItsFolder) {
   StartWithOldFolder("");
   const int64_t mail = client_->ReadStoredMails(account_, "Old").at(0)->LocalId;
   client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetImported({mail}, 3); });
-  RenameElsewhere("Old", "New");
+  DeleteElsewhere("Old");
   Change("Old", "o", "Work");
   EXPECT_TRUE(IsReplayed());
-  SyncFolderList();
-  EXPECT_EQ(Stored("Old"), "o");
+  EXPECT_EQ(Stored("Work"), "o w.");
 }
 
 TEST_F(GoneFoldersTest, WhatIsDoneDuringARenamingArrives) {
@@ -336,7 +341,7 @@ TEST_F(GoneFoldersTest, ADraftThatTheServerRefusedOutlivesItsMove) {
   mail->meta->Froms.mail = kUser;
   mail->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
   mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hello</p>");
-  relay_.Arm({.command = "APPEND \"Drafts\"", .runs_as = "APPEND \"Nowhere\"", .late = true});
+  relay_.Arm({.command = "APPEND \"Drafts\"", .runs_as = "APPEND \"&\"", .late = true});
   SaveDraft(false, mail, {}, client_->Expect<WriteMailCallback>());
   ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
   Change("Drafts", "d", "Work");

@@ -140,6 +140,49 @@ TEST_F(SyncFoldersFlowTest, OfADeletedFolderWithOthersBelowItNoMailStays) {
   EXPECT_EQ(Stored("INBOX"), "a");
 }
 
+// Also where the server gives it a new UIDVALIDITY: its messages tell.
+TEST_F(SyncFoldersFlowTest, WhatWasDoneOfflineInAFolderOutlivesItsRenamingElsewhere) {
+  const struct {
+    std::vector<std::string> commands;
+    const char *from, *to;
+  } cases[] = {
+      {{"RENAME Work Plans"}, "Work", "Plans"},
+      {{"CREATE Later", "SELECT Plans", "COPY 1:* Later", "UNSELECT", "RENAME Plans/Below Later/Below", "DELETE Plans"},
+       "Plans",
+       "Later"},
+  };
+  server_.Deliver(kUser, "Work", MakeMessage("x"));
+  server_.Deliver(kUser, "Work", MakeMessage("y"));
+  RunElsewhere({"CREATE Work/Below"});
+  Start("ab");
+  Sync();
+  List("Work/Below");
+  std::string gone, moved;
+  for (const auto& [commands, from, to] : cases) {
+    SCOPED_TRACE(to);
+    test::SetMovingRules(account_, {from});
+    server_.Stop();
+    const bool first = from == std::string("Work");
+    Change(from, first ? "x" : "y", "star");
+    Change(from, first ? "w" : "x", "Trash");
+    Change("INBOX", first ? "a" : "b", from);
+    Pass();
+    server_.Start();
+    RunElsewhere(commands);
+    Replay();
+    EXPECT_TRUE(IsReplayed());
+    Sync();
+    const std::string expected = first ? "a x* y" : "a b y*";
+    EXPECT_EQ(Stored(to), expected);
+    EXPECT_EQ(OnServer(to), expected);
+    EXPECT_EQ(Stored("Trash"), first ? "w." : "w. x*");
+    EXPECT_EQ(cache::GetMailboxById(account_, from).Id, "");
+    EXPECT_EQ(test::DescribeTargets(account_), to);
+    AwaitTexts({to});
+  }
+  EXPECT_EQ(cache::GetMailboxById(account_, "Later/Below").Parent, "Later");
+}
+
 // Somebody else deletes a folder in which a mail waits for its upload.
 TEST_F(SyncFoldersFlowTest, KeepsWhatTheServerNeverHad) {
   server_.Deliver(kUser, "Work", MakeMessage("x"));

@@ -110,6 +110,7 @@ TEST_F(SyncUplinkLoopImapTest, AChangeFindsItsMailAfterTheFolderWasRebuilt) {
 TEST_F(SyncUplinkLoopImapTest, ARefusedMoveGivesTheMailBack) {
   Start("ab");
   MakeFolder("Gone", entity::kOnServer);
+  RunElsewhere({"CREATE Gone/Below"});  // it takes no mails
   cache::GetMailListCache(account_)->AddMails(client_->ReadStoredMails(account_, "INBOX"));
   notify::MailNotificationDelegate lists;  // that are open
   std::string shown;
@@ -169,6 +170,7 @@ TEST_F(SyncUplinkLoopImapTest, AnOldMailThatTheServerRefusesIsBackWhereItWas) {
   Start("a", relay.port());
   MakeFolder("Mine", entity::kNotOnServer);
   MakeFolder("Gone", entity::kOnServer);
+  RunElsewhere({"CREATE Gone/Below"});  // it takes no mails
   for (const char* subject : {"b", "c"}) StoreOldMail(subject, "Mine");
   cache::MailListCache* const listed = cache::GetMailListCache(account_);
   listed->AddMails(client_->ReadStoredMails(account_, "Mine"));
@@ -196,6 +198,7 @@ TEST_F(SyncUplinkLoopImapTest, WhatTheUserDoesMeanwhileToAnOldMailThatIsRefusedH
   Start("a", relay.port());
   MakeFolder("Mine", entity::kNotOnServer);
   MakeFolder("Gone", entity::kOnServer);
+  RunElsewhere({"CREATE Gone/Below"});  // it takes no mails
   StoreOldMail("b", "Mine");
   for (const char* what : {"Mine", "delete"}) {
     relay.Arm({.command = "APPEND", .late = true});
