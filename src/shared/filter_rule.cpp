@@ -4,6 +4,7 @@
 #include <iterator>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "platform/base/log.h"
 
@@ -51,7 +52,14 @@ bool HasName(const char* const (&names)[count], int number) {
   return number >= 0 && number < static_cast<int>(count) && *names[number];
 }
 
+// As it came.
+std::optional<Json> UnknownToJson(const std::string& text) {
+  Json json = JsonRead(text);
+  return json.IsObject() ? std::optional(std::move(json)) : std::nullopt;
+}
+
 std::optional<Json> ConditionToJson(const Condition& condition) {
+  if (condition.type == kUnknownCondition) return UnknownToJson(condition.value);
   if (!HasName(kConditions, condition.type)) {
     LOG(ERROR) << "Not supported filter type!";
     return std::nullopt;
@@ -68,6 +76,7 @@ std::optional<Json> ConditionToJson(const Condition& condition) {
 }
 
 std::optional<Json> OperationToJson(const Operation& operation) {
+  if (operation.type == kUnknownOperation) return UnknownToJson(operation.value);
   const OperationInfo* const info = FindOperation(operation.type);
   if (!info) {
     LOG(ERROR) << "Not supported operation type! " << operation.type;
@@ -98,6 +107,7 @@ Json Rule::ToJson() const {
     LOG(ERROR) << "Not supported condition type! " << apply;
   }
   json.Set("disable", disable);
+  if (!id.empty()) json.Set("id", id);
   json.Set("invalid", invalid);
   json.Set("timestamp", timestamp);
   return json;
@@ -110,15 +120,20 @@ bool Rule::FromJson(const Json& value) {
   conditions.clear();
   operations.clear();
   for (const Json& item : condition_list->items()) {
+    if (!item.IsObject()) continue;
     Condition condition;
-    if (ReadName(item, "type", kConditions, &condition.type) &&
-        ReadName(item, "condition", kMatchKinds, &condition.match_kind) && item.Get("value", &condition.value)) {
-      conditions.push_back(std::move(condition));
-    }
+    const bool is_known = ReadName(item, "type", kConditions, &condition.type) && condition.type != kUnknownCondition &&
+                          ReadName(item, "condition", kMatchKinds, &condition.match_kind) &&
+                          item.Get("value", &condition.value);
+    conditions.push_back(is_known ? std::move(condition) : Condition{.value = JsonWrite(item)});
   }
   for (const Json& item : operation_list->items()) {
+    if (!item.IsObject()) continue;
     const auto info = std::ranges::find(kOperations, item.Get("type", std::string()), &OperationInfo::name);
-    if (info == std::end(kOperations)) continue;
+    if (info == std::end(kOperations)) {
+      operations.push_back({.value = JsonWrite(item)});
+      continue;
+    }
     Operation operation{.type = info->type};
     if (info->takes_value && !item.Get("value", &operation.value)) continue;
     operations.push_back(std::move(operation));
@@ -126,10 +141,16 @@ bool Rule::FromJson(const Json& value) {
   if (!ReadName(value, "apply", kApplies, &apply)) {
     LOG(ERROR) << "Not supported condition type! " << value.Get("apply", std::string());
   }
+  value.Get("id", &id);
   value.Get("disable", &disable);
   value.Get("invalid", &invalid);
   value.Get("timestamp", &timestamp);
   return true;
+}
+
+bool Rule::IsUnderstood() const {
+  return std::ranges::count(conditions, int{kUnknownCondition}, &Condition::type) == 0 &&
+         std::ranges::count(operations, int{kUnknownOperation}, &Operation::type) == 0;
 }
 
 std::string ToText(const Rule& rule) {
@@ -151,6 +172,12 @@ bool ParseRules(std::string_view text, std::vector<Rule>* rules) {
   if (!list.IsArray()) return false;
   std::vector<Rule> read;
   list.Read(&read);
+  // Early versions gave rules no ids, but all computers have them from the same second.
+  std::set<std::string> ids;
+  for (Rule& rule : read) {
+    if (rule.id.empty()) rule.id = std::to_string(rule.timestamp);
+    while (!ids.insert(rule.id).second) rule.id += '+';
+  }
   std::ranges::move(read, std::back_inserter(*rules));
   return true;
 }

@@ -8,7 +8,7 @@ namespace {
 TEST(FilterRuleTest, ReadsWhatItWrites) {
   const std::string text =
       R"([{"apply":"history","conditions":[{"condition":"notInclude","type":"subject","value":"广告"}],)"
-      R"("disable":true,"invalid":false,"operations":[{"type":"read"},{"type":"move","value":"工作"}],"timestamp":5}])";
+      R"("disable":true,"id":"a","invalid":false,"operations":[{"type":"read"},{"type":"move","value":"工作"}],"timestamp":5}])";
   std::vector<Rule> rules;
   ASSERT_TRUE(ParseRules(text, &rules));
   ASSERT_EQ(rules.size(), 1u);
@@ -17,22 +17,42 @@ TEST(FilterRuleTest, ReadsWhatItWrites) {
       "<Rule: conditions:[<Condition: 3 1 广告>, ], operations:[<Operation: 1 >, <Operation: 3 工作>, ], apply 1, "
       "disable 1, invalid 0, timestamp 5>");
   EXPECT_EQ(RulesToJson(rules), text);
-  EXPECT_EQ(RulesToJson(rules, {"conditions", "operations", "disable", "timestamp"}),
+  EXPECT_EQ(RulesToJson(rules, {"conditions", "operations", "disable", "id", "timestamp"}),
             R"([{"apply":"history","invalid":false}])");
 }
 
-TEST(FilterRuleTest, UnknownPartsAreLeftOut) {
+// Other computers may understand it.
+TEST(FilterRuleTest, WhatIsUnknownIsKeptAndKeepsTheRuleFromRunning) {
+  const std::pair<const char*, const char*> cases[] = {
+      // what a rule has, and whether it runs
+      {R"({"conditions":[{"type":"cc","value":"x"}],"operations":[{"type":"delete"}]})", "never"},
+      {R"({"conditions":[{"type":"sender"}],"operations":[{"type":"delete"}]})", "never"},
+      {R"({"conditions":[{"condition":"is","type":"sender","value":"x"}],"operations":[{"type":"read"}]})", "never"},
+      {R"({"conditions":[{"condition":"include","type":"sender","value":"x"}],"operations":[{"type":"burn"}]})",
+       "never"},
+      {R"({"conditions":[{"condition":"include","type":"sender","value":"x"}],"operations":[{"type":"read"}]})",
+       "runs"},
+  };
+  for (const auto& [text, runs] : cases) {
+    std::vector<Rule> rules;
+    ASSERT_TRUE(ParseRules("[" + std::string(text) + "]", &rules));
+    ASSERT_EQ(rules.size(), 1u);
+    EXPECT_EQ(rules[0].IsUnderstood(), runs == std::string("runs")) << text;
+    EXPECT_EQ(RulesToJson(rules, {"apply", "disable", "id", "invalid", "timestamp"}), "[" + std::string(text) + "]");
+  }
+}
+
+TEST(FilterRuleTest, ReadsNoMoreThanThereIsAndGivesEachRuleAnId) {
   std::vector<Rule> rules;
-  ASSERT_TRUE(ParseRules(R"([7, {"conditions":[]}, {"apply":"all",
-      "conditions":[{"type":"cc","value":"x"},{"type":"sender"},{"condition":"is","value":"x"},{"value":"y"}],
-      "operations":[{"type":"move"},{"type":"delete","value":"x"},{"type":"burn"},{"type":""},{}]}])",
-                         &rules));
-  ASSERT_EQ(rules.size(), 1u);
-  EXPECT_EQ(ToText(rules[0]),
-            "<Rule: conditions:[<Condition: 0 0 y>, ], operations:[<Operation: 6 >, ], apply 0, disable 0, invalid 0, "
-            "timestamp 0>");
+  const std::string early =
+      R"({"apply":"all","conditions":[],"operations":[{"type":"move"},{"type":"read"}],"timestamp":5})";
+  ASSERT_TRUE(ParseRules("[7, {\"conditions\":[]}, " + early + "," + early + "]", &rules));
+  ASSERT_EQ(rules.size(), 2u);
+  EXPECT_EQ(rules[0].id + " " + rules[1].id, "5 5+");
+  EXPECT_EQ(rules[0].operations.size(), 1u);
+  EXPECT_EQ(rules[0].apply, 0);
   EXPECT_FALSE(ParseRules("{}", &rules));
-  EXPECT_EQ(rules.size(), 1u);
+  EXPECT_EQ(rules.size(), 2u);
 }
 
 TEST(FilterRuleTest, OneOperationOfEachKind) {

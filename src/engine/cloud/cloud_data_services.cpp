@@ -169,7 +169,7 @@ struct Collection {
   }
 
   // What is returned does the same to the store, on QX_DB.
-  std::function<bool()> ForgetCopies() const {
+  std::function<bool()> ForgetCopies(bool keep_tags) const {
     const typename cache::CloudDataCache<T>::States states = cache->states();
     for (const auto& [id, state] : states) {
       if (state == kDeleted || state == kDeleting) {
@@ -178,9 +178,9 @@ struct Collection {
         cache->SetState(id, state == kChanged ? kChanged : kBeforeCloud);
       }
     }
-    return [get_provider = get_provider] {
+    return [get_provider = get_provider, keep_tags] {
       Provider* const provider = get_provider(*storage::MainStorage::GetInstance());
-      return !provider || ForgetStoredCopies(provider);
+      return !provider || ForgetStoredCopies(provider, keep_tags);
     };
   }
 
@@ -299,11 +299,11 @@ void SyncCloudData() {
   SyncTemplates();
 }
 
-std::function<bool()> ForgetCloudCopies() {
+std::function<bool()> ForgetCloudCopies(bool keep_tags) {
   Syncs::GetInstance()->signatures.Stop();
   Syncs::GetInstance()->own_templates.Stop();
   for (const char* const tag_key : {"CloudSignatures", "CloudMailTemplates_Custom"}) config::StoreAppText(tag_key, "");
-  return [signatures = Signatures().ForgetCopies(), templates = Templates(0).ForgetCopies()] {
+  return [signatures = Signatures().ForgetCopies(keep_tags), templates = Templates(0).ForgetCopies(keep_tags)] {
     return signatures() && templates();
   };
 }

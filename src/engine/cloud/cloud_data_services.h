@@ -34,8 +34,9 @@ class MailTemplateService {
 };
 
 void SyncCloudData();  // with the cloud account; nothing without a login
-// After a logout they are the user's own, and go to the account to which he logs in next. What is returned does the
-// same to the store, on QX_DB; false: it could not.
-std::function<bool()> ForgetCloudCopies();
+// After a logout they are the user's own, and go to the account to which he logs in next. With `keep_tags` those go
+// here that it has had before, and has no more. What is returned does the same to the store, on QX_DB; false: it could
+// not.
+std::function<bool()> ForgetCloudCopies(bool keep_tags);
 
 }  // namespace qx

@@ -86,14 +86,16 @@ void CloudDataSync::DoAskForCopies() {
   Send(kind_.list, xqp::cloud::BuildCtagBody(""), [this](const shared::Json& answer) { DidAskForCopies(answer); });
 }
 
-// Another computer may have changed them meanwhile: they are fetched with the rest.
+// Another computer may have changed them meanwhile: they are fetched with the rest. One that has a tag was there before
+// the logout, and goes here when it is missing in the list.
 void CloudDataSync::DidAskForCopies(const shared::Json& answer) {
   xqp::cloud::DataList list;
   if (!kind_.parse_list(answer, &list)) return Finish(false);
   Ids copies;
   std::erase_if(changed_, [&](const entity::CloudRow& row) {
     // An account that has none may leave its list out: no tag was sent that would say the same.
-    const bool has_copy = row.Status == kBeforeCloud && list.etags && list.etags->contains(row.UID);
+    const bool has_copy =
+        row.Status == kBeforeCloud && list.etags && (!row.Etag.empty() || list.etags->contains(row.UID));
     if (has_copy) copies.push_back(row.UID);
     return has_copy;
   });
@@ -255,14 +257,14 @@ void CloudDataSync::Finish(bool complete) {
   if (std::exchange(again_, false)) Run();
 }
 
-bool ForgetStoredCopies(storage::CloudRowProvider* provider) {
+bool ForgetStoredCopies(storage::CloudRowProvider* provider, bool keep_tags) {
   std::vector<entity::CloudRow> rows;
   std::vector<std::string> deleted;
   if (!provider->GetByStatus(kAll, &rows)) return false;
   for (entity::CloudRow& row : rows) {
     if (row.Status == kDeleted) deleted.push_back(row.UID);
     row.Status = row.Status == kInStep || row.Status == kBeforeCloud ? kBeforeCloud : kChanged;
-    row.Etag.clear();
+    if (!keep_tags) row.Etag.clear();
   }
   std::erase_if(rows, [&](const entity::CloudRow& row) { return std::ranges::count(deleted, row.UID) > 0; });
   return provider->Save(rows) && provider->Delete(deleted);

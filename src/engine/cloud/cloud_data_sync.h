@@ -86,7 +86,7 @@ class CloudDataSync {
   platform::WeakBinder weak_;
 };
 
-// As if the cloud account had never seen them: the next login may be to another one. QX_DB.
-bool ForgetStoredCopies(storage::CloudRowProvider* provider);
+// After a logout. Without `keep_tags` it is as if no cloud account had ever seen them. QX_DB.
+bool ForgetStoredCopies(storage::CloudRowProvider* provider, bool keep_tags);
 
 }  // namespace qx

@@ -11,6 +11,7 @@
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mail_manage_rules_cache.h"
+#include "model/cache/merge_settings.h"
 #include "model/lookup/account_config_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
@@ -110,6 +111,14 @@ shared::Json WriteManageRules(int64_t account_id) {
 // Whether a rule names a folder that is gone is for each client to find out.
 shared::Json WriteClassifyRules(int64_t account) {
   const FilterManager::Rules rules = FilterManager::GetInstance()->GetRules(account);
+  return shared::Json::Object{{"data", shared::JsonRead(shared::filter::RulesToJson(rules, {"invalid"}))}};
+}
+
+// As this client writes them. What cannot be read stays, and is refused later.
+shared::Json ReadClassifyRules(const shared::Json& settings) {
+  FilterManager::Rules rules;
+  const shared::Json* const data = settings.Find("data");
+  if (!data || !shared::filter::ParseRules(shared::JsonWrite(*data), &rules)) return settings;
   return shared::Json::Object{{"data", shared::JsonRead(shared::filter::RulesToJson(rules, {"invalid"}))}};
 }
 
@@ -245,6 +254,11 @@ void AccountCloudGroups::RequestChanged(CloudSettingsRequester* requester) const
   });
 }
 
+std::function<void(int64_t account)>& GetReturnedRulesHook() {
+  static std::function<void(int64_t account)> hook;
+  return hook;
+}
+
 void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std::string& tag) const {
   AccountCloudCache* const states = cache::GetAccountCloudCache(account_);
   CloudSyncState* const state = states ? states->FindState(item) : nullptr;
@@ -253,16 +267,23 @@ void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std
   const shared::Json ours = group->write(account_),
                      no_rules = shared::Json::Object{{"data", shared::Json::MakeArray()}};
   const CloudSyncState before = *state;
+  if (item == kClassifyRules) state->base = ReadClassifyRules(state->base);
   // Rules that the cloud has never seen are joined to those that it has.
   if (group->is_rules && state->sync_tag.empty() && !state->MustUpload() && !ours.IsNull() && ours != no_rules) {
     state->sync_status = CloudSyncState::kChanged;
-    state->base = no_rules;
+    if (state->base.IsNull()) state->base = no_rules;
   }
   // An answer that lacks the rules deletes none.
   if (!state->IsNew(tag) || (group->is_rules && settings.IsNull())) return states->Save();
   // The state first: applying may find that the cloud lacks something, and mark the item as changed.
-  const shared::Json joined = state->DidDownload(tag, ours, settings);
-  if (joined.IsNull() || group->apply(account_, joined)) return states->Save();
+  const shared::Json agreed = state->GetAgreed(),
+                     theirs = item == kClassifyRules ? ReadClassifyRules(settings) : settings;
+  shared::Json joined = state->DidDownload(tag, ours, theirs);
+  const bool has_returned = item == kClassifyRules && cache::SwitchOffReturned(agreed, theirs, &joined);
+  if (joined.IsNull() || group->apply(account_, joined)) {
+    if (has_returned && GetReturnedRulesHook()) GetReturnedRulesHook()(account_);
+    return states->Save();
+  }
   *state = before;
   LOG(ERROR) << "Invalid " << AccountCloudCache::GetName(item) << " from the cloud. Account=" << account_;
 }

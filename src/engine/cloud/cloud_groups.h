@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "model/cache/cloud_settings_requester.h"
@@ -18,6 +19,9 @@ class AppCloudGroups {
   static void UploadChanges(CloudSettingsRequester* requester);
   static void ApplyHotkeys(const shared::Json& settings, const std::string& tag);
 };
+
+// Hears of mail rules that another computer has deleted and this one has kept, switched off. The windows set it.
+std::function<void(int64_t account)>& GetReturnedRulesHook();
 
 // Of one account that is there; `item` is a cache::AccountCloudCache::Item.
 class AccountCloudGroups {

@@ -55,11 +55,11 @@ bool ForgetContactCopies() {
   });
 }
 
-void ForgetCopies(std::function<void(bool forgotten)> done) {
+void ForgetCopies(bool keep_tags, std::function<void(bool forgotten)> done) {
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     cache::GetAccountCloudCache(account->meta.id)->ForgetCopies();
   }
-  const auto forget = [forget_data = ForgetCloudCopies()] { return forget_data() && ForgetContactCopies(); };
+  const auto forget = [forget_data = ForgetCloudCopies(keep_tags)] { return forget_data() && ForgetContactCopies(); };
   shared::PostTaskForResult(shared::QX_DB, forget, [done = std::move(done)](bool forgotten) {
     if (!forgotten) LOG(ERROR) << "The user's data still name their copies in the former cloud account";
     done(forgotten);
@@ -116,15 +116,21 @@ void CloudLifespan::AfterLogin(bool by_user) {
 void CloudLifespan::AfterLogout() {
   const cloud::CloudContext context = *protocol::TokenRegistry::GetInstance()->GetTavikService()->GetContext();
   EndLogin();
-  ForgetCopies([](bool) {});  // the next login does it again
+  ForgetCopies(true, [](bool) {});  // the next login does it again
   // The last that the services hear with the token of this login.
   if (!context.token.empty()) cloud::kTavikCore.Send(cloud::kLogout, "", context, {});
   TellLoginChanged(false);
 }
 
-void CloudLifespan::LeaveAccount(std::function<void(bool left)> left) {
-  if (cache::GetAppCloudCache()->HasAnyBinding()) EndLogin();
-  ForgetCopies(std::move(left));
+void CloudLifespan::LeaveAccount(const std::string& next_account, std::function<void(bool left)> left) {
+  const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
+  if (cloud->HasAnyBinding()) EndLogin();
+  if (cloud->IsOtherAccount(next_account)) {
+    for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
+      cache::GetAccountCloudCache(account->meta.id)->ForgetRules();
+    }
+  }
+  ForgetCopies(cloud->IsFormerAccount(next_account), std::move(left));
 }
 
 void CloudLifespan::EndLogin() {

@@ -57,7 +57,7 @@ bool ParseInfo(const Json& body, CloudSettings* settings) {
 void BeginAccount(const std::string& muid, DoneCallback done) {
   cloud::CloudContext* const context = protocol::TokenRegistry::GetInstance()->GetTavikService()->GetContext();
   const cloud::CloudContext login = *context;
-  CloudLifespan::GetInstance()->LeaveAccount([muid, done = std::move(done)](bool left) {
+  CloudLifespan::GetInstance()->LeaveAccount(muid, [muid, done = std::move(done)](bool left) {
     if (left) cache::GetAppCloudCache()->SetCloudId(muid);
     done(left ? nullptr : shared::MakeDatabaseError(0, "qx::CloudService", "The former login was not forgotten."));
   });

@@ -6,6 +6,7 @@
 #include "entity/account_traits.h"
 #include "model/lookup/account_config_util.h"
 #include "model/notify/notification_center.h"
+#include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
@@ -61,6 +62,9 @@ bool FilterManager::IsGmailAccount(int64_t account) const {
 }
 
 void FilterManager::set_rules(int64_t account, Rules rules) {
+  for (Rule& rule : rules) {
+    if (rule.id.empty()) rule.id = platform::NewGuid();  // just made
+  }
   shared::filter::SortRules(&rules);
   {
     const std::lock_guard guard(lock_);

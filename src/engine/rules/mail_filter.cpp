@@ -55,8 +55,8 @@ std::vector<Operation> CollectOperations(const entity::MailMeta& mail, const std
   bool is_newest = true;
   for (const Rule& rule : std::views::reverse(rules)) {
     const bool came_before = mail.ReceivedDate / 1000 < rule.timestamp;
-    if (rule.disable || rule.invalid || (came_before && rule.apply == kNewMail) || !MatchConditions(mail, rule))
-      continue;
+    const bool is_off = rule.disable || rule.invalid || !rule.IsUnderstood();
+    if (is_off || (came_before && rule.apply == kNewMail) || !MatchConditions(mail, rule)) continue;
     VLOG(3) << "Mail conform to rule, account " << mail.account_id << ", mail " << mail.LocalId << ", rule "
             << ToText(rule);
     std::vector<Operation> own;

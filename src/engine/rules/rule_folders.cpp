@@ -3,7 +3,6 @@
 #include "engine/rules/filter_manager.h"
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/cache_manager.h"
-#include "model/cache/merge_settings.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
@@ -13,20 +12,6 @@ namespace qx {
 void SyncRulesToCloud(int64_t account) {
   if (auto* cloud = cache::GetAccountCloudCache(account)) cloud->MarkChanged(cache::AccountCloudCache::kClassifyRules);
   GetServices().cloud->SyncSettings();
-}
-
-void NoteEditedRule(int64_t account, int32_t old_timestamp, int32_t timestamp) {
-  auto* const cloud = cache::GetAccountCloudCache(account);
-  shared::Json* const known =
-      cloud ? cloud->FindState(cache::AccountCloudCache::kClassifyRules)->base.Find("data") : nullptr;
-  if (!known || timestamp == old_timestamp) return;
-  shared::Json rules = shared::Json::MakeArray();
-  for (shared::Json rule : known->items()) {
-    const bool is_old = rule.Get("timestamp", 0) == old_timestamp || rule.Get(cache::kEditedAt, 0) == old_timestamp;
-    if (is_old) rule.Set(cache::kEditedAt, timestamp);
-    rules.Add(std::move(rule));
-  }
-  *known = std::move(rules);
 }
 
 void CheckRulesMailbox(int64_t account) {

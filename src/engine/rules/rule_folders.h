@@ -11,8 +11,6 @@
 namespace qx {
 
 void SyncRulesToCloud(int64_t account);  // after a change of the rules
-// Before that, when a rule has got another timestamp: else its old version would come back from the cloud account.
-void NoteEditedRule(int64_t account, int32_t old_timestamp, int32_t timestamp);
 // Folders have come or gone.
 void CheckRulesMailbox(int64_t account);
 // The server will never have it.

@@ -72,6 +72,11 @@ void AccountCloudCache::ForgetCopies() {
   Save();
 }
 
+void AccountCloudCache::ForgetRules() {
+  for (const Item item : {kClassifyRules, kManageRules}) items_[item].base = {};
+  Save();
+}
+
 void AccountCloudCache::Deserialize(std::string_view json) {
   const shared::Json stored = ReadStoredObject(json, "Deserialize");
   for (int item = 0; item < kItemCount; ++item) {

@@ -85,6 +85,14 @@ void AppCloudCache::SetCloudId(const std::string& id) {
   SaveProfile();
 }
 
+bool AppCloudCache::IsFormerAccount(const std::string& id) const {
+  return !id.empty() && info_.former_account == HashOwner(id);
+}
+
+bool AppCloudCache::IsOtherAccount(const std::string& id) const {
+  return !id.empty() && !info_.former_account.empty() && !IsFormerAccount(id);
+}
+
 void AppCloudCache::Clear() {
   hotkeys_sync_.ForgetCopy();
   SaveHotkeys();
@@ -99,7 +107,10 @@ void AppCloudCache::Clear() {
   profile_ = {};
   SaveProfile();
   SetContactSettings(nullptr);
-  info_ = {};
+  const bool was_logged_in = HasAnyBinding() || !info_.cloud_id.empty();
+  info_ = {.former_account = !was_logged_in           ? info_.former_account
+                             : info_.cloud_id.empty() ? ""
+                                                      : HashOwner(info_.cloud_id)};
   SaveCloudInfo();
 }
 
@@ -248,6 +259,7 @@ void AppCloudCache::DeserializeCloudInfo(std::string_view stored) {
   }
   value.Get("CloudId", &info_.cloud_id);
   value.Get("CloudToken", &info_.cloud_token);
+  value.Get("FormerAccount", &info_.former_account);
   value.Get("SyncTag", &info_.sync_tag);
   value.Get("RelateEmails", &info_.relate_emails);
   if (const shared::Json* const untold = value.Find("UntoldEmails")) info_.untold_emails = untold->members();
@@ -277,11 +289,9 @@ void AppCloudCache::DeserializeContactSettings(std::string_view json) {
 }
 
 void AppCloudCache::SaveCloudInfo() const {
-  shared::Json value = shared::Json::Object{{"CloudId", info_.cloud_id},
-                                            {"CloudToken", info_.cloud_token},
-                                            {"SyncTag", info_.sync_tag},
-                                            {"RelateEmails", info_.relate_emails},
-                                            {"UntoldEmails", info_.untold_emails}};
+  shared::Json value = shared::Json::Object{
+      {"CloudId", info_.cloud_id}, {"CloudToken", info_.cloud_token},     {"FormerAccount", info_.former_account},
+      {"SyncTag", info_.sync_tag}, {"RelateEmails", info_.relate_emails}, {"UntoldEmails", info_.untold_emails}};
   for (const auto& [kind, name] : kBindingKinds) {
     const CloudBinding binding = GetBinding(kind);
     value.Set(name, shared::Json::Object{

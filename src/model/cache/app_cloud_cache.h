@@ -25,6 +25,7 @@ struct CloudInfo {
   std::map<int, CloudBinding> bindings;  // by CloudBinding::Kind
   std::vector<std::string> relate_emails;
   shared::Json::Object untold_emails;  // those that come (true) or go, of which it could not be told yet
+  std::string former_account;          // of the login before this one; "": none, or not known
 };
 
 struct CloudProfile {
@@ -45,6 +46,10 @@ class AppCloudCache {
   void SetCloudToken(const std::string& token);
   const std::string& GetCloudId() const { return info_.cloud_id; }
   void SetCloudId(const std::string& id);
+  // Whether the user was logged in to this account the last time, too: then what was agreed on with it still counts.
+  bool IsFormerAccount(const std::string& id) const;
+  bool IsFormerAccount() const { return IsFormerAccount(info_.cloud_id); }
+  bool IsOtherAccount(const std::string& id) const;  // neither: it is not known
   void Clear();  // after the logout. Only that hotkeys were changed and still have to go to an account stays known
 
   void ApplyCloudInfo(const CloudInfo& info);  // without id and token

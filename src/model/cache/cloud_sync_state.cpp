@@ -1,5 +1,7 @@
 #include "model/cache/cloud_sync_state.h"
 
+#include "model/cache/app_cloud_cache.h"
+#include "model/cache/cache_manager.h"
 #include "model/cache/merge_settings.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
@@ -7,16 +9,20 @@
 namespace cache {
 
 shared::Json CloudSyncState::DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs) {
-  // Who changes a group knowing our upload needs longer: both sides wait before they synchronise.
-  constexpr int64_t kCrossingMs = 20'000;
-  const bool crossed = uploaded_at != 0 && platform::TicksMs() - uploaded_at < kCrossingMs;
-  if (sync_tag.empty()) base = KeepCommon(base, ours, theirs);
+  const bool crossed = HasCrossed();
+  if (sync_tag.empty()) base = KeepCommon(base, ours, GetAppCloudCache()->IsFormerAccount() ? base : theirs);
   shared::Json joined = MustUpload() ? MergeSettings(base, ours, theirs)
                         : crossed    ? MergeSettings(previous, theirs, base)
                                      : theirs;
   const bool must_upload = joined != theirs || (MustUpload() && base.IsNull());
   *this = {.sync_tag = tag, .sync_status = must_upload ? kChanged : kSynchronised, .base = theirs};
   return joined;
+}
+
+// Who changes a group knowing our upload needs longer: both sides wait before they synchronise.
+bool CloudSyncState::HasCrossed() const {
+  constexpr int64_t kCrossingMs = 20'000;
+  return uploaded_at != 0 && platform::TicksMs() - uploaded_at < kCrossingMs;
 }
 
 void CloudSyncState::DidUpload(const std::string& tag) {

@@ -18,8 +18,11 @@ struct CloudSyncState {
   // also when it went at the same time as this came: then the server has only one of the two changes.
   shared::Json DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs);
   void DidUpload(const std::string& tag);  // what has changed meanwhile still has to go
-  // After a logout. The next login joins what was changed here meanwhile to what is there, and deletes nothing.
+  // After a logout. The next login joins what was changed here meanwhile to what is there. It deletes nothing there,
+  // and here only what has been deleted in the same cloud account.
   void ForgetCopy();
+  // What both sides had when the other one began the changes that come now.
+  const shared::Json& GetAgreed() const { return HasCrossed() && !MustUpload() ? previous : base; }
   // `settings` null: there is nothing to send.
   void Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind, const std::string& address,
               const shared::Json& settings);
@@ -33,6 +36,9 @@ struct CloudSyncState {
   shared::Json sent;        // is on its way
   shared::Json previous;    // the base before the last upload
   int64_t uploaded_at = 0;  // ticks; 0: not in this run of the client
+
+ private:
+  bool HasCrossed() const;
 };
 
 // Of a stored text. Null: it is empty, or no object, which is logged under that name.

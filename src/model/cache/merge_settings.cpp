@@ -7,9 +7,12 @@ namespace {
 
 using shared::Json;
 
-// Rules have no ids. A mail rule is known by the time when it was made, one that gathers mails by what it gathers.
+// The member with an account's mail rules; of a rule, when it was edited last, and whether it is switched off.
+constexpr char kRules[] = "data", kTime[] = "timestamp", kOff[] = "disable";
+
+// A mail rule has an id. One that gathers mails is known by what it gathers.
 std::string IdentifyItem(const Json& item) {
-  if (const Json* const made = item.Find("timestamp")) return JsonWrite(*made);
+  if (std::string id; item.Get("id", &id)) return id;
   const Json *const type = item.Find("Type"), *const value = item.Find("Value");
   return type && value ? JsonWrite(*type) + JsonWrite(*value) : JsonWrite(item);
 }
@@ -18,7 +21,7 @@ struct List {
   explicit List(const Json& list) {
     for (const Json& item : list.items()) {
       std::string key = IdentifyItem(item);
-      while (items.contains(key)) key += '+';  // made in the same second
+      while (items.contains(key)) key += '+';
       items.emplace(key, item);
       order.push_back(key);
     }
@@ -47,6 +50,19 @@ Json::Object MergeObjects(const Json::Object& base, const Json::Object& ours, co
   return merged;
 }
 
+// Of two versions of a mail rule the later one counts. Mixed they would do what nobody wants, but one that was switched
+// off stays so.
+Json MergeItems(const Json& base, const Json& ours, const Json& theirs) {
+  Json merged = MergeSettings(base, ours, theirs);
+  const Json *const our_time = ours.Find(kTime), *const their_time = theirs.Find(kTime);
+  if (merged == ours || merged == theirs || !our_time || !their_time) return merged;
+  const Json* const off = merged.Find(kOff);
+  const Json was_off = off ? *off : Json();
+  merged = ours.Get(kTime, 0) < theirs.Get(kTime, 0) ? theirs : ours;
+  if (!was_off.IsNull()) merged.Set(kOff, was_off);
+  return merged;
+}
+
 Json MergeLists(const List& base, const List& ours, const List& theirs) {
   Json merged = Json::MakeArray();
   const auto add = [&merged](const Json& item) {
@@ -54,10 +70,10 @@ Json MergeLists(const List& base, const List& ours, const List& theirs) {
   };
   for (const std::string& key : theirs.order) {
     const Json &before = Get(base.items, key), &mine = Get(ours.items, key), &other = Get(theirs.items, key);
-    add(before.IsNull() ? other : MergeSettings(before, mine, other));
+    add(before.IsNull() ? other : MergeItems(before, mine, other));
   }
   for (const std::string& key : ours.order) {
-    if (!theirs.items.contains(key)) add(MergeSettings(Get(base.items, key), Get(ours.items, key), {}));
+    if (!theirs.items.contains(key)) add(MergeItems(Get(base.items, key), Get(ours.items, key), {}));
   }
   return merged;
 }
@@ -83,12 +99,26 @@ Json KeepCommon(const Json& base, const Json& ours, const Json& theirs) {
   const List known(base), mine(ours), others(theirs);
   Json common = Json::MakeArray();
   for (const std::string& key : known.order) {
-    const Json& item = known.items.at(key);
-    const Json* const edited_at = item.Find(kEditedAt);
-    const bool is_here = mine.items.contains(key) || (edited_at && mine.items.contains(JsonWrite(*edited_at)));
-    if (is_here && others.items.contains(key)) common.Add(item);
+    if (mine.items.contains(key) && others.items.contains(key)) common.Add(known.items.at(key));
   }
   return common;
+}
+
+bool SwitchOffReturned(const Json& base, const Json& theirs, Json* merged) {
+  const auto get_rules = [](const Json& settings) { return List(Get(settings.members(), kRules)); };
+  const List known = get_rules(base), others = get_rules(theirs), all = get_rules(*merged);
+  Json rules = Json::MakeArray();
+  bool has_returned = false;
+  for (const std::string& key : all.order) {
+    Json rule = all.items.at(key);
+    if (known.items.contains(key) && !others.items.contains(key)) {
+      rule.Set(kOff, true);
+      has_returned = true;
+    }
+    rules.Add(std::move(rule));
+  }
+  if (has_returned) merged->Set(kRules, std::move(rules));
+  return has_returned;
 }
 
 }  // namespace cache

@@ -1,6 +1,7 @@
 #include "ui/application/connect_windows.h"
 
 #include "engine/accounts/login_hosts.h"
+#include "engine/cloud/cloud_groups.h"
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
 #include "engine/cloud/vip_service.h"
@@ -47,6 +48,7 @@ void ConnectCloudAccount(WindowHooks* hooks) {
     if (window) window->LogInToCloud(kMobile);
   };
   hooks->check_cloud_emails = CloudMsgbox::CheckCloudEmails;
+  qx::GetReturnedRulesHook() = CloudMsgbox::TellReturnedRules;
   hooks->report_new_user = qx::CloudService::ReportNewUser;
   hooks->request_vip_status = qx::VipService::Refresh;
   hooks->sync_cloud_contacts = [] {

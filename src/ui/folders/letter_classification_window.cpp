@@ -78,7 +78,9 @@ VBox* LetterClassificationWindow::GetRows(int type) const {
 }
 
 void LetterClassificationWindow::AddConditions() {
-  for (const shared::filter::Condition& condition : rule_.conditions) AddCondition(condition);
+  for (const shared::filter::Condition& condition : rule_.conditions) {
+    if (condition.type != kUnknownCondition) AddCondition(condition);
+  }
   for (const int type : {kRuleSubject, kRuleReceiver, kRuleSender}) {
     if (GetRows(type)->GetCount() > 0) continue;
     AddCondition({.type = type});
@@ -154,7 +156,7 @@ void LetterClassificationWindow::CreateMailbox() {
 // Reading it.
 
 void LetterClassificationWindow::CollectInfo() {
-  rule_.conditions.clear();
+  std::erase_if(rule_.conditions, [](const auto& condition) { return condition.type != kUnknownCondition; });
   for (const int type : {kRuleSender, kRuleSubject, kRuleReceiver}) {
     const VBox* const rows = GetRows(type);
     for (int i = 0; i < rows->GetCount(); ++i) {

@@ -65,6 +65,21 @@ void CloudMsgbox::CheckCloudEmails(const std::vector<std::string>& removed) {
   });
 }
 
+void CloudMsgbox::TellReturnedRules(int64_t account) {
+  constexpr char kId[] = "CloudReturnedRules";
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (!meta || !GetMainWindow() || WindowsManager::GetInstance()->FindWindow<MsgBox>(kId)) return;
+  auto* const box = new MsgBox;
+  box->SetWindowId(kId);
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(FormatString(GetStringById("STRID_CLOUD_MSGBOX_RULES_RETURNED"), meta->email));
+  box->SetButtonTexts("STRID_SEND_MAIL_ERROR_VIEW", "", "STRID_OK");
+  box->ShowModal(GetMainWindow()->GetHandle(), [](int result) {
+    if (result == MsgBox::kYes && GetMainWindow()) GetMainWindow()->GotoSettingsLabel("rules");
+  });
+}
+
 void CloudMsgbox::QueryLogout(platform::WindowId owner, std::function<void()> done) {
   auto* const box = new MsgBox;
   box->SetIconType(MsgBox::kIconNone);

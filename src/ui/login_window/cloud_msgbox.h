@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <vector>
@@ -13,6 +14,7 @@ class CloudMsgbox {
  public:
   // Addresses have gone from it. Of accounts that are still here he says whether they go, too. The list is for the log.
   static void CheckCloudEmails(const std::vector<std::string>& removed);
+  static void TellReturnedRules(int64_t account);                                      // see qx::GetReturnedRulesHook
   static void QueryLogout(platform::WindowId owner, std::function<void()> done = {});  // after the logout
 };
 

@@ -222,6 +222,7 @@ qx::FilterManager::Rules TransMailboxIdToName(int64_t account, qx::FilterManager
   if (!cache::GetMailboxCache(account)) return rules;
   const std::map<std::string, std::string> ids = storage::BuildMailboxTree(cache::GetMailboxes(account));
   for (shared::filter::Rule& rule : rules) {
+    rule.invalid |= !rule.IsUnderstood();
     for (shared::filter::Operation& operation : rule.operations) {
       if (operation.type != qx::kRuleMove) continue;
       if (const auto id = ids.find(operation.value); id != ids.end()) {

@@ -50,9 +50,7 @@ void SettingsViewController::ChangeRule(int64_t account, const Rule& rule,
     LOG(WARNING) << "A mail rule has changed meanwhile, and stays as it is";
     return OnRulesChanged(account);
   }
-  const size_t place = found - rules.begin(), count = rules.size();
-  change(&rules, place);
-  if (rules.size() == count) qx::NoteEditedRule(account, rule.timestamp, rules[place].timestamp);
+  change(&rules, found - rules.begin());
   StoreRules(account, std::move(rules));
 }
 

@@ -207,8 +207,12 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     test::Client client(homes_[0].path());
     Computer computer(&services_, &client);
     MakeThings(&client, test::AddOfflineAccount(&client, kEmail));
+    const auto unwanted = std::make_shared<entity::SignatureHtml>();
+    unwanted->id = "unwanted";
+    cache::GetSignatureCache()->UpdateItems({unwanted});
+    SignatureService::CreateSignatures({unwanted});
     computer.LogIn(kMobile);
-    EXPECT_TRUE(has_saved(1));
+    EXPECT_TRUE(has_saved(2));
     EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
     CloudLifespan::GetInstance()->AfterLogout();
     test::AwaitDatabase(&client);
@@ -228,7 +232,10 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     signature->id = "s";
     signature->content = "<i>Anna</i>";
     SignatureService::UpdateSignatures({signature});
-    EXPECT_TRUE(has_saved(2));
+    EXPECT_TRUE(has_saved(3));
+    cache::GetSignatureCache()->RemoveItems({"unwanted"});
+    SignatureService::DeleteSignatures({"unwanted"});
+    EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"DEL_SIGNATURE")") == 1; }));
     EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
     const auto read = [&] {
       std::vector<entity::VCard> cards;
@@ -256,7 +263,8 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
   EXPECT_TRUE(is_text("<b>Anna</b>"));
   computer.LogIn(kMobile);
   EXPECT_TRUE(is_text("<i>Anna</i>"));
-  EXPECT_TRUE(has_saved(2));
+  EXPECT_TRUE(test::RunUntil([] { return !cache::GetSignatureCache()->GetItem("unwanted"); }));
+  EXPECT_TRUE(has_saved(3));
   EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Benno ", 20000));
 }
 

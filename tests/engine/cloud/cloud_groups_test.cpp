@@ -176,34 +176,89 @@ TEST_F(CloudCachesTest, MailRulesTravelWithoutTheirVerdict) {
   EXPECT_TRUE(rules[0].invalid);  // found out here
 }
 
-TEST_F(CloudCachesTest, ARuleThatWasEditedDuringALogoutTakesThePlaceOfItsOldVersion) {
-  const auto make = [](int32_t timestamp, const char* value) {
+class RulesAfterALogoutTest : public CloudCachesTest {
+ protected:
+  using Rules = qx::FilterManager::Rules;
+  static shared::filter::Rule Make(const char* value) {
     shared::filter::Rule rule;
     rule.conditions = {{.type = 3, .value = value}};
-    rule.operations = {{.type = 1}};
-    rule.timestamp = timestamp;
+    rule.operations = {{.type = 6}};
+    rule.timestamp = 1;
     return rule;
-  };
-  const auto describe = [&] {
-    std::string text;
-    for (const auto& rule : qx::FilterManager::GetInstance()->GetRules(account_))
-      text += rule.conditions.at(0).value + " ";
-    return text;
-  };
-  qx::FilterManager::GetInstance()->set_rules(account_, {make(1, "edited"), make(2, "deleted"), make(3, "kept")});
-  Cloud()->MarkChanged(kClassifyRules);
-  const shared::Json there = JsonRead(Exchange().uploads.at(kClassifyRules));
-  Cloud()->SetTag(kClassifyRules, "1");
-  Cloud()->ForgetCopies();
-  int32_t timestamp = 1;
-  for (const int32_t now : {8, 9}) {
-    qx::FilterManager::GetInstance()->set_rules(account_, {make(3, "kept"), make(now, "new")});
-    qx::NoteEditedRule(account_, std::exchange(timestamp, now), now);
+  }
+  static void Log(const char* cloud_id) {
+    const bool is_other = GetAppCloudCache()->IsOtherAccount(cloud_id);
+    for (const AccountInfoPtr& account : GetAccounts()) {
+      if (is_other) GetAccountCloudCache(account->meta.id)->ForgetRules();
+    }
+    GetAppCloudCache()->SetCloudId(cloud_id);
+  }
+  // Both sides have them when the user logs out. Answers what the cloud account has.
+  shared::Json Agree(const char* cloud_id, const Rules& rules) {
+    Log(cloud_id);
+    GetAppCloudCache()->SetBinding(1, {"anna", "anna", ""});
+    qx::FilterManager::GetInstance()->set_rules(account_, rules);
+    Cloud()->MarkChanged(kClassifyRules);
+    const shared::Json there = JsonRead(Exchange().uploads.at(kClassifyRules));
+    Cloud()->SetTag(kClassifyRules, "1");
+    GetAppCloudCache()->Clear();
+    Cloud()->ForgetCopies();
+    return there;
+  }
+  void Change(const std::function<void(Rules* rules)>& change) {
+    Rules rules = qx::FilterManager::GetInstance()->GetRules(account_);
+    change(&rules);
+    qx::FilterManager::GetInstance()->set_rules(account_, rules);
     qx::SyncRulesToCloud(account_);
   }
+  std::string Describe() const {
+    std::string text;
+    for (const auto& rule : qx::FilterManager::GetInstance()->GetRules(account_)) {
+      text += rule.conditions.at(0).value + (rule.disable ? "(off) " : " ");
+    }
+    return text;
+  }
+};
+
+TEST_F(RulesAfterALogoutTest, WhatWasDeletedHereComesBackAndWhatWasEditedHereIsOneRule) {
+  const shared::Json there = Agree("one", {Make("edited"), Make("deleted"), Make("kept")});
+  Change([](Rules* rules) {
+    rules->erase(rules->begin() + 1);
+    (*rules)[0].conditions[0].value = "new";
+    (*rules)[0].timestamp = 9;
+  });
   Restart();
+  Log("one");
   Groups().Apply(kClassifyRules, there, "2");
-  EXPECT_EQ(describe(), "deleted kept new ");
+  EXPECT_EQ(Describe(), "deleted kept new ");
+}
+
+TEST_F(RulesAfterALogoutTest, OneThatAnotherComputerHasDeletedDeletesNoMoreMails) {
+  const struct {
+    const char *before, *after;  // the cloud accounts, "" without a name
+    bool edited;                 // here, meanwhile
+    const char* rules;
+  } cases[] = {
+      {"one", "one", false, "kept "},
+      {"one", "one", true, "kept deleted(off) "},
+      {"", "one", false, "kept deleted(off) "},  // nobody knows
+      {"one", "other", false, "kept deleted "},  // which has never had it
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    int told = 0;
+    qx::GetReturnedRulesHook() = [&](int64_t) { ++told; };
+    shared::Json there = Agree(test.before, {Make("kept"), Make("deleted")});
+    if (test.edited) Change([](Rules* rules) { (*rules)[1].timestamp = 9; });
+    there.Set("data", shared::Json::Array{there.Find("data")->items()[0]});
+    Restart();
+    Log(test.after);
+    Groups().Apply(kClassifyRules, there, "2");
+    EXPECT_EQ(Describe(), test.rules);
+    EXPECT_EQ(told, std::string_view(test.rules).contains("off"));
+    qx::GetReturnedRulesHook() = {};
+    Cloud()->ForgetRules();
+  }
 }
 
 TEST_F(CloudCachesTest, AProfileThatCouldNotBeSentBeforeTheLogoutWaitsForItsAccount) {

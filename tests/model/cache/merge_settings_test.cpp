@@ -19,11 +19,13 @@ TEST(MergeSettingsTest, WhatOnlyOneHasChangedIsKept) {
       {"", R"({"a":"","b":"2"})", R"({"a":"1","b":""})", R"({"a":"1","b":"2"})"},  // never set is empty
       {R"({"f":{"x":true}})", R"({"f":{"x":false}})", R"({"f":{"x":true,"y":true}})", R"({"f":{"x":false,"y":true}})"},
       // Rules: one that each has made, one that we removed, one that they changed.
-      {R"([{"timestamp":1},{"timestamp":2,"v":"a"}])", R"([{"timestamp":2,"v":"a"},{"timestamp":3}])",
-       R"([{"timestamp":1},{"timestamp":2,"v":"b"},{"timestamp":4}])",
-       R"([{"timestamp":2,"v":"b"},{"timestamp":4},{"timestamp":3}])"},
-      {"", R"([{"timestamp":1,"v":"a"},{"timestamp":1,"v":"b"}])", "[]",
-       R"([{"timestamp":1,"v":"a"},{"timestamp":1,"v":"b"}])"},  // made in one second
+      {R"([{"id":"1"},{"id":"2","v":"a"}])", R"([{"id":"2","v":"a"},{"id":"3"}])",
+       R"([{"id":"1"},{"id":"2","v":"b"},{"id":"4"}])", R"([{"id":"2","v":"b"},{"id":"4"},{"id":"3"}])"},
+      // One that both have edited is as it was edited last, but for the switch.
+      {R"([{"disable":false,"id":"1","timestamp":1,"v":["a"]}])",
+       R"([{"disable":true,"id":"1","timestamp":3,"v":["b"]}])",
+       R"([{"disable":false,"id":"1","timestamp":4,"v":["c"]}])",
+       R"([{"disable":true,"id":"1","timestamp":4,"v":["c"]}])"},
   };
   for (const auto& test : cases) {
     const Json base = *test.base ? JsonRead(test.base) : Json();
@@ -34,13 +36,13 @@ TEST(MergeSettingsTest, WhatOnlyOneHasChangedIsKept) {
 TEST(MergeSettingsTest, AfterALogoutTheLaterChangeCountsAndNothingIsDeleted) {
   CloudSyncState state;
   state.sync_tag = "1";
-  state.base = JsonRead(R"({"a":"1","b":"1","c":"1","d":[{"timestamp":1},{"timestamp":2},{"timestamp":3}]})");
+  state.base = JsonRead(R"({"a":"1","b":"1","c":"1","d":[{"id":"1"},{"id":"2"},{"id":"3"}]})");
   state.ForgetCopy();
   state.sync_status = CloudSyncState::kChanged;
-  const Json ours = JsonRead(R"({"a":"2","b":"1","c":"","d":[{"off":true,"timestamp":1},{"timestamp":3}]})"),
-             theirs = JsonRead(R"({"a":"1","b":"3","c":"1","d":[{"timestamp":1},{"timestamp":2}]})");
+  const Json ours = JsonRead(R"({"a":"2","b":"1","c":"","d":[{"id":"1","off":true},{"id":"3"}]})"),
+             theirs = JsonRead(R"({"a":"1","b":"3","c":"1","d":[{"id":"1"},{"id":"2"}]})");
   EXPECT_EQ(shared::JsonWrite(state.DidDownload("2", ours, theirs)),
-            R"({"a":"2","b":"3","c":"1","d":[{"off":true,"timestamp":1},{"timestamp":2},{"timestamp":3}]})");
+            R"({"a":"2","b":"3","c":"1","d":[{"id":"1","off":true},{"id":"2"},{"id":"3"}]})");
   EXPECT_TRUE(state.MustUpload());
 }
 

@@ -22,10 +22,15 @@ const whenText = (rule: Rule) =>
         `${conditions[type] ?? type}${condition === "notInclude" ? "不包含" : "包含"}“${value}”`,
     )
     .join("，");
+const isUnderstood = (rule: Rule) =>
+  rule.conditions.every(({ type, condition = "include" }) => type in conditions && /^(i|notI)nclude$/.test(condition)) &&
+  rule.operations.every(({ type }) => type in operations);
 const whyInvalid = (rule: Rule) =>
-  rule.operations.some(({ type, value }) => type === "move" && !value)
-    ? "目标文件夹已经不在了"
-    : "有些条件没能导入，请先编辑";
+  !isUnderstood(rule)
+    ? "由较新的版本建立，在这台电脑上不运行"
+    : rule.operations.some(({ type, value }) => type === "move" && !value)
+      ? "目标文件夹已经不在了"
+      : "有些条件没能导入，请先编辑";
 const thenText = (rule: Rule) =>
   rule.invalid
     ? whyInvalid(rule)
