@@ -20,8 +20,8 @@ namespace qx {
 
 // Lists the folders of an IMAP server, has it make those for drafts, sent and deleted mail when it has none, and stores
 // what differs. Drafts and sent mails that have waited for their folder move there. One that another client has renamed
-// is known by its UIDVALIDITY, or by its messages where the server has given it a new one: its mails stay, with all that
-// the user did to them meanwhile.
+// is known by its UIDVALIDITY, or by its messages where the server has given it a new one: its mails stay, with all
+// that the user did to them meanwhile.
 class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
  public:
   SyncFoldersFlowIMAP(int64_t account, int priority) : SyncFoldersFlow(account), priority_(priority) {}
