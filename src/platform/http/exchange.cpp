@@ -23,6 +23,13 @@ bool IsSameName(std::string_view a, std::string_view b) {
   return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
+// What is asked for. All else may be a login, which each service names in its own way.
+bool IsForAnybody(std::string_view name) {
+  constexpr std::string_view kNames[] = {"Accept", "Accept-Language", "Connection", "Content-Type",
+                                         "Depth",  "If-Match",        "Range",      "If-None-Match"};
+  return std::ranges::any_of(kNames, [name](std::string_view known) { return IsSameName(name, known); });
+}
+
 std::string_view NameOfLine(std::string_view line) {
   return line.substr(0, line.find(':'));
 }
@@ -120,7 +127,7 @@ void Exchange::SetUpRequest(bool other_origin) {
   }
   for (const std::string& line : request_->headers) {
     const std::string_view name = NameOfLine(line);
-    if (other_origin && (IsSameName(name, "Authorization") || IsSameName(name, "Cookie"))) continue;
+    if (other_origin && !IsForAnybody(name)) continue;
     // curl leaves a line without a value out unless it ends in a semicolon.
     AddLine(Trim(std::string_view(line).substr(name.size() + 1)).empty() ? std::string(name) + ";" : line);
   }

@@ -105,7 +105,8 @@ TEST_F(FetcherTest, SendsWhatItWasTold) {
 
 TEST_F(FetcherTest, FollowsRedirects) {
   HttpServer other([](const HttpRequest& request) {
-    return HttpAnswer{200, "login:" + request.Header("authorization") + request.Header("referer")};
+    return HttpAnswer{200, "login:" + request.Header("authorization") + request.Header("x-token") +
+                               request.Header("referer") + " depth:" + request.Header("depth")};
   });
   HttpServer server([&](const HttpRequest& request) -> HttpAnswer {
     if (request.target == "/other") return {302, "", {"Location: " + other.Url("/")}};
@@ -134,13 +135,15 @@ TEST_F(FetcherTest, FollowsRedirects) {
       {"/308", Method::kPut, "PUT bodylogin"},
       {"/301", Method::kPropfind, "PROPFIND bodylogin"},
       {"/endless", Method::kGet, "GET login"},
-      {"/other", Method::kGet, "login:"},
+      {"/other", Method::kGet, "login: depth:1"},
       {"/303", Method::kHead, ""},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(std::string(test.target) + " " + test.body);
     Fetcher fetcher(server.Url(test.target), test.method, nullptr);
     fetcher.AddHeader("Authorization: login");
+    fetcher.AddHeader("X-Token: login");
+    fetcher.AddHeader("Depth: 1");
     fetcher.SetReferrer("http://secret.test/");
     fetcher.SetBody("text/plain", "body");
     Run(fetcher);
