@@ -147,8 +147,10 @@ bool IsSafeAttribute(std::string_view name, std::string_view value) {
   if (name.starts_with("on")) return false;
   // Another reader of the text might cut a name with odd characters elsewhere.
   if (name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-_:.") != std::string_view::npos) return false;
-  static constexpr std::string_view kNever[] = {"srcdoc", "action",   "formaction", "ping",       "manifest",
-                                                "data",   "codebase", "classid",    "http-equiv", "archive"};
+  // The last two are marks of our own (MakeBodyDocument): what one names is loaded.
+  static constexpr std::string_view kNever[] = {"srcdoc",   "action",     "formaction", "ping",
+                                                "manifest", "data-held",  "data",       "codebase",
+                                                "classid",  "http-equiv", "archive",    "data-own"};
   if (IsOneOf(name, kNever)) return false;
   if (IsOneOf(name, kPictures)) return IsSafeAddress(value, true);
   if (IsOneOf(name, kLinks)) return IsSafeAddress(value, false);

@@ -209,6 +209,7 @@ TEST(HtmlRewriterTest, NothingActiveSurvives) {
       "<img src=data:text/html;base64,PHNjcmlwdD4=>",
       "<a href='vbscript:x'>x</a><a href='file:///etc/passwd'>x</a>",
       "<img src=quorvane://webui/mailpart/1/55/x><td background=QUORVANE://webui/x>",
+      "<img data-held=quorvane://webui/mailpart/1/55/x>",
       "<table background=' quorvane://webui/mailpart/1/55/x'><tr><td>x</table>",
       "<img srcset='https://a/b 1x, quorvane://webui/mailpart/1/55/x 2x'>",
       "<p style=\"background:url(quorvane://webui/x)\">x</p>",
