@@ -17,6 +17,7 @@
 #include "ui/base/window_hooks.h"
 #include "ui/framework/window.h"
 #include "ui/login_window/login_window.h"
+#include "ui/portrait/photo_chooser.h"
 #include "ui/skin/skin_window.h"
 
 namespace ui {
@@ -54,6 +55,11 @@ struct Guide {
 const std::vector<Guide>& GetGuides() {
   static const std::vector<Guide> guides = {
       {"changeSkin", {1, 9}, Always, [](platform::WindowId) { ShowSkinWindow(); }, ""},
+      {"modifyMailAvatar",
+       {2},
+       HasPortraitUpload,
+       [](platform::WindowId) { GotoSettings("account"); },
+       "stat_guide_page_button_clicked_count"},
       {"createMailQun",
        {3, 13},
        qx::HasMailQuns,
