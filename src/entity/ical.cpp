@@ -43,7 +43,7 @@ int64_t Event::GetEndTime() const {
   constexpr int64_t kDay = 86'400;
   const int64_t length = Duration.empty() ? 0 : std::max<int64_t>(ParseDuration(Duration).value_or(0), 0);
   if (!AllDay) return Duration.empty() && DTEnd != 0 ? DTEnd : DTStart + length;
-  if (Duration.empty() && DTEnd > DTStart) return DTEnd;
+  if (Duration.empty() && DTEnd != 0 && DTEnd > DTStart) return DTEnd;  // before 1970 it is below "none"
   return GetDayStart(DTStart, static_cast<int>(std::max<int64_t>(length / kDay, 1)));
 }
 

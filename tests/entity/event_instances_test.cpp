@@ -159,6 +159,14 @@ TEST_F(EventInstancesTest, WholeDays) {
   check("America/New_York");
 }
 
+// Their times lie below zero, which stands for none.
+TEST_F(EventInstancesTest, ABirthdayFromBefore1970IsOneDayOfTheYear) {
+  for (const char* rest : {"", "\nDTEND;VALUE=DATE:19410101", "\nDURATION:P1D"}) {
+    const ical::Event birthday = Parse(std::string("DTSTART;VALUE=DATE:19401231\nRRULE:FREQ=YEARLY") + rest);
+    EXPECT_EQ(List(birthday, "20260101", "20270101"), Texts{"20261230T160000Z"}) << rest;
+  }
+}
+
 TEST_F(EventInstancesTest, Alarms) {
   const ical::Event daily = Parse("DTSTART:20250701T080000Z\nDTEND:20250701T090000Z\nRRULE:FREQ=DAILY");
   const TimeWindow window = {Time("20250705T074500Z"), Time("20250707T074500Z")};

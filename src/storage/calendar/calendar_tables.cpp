@@ -59,7 +59,8 @@ constexpr RecordColumn<Event> MapAllDay() {
   column.read = [](const Statement& statement, int index, Event* event) {
     ReadMember(statement, index, &event->AllDay);
     if (!event->AllDay) return;
-    for (int64_t* time : {&event->DTStart, &event->DTEnd}) *time = *time != 0 ? ical::GetDayStart(*time) : 0;
+    event->DTStart = ical::GetDayStart(event->DTStart);
+    if (event->DTEnd != 0) event->DTEnd = ical::GetDayStart(event->DTEnd);
   };
   return column;
 }
