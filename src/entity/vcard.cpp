@@ -147,6 +147,14 @@ bool IsRepeatable(std::string_view name) {
   return std::ranges::find(kRepeatable, name) != std::end(kRepeatable);
 }
 
+// A card may have several names, in other scripts, say. The preferred one, else the first, is read; the others stay.
+bool IsNextName(const ContactDetailItem& name, const ContactDetailItem& next) {
+  const auto is_preferred = [](const ContactDetailItem& line) {
+    return platform::ToLowerAscii(line.params).contains("pref");
+  };
+  return !IsBlank(name.value) && (IsBlank(next.value) || is_preferred(name) || !is_preferred(next));
+}
+
 class Writer {
  public:
   void PutContact(const ContactDetail& contact);
@@ -264,6 +272,15 @@ bool ReadLines(std::string_view text, ContactDetail* contact) {
   std::map<std::string, ContactDetailItem> in_fields;  // by name, as they were written
   for (const std::string& text_of_line : lines) {
     ContactDetailItem line = ParseLine(text_of_line);
+    if (line.name == "FN") {
+      ContactDetailItem& name = in_fields[line.name];
+      if (IsNextName(name, line)) {
+        contact->others.push_back(std::move(line));
+        continue;
+      }
+      if (!IsBlank(name.value)) contact->others.push_back(name);
+      name = line;
+    }
     if (IsRepeatable(line.name)) {
       ContactDetailItem earlier = std::exchange(in_fields[line.name], line);
       if (!IsBlank(earlier.value)) contact->others.push_back(std::move(earlier));

@@ -135,6 +135,24 @@ TEST(VCardTest, AnEditKeepsTheTitlesAndNotesThatAreNotShown) {
   EXPECT_EQ(Rewrite(text), text);
 }
 
+TEST(VCardTest, AnEditKeepsTheNamesThatAreNotShown) {
+  for (const auto& [names, shown, edited] :
+       std::vector<std::array<std::string, 3>>{{"FN:Nele Wolke\r\nFN;LANGUAGE=en:Nele Cloud\r\n", "Nele Wolke",
+                                                "FN:Nele\r\nNOTE:x\r\nFN;LANGUAGE=en:Nele Cloud\r\n"},
+                                               {"FN:Nele Cloud\r\nFN;TYPE=pref:Nele Wolke\r\n", "Nele Wolke",
+                                                "FN;TYPE=pref:Nele\r\nNOTE:x\r\nFN:Nele Cloud\r\n"},
+                                               {"FN: \r\nFN:Nele Wolke\r\n", "Nele Wolke", "FN:Nele\r\nNOTE:x\r\n"}}) {
+    ContactDetail contact;
+    ASSERT_TRUE(vcard::ReadLines(names + "NOTE:x", &contact));
+    EXPECT_EQ(contact.fn.value, shown);
+    contact.SetFormattedName("Nele");
+    std::string text;
+    vcard::WriteVCard(contact, &text);
+    EXPECT_EQ(text, "BEGIN:VCARD\r\nVERSION:3.0\r\n" + edited + "END:VCARD\r\n");
+    EXPECT_EQ(Rewrite(text), text);
+  }
+}
+
 TEST(VCardTest, AMergedCardHasOneNameAndRemembersTheOthers) {
   const std::string_view other = "FN:Bo \nN;LANGUAGE=en:Li;Robert;;;\nBDAY:1990-01-02";
   const std::string merged =
