@@ -45,7 +45,9 @@ std::string JoinPlaces(const std::vector<int>& places, const char* unit) {
 
 std::string JoinWeekdays(const RecurrenceRule& rule) {
   std::vector<std::string> items;
-  for (const RecurrenceRule::Weekday& day : rule.days) items.push_back(kWeekdays[day.day]);
+  for (const auto& [day, place] : rule.days) {
+    items.push_back((place != 0 ? JoinPlaces({place}, "个") : "") + kWeekdays[day]);
+  }
   return Join(items);
 }
 
@@ -119,6 +121,7 @@ std::string DescribeRecurrenceRule(std::string_view text, bool show_until) {
   if (rule->frequency == RecurrenceRule::kWeekly) result += AddOf(JoinWeekdays(*rule));
   if (rule->frequency == RecurrenceRule::kMonthly) result += DescribeMonth(*rule);
   if (rule->frequency == RecurrenceRule::kYearly) result += DescribeYear(*rule);
+  if (show_until && rule->count != 0) result += "，共" + std::to_string(rule->count) + "次";
   if (show_until && rule->until) {
     const int64_t ms = *rule->until * 1000;
     result += "，结束于：" + FormatDate(rule->until_is_utc ? platform::ToLocal(ms) : platform::ToUtc(ms));
