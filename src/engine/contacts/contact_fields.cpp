@@ -26,7 +26,20 @@ ContactField GetNameField(std::string_view header) {
   return kNameField;
 }
 
-// An e-mail column may be headed "邮件地址", so addresses of mail are looked for first.
+// " business tel" of "Business_Tel" and "BusinessTel".
+std::string SeparateWords(std::string_view header) {
+  std::string words = " ";
+  bool was_small = false;
+  for (const char c : header) {
+    if (was_small && c >= 'A' && c <= 'Z') words += ' ';
+    words += c == '_' ? ' ' : c;
+    was_small = c >= 'a' && c <= 'z';
+  }
+  return platform::ToLowerAscii(words);
+}
+
+// An e-mail column may be headed "邮件地址", so addresses of mail are looked for first. What other words end with, as
+// "hotel" does, has a blank before it.
 ContactField GuessContactField(std::string_view header) {
   struct Keywords {
     ContactField field;
@@ -36,19 +49,20 @@ ContactField GuessContactField(std::string_view header) {
       // Of other people, or about another column
       {kNoField, {"assistant", "manager", "spouse", "助理", "经理", "配偶", "phonetic", "yomi", "拼音", "label"}},
       {kNoField, {"prefix", "suffix", "nick", "昵称", "mail display name", "邮件显示名"}},
+      {kAddressField, {"mailing"}},
       {kEmailField, {"邮箱", "邮件", "mail"}},
       {kCompanyField, {"company name", "organization name", "organization 1 - name"}},
       {kNameField, {"姓名", "name"}},
       {kDepartmentField, {"部门", "department"}},
       {kPositionField, {"职位", "职务", "job title", "organization title", "position"}},
-      {kTelephoneField, {"电话", "手机", "座机", "phone", "tel", "mobile"}},
-      {kAddressField, {"住址", "地址", "add", "城市", "国家", "省", "市", "邮政编码", "街道"}},
-      {kAddressField, {"street", "city", "state", "province", "country", "postal code", "zip"}},
+      {kTelephoneField, {"电话", "手机", "座机", "phone", " tel", "mobile"}},
+      {kAddressField, {"住址", "地址", " add", "城市", "国家", "省", "市", "邮政编码", "街道"}},
+      {kAddressField, {"street", " city", " state", "province", "country", "postal code", "zip"}},
       {kNoteField, {"备注", "附注", "notes"}},
       {kCompanyField, {"公司", "单位", "company", "organization"}},
   };
   if (const ContactField part = GetNameField(header); part != kNameField) return part;
-  const std::string lower = platform::ToLowerAscii(header);
+  const std::string lower = SeparateWords(header);
   for (const auto& [field, words] : kKeywords) {
     for (const std::string_view word : words) {
       if (lower.find(word) != std::string::npos) return field;

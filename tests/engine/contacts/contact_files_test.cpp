@@ -90,6 +90,8 @@ TEST(ContactFilesTest, ColumnsAreKnownByTheirNames) {
         "Address 1 - Label", "Address 1 - Formatted", "Address 1 - City", "Address 2 - City"},
        {kNoField, kNoField, kCompanyField, kPositionField, kEmailField, kNoField, kNoField, kAddressField,
         kNextAddressField}},
+      {{"Name", "Mailing Address", "MailingCity", "Email", "Hotel", "WorkTel", "Estate", "Postal_Address"},
+       {kNameField, kAddressField, kAddressField, kEmailField, kNoField, kTelephoneField, kNoField, kAddressField}},
       {{"姓", "名", "单位", "职务", "电子邮件地址", "移动电话", "商务地址 街道", "住宅地址 国家/地区", "国家",
         "经理姓名"},
        {kFamilyNameField, kGivenNameField, kCompanyField, kPositionField, kEmailField, kTelephoneField, kAddressField,
