@@ -4,7 +4,6 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/sockets/dns.h"
-#include "shared/address_text.h"
 #include "shared/service_settings.h"
 
 namespace entity {
@@ -51,13 +50,7 @@ std::string AccountConfig::GetPassword() const {
 }
 
 std::string AccountConfig::GetSenderAddress() const {
-  std::string user;
-  if (Type == kWebmail || Type == kActiveSync) {
-    user = GetUserName();
-  } else if (SMTPServerConfig) {
-    user = SMTPServerConfig->user;
-  }
-  return shared::GetMailDomain(user).empty() ? Email : user;  // it may be a plain login name
+  return Email;
 }
 
 bool AccountConfig::HasCredentials() const {

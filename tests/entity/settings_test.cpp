@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "entity/account.h"
+#include "entity/login_address.h"
 #include "entity/migration_context.h"
 #include "entity/signature.h"
 #include "platform/base/time.h"
@@ -126,10 +127,11 @@ TEST_F(SettingsTest, AccountsAnswerFromTheirServer) {
   account.SMTPServerConfig = smtp;
   for (const char* login : {"", "li", "li@intranet", "li@.com", "Li <li@example.com>"}) {
     smtp->user = login;
-    EXPECT_EQ(account.GetSenderAddress(), "li@example.com") << login;
+    EXPECT_EQ(entity::GetLoginAddress(account), "li@example.com") << login;
   }
   smtp->user = "wei@example.com";
-  EXPECT_EQ(account.GetSenderAddress(), "wei@example.com");
+  EXPECT_EQ(entity::GetLoginAddress(account), "wei@example.com");
+  EXPECT_EQ(account.GetSenderAddress(), "li@example.com");
 }
 
 TEST_F(SettingsTest, AccountFoldersStayBelowTheirRoot) {

@@ -1,6 +1,7 @@
 #include "engine/arrival/automator_forward.h"
 
 #include "engine/rules/mail_filter_context.h"
+#include "entity/login_address.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/account_util.h"
 #include "model/lookup/session_info.h"
@@ -82,7 +83,7 @@ void AutomatorForward::DidGetMail(const entity::MailMetaPtr& mail) {
   stored_at_ = mail->LocalReceivedDate;
   sender_ = {GetAccountSenderName(account_.id), account->meta.email};
   if (platform::EqualsIgnoringCase(receiver_.mail, sender_.mail) ||
-      platform::EqualsIgnoringCase(receiver_.mail, account->config.GetSenderAddress())) {
+      platform::EqualsIgnoringCase(receiver_.mail, entity::GetLoginAddress(account->config))) {
     return Fail(shared::Error::kLogic, "An account does not forward to itself.");
   }
   DoRun();

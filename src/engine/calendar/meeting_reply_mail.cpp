@@ -35,8 +35,8 @@ std::string GetOwnName(const entity::AccountInfo& account) {
     const entity::MailAddress& sender = settings->senders.front().address;
     return sender.name + "<" + sender.mail + ">";
   }
-  const std::string user = account.config.GetUserName();
-  return shared::GetMailUser(user) + "<" + user + ">";
+  const std::string address = account.config.GetSenderAddress();
+  return shared::GetMailUser(address) + "<" + address + ">";
 }
 
 // An assistant or a list may have passed the invitation on. Without an organiser its sender is who wants to know.

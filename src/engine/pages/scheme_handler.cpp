@@ -9,6 +9,7 @@
 #include "engine/pages/page_text.h"
 #include "engine/pages/web_ui_data_loader.h"
 #include "engine/translation/mail_translator.h"
+#include "entity/login_address.h"
 #include "entity/visible_text.h"
 #include "model/cache/accounts.h"
 #include "model/settings/config_service_manager.h"
@@ -158,7 +159,8 @@ void AnswerMeeting(const SchemeRequestPtr& request, const SchemeUrl& url) {
   if (!account) return request->NotFound();
   const bool whole_days = shared::JsonRead(config::GetAppString("CalendarSetting")).Get("Is24HoursFormat", true);
   std::vector<std::string> addresses = {account->email};
-  if (const auto config = cache::GetAccountConfig(url.account_id)) addresses.push_back(config->GetSenderAddress());
+  if (const auto config = cache::GetAccountConfig(url.account_id))
+    addresses.push_back(entity::GetLoginAddress(*config));
   shared::PostTaskToDb([request, url, addresses = std::move(addresses), whole_days] {
     std::string card = LoadMeetingCard(url.account_id, url.id, addresses, !whole_days);
     card.empty() ? request->NotFound() : request->Answer("application/json; charset=utf-8", std::move(card));

@@ -1,4 +1,5 @@
 #include "engine/calendar/meeting_reply_flow_scheduler.h"
+#include "engine/calendar/meeting_reply_mail.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/pages/meeting_card.h"
 #include "platform/base/time.h"
@@ -50,6 +51,21 @@ TEST(MeetingReplyTextTest, SaysOnlyWhatTheUserSays) {
   ASSERT_EQ(cancelled.attendees.size(), 3u);
   for (const ical::Attendee& attendee : cancelled.attendees) EXPECT_EQ(attendee.Status, 3);
   EXPECT_EQ(MakeMeetingReplyText("no calendar", kUser, MeetingReply::kAccept), "");
+}
+
+// The organiser knows no other one, whoever the user is for the server that sends.
+TEST(MeetingReplyTextTest, ComesFromTheAddressOfTheAccount) {
+  entity::AccountInfo account;
+  account.meta.type = account.config.Type = entity::kImap;
+  account.meta.email = account.config.Email = kUser;
+  auto server = std::make_shared<entity::SMTPServerConfig>();
+  server->user = "relay@hoster.example";
+  account.config.SMTPServerConfig = server;
+  const std::shared_ptr<entity::Mail> invitation = test::MakeIMAPMail(7, "Plans");
+  invitation->meta->Froms.mail = "boss@example.com";
+  const std::shared_ptr<entity::Mail> answer = MakeMeetingReplyMail(account, *invitation, MeetingReply::kAccept, false);
+  ASSERT_TRUE(answer);
+  EXPECT_EQ(answer->meta->Froms.mail, kUser);
 }
 
 class MeetingReplyFlowTest : public testing::Test {

@@ -1,0 +1,17 @@
+#include "entity/login_address.h"
+
+#include "shared/address_text.h"
+
+namespace entity {
+
+std::string GetLoginAddress(const AccountConfig& account) {
+  std::string user;
+  if (account.Type == kWebmail || account.Type == kActiveSync) {
+    user = account.GetUserName();
+  } else if (account.SMTPServerConfig) {
+    user = account.SMTPServerConfig->user;
+  }
+  return shared::GetMailDomain(user).empty() ? account.Email : user;  // it may be a plain login name
+}
+
+}  // namespace entity

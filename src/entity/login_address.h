@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string>
+
+#include "entity/account.h"
+
+namespace entity {
+
+// By which the server that sends knows the user, where that is an address; else the account's own. Who writes to it
+// means the same person, but mails go out by AccountConfig::GetSenderAddress.
+std::string GetLoginAddress(const AccountConfig& account);
+
+}  // namespace entity
