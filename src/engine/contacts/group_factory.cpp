@@ -37,7 +37,7 @@ void TellContactsChanged() {
 void ShowStored(const StoredContacts& stored) {
   if (!stored.contacts.empty()) ContactFactory::UpdateContactViews({}, stored.contacts);
   if (!stored.groups.empty()) ContactFactory::UpdateGroups({}, stored.groups);
-  if (stored.contacts.empty() && stored.groups.empty()) return;
+  if (stored.contacts.empty() && stored.groups.empty()) return SyncContact::TellFailure();
   TellContactsChanged();
   SyncContactService::SyncLater(stored);
 }

@@ -17,6 +17,13 @@
 namespace qx {
 namespace {
 
+constexpr int64_t kGone = -1;
+
+std::function<void()>& FailureHook() {
+  static std::function<void()> hook;
+  return hook;
+}
+
 // As an editor writes it, so that only what differs counts as changed.
 std::string Rewrite(const std::string& text) {
   entity::ContactDetail detail;
@@ -34,7 +41,7 @@ int64_t SaveEditedCard(entity::VCard card, const std::string& original, StoredCo
   if (card.CID > 0) {
     if (!storage->vcard_provider()->GetVCard(card.CID, &old)) {
       LOG(INFO) << "Get vcard failure, cid=" << card.CID << ".";
-      return 0;
+      return kGone;
     }
     if (!original.empty() && original != old.Raw) {
       card.Raw = vcard::MergeEdits(Rewrite(original), Rewrite(old.Raw), card.Raw);
@@ -113,6 +120,7 @@ void SyncContact::Delele(const std::vector<int64_t>& cids, std::function<void()>
           ContactFactory::UpdateGroups(cids, {});
         } else {
           LOG(ERROR) << "Delete contacts failed.";
+          TellFailure();
         }
         if (callback) callback();
       });
@@ -128,7 +136,16 @@ void SyncContact::Modify(const entity::VCardPtr& vcard, std::function<void(int64
         if (!stored->groups.empty()) ContactFactory::UpdateGroups({}, stored->groups);
         SyncContactService::SyncLater(*stored);
         if (callback) callback(cid);
+        if (cid == 0) TellFailure();
       });
+}
+
+void SyncContact::SetFailureHook(std::function<void()> hook) {
+  FailureHook() = std::move(hook);
+}
+
+void SyncContact::TellFailure() {
+  if (FailureHook()) FailureHook()();
 }
 
 }  // namespace qx

@@ -25,9 +25,13 @@ class SyncContact {
   static void Delele(const std::vector<int64_t>& cids, std::function<void()> callback);
   // A card with CID 0 is a new one. An edited one keeps its place on the server, whatever it says of it. `original`:
   // the text that the editor began with; what a synchronisation has brought since then stays. The callback gets the
-  // contact's id; 0: nothing was stored.
+  // contact's id; 0: it could not be stored, -1: the edited one has gone.
   static void Modify(const entity::VCardPtr& vcard, std::function<void(int64_t cid)> callback,
                      const std::string& original = {});
+
+  // What the user changed in his contacts or groups could not be stored: who tells him.
+  static void SetFailureHook(std::function<void()> hook);
+  static void TellFailure();
 };
 
 }  // namespace qx

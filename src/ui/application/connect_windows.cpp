@@ -6,6 +6,7 @@
 #include "engine/cloud/cloud_service.h"
 #include "engine/cloud/vip_service.h"
 #include "engine/contacts/address_books.h"
+#include "engine/contacts/sync_contact.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/import/migration.h"
 #include "engine/update/installation.h"
@@ -27,8 +28,10 @@
 #include "ui/mail_read_window/mail_translation_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/main_window/main_window.h"
+#include "ui/toast/toast_window.h"
 #include "ui/update/update_msg_box.h"
 #include "ui/update/update_window.h"
+#include "ui/utils/mail_window_util.h"
 #include "ui/webview/page_hooks.h"
 
 namespace ui {
@@ -54,6 +57,12 @@ void ConnectCloudAccount(WindowHooks* hooks) {
   hooks->sync_cloud_contacts = [] {
     if (qx::HasCloudLogin()) qx::SyncContactService::SyncAccount(qx::kLocalBook);
   };
+}
+
+void TellContactsNotSaved() {
+  const WindowId window = platform::GetActiveWindow();
+  const WindowId owner = window ? window : GetMainWindowHWND();
+  if (owner) ShowToast(owner, ToastWindow::kIconError, "STRID_CONTACT_SAVE_FAILED");
 }
 
 }  // namespace
@@ -86,6 +95,7 @@ void ConnectWindows() {
   hooks.close_update_window = CloseUpdateWindow;
   InstallPageHooks();
   qx::AskForLoginHost = AskForLoginHost;
+  qx::SyncContact::SetFailureHook(TellContactsNotSaved);
 }
 
 }  // namespace ui

@@ -18,6 +18,7 @@
 #include "shared/utf8.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
+#include "ui/contacts/contact_window.h"
 #include "ui/contacts/group_chips.h"
 #include "ui/contacts/group_chooser.h"
 #include "ui/contacts/name_parts.h"
@@ -296,6 +297,19 @@ void ContactEditView::LoadNew(const entity::ContactView& contact) {
   edit->SetSelAll();
 }
 
+void ContactEditView::LoadUnsaved(const UnsavedContact& unsaved) {
+  Reset(unsaved.contact);
+  row_ = {.CID = std::max<int64_t>(contact_.CID, 0),
+          .AccountId = contact_.AccountId,
+          .Type = entity::kPersonalContact,
+          .Raw = unsaved.card};
+  original_ = unsaved.original;
+  vcard::ReadLines(unsaved.card, &card_);
+  ShowCard();
+  modified_ = true;
+  SetVisible(true);
+}
+
 void ContactEditView::ShowCard() {
   loading_ = true;
   loaded_ = card_;
@@ -409,10 +423,18 @@ void ContactEditView::Save(std::function<void(int64_t cid)> done) {
   const auto did_save = load_.ToWeakCallback([this, is_new](int64_t cid) { DidSave(cid, is_new); });
   const auto next = std::make_shared<std::optional<entity::VCard>>();
   next_card_ = next;
-  const auto tell_all = [did_save, next, saved = row_.Raw, done = std::move(done)](int64_t cid) {
+  const UnsavedContact unsaved{contact_, row_.Raw, original_};
+  const auto tell_all = [did_save, next, unsaved, shown = load_.GetWeakFlag(), done = std::move(done)](int64_t cid) {
     if (*next) {
       if (cid > 0) (*next)->CID = cid;
-      qx::SyncContact::Modify(std::make_shared<entity::VCard>(**next), {}, cid > 0 ? saved : "");
+      UnsavedContact later{unsaved.contact, (*next)->Raw, cid > 0 ? unsaved.card : unsaved.original};
+      if (cid > 0) later.contact.CID = cid;
+      const auto did_store = [later](int64_t cid) {
+        if (cid == 0) ShowUnsavedContact(later);
+      };
+      qx::SyncContact::Modify(std::make_shared<entity::VCard>(**next), did_store, cid > 0 ? unsaved.card : "");
+    } else if (cid == 0 && shown.expired()) {
+      ShowUnsavedContact(unsaved);
     }
     auto tell = did_save;
     tell(cid);

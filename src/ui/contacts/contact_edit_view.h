@@ -14,6 +14,12 @@
 
 namespace ui {
 
+// What could not be stored, as it was left.
+struct UnsavedContact {
+  entity::ContactView contact;
+  std::string card, original;  // `original`: the text that the editor began with
+};
+
 // A contact, which is edited where it is read. In the contacts page each field is stored when it loses the focus; a
 // window with a button of its own switches that off and calls Save. Only lines of the card whose text was changed are
 // written anew. It must be in a window before a contact is loaded. UI thread.
@@ -24,8 +30,10 @@ class ContactEditView final : public VBox {
 
   void Load(const entity::ContactView& contact);     // a stored one. Unsaved changes of the same one stay
   void LoadNew(const entity::ContactView& contact);  // begins with this name and address
+  void LoadUnsaved(const UnsavedContact& unsaved);
   void SetReadOnly(bool read_only);
-  // Answers with the contact's id; 0: nothing was stored, as of a new contact without any text.
+  // Answers with the contact's id; 0 or less: nothing was stored, as of a new contact without any text. What has left
+  // the fields by then comes back in a window of its own.
   void Save(std::function<void(int64_t cid)> done = {});
 
   const entity::ContactView& GetContact() const { return contact_; }

@@ -24,6 +24,14 @@ void ShowContactWindow(const entity::ContactView& given, bool as_view, ContactWi
   window->ShowWindow();
 }
 
+void ShowUnsavedContact(const UnsavedContact& unsaved) {
+  auto* const window = new ContactWindow("UnsavedContact", unsaved.contact, true, {});
+  if (!window->CreateOver(GetMainWindowHWND())) return;
+  window->SetUnsaved(unsaved);
+  window->CenterWindow();
+  window->ShowWindow();
+}
+
 ContactWindow::ContactWindow(std::string id, const entity::ContactView& contact, bool as_view,
                              ContactWindowCallback done)
     : DialogWindow(std::move(id), "contact", "contact_window.xml"),
@@ -47,6 +55,10 @@ void ContactWindow::InitWindow() {
   FindControl<Box>("lbx_edit_view")->Add(view_);
   view_->SetAutoSave(false);
   stored ? view_->Load(contact_) : view_->LoadNew(contact_);
+}
+
+void ContactWindow::SetUnsaved(const UnsavedContact& unsaved) {
+  view_->LoadUnsaved(unsaved);
 }
 
 void ContactWindow::OnClick(const std::string& name) {

@@ -12,14 +12,18 @@
 namespace ui {
 
 class ContactEditView;
+struct UnsavedContact;
 
 // Shows the contact of this address, or offers to add it; as_view: it is to be looked at first. There is one window for
 // each contact, and the last callback counts. Nothing without an address and an account. UI thread.
 void ShowContactWindow(const entity::ContactView& contact, bool as_view, ContactWindowCallback done = {});
 
+void ShowUnsavedContact(const UnsavedContact& unsaved);
+
 class ContactWindow final : public DialogWindow {
  public:
   ContactWindow(std::string id, const entity::ContactView& contact, bool as_view, ContactWindowCallback done);
+  void SetUnsaved(const UnsavedContact& unsaved);
   void SetCallback(ContactWindowCallback done) { done_ = std::move(done); }
 
   bool OnKey(const platform::KeyEvent& event) override;

@@ -7,6 +7,7 @@
 #include "model/cache/contacts_cache.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
+#include "platform/sql/connection.h"
 #include "platform/window/offered_data.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
@@ -23,6 +24,7 @@
 #include "ui/contacts/group_window.h"
 #include "ui/editor/recipients/contact_edit.h"
 #include "ui/editor/recipients/match_input_window.h"
+#include "ui/toast/toast_window.h"
 
 namespace {
 
@@ -227,6 +229,29 @@ TEST_F(ContactWindowsTest, WhatIsTypedIsStoredWhenTheFocusLeavesItsFieldAndMakes
   test::SavePicture(host_->GetHandle(), "contact_edit_states");
   EXPECT_TRUE(static_cast<ui::Box*>(edit("email", 1)->GetParent())->FindSubControl("box_error")->IsVisible());
   EXPECT_THAT(ReadCard(cid), Not(HasSubstr("at home")));
+}
+
+// As on a full disk.
+TEST_F(ContactWindowsTest, WhatCannotBeStoredComesBackInAWindow) {
+  const int64_t ann = SaveContact("Ann", "ann");
+  LoadAddressBook();
+  auto* const view = new ui::ContactEditView;
+  static_cast<ui::Box*>(host_->GetRoot())->Add(view);
+  platform::sql::Connection database;
+  ASSERT_TRUE(database.Open(profile_ / "contacts.db"));
+  ASSERT_TRUE(database.Execute("CREATE TRIGGER stop BEFORE INSERT ON VCard BEGIN SELECT RAISE(ABORT, 'full'); END"));
+  view->LoadNew({.CID = -1, .AccountId = account_, .ContactType = entity::kPersonalContact});
+  static_cast<ui::RichEdit*>(view->FindSubControl("re_name"))->SetText("Xu Nanqiao");
+  view->Load({.CID = ann, .AccountId = -1, .ContactType = entity::kPersonalContact, .email = "ann@example.com"});
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ui::ContactWindow>() && test::FindOpen<ui::ToastWindow>(); }));
+  auto* const window = test::FindOpen<ui::ContactWindow>();
+  EXPECT_EQ(test::TextOf(window, "re_name"), "Xu Nanqiao");
+  test::act::Settle();
+  test::SaveScreen("contact_not_saved");
+  ASSERT_TRUE(database.Execute("DROP TRIGGER stop"));
+  test::Click(window, "btn_confirm");
+  ASSERT_TRUE(WaitUntilClosed<ui::ContactWindow>());
+  EXPECT_EQ(cache::GetContactsCache()->GetLocalContactViews().size(), 2u);
 }
 
 TEST_F(ContactWindowsTest, AStrangerIsAddedOnlyByTheButton) {
