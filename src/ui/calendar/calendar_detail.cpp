@@ -26,6 +26,19 @@ bool IsOwnTime(const ical::Alarm& alarm, int64_t start) {
   return alarm.TriggerType == ical::kAtTime && std::abs(alarm.Timestamp - start) < kManyDays;
 }
 
+// What other programs wrote may be longer than what is typed here. Returns the text as the field has it.
+std::string Show(const std::string& text, RichEdit* edit) {
+  constexpr int kRoom = 32'767;
+  edit->SetLimitText(static_cast<int>(text.size()) + kRoom);
+  edit->SetText(text);
+  return edit->GetText();
+}
+
+// A field may show a text in another form, such as its lines in one.
+void TakeChanged(const RichEdit& edit, const std::string& shown, std::string* text) {
+  if (const std::string typed = edit.GetText(); typed != shown) *text = Trim(typed);
+}
+
 }  // namespace
 
 void CalendarDetail::DoInit() {
@@ -81,9 +94,9 @@ void CalendarDetail::SetEvent(const ical::Event& event, int64_t occurrence_start
       stored && event.Id > 0) {
     calendar_->SetAccount(stored->AccountId);
   }
-  title_->SetText(event.Summary);
-  location_->SetText(event.Location);
-  note_->SetText(event.Description);
+  shown_title_ = Show(event.Summary, title_);
+  shown_place_ = Show(event.Location, location_);
+  shown_note_ = Show(event.Description, note_);
   title_->SetFocus();
   FillReminders();
   ShowTimes();
@@ -160,10 +173,11 @@ int64_t CalendarDetail::GetCalendar() const {
 
 ical::Event CalendarDetail::GetEvent(bool keep_date) const {
   ical::Event event = event_;
-  event.Summary = Trim(title_->GetText());
-  if (event.Summary.empty()) event.Summary = GetStringById("STRID_CAL_DEFAULT_TITLE");
-  event.Location = Trim(location_->GetText());
-  event.Description = Trim(note_->GetText());
+  const bool is_named = event.Id > 0 && title_->GetText() == shown_title_;
+  TakeChanged(*title_, shown_title_, &event.Summary);
+  TakeChanged(*location_, shown_place_, &event.Location);
+  TakeChanged(*note_, shown_note_, &event.Description);
+  if (event.Summary.empty() && !is_named) event.Summary = GetStringById("STRID_CAL_DEFAULT_TITLE");
 
   draft_.Write(keep_date, &event);
   event.alarms.clear();

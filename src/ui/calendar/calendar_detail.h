@@ -45,7 +45,8 @@ class CalendarDetail final : public VBox {
   Box* reminder_box_ = nullptr;
   std::vector<ReminderElement*> reminders_;
 
-  ical::Event event_;  // as it is stored
+  ical::Event event_;                                   // as it is stored
+  std::string shown_title_, shown_place_, shown_note_;  // of it, as the fields have them
   EventDraft draft_;
   bool modified_ = false;
 };

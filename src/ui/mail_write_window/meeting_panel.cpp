@@ -148,6 +148,7 @@ void MeetingPanel::LoadInvitation(std::string_view text, bool update, bool as_ne
   LoadRecurrence();
   LoadReminder(event_);
   location_->SetText(event_.Location);
+  shown_place_ = location_->GetText();
   reminder_chosen_ = calendar.events.empty();
   --loading_;
 }
@@ -308,7 +309,9 @@ void MeetingPanel::ShowEditPage(bool edit) {
 void MeetingPanel::UpdateEvent() {
   draft_.Write(true, &event_);
   event_.TransparentType = 0;
-  event_.Location = Trim(location_->GetText());
+  if (const std::string place = location_->GetText(); place != std::exchange(shown_place_, place)) {
+    event_.Location = Trim(place);  // else it may have several lines
+  }
   event_.TimeStamp = platform::NowSeconds();
   if (reminder_chosen_) event_.alarms = MakeAlarms();
   event_.HasAlarm = !event_.alarms.empty();

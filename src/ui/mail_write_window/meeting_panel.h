@@ -57,6 +57,7 @@ class MeetingPanel final : public Box {
 
   const std::function<void()> changed_;
   ical::Event event_;
+  std::string shown_place_;  // of it, as the field has it
   EventDraft draft_;
   bool update_ = false, reminder_chosen_ = false;
   int loading_ = 0;
