@@ -2,6 +2,7 @@
 
 #include "entity/event_text.h"
 #include "entity/series_change.h"
+#include "ui/base/main_window_base.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/calendar_prompts.h"
 #include "ui/calendar/event_bubble.h"
@@ -69,25 +70,17 @@ void CalendarLookWindow::OnClick(const std::string& name) {
 }
 
 void CalendarLookWindow::Delete() {
-  if (!event_.IsRecurring() && !event_.and_following) {
-    Close(1);
-    RemoveWithWayBack(event_.Id, 0, false);
-    return;
-  }
-  asking_ = true;
-  ShowRecurrenceChoice(GetHandle(), false, ToWeakCallback([this](RecurrenceAnswer answer) {
-                         Close(1);
-                         if (answer == kNoChoice) return;
-                         RemoveWithWayBack(event_.Id, occurrence_start_, answer == kWholeSeries);
-                       }));
+  Close(1);
+  if (!event_.IsRecurring() && !event_.and_following) return RemoveWithWayBack(event_.Id, 0, false);
+  // Over the main window, which waits for the answer: a bubble would hold only itself.
+  ShowRecurrenceChoice(GetMainWindow()->GetHandle(), false,
+                       [event = event_.Id, start = occurrence_start_](RecurrenceAnswer answer) {
+                         if (answer != kNoChoice) RemoveWithWayBack(event, start, answer == kWholeSeries);
+                       });
 }
 
 bool CalendarLookWindow::OnKey(const platform::KeyEvent& event) {
   return OnShortcut(event) || ArrowWindow::OnKey(event);
-}
-
-void CalendarLookWindow::OnFocus(bool focused) {
-  asking_ ? WindowEx::OnFocus(focused) : ArrowWindow::OnFocus(focused);
 }
 
 void ShowEventLookWindow(int64_t id, int64_t occurrence_start, int64_t occurrence_end, const Rect& anchor,

@@ -19,7 +19,6 @@ class CalendarLookWindow final : public ArrowWindow {
 
   std::string GetWindowClassName() const override { return "CalendarLookWindow"; }
   bool OnKey(const platform::KeyEvent& event) override;
-  void OnFocus(bool focused) override;
 
  private:
   void InitContent() override;
@@ -28,7 +27,6 @@ class CalendarLookWindow final : public ArrowWindow {
 
   const ical::Event event_;
   const int64_t occurrence_start_, occurrence_end_;
-  bool asking_ = false;  // a question has the focus
 };
 
 }  // namespace ui

@@ -3,6 +3,7 @@
 #include "ui/calendar/calendar_field.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/fields/calendar_util.h"
+#include "ui/fields/event_draft.h"
 #include "ui/fields/form_fields.h"
 #include "ui/fields/time_box.h"
 #include "ui/framework/global_resources.h"
@@ -44,7 +45,6 @@ bool CalendarSimple::HasTitle() const {
 }
 
 ical::Event CalendarSimple::GetEvent(bool default_title) const {
-  constexpr int64_t kNineOClock = 9 * 3600;
   ical::Event event = event_;
   event.CalendarId = calendar_->GetCalendar();
   event.Summary = Trim(title_->GetText());
@@ -55,20 +55,20 @@ ical::Event CalendarSimple::GetEvent(bool default_title) const {
   int hour = 0, minute = 0;
   time_->GetTime(&event.AllDay, &hour, &minute);
   const bool is_drawn = event.AllDay == event_.AllDay && event_.DTEnd > event_.DTStart;
-  ical::Alarm alarm;
+  event.alarms.clear();
   if (event.AllDay) {
     event.DTStart = CalendarUtil::LocalTime(day.year, day.month, day.day, 0, 0, 0);
     if (!is_drawn) event.DTEnd = CalendarUtil::NextDayStart(day.year, day.month, day.day);
-    alarm = {.Timestamp = CalendarUtil::PreviousDayStart(day.year, day.month, day.day) + kNineOClock,
-             .TriggerType = ical::kAtTime};
+    if (const std::optional<int64_t> time = GetUsualReminder(day)) {
+      event.alarms = {{.Timestamp = *time, .TriggerType = ical::kAtTime}};
+    }
   } else {
     const CalendarSettings& settings = GetCalendarSettings();
     const int64_t length = is_drawn ? event_.DTEnd - event_.DTStart : int64_t{settings.CalendarDuration} * 60;
     event.DTStart = CalendarUtil::LocalTime(day.year, day.month, day.day, hour, minute, 0);
     event.DTEnd = event.DTStart + length;
-    alarm = {.Timestamp = -int64_t{settings.EventStartTime} * 60, .TriggerType = ical::kFromStart};
+    event.alarms = {{.Timestamp = -int64_t{settings.EventStartTime} * 60, .TriggerType = ical::kFromStart}};
   }
-  event.alarms = {alarm};
   event.TimeStamp = event.last_modified = platform::NowSeconds();
   return event;
 }

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "platform/base/time.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/fields/combo_box.h"
 #include "ui/fields/date_box.h"
@@ -16,8 +17,6 @@ namespace ui {
 using namespace CalendarUtil;
 
 namespace {
-
-constexpr int kNineOClock = 9 * 3600;
 
 // Seconds from the start of the event.
 constexpr std::pair<ReminderPreset, int64_t> kOffsets[] = {{kOnTime, 0},    {k10Minutes, -600}, {k30Minutes, -1800},
@@ -87,9 +86,10 @@ int64_t ReminderElement::GetOwnTime() const {
   return LocalTime(day.year, day.month, day.day, day.hour, day.minute, 0);
 }
 
-// At nine on the day before one that lasts all day; else when the event begins, or what was chosen before.
+// Of a whole day as usual, or within the next hour; else when the event begins, or what was chosen before.
 int64_t ReminderElement::ProposeTime() const {
-  if (all_day_) return PreviousDayStart(start_.year, start_.month, start_.day) + kNineOClock;
+  constexpr int64_t kHour = 3600;
+  if (all_day_) return GetUsualReminder(start_).value_or((platform::NowSeconds() / kHour + 1) * kHour);
   ical::Alarm before;
   GetReminder(&before);
   return before.TriggerType == ical::kAtTime ? before.Timestamp : platform::FromLocal(start_) / 1000 + before.Timestamp;

@@ -7,6 +7,7 @@
 #include "entity/ical_recurrence.h"
 #include "entity/ical_zone.h"
 #include "entity/series_change.h"
+#include "platform/base/time.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/fields/time_chooser.h"
 #include "ui/framework/global_resources.h"
@@ -67,6 +68,15 @@ bool IsUnusual(const std::string& rule) {
 }
 
 }  // namespace
+
+std::optional<int64_t> GetUsualReminder(const Time& day) {
+  constexpr int kNineOClock = 9;
+  for (const int number : {day.day - 1, day.day}) {
+    const int64_t time = LocalTime(day.year, day.month, number, kNineOClock, 0, 0);
+    if (time > platform::NowSeconds()) return time;
+  }
+  return std::nullopt;
+}
 
 int64_t MoveAlong(int64_t time, const Time& old_begin, const Time& begin) {
   return ToSeconds(AddMinutes(ToLocalExploded(time), CountMinutes(begin) - CountMinutes(old_begin)));
@@ -243,7 +253,12 @@ void EventDraft::Write(bool whole_series, ical::Event* event) const {
     // It names days here, which may be others there.
     const bool same_day = IsSameDay(ical::ToWallClock(GetStart(), event->TimeZone), begin_);
     if (!event->RRule.empty() && !event->AllDay && !(has_zone && same_day)) event->TimeZone = ical::GetLocalZone();
-    if (is_series) shared::MoveSeries(event->DTStart, event->DTStart, event);  // to the first day of the new rule
+    if (is_series && event->RRule.empty()) {  // the shown day is the one that stays
+      event->DTStart = start;
+      event->DTEnd = end;
+    } else if (is_series) {
+      shared::MoveSeries(event->DTStart, event->DTStart, event);  // to the first day of the new rule
+    }
   }
 }
 

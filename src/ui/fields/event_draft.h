@@ -11,6 +11,8 @@
 
 namespace ui {
 
+// Of a whole day: at nine on the day before, or on the day itself. None: both have passed.
+std::optional<int64_t> GetUsualReminder(const CalendarUtil::Time& day);
 // A time that goes by the begin of an event, which has moved.
 int64_t MoveAlong(int64_t time, const CalendarUtil::Time& old_begin, const CalendarUtil::Time& begin);
 

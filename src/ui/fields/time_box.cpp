@@ -8,6 +8,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
+#include "ui/toast/toast_window.h"
 
 namespace ui {
 namespace {
@@ -18,6 +19,27 @@ std::optional<int> ReadNumberBelow(std::string_view text, int limit) {
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (error != std::errc() || end != text.data() + text.size() || number < 0 || number >= limit) return std::nullopt;
   return number;
+}
+
+// "19:30", "19.30", "1930" and "19"; and with a half of the day before it, in which "15:00" means the same as "3:00".
+std::optional<std::pair<int, int>> ReadTime(std::string text) {
+  for (const char* const colon : {"：", ".", "。"}) ReplaceAll(colon, ":", &text);
+  const bool morning = text.starts_with("上午"), afternoon = text.starts_with("下午");
+  if (morning || afternoon) text.erase(0, std::string_view("上午").size());
+  std::vector<std::string> pieces = SplitString(text, ":");
+  if (pieces.size() == 1) {
+    std::string& hour = pieces.front() = Trim(pieces.front());
+    const bool has_minutes = hour.size() == 3 || hour.size() == 4;
+    pieces.push_back(has_minutes ? hour.substr(hour.size() - 2) : "0");
+    if (has_minutes) pieces.front().resize(pieces.front().size() - 2);
+  }
+  if (pieces.size() != 2) return std::nullopt;
+  std::optional<int> hour = ReadNumberBelow(pieces[0], 24);
+  const std::optional<int> minute = ReadNumberBelow(pieces[1], 60);
+  if (!hour || !minute) return std::nullopt;
+  if (morning && *hour == 12) hour = 0;
+  if (afternoon && *hour < 12) *hour += 12;
+  return std::pair(*hour, *minute);
 }
 
 }  // namespace
@@ -73,22 +95,13 @@ void TimeBox::TellTime() const {
 
 // Typing.
 
-// What is no time leaves hour and minute as they were.
+// What is no time leaves all as it was.
 void TimeBox::TakeTypedTime() {
-  std::string text(Trim(edit_->GetText()));
+  const std::string text(Trim(edit_->GetText()));
   if (text == GetStringById("STRID_CAL_ALL_DAY")) return SetTime(true, hour_, minute_);
-  ReplaceAll("：", ":", &text);
-  // "下午3:00"; whoever writes "下午15:00" means the same
-  const bool morning = text.starts_with("上午"), afternoon = text.starts_with("下午");
-  if (morning || afternoon) text.erase(0, std::string_view("上午").size());
-  if (const std::vector<std::string> pieces = SplitString(text, ":"); pieces.size() == 2) {
-    std::optional<int> hour = ReadNumberBelow(pieces[0], 24);
-    const std::optional<int> minute = ReadNumberBelow(pieces[1], 60);
-    if (hour && morning && *hour == 12) hour = 0;
-    if (hour && afternoon && *hour < 12) *hour += 12;
-    if (hour && minute) return SetTime(false, *hour, *minute);
-  }
-  SetTime(false, hour_, minute_);
+  if (const auto time = ReadTime(text)) return SetTime(false, time->first, time->second);
+  SetTime(all_day_, hour_, minute_);
+  if (!text.empty()) ShowToast(window_->GetHandle(), ToastWindow::kIconError, "STRID_CAL_NO_TIME");
 }
 
 void TimeBox::OnEditKillFocus() {

@@ -309,7 +309,7 @@ TEST_F(CalendarTest, AWholeSeriesMovesToAnotherDayOfTheWeek) {
   EXPECT_EQ(Describe(), "游泳 6 20:00-21:00\n游泳 19 20:00-23:00\n游泳 27 20:00-21:00\n");
   EXPECT_EQ(GetEvent(series).RRule, "FREQ=WEEKLY;BYDAY=WE;COUNT=4");
   save([](ui::EventDraft* draft) { draft->ChooseRepeat(kNoRepeat); });
-  EXPECT_EQ(Describe(), "游泳 6 20:00-21:00\n") << "nothing is left of the others";
+  EXPECT_EQ(Describe(), "游泳 26 20:00-21:00\n") << "the day that was open, and nothing of the others";
 }
 
 // A deleted day waits some seconds for a change of mind: not until it is another one.
@@ -347,6 +347,47 @@ TEST_F(CalendarTest, ASeriesOfAnotherZoneKeepsItsHourWhenOnlyItsTitleChanges) {
   EXPECT_EQ(stored.Summary, "周会");
   EXPECT_EQ(stored.DTStart, kInWinter);
   EXPECT_EQ(stored.DTEnd, kInWinter + kHour);
+}
+
+// Other programs write lines into a place, and notes of any length.
+TEST_F(CalendarTest, AnEditChangesOnlyWhatWasTyped) {
+  const std::string note = std::string(40'000, 'x') + "\nend ";
+  ical::Event event{.CalendarId = calendar_,
+                    .Summary = "讲座",
+                    .Location = "Hall 2\nHill Road 1",
+                    .Description = note,
+                    .DTStart = At(5, 5, 21),
+                    .DTEnd = At(5, 5, 22)};
+  ASSERT_TRUE(client_.OnDb([&] { return provider()->SaveEvent(&event, true); }));
+  ui::CalendarEditWindow* window = Edit(event.Id, event.DTStart, event.DTEnd);
+  window->FindControl<ui::RichEdit>("re_job")->SetText("晚间讲座");
+  Click(window, "btn_edit_event");
+  ASSERT_TRUE(IsClosed());
+  ical::Event stored = GetEvent(event.Id);
+  EXPECT_EQ(stored.Summary, "晚间讲座");
+  EXPECT_EQ(stored.Location, event.Location);
+  EXPECT_TRUE(stored.Description == note) << stored.Description.size();
+
+  window = Edit(event.Id, event.DTStart, event.DTEnd);
+  auto* const edit = window->FindControl<ui::RichEdit>("re_note");
+  edit->SetSel(0, 0);
+  edit->ReplaceSel("new ", true);
+  Click(window, "btn_edit_event");
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(GetEvent(event.Id).Description.size(), note.size() + 3) << "without the blank at its end";
+}
+
+TEST_F(CalendarTest, WhatRepeatsNoMoreIsOnTheDayThatWasOpen) {
+  const int64_t series =
+      AddEvent("体检", LocalTime(2019, 5, 5, 9, 0, 0), LocalTime(2019, 5, 5, 10, 0, 0), "FREQ=YEARLY");
+  ical::Event event = GetEvent(series);
+  ui::EventDraft draft;
+  draft.Load(event, At(5, 5, 9), At(5, 5, 10));
+  draft.ChooseRepeat(kNoRepeat);
+  draft.Write(true, &event);
+  EXPECT_FALSE(event.IsRecurring());
+  EXPECT_EQ(event.DTStart, At(5, 5, 9));
+  EXPECT_EQ(event.DTEnd, At(5, 5, 10));
 }
 
 // On Tuesday evenings here it is Wednesday there.
