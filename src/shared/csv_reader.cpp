@@ -43,31 +43,37 @@ bool CsvReader::Init(const std::string& path) {
     text_ = ConvertCharsetToUtf8(content.substr(content.starts_with("\xEF\xBB\xBF") ? 3 : 0));
   }
   position_ = 0;
+  has_open_quote_ = false;
   separator_ = FindSeparator(text_);
   return true;
 }
 
 bool CsvReader::ReadFirst(std::vector<std::string>* fields) {
   position_ = 0;
+  has_open_quote_ = false;
   return ReadNext(fields);
+}
+
+bool CsvReader::Closes(size_t quote) const {
+  const size_t next = text_.find_first_not_of(' ', quote + 1);
+  return next == text_.npos || text_[next] == separator_ || text_[next] == '\r' || text_[next] == '\n';
 }
 
 bool CsvReader::ReadNext(std::vector<std::string>* fields) {
   fields->clear();
   while (!IsEnd() && (text_[position_] == '\r' || text_[position_] == '\n')) ++position_;  // blank lines, too
   if (IsEnd()) return false;
+  const size_t first = position_;
   std::string field;
   bool quoted = false;
   for (; !IsEnd(); ++position_) {
     const char c = text_[position_];
-    if (c == '"') {
-      const bool doubled = quoted && position_ + 1 < text_.size() && text_[position_ + 1] == '"';
-      if (doubled) {
-        field += c;
-        ++position_;
-      } else {
-        quoted = !quoted;
-      }
+    const bool begins = !quoted && !has_open_quote_ && field.find_first_not_of(' ') == field.npos;
+    if (c == '"' && quoted && position_ + 1 < text_.size() && text_[position_ + 1] == '"') {
+      field += c;
+      ++position_;
+    } else if (c == '"' && (begins || (quoted && Closes(position_)))) {
+      quoted = !quoted;
     } else if (quoted) {
       field += c;
     } else if (c == separator_) {
@@ -78,6 +84,11 @@ bool CsvReader::ReadNext(std::vector<std::string>* fields) {
     } else {
       field += c;
     }
+  }
+  if (quoted) {  // it would take all the others along
+    has_open_quote_ = true;
+    position_ = first;
+    return ReadNext(fields);
   }
   fields->push_back(std::move(field));
   return true;

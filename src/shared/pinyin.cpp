@@ -41,6 +41,22 @@ char GetIndexLetter(std::string_view text) {
   return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter) : '#';
 }
 
+// Some characters sound otherwise where they are the name of a family, before one or two others. "" for all else.
+std::string_view FindFamilySound(std::string_view text) {
+  constexpr std::pair<char32_t, std::string_view> kFamilies[] = {
+      {U'单', "shan"}, {U'解', "xie"}, {U'查', "zha"}, {U'覃', "qin"}, {U'朴', "piao"}, {U'区', "ou"}, {U'缪', "miao"}};
+  size_t end = 0;
+  const char32_t first = text.empty() ? 0 : NextCharacter(text, &end);
+  const auto* const family = std::ranges::find(kFamilies, first, &std::pair<char32_t, std::string_view>::first);
+  if (family == std::end(kFamilies) || text.starts_with("单位")) return {};
+  int length = 1;
+  for (char32_t next = first; end < text.size(); ++length) {
+    next = NextCharacter(text, &end);
+    if (next < kFirst || next > kLast) break;
+  }
+  return length == 2 || length == 3 ? family->second : "";
+}
+
 }  // namespace
 
 PinyinTranslator* PinyinTranslator::GetInstance() {
@@ -98,7 +114,8 @@ bool PinyinTranslator::Translate(std::string_view text, std::string* full, std::
     const size_t start = i;
     const char32_t character = NextCharacter(text, &i);
     if (character == '\t') continue;
-    if (const std::string_view pinyin = Lookup(character); !pinyin.empty()) {
+    const std::string_view family = start == 0 ? FindFamilySound(text) : "";
+    if (const std::string_view pinyin = family.empty() ? Lookup(character) : family; !pinyin.empty()) {
       letters += pinyin;
       firsts += pinyin[0];
       found = true;

@@ -83,8 +83,16 @@ TEST(MailAddressAutoCompletionTest, CompletesWithDomains) {
 TEST(PinyinTest, TranslatesNames) {
   const PinyinTranslator translator;
   const std::tuple<const char*, const char*, const char*, const char*> cases[] = {
-      {"数据", "shuju", "sj", "S"},         {"张\t伟B", "zhangweiB", "zwB", "Z"}, {"吕布", "lvbu", "lb", "L"},
-      {"曾国藩", "zengguofan", "zgf", "Z"}, {"3班", "3ban", "3b", "#"},
+      {"数据", "shuju", "sj", "S"},
+      {"张\t伟B", "zhangweiB", "zwB", "Z"},
+      {"吕布", "lvbu", "lb", "L"},
+      {"曾国藩", "zengguofan", "zgf", "Z"},
+      {"3班", "3ban", "3b", "#"},
+      {"单田芳", "shantianfang", "stf", "S"},
+      {"查良镛 (办公室)", "zhaliangyong (bangongshi)", "zly (bgs)", "Z"},
+      {"单位食堂", "danweishitang", "dwst", "D"},
+      {"单位", "danwei", "dw", "D"},
+      {"小区", "xiaoqu", "xq", "X"},
   };
   std::string full, initials, letter;
   for (const auto& [name, expected_full, expected_initials, expected_letter] : cases) {
@@ -155,6 +163,8 @@ Records ReadCsv(const std::string& bytes) {
 TEST(CsvReaderTest, ReadsWhatOtherProgramsWrite) {
   EXPECT_EQ(ReadCsv("a,\"b,c\",\"say \"\"hi\"\"\"\r\n\r\n\"two\r\nlines\",\n"),
             (Records{{"a", "b,c", "say \"hi\""}, {"two\r\nlines", ""}}));
+  EXPECT_EQ(ReadCsv("5\" pipe,x\n\"say \"hi\" now\",y\n\"never closed,z\na, \"b\n"),
+            (Records{{"5\" pipe", "x"}, {"say \"hi\" now", "y"}, {"\"never closed", "z"}, {"a", " \"b"}}));
   EXPECT_EQ(ReadCsv("\xEF\xBB\xBFname,mail\n李,li@example.com"), (Records{{"name", "mail"}, {"李", "li@example.com"}}));
   EXPECT_EQ(ReadCsv("\xD0\xD5\xC3\xFB,\xB5\xD8\xD6\xB7\n\xC0\xEE,x\n"), (Records{{"姓名", "地址"}, {"李", "x"}}));
   EXPECT_EQ(ReadCsv(std::string("\xFF\xFE\x4E\x67,\0b\0\n\0", 10)), (Records{{"李", "b"}}));
@@ -162,7 +172,7 @@ TEST(CsvReaderTest, ReadsWhatOtherProgramsWrite) {
   EXPECT_EQ(ReadCsv("\n\r\n"), Records());
   EXPECT_EQ(ReadCsv("name;\"a,b,c\";mail\n1,5;x;y"), (Records{{"name", "a,b,c", "mail"}, {"1,5", "x", "y"}}));
   EXPECT_EQ(ReadCsv("name\tmail\nLee, Ann\tx"), (Records{{"name", "mail"}, {"Lee, Ann", "x"}}));
-  EXPECT_EQ(ReadCsv("\"never closed,x\ny"), (Records{{"never closed,x\ny"}}));
+  EXPECT_EQ(ReadCsv("\"never closed,x\ny"), (Records{{"\"never closed", "x"}, {"y"}}));
   CsvReader reader;
   EXPECT_FALSE(reader.Init("/no/such/file"));
 }

@@ -31,33 +31,33 @@ ByteClass ClassifyByte(unsigned char byte) {
   return byte >= '0' && byte <= '9' ? kDigit : kSymbol;
 }
 
-// A name with its pinyin, which is looked up once at most.
+// Other scripts come first, and each of their pieces by its sound; then Latin letters, digits and signs.
 class SortedName {
  public:
-  explicit SortedName(const std::string& name) : name_(&name) {}
-  std::strong_ordering Compare(const SortedName& other) const {
-    const auto [a, b] = std::ranges::mismatch(*name_, *other.name_);
-    if (a == name_->end() || b == other.name_->end()) return name_->size() <=> other.name_->size();
-    const ByteClass kind = ClassifyByte(*a), other_kind = ClassifyByte(*b);
-    if (kind != other_kind) return kind <=> other_kind;
-    if (kind == kForeign && pinyin() != other.pinyin()) return pinyin() <=> other.pinyin();
-    return static_cast<unsigned char>(*a) <=> static_cast<unsigned char>(*b);
+  explicit SortedName(const std::string& name) {
+    for (size_t i = 0; i < name.size();) {
+      size_t end = i;
+      while (end < name.size() && ClassifyByte(name[end]) == kForeign) ++end;
+      key_ += static_cast<char>(ClassifyByte(name[i]) + 1);  // above the end of a piece
+      if (end == i) {
+        key_ += name[i++];
+        continue;
+      }
+      const std::string piece = name.substr(i, end - i);
+      key_ += GetNamePinyin(piece) + '\0' + piece + '\0';
+      i = end;
+    }
   }
+  std::strong_ordering operator<=>(const SortedName& other) const = default;
 
  private:
-  const std::string& pinyin() const {
-    if (pinyin_.empty()) pinyin_ = GetNamePinyin(*name_);
-    return pinyin_;
-  }
-
-  const std::string* name_;
-  mutable std::string pinyin_;
+  std::string key_;
 };
 
 struct SortedMatch {
   explicit SortedMatch(const MatchContactResult& match) : name(match.Name), email(&match.Email) {}
   bool operator<(const SortedMatch& other) const {
-    const auto order = name.Compare(other.name);
+    const auto order = name <=> other.name;
     return order != 0 ? order < 0 : *email < *other.email;
   }
   SortedName name;
@@ -138,7 +138,7 @@ bool CompareNames(const std::string& a, const std::string& b) {
 }
 
 bool CompareNamesPinyinLast(const std::string& a, const std::string& b) {
-  return SortedName(a).Compare(SortedName(b)) < 0;
+  return SortedName(a) < SortedName(b);
 }
 
 NameKind GetNameKind(std::string_view name, std::string_view address) {

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "model/lookup/contact_order.h"
+#include "shared/pinyin.h"
 
 namespace ui {
 
@@ -11,7 +12,7 @@ ContactRows GroupByLetter(const qx::ContactInfos& contacts) {
   std::array<std::vector<qx::MatchContactResult>, kLetters + 1> buckets;
   for (size_t i = 0; i < contacts.size(); ++i) {
     const entity::ContactEx& contact = contacts[i]->contact;
-    const std::string& index = contact.NameIndex;
+    const std::string index = shared::SpellName(contact.Name).index_letter;
     const bool letter = index.size() == 1 && index[0] >= 'A' && index[0] <= 'Z';
     buckets[letter ? index[0] - 'A' : kLetters].push_back({.LocalId = static_cast<int64_t>(i), .Name = contact.Name});
   }
