@@ -21,10 +21,12 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
+#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/sent_mail.h"
 #include "storage/mail/server_ids.h"
+#include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
@@ -68,6 +70,24 @@ std::vector<std::string> FormatAddresses(const entity::AddressList& list) {
   std::vector<std::string> addresses;
   for (const entity::MailAddress& address : list) addresses.push_back(address.Format());
   return addresses;
+}
+
+// What earlier uploads of the draft have left. Within a transaction.
+bool DeleteCopies(storage::AccountStorage* storage, int64_t draft, const std::vector<int64_t>& copies,
+                  storage::MailChanges* changes) {
+  return storage->property_provider()->SetUploadBegun(draft, false) &&
+         std::ranges::all_of(copies, [&](int64_t copy) { return storage::DeleteStoredMail(storage, copy, changes); });
+}
+
+// In the queue of changes it outlives a lost answer, and no listing brings the version back meanwhile. It names no mail
+// here: the draft lives on with another id.
+bool QueueDeletion(storage::AccountStorage* storage, const std::string& version) {
+  entity::SyncInfo deletion{.account_id = storage->account().id,
+                            .account_kind = storage->account().kind,
+                            .RemoteId = version,
+                            .Mailbox = storage::FindMailboxOfType(storage, entity::kDrafts).Id,
+                            .Type = entity::kDeleteMail};
+  return !storage::IsValidRemoteId(version) || storage->sync_provider()->Insert(&deletion);
 }
 
 // Part of the draft's new version that is this file; 0: unknown.
@@ -265,27 +285,28 @@ void SaveDraftFlowRorav::Load() {
 }
 
 SaveDraftFlowRorav::Draft SaveDraftFlowRorav::LoadDraft(int64_t account, int64_t mail) {
-  Draft draft{.mail = storage::LoadFullMail(account, mail)};
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  Draft draft{.mail = storage::LoadFullMail(storage, mail)};
+  entity::MailMetaPtr meta;
+  draft.may_be_there = storage && storage->property_provider()->HasUploadBegun(mail) &&
+                       storage->mailmeta_provider()->GetMailMeta(mail, &meta, storage::RowScope::kAll);
+  if (draft.may_be_there) draft.copies = storage::FindDraftCopies(storage, *meta);
   if (!draft.mail) return draft;
   Attachments& files = draft.mail->attachments;
   const auto lost = std::ranges::stable_partition(
       files, [](const entity::MailAttachmentPtr& file) { return !UploadAttachFlowRorav::IsLost(*file); });
   draft.lost.assign(lost.begin(), lost.end());
   files.erase(lost.begin(), lost.end());
-  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  draft.may_be_there = storage->property_provider()->HasUploadBegun(mail);
-  if (draft.may_be_there) draft.copies = storage::FindDraftCopies(storage, *draft.mail->meta);
   storage->property_provider()->SetUploadBegun(mail, true);
   return draft;
 }
 
 void SaveDraftFlowRorav::DidLoadDraft(const Draft& loaded) {
   const std::shared_ptr<entity::Mail>& draft = loaded.mail;
-  if (!draft) return FinishWith(nullptr);
   if (loaded.may_be_there && !has_listed_) return ListDrafts();
-  lost_ = loaded.lost;
   copies_ = loaded.copies;
-  if (storage::IsValidRemoteId(draft->meta->RemoteId)) old_id_ = draft->meta->RemoteId;
+  if (!draft) return loaded.may_be_there ? DropCopies() : FinishWith(nullptr);
+  lost_ = loaded.lost;
   if (IsComposedThere(*draft)) {
     uploader_ = std::make_unique<UploadAttachFlowRorav>(draft);
     return uploader_->Start({}, [this](const shared::ErrorPtr& error, const std::string& composition) {
@@ -305,6 +326,22 @@ void SaveDraftFlowRorav::ListDrafts() {
                weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
                  error ? FinishWith(error) : Load();
                }));
+}
+
+// The user has sent or deleted the draft meanwhile.
+void SaveDraftFlowRorav::DropCopies() {
+  const auto drop = [account = account_id_, mail = mail_id_, copies = copies_] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    Stored result;
+    result.success =
+        storage && storage->ExecuteInTransaction([&] { return DeleteCopies(storage, mail, copies, &result.changes); });
+    return result;
+  };
+  const bool posted = shared::PostTaskForResult(shared::QX_DB, drop, weak_.Bind([this](const Stored& stored) {
+    if (stored.success) PublishMailChanges(account_id_, stored.changes);
+    FinishWith(nullptr);
+  }));
+  if (!posted) FinishWith(MakeNoAccountError("qx::SaveDraftFlowRorav"));
 }
 
 void SaveDraftFlowRorav::DidWriteMessage(const std::shared_ptr<mail::MessageSource>& message) {
@@ -348,7 +385,7 @@ void SaveDraftFlowRorav::DidSave(const std::string& new_id, const Parts& parts) 
 }
 
 // The files of the draft are on the server now: neither a later version nor the mail that is sent takes them there
-// again.
+// again. Only now the old version may go, and the new one, too, when the user has deleted the draft meanwhile.
 SaveDraftFlowRorav::Stored SaveDraftFlowRorav::Store(int64_t account, int64_t mail, const std::string& new_id,
                                                      const Parts& parts, const std::vector<int64_t>& copies) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
@@ -373,9 +410,10 @@ SaveDraftFlowRorav::Stored SaveDraftFlowRorav::Store(int64_t account, int64_t ma
       return part->second;
     });
     entity::MailMetas to_send;
-    return stored && storage->property_provider()->SetUploadBegun(mail, false) &&
-           std::ranges::all_of(
-               copies, [&](int64_t copy) { return storage::DeleteStoredMail(storage, copy, &result.changes); }) &&
+    const bool is_unwanted = storage::IsLocalRecycleMailbox(storage->account(), draft->Mailbox);
+    return stored && DeleteCopies(storage, mail, copies, &result.changes) &&
+           (draft->RemoteId == new_id || QueueDeletion(storage, draft->RemoteId)) &&
+           (!is_unwanted || QueueDeletion(storage, new_id)) &&
            storage->mailmeta_provider()->GetMailMetasByIds(versions, &to_send) &&
            std::ranges::all_of(to_send, [&](const entity::MailMetaPtr& copy) {
              return move(*copy, [&](const entity::RoravMailAttachment& file) {
@@ -388,18 +426,13 @@ SaveDraftFlowRorav::Stored SaveDraftFlowRorav::Store(int64_t account, int64_t ma
   return result;
 }
 
-// Only now the old version may go.
 void SaveDraftFlowRorav::DidStore(const std::string& new_id, const Stored& stored) {
   if (!stored.success) return FinishWith(shared::MakeDatabaseError(0, "DB", "RORAV save draft failure."));
   cache::TakeRemoteIds(account_id_, {{.mail_id = mail_id_, .remote_id = new_id}});
   PublishMailChanges(account_id_, stored.changes);
-  const std::function<void(const shared::ErrorPtr&)> deleted = weak_.Bind([this](const shared::ErrorPtr&) {
-    const entity::Mailbox drafts = cache::GetMailboxByType(account_id_, entity::kDrafts);
-    if (!drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
-    FinishWith(nullptr);
-  });
-  if (old_id_.empty() || old_id_ == new_id) return deleted(nullptr);
-  rorav::Core::GetInstance()->DeleteMails(account_id_, {old_id_}, deleted);
+  const entity::Mailbox drafts = cache::GetMailboxByType(account_id_, entity::kDrafts);
+  if (!drafts.Id.empty()) ListNewMails(drafts, {}, kAllMails, 2, {});
+  FinishWith(nullptr);
 }
 
 }  // namespace qx

@@ -52,7 +52,7 @@ class SaveDraftFlowRorav final : public SaveDraftFlow {
   using Parts = std::vector<std::pair<int64_t, int64_t>>;  // attachment → part of the server's new version
 
   struct Draft {
-    std::shared_ptr<entity::Mail> mail;  // null: deleted meanwhile
+    std::shared_ptr<entity::Mail> mail;  // null: sent or deleted meanwhile
     Attachments lost;                    // which it has no more
     bool may_be_there = false;           // an earlier upload of it
     std::vector<int64_t> copies;         // which that has left
@@ -62,6 +62,7 @@ class SaveDraftFlowRorav final : public SaveDraftFlow {
   void Load();
   void DidLoadDraft(const Draft& draft);
   void ListDrafts();
+  void DropCopies();
   void DidWriteMessage(const std::shared_ptr<mail::MessageSource>& message);
   void SaveComposition(const std::string& composition);
   void DidSave(const std::string& new_id, const Parts& parts);
@@ -73,7 +74,6 @@ class SaveDraftFlowRorav final : public SaveDraftFlow {
   static Stored Store(int64_t account, int64_t mail, const std::string& new_id, const Parts& parts,
                       const std::vector<int64_t>& copies);  // QX_DB
 
-  std::string old_id_;  // of its last version on the server; "": none
   bool has_listed_ = false;
   std::vector<int64_t> copies_;
   std::unique_ptr<UploadAttachFlowRorav> uploader_;

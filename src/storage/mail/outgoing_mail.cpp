@@ -350,13 +350,15 @@ bool DeleteStoredMail(AccountStorage* storage, int64_t mail_id, MailChanges* cha
                             .RemoteId = mail->RemoteId,
                             .Mailbox = mail->Mailbox,
                             .Type = entity::kDeleteMail};
-  if (!entity::TraitsOf(storage->account().kind).learns_changes || !IsReplayable(deletion)) {
+  // One that may have come to the server all the same is needed to find it there.
+  const bool is_known = IsReplayable(deletion) || storage->property_provider()->HasUploadBegun(mail_id);
+  if (!entity::TraitsOf(storage->account().kind).learns_changes || !is_known) {
     if (!storage->DeleteMail(mail_id)) return false;
   } else {
     entity::Mailboxes mailboxes;
     storage->mailbox_provider()->ReadMailboxes(&mailboxes);
     if (!storage->sync_provider()->ApplyAndQueue(mailboxes, &deletion)) return false;
-    changes->queued.push_back(deletion);
+    if (deletion.LocalId != 0) changes->queued.push_back(deletion);
   }
   changes->removed.push_back(mail_id);
   return true;

@@ -303,16 +303,19 @@ std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::Mai
 
 std::vector<int64_t> FindDraftCopies(AccountStorage* storage, const entity::MailMeta& draft) {
   constexpr int kNewest = 50;
+  const std::string folder = FindMailboxOfType(storage, entity::kDrafts).Id;  // a deleted one is elsewhere
   entity::MailMetas newest;
   std::vector<int64_t> copies;
-  storage->mailmeta_provider()->GetMailsOfMailbox(draft.Mailbox, 0, kNewest, 0, &newest);
+  storage->mailmeta_provider()->GetMailsOfMailbox(folder, 0, kNewest, 0, &newest);
   for (const entity::MailMetaPtr& copy : newest) {
     int64_t own_draft = 0;  // another one of the user's
     const bool is_new = copy->LocalId > draft.LocalId && IsValidRemoteId(copy->RemoteId) &&
                         copy->RemoteId != draft.RemoteId &&
                         !storage->property_provider()->GetDraftId(copy->LocalId, &own_draft);
-    const bool is_same = !draft.MessageId.empty() && copy->MessageId == draft.MessageId;
-    if (is_new && (is_same || IsComposedCopy(storage, *copy, draft, draft.Mailbox))) copies.push_back(copy->LocalId);
+    // It may be the mail itself by now, which waits there for its time.
+    const bool is_same = !draft.MessageId.empty() && copy->MessageId == draft.MessageId &&
+                         copy->IsScheduleDelivery() == draft.IsScheduleDelivery();
+    if (is_new && (is_same || IsComposedCopy(storage, *copy, draft, folder))) copies.push_back(copy->LocalId);
   }
   return copies;
 }

@@ -136,6 +136,8 @@ TEST_F(UnconfirmedMailTest, ADraftIsThereOnce) {
                 saved);
       draft = std::get<0>(saved.Wait())->meta->LocalId;
       EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, subject) == 1; }));
+      // Nor does an old version stay that the server cannot delete at once.
+      services_.Order(R"({"do":"next","service":128,"name":"mbox:deleteMessages","code":"FA_SERVICE_NOT_LOCATED"})");
       // The second attempt, which the client makes by itself after a while.
       EXPECT_TRUE(test::RunUntil([&] {
         StartSyncUplinkLoop(account_, 2, {});
@@ -144,12 +146,35 @@ TEST_F(UnconfirmedMailTest, ADraftIsThereOnce) {
                !storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->Contains(entity::kSaveDraft,
                                                                                                draft);
       }));
-      EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "") == 1; }));
+      EXPECT_TRUE(test::RunUntil([&] {
+        StartSyncUplinkLoop(account_, 2, {});
+        return CountMails(kAnna, "") == 1;
+      }));
     }
     const auto cleaned = client_.Expect<std::function<void()>>();
     CleanWriteMail(account_, std::exchange(draft, 0), cleaned);
     cleaned.Wait();
     EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "") == 0; }));
+  }
+}
+
+TEST_F(UnconfirmedMailTest, ADraftThatIsDeletedLeavesNothingThere) {
+  for (const char* const request : {"xqpm:composeWithMime", "mbox:compose"}) {
+    SCOPED_TRACE(request);
+    const bool has_file = request == std::string("mbox:compose");
+    CutAnswer(request, has_file ? 1 : 0);
+    const auto saved = client_.Expect<WriteMailCallback>();
+    SaveDraft(false, has_file ? WriteWithFile("draft", "a.txt") : Write("draft"), {}, saved);
+    const int64_t draft = std::get<0>(saved.Wait())->meta->LocalId;
+    EXPECT_TRUE(test::RunUntil([&] { return CountMails(kAnna, "") == 1; }));
+    const auto cleaned = client_.Expect<std::function<void()>>();
+    CleanWriteMail(account_, draft, cleaned);
+    cleaned.Wait();
+    EXPECT_TRUE(test::RunUntil([&] {
+      StartSyncUplinkLoop(account_, 2, {});
+      return CountMails(kAnna, "") == 0;
+    }));
+    EXPECT_TRUE(client_.ReadStoredMails(account_, "2").empty());
   }
 }
 
