@@ -125,10 +125,11 @@ void ActiveSyncPing::DidPing(const std::shared_ptr<as::PingResponse>& answer, co
 
 // A relay on the way may end requests that wait for long. True: it has let this one wait for a while.
 bool ActiveSyncPing::ShortenInterval() {
-  constexpr int kShortest = 10;
+  constexpr int kShortest = 10, kShortestUnseen = 120;  // a server that is down refuses at once, too
   const auto lasted = static_cast<int>((platform::TicksMs() - started_at_) / 1000);
   const bool has_waited = lasted > kShortest;
-  interval_ = std::max(kShortest, has_waited ? std::min(interval_, lasted * 3 / 4) : interval_ / 2);
+  interval_ = has_waited ? std::max(kShortest, std::min(interval_, lasted * 3 / 4))
+                         : std::min(interval_, std::max(kShortestUnseen, interval_ / 2));
   return has_waited;
 }
 

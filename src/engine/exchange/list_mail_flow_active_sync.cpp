@@ -177,6 +177,7 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
   constexpr int kMostIdlePages = 3;  // some servers say "more" without end
   idle_pages_ = page.is_idle ? idle_pages_ + 1 : 0;
   if (idle_pages_ < kMostIdlePages && page.has_more) return ListPage();
+  starts_over_ &= !page.has_more;  // else nobody knows what is missing
   Finish(nullptr);
 }
 
