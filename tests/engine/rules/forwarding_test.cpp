@@ -202,6 +202,7 @@ TEST_F(IMAPForwardingTest, AJobGoesAndComesBackWithItsAccount) {
   SetRules({MakeRule("f", {{kRuleForwardAndDelete, kCarl}})});
   const auto removed = client_->Expect<std::function<void(bool)>>(),
              back = client_->Expect<std::function<void(bool)>>();
+  const auto login = std::make_shared<entity::AccountConfig>(*cache::GetAccountConfig(account_));
   {
     const test::Server silent([](test::Peer& peer) { peer.ReadLine(); });
     SendThrough(silent.port());
@@ -210,7 +211,7 @@ TEST_F(IMAPForwardingTest, AJobGoesAndComesBackWithItsAccount) {
     AccountLifeSpan::DoRemove(account_, false, removed);
     removed.Wait();
   }
-  AccountLifeSpan::DoActive(account_, back);
+  AccountLifeSpan::DoActive(account_, back, login);  // the removal has forgotten its password
   back.Wait();
   SendThrough(sink_.smtp_port());
   AwaitJobs();

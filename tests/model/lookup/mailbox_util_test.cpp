@@ -100,9 +100,11 @@ TEST_F(MailboxUtilTest, NewFolderListsTellWhatCameAndWent) {
   };
   entity::Mailboxes mailboxes = cache::GetMailboxes(id_);  // with the starred view, which is no folder
   EXPECT_EQ(mailboxes.back().Type, -5);
-  mailboxes[0].DisplayName = "renamed";
   cache::UpdateMailboxes(id_, mailboxes);
   EXPECT_EQ(calls, 0);
+  mailboxes[0].DisplayName = "renamed";
+  cache::UpdateMailboxes(id_, mailboxes);
+  EXPECT_EQ(std::exchange(calls, 0), 1) << "another client has named it so";
   std::ranges::find(mailboxes, "Work", &entity::Mailbox::Id)->Type = entity::kSpam;
   cache::UpdateMailboxes(id_, mailboxes);
   EXPECT_EQ(calls, 1) << "a folder gets another icon, name and place with its role";
