@@ -3,8 +3,10 @@
 #include "entity/event_instances.h"
 #include "entity/ical_event_text.h"
 #include "entity/ical_zone.h"
+#include "platform/base/ascii.h"
 #include "platform/base/ids.h"
 #include "platform/base/time.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/base/connection.h"
 #include "storage/calendar/calendar_tables.h"
@@ -74,10 +76,12 @@ bool CalendarProvider::AddCalendar(CalendarMeta* calendar) {
 }
 
 bool CalendarProvider::UpdateCalendar(const CalendarMeta& calendar) {
-  const StatementPtr statement = calendars_->PrepareUpdateByKey(
-      {"DisplayName", "Description", "TimeZone", "SyncId", "OwnerAccount", "Privileges", "Color", "CalendarOrder"});
+  const StatementPtr statement =
+      calendars_->PrepareUpdateByKey({"DisplayName", "Description", "TimeZone", "SyncId", "OwnerAccount", "Privileges",
+                                      "Color", "CalendarOrder", "IsPrimary"});
   return RunWith(statement.get(), calendar.DisplayName, calendar.Description, calendar.TimeZone, calendar.SyncId,
-                 calendar.OwnerAccount, calendar.Privileges, calendar.Color, calendar.CalendarOrder, calendar.Id);
+                 calendar.OwnerAccount, calendar.Privileges, calendar.Color, calendar.CalendarOrder, calendar.IsPrimary,
+                 calendar.Id);
 }
 
 bool CalendarProvider::SetCalendarColor(int64_t calendar_id, uint32_t argb) {
@@ -158,13 +162,15 @@ bool CalendarProvider::WriteEvent(Event* event) {
   event->HasAttendee = !event->attendees.empty();
   if (event->Dirty && !KeepServerState(event)) return false;
   if (event->OriginalID != 0 && !FollowSeries(event)) return false;
+  if (event->Dirty) CountChange(event);
+  const bool has_arrived = event->Id == 0 && !event->Dirty;
   if (event->Raw.empty() || event->Dirty) {
     if (std::string text = event->ToICalString(); !text.empty()) event->Raw = std::move(text);
   }
   // First the row: replacing it deletes what belongs to it.
   if (!events_->WriteRecord(*event)) return false;
   event->Id = connection_->last_insert_id();
-  return WriteParts(event) &&
+  return WriteParts(event, has_arrived) &&
          RunWith(events_->PrepareUpdate({"Dirty"}, "WHERE " + kSeries).get(), event->Dirty, event->Id, event->Id);
 }
 
@@ -174,6 +180,32 @@ bool CalendarProvider::KeepServerState(Event* edited) {
   const StatementPtr statement = events_->PrepareSelectByKey({"HRef", "ETag"});
   return statement && statement->BindInt64(0, edited->Id) &&
          ReadRows(statement.get(), [&](const Statement& row) { ReadColumns(row, 0, &edited->HRef, &edited->ETag); });
+}
+
+// By its number and time the programs of the guests know which version of a meeting is the newer one.
+void CalendarProvider::CountChange(Event* event) {
+  ical::Calendar before;
+  const std::string organizer = event->attendees.empty() ? "" : event->GetOrganizerEmail();
+  if (organizer.empty() || !platform::EqualsIgnoringCase(organizer, GetAddress(event->CalendarId)) ||
+      !before.Parse("BEGIN:VCALENDAR\r\n" + event->Raw + "END:VCALENDAR\r\n") || before.events.empty()) {
+    return;
+  }
+  const Event& old = *before.events.front();
+  const auto when = [](const Event& one) {
+    return std::tuple(one.AllDay, one.DTStart, one.GetEndTime(), one.RRule, one.RDate, one.ExDate);
+  };
+  if (old.sequence != event->sequence || when(old) == when(*event)) return;
+  ++event->sequence;
+  event->TimeStamp = platform::NowSeconds();
+}
+
+std::string CalendarProvider::GetAddress(int64_t calendar_id) {
+  int64_t account = 0;
+  const StatementPtr statement = calendars_->PrepareSelectByKey({"AccountId"});
+  if (!statement || !statement->BindInt64(0, calendar_id) || !ReadFirstValue(statement.get(), &account)) return {};
+  std::string address;
+  if (AccountConfigProvider* const config = GetAccountConfigProvider(account)) config->GetEmail(&address);
+  return address;
 }
 
 // An exception lies in the same file on the server as its series, and names its occurrence in the same way.
@@ -198,7 +230,7 @@ bool CalendarProvider::TakeOccurrence(const Event& exception) {
                  exception.RecurrenceID, exception.Id);
 }
 
-bool CalendarProvider::WriteParts(Event* event) {
+bool CalendarProvider::WriteParts(Event* event, bool has_arrived) {
   for (ical::Attendee& attendee : event->attendees) {
     attendee.Id = 0;
     attendee.EventId = event->Id;
@@ -218,9 +250,12 @@ bool CalendarProvider::WriteParts(Event* event) {
   // Alerts are made for some weeks at a time: this event has missed that.
   const AppConfigProvider* config = GetAppConfigProvider();
   const int64_t now = platform::NowSeconds(), generated_until = config ? config->GetGenerateAlertsDate() : 0;
+  // What has become due on the way from another device rings yet; what was there before has rung.
+  constexpr int64_t kLongestWay = 3600;
+  const int64_t from = has_arrived ? now - kLongestWay : now;
   std::vector<int64_t> replaced;
   return (generated_until <= now || event->alarms.empty() || event->Deleted ||
-          (GetRecurrenceIds(event->Id, &replaced) && WriteAlerts(*event, now, generated_until, replaced))) &&
+          (GetRecurrenceIds(event->Id, &replaced) && WriteAlerts(*event, from, generated_until, replaced))) &&
          alerts_->ReadRecords("WHERE EventId=?", &event->alerts, event->Id);
 }
 

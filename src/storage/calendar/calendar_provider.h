@@ -117,7 +117,9 @@ class CalendarProvider {
   bool ForgetBase(int64_t event_id);
   bool KeepServerState(ical::Event* edited);
   bool SetEventUploaded(const ical::Event& uploaded, const std::string& href, const std::string& etag);
-  bool WriteParts(ical::Event* event);
+  bool WriteParts(ical::Event* event, bool has_arrived);
+  void CountChange(ical::Event* event);
+  std::string GetAddress(int64_t calendar_id);  // of its account; "": it has none
   bool WriteAlerts(const ical::Event& event, int64_t from, int64_t to, const std::vector<int64_t>& replaced);
   bool FollowSeries(ical::Event* exception);
   bool TakeOccurrence(const ical::Event& exception);

@@ -169,13 +169,16 @@ TEST_F(CalendarProviderTest, WholeDaysAreTheSameAcrossTheWorld) {
   };
   travel("Asia/Shanghai");
   Event day = MakeEvent(AddCalendar(), "DTSTART;VALUE=DATE:20250112\nDTEND;VALUE=DATE:20250113");
-  ASSERT_TRUE(provider_->SaveEvent(&day, true));
+  Event birthday = MakeEvent(day.CalendarId, "DTSTART;VALUE=DATE:19700101");  // the day from which time is counted
+  ASSERT_TRUE(provider_->SaveEvent(&day, true) && provider_->SaveEvent(&birthday, true));
   for (const char* zone : {"America/New_York", "Pacific/Auckland", "America/Santiago"}) {
     travel(zone);
-    Event read{.Id = day.Id};
-    ASSERT_TRUE(provider_->GetEvent(&read));
+    Event read{.Id = day.Id}, first{.Id = birthday.Id};
+    ASSERT_TRUE(provider_->GetEvent(&read) && provider_->GetEvent(&first));
     EXPECT_EQ(read.DTStart, Time("20250112")) << zone;
     EXPECT_NE(read.ToICalString().find("DTEND;VALUE=DATE:20250113"), std::string::npos);
+    EXPECT_EQ(first.DTStart, Time("19700101")) << zone;
+    EXPECT_EQ(first.GetEndTime(), Time("19700102")) << zone;
   }
 }
 
@@ -269,6 +272,23 @@ TEST_F(CalendarProviderTest, AlertsOfTheNextWeeks) {
   EXPECT_EQ(CountRows("Alerts"), 2);
   ASSERT_TRUE(provider_->RemoveEvent(weekly.Id));
   EXPECT_EQ(CountRows("Alerts"), 0);
+  platform::SetClockForTests(std::nullopt);
+}
+
+// Made on another device for the next minutes. Here the user sees that it is late.
+TEST_F(CalendarProviderTest, AReminderThatBecameDueOnItsWayRingsOnce) {
+  const int64_t now = Time("20250401T120000");
+  platform::SetClockForTests(now * 1000);
+  ASSERT_TRUE(GetAppConfigProvider()->SetGenerateAlertsDate(now + 86'400));
+  const std::string lines = "DTSTART:20250401T120500\nBEGIN:VALARM\nTRIGGER:-PT10M\nEND:VALARM";
+  Event made_here = MakeEvent(AddCalendar(), lines), arrived = made_here;
+  arrived.Uid = "arrived";
+  ASSERT_TRUE(provider_->SaveEvent(&made_here, true) && provider_->SaveEvent(&arrived, false));
+  EXPECT_TRUE(made_here.alerts.empty());
+  ASSERT_EQ(arrived.alerts.size(), 1u);
+  ASSERT_TRUE(provider_->DeleteAlerts({arrived.alerts.front().Id}));  // the user has closed it
+  ASSERT_TRUE(provider_->SaveEvent(&arrived, false));
+  EXPECT_TRUE(arrived.alerts.empty());
   platform::SetClockForTests(std::nullopt);
 }
 
