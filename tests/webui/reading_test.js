@@ -333,6 +333,7 @@ page("a meeting is answered, a receipt written", viewer, { answers: quiet }, asy
   const buttons = await until(
     () => document.querySelectorAll(".meeting button").length === 3 && document.querySelectorAll(".meeting button"),
   );
+  ok(document.querySelector(".meeting").textContent.includes("已接受，在日历“工作 <b>”里"), "where it is");
   for (const button of buttons) button.click();
   same(
     calls("meetingReply").map(one => one.meetingReplyStatus),

@@ -45,10 +45,14 @@ void CalendarDownlink::DoGetCalendars(bool with_sync_token) {
 void CalendarDownlink::DidGetCalendars(const Calendars& calendars) {
   found_calendars_ = true;
   std::vector<ServerCalendar> known;
+  std::string primary = server_.is_google ? server_.user : "";
+  for (const auto& [href, properties] : calendars) {
+    if (!properties.default_calendar.empty()) primary = server_.GetCollectionName(properties.default_calendar);
+  }
   for (const auto& [href, properties] : calendars) {
     const std::string collection = server_.GetCollectionName(href);
-    if (!properties.IsCalendar() || collection.empty()) continue;
-    known.push_back({collection, properties, server_.is_google && collection == server_.user});
+    if (properties.IsCalendar() && !collection.empty())
+      known.push_back({collection, properties, collection == primary});
   }
   shared::PostTaskForResult(
       shared::QX_DB, [account = account_, known, stale = stale_] { return MergeCalendars(account, known, stale); },

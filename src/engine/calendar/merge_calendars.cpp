@@ -87,7 +87,7 @@ bool TakeProperties(const caldav::CalendarProperties& properties, CalendarMeta* 
     changed |= *member != value;
     *member = value;
   };
-  take(properties.name, &calendar->DisplayName);
+  take(properties.name.empty() ? calendar->CollectionName : properties.name, &calendar->DisplayName);
   take(properties.description, &calendar->Description);
   take(properties.owner, &calendar->OwnerAccount);
   take(properties.order, &calendar->CalendarOrder);
@@ -143,8 +143,9 @@ class CalendarMerger {
     }
     const bool was_unknown = calendar->SyncId.empty();
     if (was_unknown) calendar->SyncId = kNoToken;
+    const bool was_primary = std::exchange(calendar->IsPrimary, server.is_primary);
     const bool changed = !calendar->Dirty && TakeProperties(server.properties, calendar);
-    return (!changed && !was_unknown) || provider_->UpdateCalendar(*calendar);
+    return (!changed && !was_unknown && was_primary == server.is_primary) || provider_->UpdateCalendar(*calendar);
   }
 
   // One that the server never had waits for the day on which it takes it, one of many events for the user's word.
@@ -175,7 +176,6 @@ class CalendarMerger {
     calendar.IsPrimary = server.is_primary;
     calendar.Color = ChooseColor(stored + changed_.size());
     TakeProperties(server.properties, &calendar);
-    if (calendar.DisplayName.empty()) calendar.DisplayName = server.collection;
     if (!provider_->AddCalendar(&calendar)) return false;
     changed_.push_back({calendar.Id, calendar.CollectionName, server.properties.GetToken(),
                         caldav::CanCreateEvents(server.properties.privileges)});

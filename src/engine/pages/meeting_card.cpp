@@ -152,6 +152,7 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::vector<
   json.Set("replies", MakeReplies(replies));
   json.Set("update", GetUpdate(provider, event, sender, calendar.method == ical::kRequest));
   json.Set("before", MakeBefore(account, event, sender));
+  json.Set("calendar", shared::CalendarAppStorage(account).GetCalendarName(event, sender));
   json.Set("expired", !event.IsRecurring() && event.GetEndTime() < platform::NowSeconds());
   return shared::JsonWrite(json);
 }

@@ -63,6 +63,9 @@ CalendarProperties ReadCalendar(const MultistatusResponse& response) {
   calendar.sync_token = response.GetText("sync-token");
   calendar.ctag = response.GetText("getctag");
   if (const Element* const owner = response.Find("owner")) calendar.owner = webdav::FindHref(*owner);
+  if (const Element* const place = response.Find("schedule-default-calendar-URL")) {
+    calendar.default_calendar = webdav::FindHref(*place);
+  }
   if (const Element* const types = response.Find("resourcetype")) {
     for (const Element& type : types->children) calendar.resource_types.push_back(type.name);
   }
@@ -101,7 +104,7 @@ std::string MakeCalendarListBody(bool with_sync_token) {
   std::string properties =
       "<D:calendar-color/><B:calendar-description/><D:calendar-order/><B:calendar-timezone/>"
       "<A:current-user-privilege-set/><A:displayname/><C:getctag/><A:owner/><A:resourcetype/>"
-      "<B:supported-calendar-component-set/>";
+      "<B:schedule-default-calendar-URL/><B:supported-calendar-component-set/>";
   if (with_sync_token) properties += "<A:sync-token/>";
   return MakePropfind(properties);
 }

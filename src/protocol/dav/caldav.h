@@ -53,6 +53,7 @@ struct CalendarProperties {
   bool IsCalendar() const;  // for events: no other collection, and no list of tasks
 
   std::string name, description, time_zone, sync_token, ctag, owner;
+  std::string default_calendar;  // of the collection that takes invitations: where accepted ones go
   std::vector<std::string> resource_types;
   uint32_t privileges = 0, color = 0;
   int32_t order = -1;

@@ -130,13 +130,13 @@ CalendarAppStorage::CalendarAppStorage(int64_t account_id)
 int64_t CalendarAppStorage::GetDefaultCalendarId(int64_t account_id, storage::CalendarProvider* provider) {
   std::vector<ical::CalendarMetaPtr> calendars;
   provider->GetCalendars(account_id, storage::RowScope::kLive, &calendars);
-  int64_t largest = 0;
+  int64_t oldest = 0;
   for (const ical::CalendarMetaPtr& calendar : calendars) {
     if (!(calendar->Privileges & kMayCreateEvents)) continue;
     if (calendar->IsPrimary) return calendar->Id;
-    largest = std::max(largest, calendar->Id);
+    if (oldest == 0 || calendar->Id < oldest) oldest = calendar->Id;
   }
-  if (largest != 0) return largest;
+  if (oldest != 0) return oldest;
   provider->GetCalendars(storage::kNoAccount, storage::RowScope::kLive, &calendars);
   const auto local = std::ranges::find(calendars, storage::kLocalCalendar, &ical::CalendarMeta::Privileges);
   return local == calendars.end() ? 0 : (*local)->Id;
@@ -332,6 +332,19 @@ bool CalendarAppStorage::HasFromAnother(const Event& invitation, const std::stri
   std::vector<EventPtr> stored;
   std::string uid = invitation.Uid;
   return provider_ && FindMeetingOf(invitation.GetOrganizerEmail(), sender, &uid, &stored) && uid != invitation.Uid;
+}
+
+std::string CalendarAppStorage::GetCalendarName(const Event& invitation, const std::string& sender) {
+  std::vector<EventPtr> stored;
+  std::string uid = invitation.Uid;
+  if (!provider_ || !FindMeetingOf(invitation.GetOrganizerEmail(), sender, &uid, &stored) || stored.empty()) return {};
+  for (const int64_t account : {account_id_, int64_t{storage::kNoAccount}}) {
+    std::vector<ical::CalendarMetaPtr> calendars;
+    provider_->GetCalendars(account, storage::RowScope::kLive, &calendars);
+    const auto found = std::ranges::find(calendars, stored.front()->CalendarId, &ical::CalendarMeta::Id);
+    if (found != calendars.end()) return (*found)->DisplayName;
+  }
+  return {};
 }
 
 // Meetings of an account without a calendar of its own are in those that belong to no account.

@@ -48,8 +48,9 @@ class CalendarAppStorage {
   // Whether the meeting that the invitation names is there, and its sender speaks for it; or only one from others is.
   bool HasFrom(const ical::Event& invitation, const std::string& sender);
   bool HasFromAnother(const ical::Event& invitation, const std::string& sender);
+  std::string GetCalendarName(const ical::Event& invitation, const std::string& sender);  // in which it is; ""
 
-  // Where new events of the account go; 0: nowhere.
+  // Where accepted meetings of the account go: its server's choice, else the oldest one. 0: nowhere.
   static int64_t GetDefaultCalendarId(int64_t account_id, storage::CalendarProvider* provider);
 
  private:

@@ -10,6 +10,9 @@ constexpr char kCalendars[] = R"(<?xml version="1.0"?>
 <d:multistatus xmlns:d="DAV:" xmlns:c="urn:ietf:params:xml:ns:caldav" xmlns:i="urn:i" xmlns:s="urn:s">
 <d:response><d:href>/anna/</d:href><d:propstat><d:prop><d:resourcetype><d:collection/></d:resourcetype></d:prop>
 <d:status>HTTP/1.1 200 OK</d:status></d:propstat></d:response>
+<d:response><d:href>/anna/inbox/</d:href><d:propstat><d:prop><d:resourcetype><d:collection/><c:schedule-inbox/>
+</d:resourcetype><c:schedule-default-calendar-URL><d:href>/anna/%E5%B7%A5/</d:href></c:schedule-default-calendar-URL>
+</d:prop><d:status>HTTP/1.1 200 OK</d:status></d:propstat></d:response>
 <d:response><d:href>/anna/%E5%B7%A5/</d:href>
 <d:propstat><d:prop><d:displayname>Work &amp; more</d:displayname><i:calendar-color>#FF000080</i:calendar-color>
 <d:resourcetype><d:collection/><c:calendar/></d:resourcetype><s:getctag>7</s:getctag><d:sync-token/>
@@ -21,8 +24,9 @@ constexpr char kCalendars[] = R"(<?xml version="1.0"?>
 
 TEST(CalDavTest, ReadsCalendars) {
   const auto calendars = CalendarPropertiesResponseSerializer().Read(webdav::ReadMultistatus(kCalendars).value());
-  ASSERT_EQ(calendars.size(), 2u);
-  EXPECT_FALSE(calendars.at("/anna/").IsCalendar());
+  ASSERT_EQ(calendars.size(), 3u);
+  EXPECT_FALSE(calendars.at("/anna/").IsCalendar() || calendars.at("/anna/inbox/").IsCalendar());
+  EXPECT_EQ(calendars.at("/anna/inbox/").default_calendar, "/anna/%E5%B7%A5/");
   const CalendarProperties& work = calendars.at("/anna/%E5%B7%A5/");
   EXPECT_TRUE(work.IsCalendar());
   EXPECT_EQ(work.name, "Work & more");

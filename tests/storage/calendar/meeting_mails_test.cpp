@@ -1,5 +1,6 @@
 #include "storage/calendar/meeting_mails.h"
 
+#include "storage/account/account_config_provider.h"
 #include "storage/calendar/calendar_app_storage.h"
 #include "storage/calendar/event_instances.h"
 #include "tests/storage/calendar/calendar_fixture.h"
@@ -273,7 +274,36 @@ TEST_F(MeetingMailsTest, WhereMeetingsGo) {
   EXPECT_EQ(CountInMarch(), 4u);
   const int64_t first = AddCalendar(account_->account().id), last = AddCalendar(account_->account().id);
   EXPECT_GT(last, first);
+  EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), first);
+  std::vector<ical::CalendarMetaPtr> calendars;
+  ASSERT_TRUE(provider_->GetCalendars(account_->account().id, storage::RowScope::kLive, &calendars));
+  for (const ical::CalendarMetaPtr& calendar : calendars) {
+    calendar->IsPrimary = calendar->Id == last;
+    ASSERT_TRUE(provider_->UpdateCalendar(*calendar));
+  }
   EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), last);
+}
+
+TEST_F(MeetingMailsTest, AMovedMeetingHasANewNumberWhereItIsTheUsersOwn) {
+  const int64_t calendar = AddCalendar(account_->account().id);
+  std::string address;
+  ASSERT_TRUE(storage::GetAccountConfigProvider(account_->account().id)->GetEmail(&address));
+  for (const auto& [organizer, number] : {std::pair(address, 3), {"boss@example.com", 2}}) {
+    ical::Event event = MakeEvent(calendar,
+                                  "SEQUENCE:2\nDTSTAMP:20250101T000000Z\nDTSTART:20250312T090000Z\n"
+                                  "DTEND:20250312T100000Z\nATTENDEE:mailto:bert@example.com\n"
+                                  "ORGANIZER:mailto:" +
+                                      organizer);
+    ASSERT_TRUE(provider_->SaveEvent(&event, false));
+    event.Summary = "Plans";
+    ASSERT_TRUE(provider_->SaveEvent(&event, true));
+    EXPECT_EQ(event.sequence, 2);
+    event.DTStart += 1800;
+    ASSERT_TRUE(provider_->SaveEvent(&event, true));
+    EXPECT_EQ(event.sequence, number) << organizer;
+    EXPECT_EQ(event.Raw.contains("DTSTAMP:20250101T000000Z"), number == 2);
+    EXPECT_TRUE(event.Raw.contains("SEQUENCE:" + std::to_string(number)));
+  }
 }
 
 TEST_F(MeetingMailsTest, Replies) {

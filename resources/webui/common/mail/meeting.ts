@@ -27,6 +27,7 @@ export interface Meeting {
   attendees?: Person[];
   status: number; // 0 not invited, 1 open, 2 accepted, 3 declined, 4 tentative
   replies?: { accepted: number; declined: number; tentative: number };
+  calendar?: string; // in which it is
   update: Update; // since this mail
   expired: boolean;
   before?: { time?: string; location?: string; subject?: string }; // what the organiser has changed since the answer
@@ -119,7 +120,8 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
         ),
       );
     }
-    tools.append(el("span", { className: "hint" }, said[meeting.status] ?? ""));
+    const place = meeting.calendar ? `，在日历“${meeting.calendar}”里` : "";
+    tools.append(el("span", { className: "hint" }, (said[meeting.status] ?? "") + (meeting.status > 1 ? place : "")));
   }
   card.append(tools);
   return card;
