@@ -106,7 +106,7 @@ std::optional<Fields> ReadFields(platform::File* texts, const Item& item, std::s
     std::string value = DecodeOldText(std::string_view(line).substr(colon + 1));
     const std::string name = line.substr(0, colon);
     std::string& field = fields[name];
-    field = name == "BackInfo" && !field.empty() ? field + "\r\n" + value : std::move(value);
+    field = name == "BackInfo" && !field.empty() ? field + "\n" + value : std::move(value);
   }
   return fields;
 }

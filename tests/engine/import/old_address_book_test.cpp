@@ -51,7 +51,7 @@ TEST(OldAddressBookTest, AContactSaysAllThatItSaid) {
   EXPECT_EQ(contact.title.value, "编辑");
   ASSERT_EQ(contact.addresses.size(), 1u);
   EXPECT_EQ(contact.addresses[0].street, "江苏苏州,215000");
-  EXPECT_EQ(contact.note.value, "一\r\n二;生日：5-1;个人网站：http://lu.example:80/a");
+  EXPECT_EQ(contact.note.value, "一\n二;生日：5-1;个人网站：http://lu.example:80/a");
   EXPECT_EQ(Read(writer).contacts[0].uid.value, contact.uid.value);
 }
 
