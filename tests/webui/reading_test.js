@@ -327,6 +327,21 @@ page(
   },
 );
 
+page("a large file that its server has deleted is not offered again", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("2", { content: body("wide") })]));
+  const attaches = JSON.stringify([{ id: "7", name: "film.mp4", size: 1, type: 3 }]);
+  resetMailInfo({ accountId: "1", mailId: "2", attaches });
+  const card = await until(() => document.querySelector(".file"));
+  for (const [status, text, disabled] of [
+    [3, "下载失败，点击重试", false],
+    [4, "已被删除", true],
+  ]) {
+    webui("notifyAttachStatusChanged", { accountId: "1", mailId: "2", statusList: [{ attachmentId: "7", status }] });
+    same(card.querySelector(".note").textContent, text);
+    same(card.querySelector(".open").disabled, disabled, text);
+  }
+});
+
 page("a meeting is answered, a receipt written", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("22", { subject: "会议 <b>" })]));
   resetCalendarSrc("quorvane://webui/mailcalendar/1/22/calendar.json", "1", "22");

@@ -167,7 +167,7 @@ void DownloadHugeAttachmentFlow::DidFetchPiece(http::Fetcher* fetcher) {
     offset_ = 0;
     return FetchPiece();
   }
-  if (code != 200 && code != 206) return Fail(4, "Download attachment failed");
+  if (code != 200 && code != 206) return FailToFetch(code);
   std::string data = fetcher->TakeBody();
   const auto length = static_cast<int64_t>(data.size());
   if (code == 200) offset_ = 0;
@@ -204,7 +204,7 @@ void DownloadHugeAttachmentFlow::FetchWhole() {
   request_->SetDownloadProgressCallback(
       [this](http::Fetcher*, int64_t current, int64_t total) { Report(current, total); });
   request_->SetCompletionCallback([this](http::Fetcher* fetcher) {
-    if (fetcher->code() != 200) return Fail(4, "Download attachment failed");
+    if (fetcher->code() != 200) return FailToFetch(fetcher->code());
     DeletePart();
     Finish(nullptr);
   });
@@ -228,6 +228,12 @@ void DownloadHugeAttachmentFlow::Abort(const shared::ErrorPtr& error) {
   request_.reset();
   DeletePart();
   Finish(error);
+}
+
+void DownloadHugeAttachmentFlow::FailToFetch(int http_code) {
+  if (http_code != 404 && http_code != 410) return Fail(4, "Download attachment failed");
+  DeletePart();
+  Fail(kHugeFileDeleted, "The server no longer has the file");
 }
 
 void DownloadHugeAttachmentFlow::Fail(uint32_t code, const char* description, std::string user_info) {

@@ -22,6 +22,7 @@ struct HugeAttachKey {
   int64_t account_id = 0, attachment_id = 0;
   friend auto operator<=>(const HugeAttachKey&, const HugeAttachKey&) = default;
 };
+constexpr uint32_t kHugeFileDeleted = 5;  // the code of an error that no further attempt will mend
 using HugeAttachFinishCallback =
     std::function<void(int64_t attachment, const std::string& save_path, const shared::ErrorPtr& error)>;
 using HugeAttachProgressCallback = std::function<void(int64_t attachment, int64_t received, int64_t total)>;
@@ -44,6 +45,7 @@ class DownloadHugeAttachmentFlow final : public MissionComplete {
   void DidWrite(bool ok, int64_t length);
   void Report(int64_t received, int64_t total);
   void DeletePart();  // nobody would look for a hidden file
+  void FailToFetch(int http_code);
   void Fail(uint32_t code, const char* description, std::string user_info = {});
   void Finish(const shared::ErrorPtr& error);
 

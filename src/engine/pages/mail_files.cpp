@@ -22,7 +22,7 @@ namespace {
 
 constexpr int kPriority = 3;  // the user waits
 
-enum State : int { kNotHere = 0, kHere = 1, kBeingFetched = 2, kFailed = 3 };
+enum State : int { kNotHere = 0, kHere = 1, kBeingFetched = 2, kFailed = 3, kDeleted = 4 };
 
 void TellState(const AttachmentId& id, State state) {
   const std::vector<std::pair<int64_t, int>> states{{id.attachment, state}};
@@ -113,7 +113,8 @@ void SaveHugeFile(const AttachmentId& id, const std::string& path, std::function
   GetHugeDownloads()->Download({id.mail.account_id, id.attachment}, path,
                                [id, done = std::move(done)](int64_t, const std::string& saved_as, const auto& error) {
                                  const bool cancelled = error && error->category == shared::Error::kNone;
-                                 TellState(id, cancelled ? kNotHere : error ? kFailed : kHere);
+                                 const bool deleted = error && !cancelled && error->code == kHugeFileDeleted;
+                                 TellState(id, cancelled ? kNotHere : deleted ? kDeleted : error ? kFailed : kHere);
                                  if (!cancelled) TellSaved(id, saved_as, !error);
                                  done(error);
                                });

@@ -166,6 +166,24 @@ TEST_F(HugeAttachmentsWithMailsTest, ADownloadGoesOnWhereItWas) {
         test::Becomes([&] { return std::distance(std::filesystem::directory_iterator(folder_ / "new"), {}); }, 1));
   }
 
+  // A file that was deleted is another matter than a server that cannot just now.
+  for (const auto& [answer, code] :
+       std::map<int, uint32_t>{{404, kHugeFileDeleted}, {410, kHugeFileDeleted}, {503, 4}}) {
+    const test::HttpServer* self = nullptr;
+    const test::HttpServer server([&, answer](const test::HttpRequest& request) -> test::HttpAnswer {
+      if (request.method == "POST") return {.body = R"({"code":200,"url":")" + self->Url("/film") + "\"}"};
+      return {.code = answer, .body = "no film"};
+    });
+    self = &server;
+    shared::Json settings = shared::JsonRead(services_.settings());
+    settings.SetPath("web_services.huge_attachment_links", server.Url(""));
+    shared::SetServiceSettings(settings);
+    const auto done = client_.Expect<HugeAttachFinishCallback>();
+    GetHugeDownloads()->Download(key, path, done);
+    const shared::ErrorPtr error = std::get<2>(done.Wait());
+    EXPECT_EQ(error ? error->code : 0, code) << answer;
+  }
+
   std::ofstream(path) << "mine";
   services_.Stop();
   EXPECT_NE(download(), "");

@@ -9,6 +9,7 @@ enum State {
   kHere,
   kFetching,
   kFailed,
+  kDeleted, // from its server
 }
 
 interface File {
@@ -153,6 +154,7 @@ export class AttachmentList {
 
   private describe(state: State, size: number, huge: boolean, done: number, left: string): string {
     const progress = `${sizeText(done)} / ${sizeText(size)}`;
+    if (state === State.kDeleted) return "已被删除";
     if (state === State.kFailed) return "下载失败，点击重试";
     if (state === State.kFetching) return !size ? "正在下载" : huge ? `正在下载　${progress}` : progress;
     if (state === State.kHere && huge) return "已保存";
@@ -165,14 +167,15 @@ export class AttachmentList {
     const huge = file.data.type === FileKind.kHuge;
     const expired = huge && state !== State.kHere && hasExpired(file.data.hugeExpiredDate);
     const left = huge ? leftText(file.data.hugeExpiredDate) : "";
+    const gone = expired || state === State.kDeleted;
     file.note.textContent = expired ? "已过期" : this.describe(state, size, huge, done, left);
     file.card.classList.toggle("failed", state === State.kFailed && !expired);
-    file.card.classList.toggle("gone", expired);
+    file.card.classList.toggle("gone", gone);
     file.card.classList.toggle("soon", left.endsWith("小时") && state === State.kAbsent);
-    for (const button of file.card.querySelectorAll("button")) button.disabled = expired;
+    for (const button of file.card.querySelectorAll("button")) button.disabled = gone;
     if (huge) {
       const drawing = file.card.querySelector<HTMLElement>(".open > i")!;
-      drawing.dataset.i = expired ? "cloud-slash" : state === State.kHere ? "cloud-check" : "cloud-arrow-down";
+      drawing.dataset.i = gone ? "cloud-slash" : state === State.kHere ? "cloud-check" : "cloud-arrow-down";
     }
     file.bar.hidden = state !== State.kFetching;
     file.bar.style.width = size ? `${Math.min(100, (done / size) * 100)}%` : "0";
