@@ -20,19 +20,22 @@
 namespace qx {
 namespace {
 
-// On QX_DB. A backup of a folder that another client has deleted: it stays only here.
+// On QX_DB. It stays only here: another client has deleted the folder, or it came over from the earlier product, and no
+// mail of it has turned out to be on the server.
 bool IsBackup(storage::AccountStorage* storage, const entity::Mailbox& mailbox,
-              const std::vector<entity::SyncInfo>& changes) {
-  std::vector<int64_t> mails, kept;
+              const std::vector<entity::SyncInfo>& changes, bool came_over) {
+  std::vector<int64_t> mails, kept, undecided;
   const bool gets_mails = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
     return change.Type == entity::kMoveMail && change.MailboxDest == mailbox.Id;
   });
-  return !gets_mails && storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox.Id, &mails) && !mails.empty() &&
-         storage->mailmeta_provider()->GetMailIdsByImported(entity::kNothingToUpload, mailbox.Id, &kept) &&
-         kept.size() == mails.size();
+  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
+  return !gets_mails && provider->GetMailIdsOfMailbox(mailbox.Id, &mails) && !mails.empty() &&
+         provider->GetMailIdsByImported(entity::kNothingToUpload, mailbox.Id, &kept) &&
+         (!came_over || provider->GetMailIdsByImported(entity::kNotReconciled, mailbox.Id, &undecided)) &&
+         kept.size() + undecided.size() == mails.size();
 }
 
-entity::Mailboxes ReadMailboxesToMake(int64_t account, bool with_backups) {
+entity::Mailboxes ReadMailboxesToMake(int64_t account, bool came_over) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::Mailboxes mailboxes;
   std::vector<entity::SyncInfo> changes;
@@ -41,7 +44,7 @@ entity::Mailboxes ReadMailboxesToMake(int64_t account, bool with_backups) {
     return {};
   }
   std::erase_if(mailboxes, [&](const entity::Mailbox& mailbox) {
-    return mailbox.SyncState != entity::kNotOnServer || (!with_backups && IsBackup(storage, mailbox, changes));
+    return mailbox.SyncState != entity::kNotOnServer || IsBackup(storage, mailbox, changes, came_over);
   });
   return mailboxes;
 }
@@ -60,7 +63,6 @@ void SyncLocalFoldersFlow::Start() {
 
 void SyncLocalFoldersFlow::GetAllMailbox() {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
-  // The mails of an account that came over from the earlier product have yet to be uploaded.
   const bool came_over = config && config->MigrationContext && config->MigrationContext->IsImapFromOriginType1();
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account_id_, came_over] { return ReadMailboxesToMake(id, came_over); },

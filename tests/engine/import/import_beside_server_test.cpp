@@ -129,6 +129,29 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   EXPECT_EQ(CountBodies(), 0);
 }
 
+TEST_P(ImportBesideServerTest, AFolderThatWasOnlyHereStaysHere) {
+  for (const char* name : {"a", "b"}) server_.Deliver(kUser, "INBOX", Message(name));
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine\r\n11\t-1\t0\tSorted");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1"), sorted(old_ / "acc/custom_2");
+    in.Add(Message("a"));
+    mine.Add(Message("only here"));
+    sorted.Add(Message("b"));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 1);
+  EXPECT_FALSE(Import());
+  const auto made = client_->Expect<qx::SyncLocalFoldersCallback>();
+  qx::SyncLocalFolders(account_, 2, made);
+  EXPECT_FALSE(std::get<2>(made.Wait()));
+  Replay();
+  EXPECT_THAT(Sync(), UnorderedElementsAre("In/a u", "Mine/only here u", "Sorted/b u"));
+  std::map<std::string, int> states;
+  for (const entity::Mailbox& mailbox : cache::GetMailboxes(account_)) states[mailbox.DisplayName] = mailbox.SyncState;
+  EXPECT_EQ(states["Mine"], entity::kNotOnServer);
+  EXPECT_EQ(states["Sorted"], entity::kOnServer);
+}
+
 TEST_P(ImportBesideServerTest, ATextThatIsOnTheServerAloneIsThereWhenItIsRead) {
   for (const char* name : {"a", "b"}) server_.Deliver(kUser, "INBOX", Message(name));
   WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");
