@@ -139,6 +139,18 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
   return stored;
 }
 
+// Of several folders with one address only the first comes. Where their list is lost, that may be a forgotten one.
+void PutFullestFirst(std::vector<AccountRecord>* records, std::vector<entity::AccountInfo>* accounts) {
+  for (size_t i = 0; i < records->size(); ++i) {
+    for (size_t j = i + 1; j < records->size(); ++j) {
+      AccountRecord &first = (*records)[i], &other = (*records)[j];
+      if (first.mailsCount >= other.mailsCount || !platform::EqualsIgnoringCase(first.email, other.email)) continue;
+      std::swap(first, other);
+      std::swap((*accounts)[i], (*accounts)[j]);
+    }
+  }
+}
+
 // Nothing is stored yet: the user begins again.
 void Refuse(const ContextPtr& context, MigrationContext::ErrorCode code, const std::string& description) {
   context->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, code, "Migration", description,
@@ -189,6 +201,7 @@ void AccountsConfigState::DidReadAccounts(const std::set<std::string>& known) {
     bytes += count.bytes;
     if (context_->IsStopping()) return;
   }
+  PutFullestFirst(&context_->accounts, &plan_->accounts);
   const int64_t reserved = GetReservedBytes();
   LOG(INFO) << "Migration data size " << bytes << ", reserve " << reserved;
   bytes += reserved;

@@ -16,6 +16,7 @@ namespace migration {
 namespace {
 
 constexpr char kSettings[] = "global.cfg";
+constexpr char kAccountSettings[] = "Account.cfg";
 
 // "12*C:\\mail\\a"
 OldAccount ParseAccount(std::string_view text) {
@@ -40,7 +41,7 @@ int64_t AddSizes(const std::string& folder) {
 std::vector<OldAccount> SearchAccounts(const std::string& data_folder) {
   std::set<std::string> folders;
   for (const platform::FileInfo& file : platform::ListFolder(data_folder, true)) {
-    if (!file.folder && platform::EqualsIgnoringCase(platform::NameOf(file.name), "Account.cfg")) {
+    if (!file.folder && platform::EqualsIgnoringCase(platform::NameOf(file.name), kAccountSettings)) {
       folders.insert(platform::FolderOf(file.name));
     }
   }
@@ -50,6 +51,15 @@ std::vector<OldAccount> SearchAccounts(const std::string& data_folder) {
     if (!path.empty()) accounts.push_back({.id = std::ssize(accounts) + 1, .stored = folder, .folder = path});
   }
   return accounts;
+}
+
+// Where the settings are lost, the accounts tell.
+bool HoldsData(const std::string& folder) {
+  if (!platform::FindIgnoringCase(folder, kSettings).empty()) return true;
+  const std::string mail = platform::FindIgnoringCase(folder, "mail");
+  return !mail.empty() && std::ranges::any_of(platform::ListFolder(mail), [&](const platform::FileInfo& file) {
+    return file.folder && !platform::FindIgnoringCase(platform::JoinPath(mail, file.name), kAccountSettings).empty();
+  });
 }
 
 }  // namespace
@@ -72,11 +82,10 @@ std::vector<OldAccount> ListOldAccounts(const std::string& data_folder) {
 }
 
 std::string FindOldDataFolder(const std::string& folder) {
-  const auto holds_data = [](const std::string& path) { return !platform::FindIgnoringCase(path, kSettings).empty(); };
-  if (holds_data(folder)) return folder;
+  if (HoldsData(folder)) return folder;
   for (const platform::FileInfo& file : platform::ListFolder(folder)) {
     const std::string inner = platform::JoinPath(folder, file.name);
-    if (file.folder && holds_data(inner)) return inner;
+    if (file.folder && HoldsData(inner)) return inner;
   }
   return {};
 }

@@ -19,6 +19,7 @@
 #include "storage/contacts/contacts_storage.h"
 #include "storage/mail/account_storage.h"
 #include "tests/engine/import/old_client.h"
+#include "tests/engine/import/old_folder.h"
 #include "tests/engine/offline_account.h"
 #include "tests/engine_harness/client.h"
 #include "tests/engine_harness/import.h"
@@ -237,6 +238,22 @@ TEST_F(ImportTest, AccountsComeAlsoWhenTheirListIsDamaged) {
   test::Client client(profile_.path());
   ASSERT_TRUE(Import(old_.path()));
   EXPECT_EQ(cache::GetAccountCount(), 2);
+}
+
+TEST_F(ImportTest, WithoutTheListOfAccountsTheFullerFolderOfAnAddressComes) {
+  const std::map<std::string, std::string> settings = {{"account_type", "2"}, {"mboxs", "1\t-1\t1\tI"}};
+  AddOldAccount(11, "li@ostrel.example", settings);
+  const std::string forgotten = old_ / "Mail/li@ostrel.example", used = old_ / "Mail/used";
+  std::filesystem::copy(forgotten, used, std::filesystem::copy_options::recursive);
+  test::OldFolder(used + "/in").Add("Subject: a\r\nMessage-ID: <a@x>\r\n\r\nT\r\n");
+  test::Client client(profile_.path());
+  EXPECT_EQ(FindOldDataFolder(old_.path()), old_.path());
+  ASSERT_TRUE(Import(old_.path()));
+  ASSERT_EQ(cache::GetAccountCount(), 1);
+  EXPECT_EQ(cache::FindAccountByEmail("li@ostrel.example")->config.MigrationContext->accountPath, used);
+  ASSERT_FALSE(losses_.empty());
+  EXPECT_EQ(losses_.rbegin()->kind, Loss::kKnownAccount);
+  EXPECT_EQ(losses_.rbegin()->name, forgotten);
 }
 
 // Each computer counts its calendars from one.
