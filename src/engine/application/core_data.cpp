@@ -67,7 +67,8 @@ void ReadAccounts(CoreData* data) {
       main->CloseAccountStorage(account.id);
       const bool in_use =
           !missing && platform::FileLock().TakeFolder(account.data_path) == platform::FileLock::kHeldByOther;
-      data->unavailable_accounts.push_back({account.email, account.data_path, missing, in_use});
+      data->unavailable_accounts.push_back(
+          {account.email, account.data_path, missing, in_use, storage::HoldsLaterDatabase(account.data_path)});
       data->removed_accounts.push_back(account);  // where the user can try again, or delete it
     }
   }

@@ -27,6 +27,7 @@
 #include "storage/account/cleaners.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
+#include "storage/base/damaged_databases.h"
 #include "storage/base/database_files.h"
 #include "storage/calendar/calendar_storage.h"
 #include "storage/contacts/contacts_storage.h"
@@ -150,6 +151,9 @@ void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
                       storage::CalendarStorage::GetInstance()->Initialize();
   if (!opened) {
     const std::string folder = shared::GetPath(shared::paths::DIR_DATA), file = FindReadOnlyDatabase(folder);
+    if (storage::HoldsLaterDatabase(folder)) {
+      return callback->Done(false, "数据来自更新的 Quorvane，请安装新版本。数据保留在 " + folder);
+    }
     return callback->Done(false, file.empty() ? "无法打开数据库，数据保留在 " + folder : "无法写入文件 " + file);
   }
   storage::MoveTmpFolderAside();

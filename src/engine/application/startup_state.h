@@ -13,7 +13,8 @@ namespace qx {
 struct UnavailableAccount {
   std::string email, folder;
   bool folder_missing = false;  // perhaps its disk is not there today
-  bool in_use = false;          // by another client; else the data cannot be read
+  bool in_use = false;          // by another client
+  bool is_later = false;        // a later version of the client has written it; else the data cannot be read
 };
 
 // What the start found out, for the first window. UI thread.

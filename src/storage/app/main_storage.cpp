@@ -82,7 +82,7 @@ bool MainStorage::Initialize() {
   std::vector<entity::AccountMeta> accounts;
   // Damage that shows later would only make settings fail, or the start, again and again.
   const bool was_there = platform::PathExists(path);
-  if (!RescueIfDamaged(path)) return false;
+  if (!RescueIfDamaged(path, {})) return false;
   const bool list_is_lost = was_there && !platform::PathExists(path);
   const auto initialize = [&] {
     return Upgrade(kAppDbVersion, platform::NameOf(path)) && InitializeProviders() &&

@@ -1,6 +1,10 @@
 #include "storage/base/single_thread_storage.h"
 
 #include "platform/base/log.h"
+#include "storage/base/damaged_databases.h"
+#include "storage/base/rescue.h"
+#include "storage/base/statement_values.h"
+#include "storage/base/watched_connection.h"
 
 namespace storage {
 
@@ -18,15 +22,20 @@ shared::ErrorPtr SingleThreadStorage::GetLastError() const {
 
 bool SingleThreadStorage::OpenDatabase(const std::string& path, int cache_pages,
                                        const std::function<bool()>& initialize) {
-  connection_ = std::make_unique<Connection2>();
+  connection_ = std::make_unique<WatchedConnection>(path);
   connection_->set_journal_mode(Connection2::kWal);
   connection_->set_cache_size(cache_pages);
   for (const bool again : {false, true}) {
-    if (!connection_->Open(path)) break;
-    if (connection_->SetSynchronous(Connection2::kNormal) && connection_->RunInSavepoint(initialize)) return true;
-    if (again || !connection_->is_damaged()) break;
+    if (IsMarkedForRescue(path)) {
+      if (!RescueIfDamaged(path, {.damage_has_shown = true})) break;
+      RemoveRescueMark(path);
+    }
+    const bool opened = connection_->Open(path, Connection2::kFail);
+    if (opened && connection_->SetSynchronous(Connection2::kNormal) && connection_->RunInSavepoint(initialize)) {
+      return true;
+    }
+    if (again || !connection_->is_damaged()) break;  // damage leaves a mark
     connection_->Close();
-    if (!PutDatabaseAside(path)) break;
   }
   connection_.reset();
   return false;
@@ -47,6 +56,9 @@ bool SingleThreadStorage::Upgrade(int target, const std::string& name) {
   }
   if (version < 0 || version > target) {
     LOG(WARNING) << name << " is not supported. Current version is " << version;
+    std::string file;
+    ReadFirstValue(connection_->Prepare("SELECT file FROM pragma_database_list WHERE name='main'").get(), &file);
+    if (version > target) NoteLaterDatabase(file);
     return false;
   }
   return RunUpgrade(version, target, name);

@@ -1,5 +1,7 @@
 #include "storage/mail/account_storage.h"
 
+#include <algorithm>
+
 #include "entity/account_traits.h"
 #include "platform/base/command_line.h"
 #include "platform/base/exit_manager.h"
@@ -13,10 +15,14 @@
 #include "storage/account/account_files.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/account/vfs.h"
+#include "storage/base/damaged_databases.h"
 #include "storage/base/database_files.h"
+#include "storage/base/rescue.h"
 #include "storage/base/savepoint.h"
+#include "storage/base/watched_connection.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/calendar_reply_provider.h"
+#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
@@ -40,6 +46,24 @@ bool Make(std::unique_ptr<Provider>* provider, const char* failure, int64_t acco
   return false;
 }
 
+// One connection reads both files, so nobody knows which of them is damaged. False: the disk is full.
+bool RescueFiles(const std::string& mail, const std::string& content) {
+  const RescueOptions options{.damage_has_shown = true, .leave_unreadable = true};
+  return RescueIfDamaged(mail, options) && RescueIfDamaged(content, options);
+}
+
+// Those that no server brings back. And no folder counts as compared with its server any more: what was lost here may
+// still be there.
+bool ReplaceLostMailboxes(const entity::AccountKey& account, MailboxProvider* provider) {
+  for (const entity::Mailbox& mailbox : MakeDefaultMailboxes(account)) {
+    if (!provider->HasMailbox(mailbox.Id) && !provider->InsertMailbox(mailbox)) return false;
+  }
+  entity::Mailboxes mailboxes;
+  provider->ReadMailboxes(&mailboxes);
+  return !entity::TraitsOf(account.kind).ids_count_per_folder ||
+         std::ranges::all_of(mailboxes, [&](const auto& mailbox) { return provider->SetAgreedStatus(mailbox.Id, {}); });
+}
+
 }  // namespace
 
 AccountStorage::AccountStorage(entity::AccountKey account, std::string folder)
@@ -60,12 +84,23 @@ bool AccountStorage::Initialize() {
     LOG(ERROR) << "Another client uses " << folder_;
     return false;
   }
-  if (!OpenDatabases()) {
-    LOG(ERROR) << "Initialize connection failed";
-    return false;
-  }
-  if (!connection_->RunInSavepoint([this] { return Upgrade(kVersion, "mail.db") && InitializeProviders(); })) {
-    return false;
+  const std::string mail = platform::JoinPath(folder_, GetDatabaseFileName(Database::kMail));
+  const std::string content = platform::JoinPath(folder_, GetDatabaseFileName(Database::kContent));
+  for (const bool again : {false, true}) {
+    const bool marked = IsMarkedForRescue(mail), rescued = marked && RescueFiles(mail, content);
+    if (marked && !rescued && !(platform::PathExists(mail) && platform::PathExists(content))) return false;
+    if (!OpenDatabases()) {
+      LOG(ERROR) << "Initialize connection failed";
+    } else if (connection_->RunInSavepoint([&] {
+                 return Upgrade(kVersion, "mail.db") && InitializeProviders() &&
+                        (!rescued || ReplaceLostMailboxes(account_, mailbox_provider_.get()));
+               })) {
+      if (rescued) RemoveRescueMark(mail);
+      break;
+    }
+    if (again || !connection_->is_damaged()) return false;  // damage leaves a mark
+    Close();
+    connection_.reset();
   }
   AccountPathProvider* paths = AccountPathProvider::GetInstance();
   paths->SetAccountPath(account_.id, folder_);
@@ -87,7 +122,7 @@ bool AccountStorage::OpenDatabases() {
   // A commit covers both files with a rollback journal only; with a write-ahead log each has its own.
   const bool with_wal = platform::CommandLine::ForProcess().Has("enable-wal-on-mail-db");
   const std::string path = platform::JoinPath(folder_, GetDatabaseFileName(Database::kMail));
-  connection_ = std::make_unique<Connection2>();
+  connection_ = std::make_unique<WatchedConnection>(path);
   connection_->set_cache_size(kCachePages);
   if (with_wal) connection_->set_journal_mode(Connection2::kWal);
   if (!connection_->Open(path, Connection2::kFail)) {

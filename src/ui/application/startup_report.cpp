@@ -8,6 +8,7 @@
 #include "platform/base/exit_manager.h"
 #include "shared/thread_manager.h"
 #include "storage/search/search_storage.h"
+#include "ui/base/quit.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
@@ -17,14 +18,21 @@
 namespace ui {
 namespace {
 
+std::string DescribeDamage(const storage::DamagedDatabase& database) {
+  const char* const text = database.kept_as.empty() ? "STRID_MAIN_DATABASE_DAMAGED" : "STRID_MAIN_DATABASE_PUT_ASIDE";
+  return FormatString(GetStringById(text), database.name, database.kept_as);
+}
+
 std::string DescribeStart(const qx::StartupState& state, const FailedIndexes& indexes) {
   std::string text;
-  const auto add = [&text](const char* id, const std::string& what, const std::string& where) {
-    text += (text.empty() ? "" : "\n\n") + FormatString(GetStringById(id), what, where);
+  const auto add_text = [&text](const std::string& more) { text += (text.empty() ? "" : "\n\n") + more; };
+  const auto add = [&](const char* id, const std::string& what, const std::string& where) {
+    add_text(FormatString(GetStringById(id), what, where));
   };
   for (const qx::UnavailableAccount& account : state.unavailable_accounts) {
     const char* const text = account.folder_missing ? "STRID_MAIN_ACCOUNT_FOLDER_MISSING"
                              : account.in_use       ? "STRID_MAIN_ACCOUNT_IN_USE"
+                             : account.is_later     ? "STRID_MAIN_ACCOUNT_LATER"
                                                     : "STRID_MAIN_ACCOUNT_UNREADABLE";
     add(text, account.email, account.folder);
   }
@@ -34,9 +42,7 @@ std::string DescribeStart(const qx::StartupState& state, const FailedIndexes& in
     const cache::AccountMetaPtr account = cache::GetAccountMeta(id);
     if (account) add("STRID_MAIN_MAILS_INTERRUPTED", account->email, std::to_string(count));
   }
-  for (const storage::DamagedDatabase& database : state.damaged_databases) {
-    add("STRID_MAIN_DATABASE_PUT_ASIDE", database.name, database.kept_as);
-  }
+  for (const storage::DamagedDatabase& database : state.damaged_databases) add_text(DescribeDamage(database));
   for (const auto& [id, path] : indexes) {
     const cache::AccountMetaPtr account = cache::GetAccountMeta(id);
     if (account) add("STRID_MAIN_SEARCH_UNAVAILABLE", account->email, path);
@@ -69,6 +75,28 @@ class InterruptedMails {
   notify::MailNotificationDelegate mails_;
 };
 
+platform::WindowId GetOwner() {
+  const MainWindowBase* const window = GetMainWindow();
+  return window && platform::IsVisible(window->GetHandle()) ? window->GetHandle() : 0;
+}
+
+// What showed while the client runs.
+void TellDamage() {
+  std::string text;
+  for (const storage::DamagedDatabase& database : storage::TakeDamagedDatabases()) {
+    text += (text.empty() ? "" : "\n\n") + DescribeDamage(database);
+  }
+  if (text.empty()) return;
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(text);
+  box->SetIconType(MsgBox::kIconWarning);
+  box->SetButtonTexts("STRID_UPDATE_RELAUNCH", "STRID_UPDATE_NO_RELAUNCH", "");
+  box->ShowModal(GetOwner(), [](int answer) {
+    if (answer == MsgBox::kYes) ReLaunchApp();
+  });
+}
+
 }  // namespace
 
 void ShowStartupReport(const FailedIndexes& indexes) {
@@ -81,14 +109,13 @@ void ShowStartupReport(const FailedIndexes& indexes) {
   box->SetSubject(text);
   box->SetIconType(MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_KNOWN", "", "");
-  const MainWindowBase* const window = GetMainWindow();
-  const bool shown = window && platform::IsVisible(window->GetHandle());
-  box->ShowModal(shown ? window->GetHandle() : 0, {});
+  box->ShowModal(GetOwner(), {});
 }
 
 // The indexes open after all else. By the time that their thread answers, each has been tried.
 void ReportStart() {
   InterruptedMails::GetInstance();
+  storage::WatchDamagedDatabases([] { shared::PostTaskToMain(TellDamage); });
   shared::PostTaskForResult(
       shared::QX_SEARCH, [] { return storage::SearchStorageManager::GetInstance()->failed(); }, ShowStartupReport);
 }

@@ -21,6 +21,7 @@
 #include "storage/calendar/calendar_storage.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/mail/account_storage.h"
+#include "tests/storage/damage.h"
 #include "tests/support/test_support.h"
 
 namespace storage {
@@ -257,16 +258,6 @@ TEST_F(MainStorageTest, AccountsOutliveTheirList) {
   EXPECT_EQ(main_->GetInitializedAccountStorages().front()->folder(), account.meta.data_path);
 }
 
-// The pages of a table, as the file has them.
-std::vector<int64_t> PagesOf(const std::string& database, const std::string& table) {
-  Connection2 connection;
-  EXPECT_TRUE(connection.Open(database, Connection2::kFail, Connection2::kReadOnly));
-  std::vector<int64_t> pages;
-  ReadRows(connection.Prepare("SELECT pageno FROM dbstat WHERE name='" + table + "' AND pagetype='leaf'").get(),
-           [&](const Statement& row) { pages.push_back(row.GetInt64(0)); });
-  return pages;
-}
-
 TEST_F(MainStorageTest, OneDamagedPageCostsOnlyItsRows) {
   entity::AccountInfo account = MakeAccount("li@example.com");
   ASSERT_TRUE(main_->AddAccount(&account));
@@ -275,11 +266,7 @@ TEST_F(MainStorageTest, OneDamagedPageCostsOnlyItsRows) {
   for (int i = 0; i < kSettings; ++i) ASSERT_TRUE(GetAppConfigProvider()->Set(key(i), std::string(100, 'a' + i % 26)));
   main_->Close();
   const std::string file = folder_ / "data/app.db";
-  const std::vector<int64_t> pages = PagesOf(file, "AppConfig");
-  ASSERT_GT(pages.size(), 5u);
-  std::string content = test::ReadText(file);
-  content.replace((pages[pages.size() / 2] - 1) * 4096, 4096, 4096, 'x');
-  test::WriteText(file, content);
+  DamagePages(file, "AppConfig", {0.5});
 
   ASSERT_TRUE(main_->Initialize());
   EXPECT_TRUE(GetAccountStorage(account.meta.id));
@@ -301,9 +288,7 @@ TEST_F(MainStorageTest, ARescueThatIsBrokenOffLosesNothing) {
   for (int i = 0; i < 400; ++i) ASSERT_TRUE(GetAppConfigProvider()->Set(std::to_string(i), std::string(100, 'a')));
   main_->Close();
   const std::string file = folder_ / "data/app.db";
-  std::string damaged = test::ReadText(file);
-  damaged.replace((PagesOf(file, "AppConfig").at(2) - 1) * 4096, 4096, 4096, 'x');
-  test::WriteText(file, damaged);
+  DamagePages(file, "AppConfig", {0.3});
 
   signal(SIGXFSZ, SIG_IGN);
   rlimit free;

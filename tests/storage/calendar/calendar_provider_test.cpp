@@ -1,4 +1,5 @@
 #include "storage/app/app_config_provider.h"
+#include "storage/base/damaged_databases.h"
 #include "storage/calendar/event_instances.h"
 #include "tests/storage/calendar/calendar_fixture.h"
 
@@ -332,6 +333,7 @@ TEST(CalendarStorageTest, DamagedAndLaterFiles) {
   }
   EXPECT_FALSE(CalendarStorage::GetInstance()->Initialize());
   EXPECT_EQ(GetCalendarProvider(), nullptr);
+  EXPECT_TRUE(HoldsLaterDatabase(folder.path()));
   shared::RegisterPathProvider("");
 }
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/files/files.h"
 #include "shared/paths.h"
+#include "storage/base/damaged_databases.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contact_ex_provider.h"
 #include "storage/contacts/contact_tables.h"
@@ -11,6 +13,7 @@
 #include "storage/contacts/drq_address_book.h"
 #include "storage/contacts/qun_providers.h"
 #include "storage/contacts/vcard_sync_provider.h"
+#include "tests/storage/damage.h"
 #include "tests/support/test_support.h"
 
 namespace storage {
@@ -42,6 +45,29 @@ class ContactsStorageTest : public testing::Test {
   const test::TemporaryFolder folder_;
   ContactsStorage* contacts_ = nullptr;
 };
+
+TEST_F(ContactsStorageTest, ADamagedPageCostsOnlyItsCards) {
+  ASSERT_TRUE(contacts_->Initialize());
+  constexpr int64_t kCards = 100;
+  for (int i = 0; i < kCards; ++i) Save("FN:Li\nUID:" + std::to_string(i) + "\nNOTE:" + std::string(500, 'n'));
+  contacts_->Close();
+  DamagePages(folder_ / "contacts.db", "VCard", {0.5});
+  const auto count = [&] {
+    std::vector<entity::VCard> cards;
+    for (int64_t id = 1; id <= kCards; ++id) {
+      entity::VCard card;
+      if (contacts_->vcard_provider()->GetVCard(id, &card)) cards.push_back(card);
+    }
+    return static_cast<int64_t>(cards.size());
+  };
+  for (const bool marked : {true, false}) {  // the first start meets the damage, the second mends it
+    ASSERT_TRUE(contacts_->Initialize());
+    EXPECT_GT(count(), kCards - 20);
+    contacts_->Close();
+    EXPECT_EQ(IsMarkedForRescue(folder_ / "contacts.db"), marked);
+  }
+  EXPECT_TRUE(platform::PathExists(TakeDamagedDatabases().back().kept_as));
+}
 
 TEST_F(ContactsStorageTest, CardsAreReadAndFound) {
   ASSERT_TRUE(contacts_->Initialize());
