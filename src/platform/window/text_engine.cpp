@@ -5,6 +5,8 @@
 #include <QTextCursor>
 #include <QTextDocument>
 #include <QTextLayout>
+#include <algorithm>
+#include <optional>
 
 #include "platform/window/offered_data.h"
 #include "platform/window/text_rows.h"
@@ -41,8 +43,10 @@ struct TextEngine::State {
   explicit State(TextEngineClient* its_client)
       : client(its_client), cursor(&document), text_rows(&document), mask_rows(&mask_document) {
     mask_document.setUndoRedoEnabled(false);
-    QObject::connect(&document, &QTextDocument::contentsChange, &document,
-                     [this](int from, int, int added) { change_end = from + added; });
+    QObject::connect(&document, &QTextDocument::contentsChange, &document, [this](int from, int, int added) {
+      change_end = from + added;
+      objects.reset();
+    });
   }
 
   int length() const { return document.characterCount() - 1; }
@@ -58,6 +62,10 @@ struct TextEngine::State {
   void ForBoth(const std::function<void(TextRows&)>& change) {
     change(text_rows);
     change(mask_rows);
+  }
+  const std::vector<std::pair<int, int>>& GetObjects() {
+    if (!objects) objects = TextRows::GetObjects(document);
+    return *objects;
   }
   void Select(int from, int to) {
     cursor.setPosition(std::clamp(from, 0, length()));
@@ -81,7 +89,8 @@ struct TextEngine::State {
   int view_height = 0;
   QTextBlock composing;  // where the text of the input method stands
   int composition_caret = 0;
-  int change_end = 0;    // of the last change of the document
+  std::optional<std::vector<std::pair<int, int>>> objects;  // none: the document has changed
+  int change_end = 0;                                       // of the last change of the document
   int typed_until = -1;  // where the last typed text ends; -1: something else came after it
 
   // What the client has heard.
@@ -283,19 +292,13 @@ void TextEngine::InsertObjects(const std::vector<std::pair<int, Size>>& objects)
 }
 
 int TextEngine::GetObject(int position) const {
-  return TextRows::GetObject(state_->document, position);
+  const auto& objects = state_->GetObjects();
+  const auto found = std::ranges::lower_bound(objects, position, {}, &std::pair<int, int>::first);
+  return found != objects.end() && found->first == position ? found->second : 0;
 }
 
 std::vector<std::pair<int, int>> TextEngine::GetObjects() const {
-  std::vector<std::pair<int, int>> objects;
-  for (QTextBlock block = state_->document.begin(); block.isValid(); block = block.next()) {
-    const QString text = block.text();
-    for (int i = 0; i < text.size(); ++i) {
-      const int position = block.position() + i;
-      if (text[i] == QChar::ObjectReplacementCharacter) objects.emplace_back(position, GetObject(position));
-    }
-  }
-  return objects;
+  return state_->GetObjects();
 }
 
 int TextEngine::GetPositionAt(Point point) const {

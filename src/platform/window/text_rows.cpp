@@ -328,11 +328,19 @@ void TextRows::InsertObject(QTextCursor* cursor, int id, Size size) {
   cursor->insertText(QString(QChar::ObjectReplacementCharacter), format);
 }
 
-int TextRows::GetObject(const QTextDocument& document, int position) {
-  if (position < 0 || document.characterAt(position) != QChar::ObjectReplacementCharacter) return 0;
-  QTextCursor cursor(const_cast<QTextDocument*>(&document));
-  cursor.setPosition(position + 1);  // the format of a cursor is that of the character before it
-  return cursor.charFormat().property(kObjectId).toInt();
+// By fragments: a cursor would look for its place in the line each time, which takes as long as the line.
+std::vector<std::pair<int, int>> TextRows::GetObjects(const QTextDocument& document) {
+  std::vector<std::pair<int, int>> objects;
+  for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
+    for (auto piece = block.begin(); !piece.atEnd(); ++piece) {
+      const int id = piece.fragment().charFormat().property(kObjectId).toInt();
+      const QString text = id ? piece.fragment().text() : QString();
+      for (int i = 0; i < text.size(); ++i) {
+        if (text[i] == QChar::ObjectReplacementCharacter) objects.emplace_back(piece.fragment().position() + i, id);
+      }
+    }
+  }
+  return objects;
 }
 
 }  // namespace platform

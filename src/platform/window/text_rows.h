@@ -45,7 +45,7 @@ class TextRows {
 
   // An object is one character of the document.
   static void InsertObject(QTextCursor* cursor, int id, Size size);
-  static int GetObject(const QTextDocument& document, int position);  // its id; 0: none
+  static std::vector<std::pair<int, int>> GetObjects(const QTextDocument& document);  // position and id, in order
 
  private:
   class Layout;
