@@ -1,5 +1,7 @@
 #include "ui/folders/folder_window.h"
 
+#include <algorithm>
+
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
 #include "engine/rules/rule_folders.h"
@@ -10,6 +12,7 @@
 #include "protocol/base/error_meaning.h"
 #include "protocol/rorav/mail_response.h"
 #include "shared/thread_manager.h"
+#include "shared/utf8.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
@@ -49,7 +52,8 @@ void FolderWindow::InitWindow() {
   platform::SetTitle(GetHandle(), title);
   CloseOnAccountEvent(account_);
   name_ = FindControl<RichEdit>("re_folder_name");
-  name_->SetLimitText(kMostCharacters);
+  // Another program may have given a longer name. It stays whole, and can be corrected.
+  name_->SetLimitText(std::max(kMostCharacters, shared::Utf16Length(folder_.display_name)));
   if (mode_ == kRename) name_->SetText(folder_.display_name);
   name_->AttachTextChange([this](const EventArgs&) {
     ShowError("");
@@ -97,7 +101,8 @@ std::string FolderWindow::CheckName(const std::string& name) const {
   if (CheckFolderNameExists(account_, folder_.parent_id, name, &by_sibling, mode_ == kCreate)) {
     return GetStringById(by_sibling ? "STRID_FOLDER_ERROR_INNER_CREATE" : "STRID_FOLDER_ERROR_EXIST");
   }
-  return CountDisplayWidth(name) > kMostWidth ? GetStringById("STRID_FOLDER_ERROR_LENGTH") : "";
+  const int most = std::max(kMostWidth, CountDisplayWidth(folder_.display_name));
+  return CountDisplayWidth(name) > most ? GetStringById("STRID_FOLDER_ERROR_LENGTH") : "";
 }
 
 void FolderWindow::DoRenameLocally(const qx::FolderOperationInfo& renamed, const qx::FolderOperationCallback& did) {

@@ -103,6 +103,15 @@ TEST_F(FolderWindowsTest, AFolderIsMadeAndRenamedOnTheServerOrTheWindowSaysWhyNo
   ASSERT_TRUE(WaitUntilClosed());
   EXPECT_THAT(ListServerFolders(), testing::AllOf(Contains("画展"), Not(Contains("展览"))));
 
+  // Another program allows more.
+  ui::FolderWindow::Show(ui::FolderWindow::kRename, host_->GetHandle(), account_, {},
+                         {.mailbox_id = "Work", .display_name = "Ausstellungen und Plakate"});
+  EXPECT_EQ(test::TextOf(Window(), "re_folder_name"), "Ausstellungen und Plakate");
+  Type("re_folder_name", "Ausstellung und Plakate");
+  test::Click(Window(), "btn_ok");
+  ASSERT_TRUE(WaitUntilClosed());
+  EXPECT_THAT(ListServerFolders(), Contains("Ausstellung und Plakate"));
+
   server_.Stop();
   ui::FolderWindow::Show(ui::FolderWindow::kCreate, host_->GetHandle(), account_, {}, {});
   Type("re_folder_name", "发票");
