@@ -6,6 +6,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/window/dialogs.h"
+#include "ui/base/lock_key.h"
 
 namespace ui {
 
@@ -14,6 +15,10 @@ using platform::Show;
 namespace {
 
 constexpr char kLockedTitle[] = "Quorvane";  // the others name people and subjects
+
+struct LockKeyFilter final : IUIMessageFilter {
+  bool OnKey(const platform::KeyEvent& event) override { return LockByKey(event); }
+};
 
 }  // namespace
 
@@ -41,6 +46,8 @@ void WindowsManager::AddWindow(WindowEx* window) {
     LOG(WARNING) << "Duplicated window, window_name: " << name << ", window_id: " << window->GetWindowId();
   }
   windows_.push_back(window);
+  static LockKeyFilter lock_key;
+  window->AddMessageFilter(&lock_key);
 }
 
 void WindowsManager::RemoveWindow(WindowEx* window) {

@@ -4,7 +4,6 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/time.h"
 #include "platform/window/keys.h"
-#include "shared/net_util.h"
 #include "ui/base/service_page.h"
 #include "ui/base/sys_setting.h"
 #include "ui/base/unsaved_mails.h"
@@ -22,7 +21,6 @@
 #include "ui/remind/mailbox_remind_window.h"
 #include "ui/screenshot/tracker_window.h"
 #include "ui/skin/skin_window.h"
-#include "ui/toast/error_tips.h"
 #include "ui/tray/main_tray_menu.h"
 
 namespace ui {
@@ -132,10 +130,7 @@ bool MainWindow::OnKeyShortcut(const platform::KeyEvent& event) {
       (IsTyping() || !IsMailTabActive()) && qx::IsTyped(qx::MakeKeyCombination(event.key, event.modifiers));
   const int shortcut = types ? -1 : qx::ShortcutManager::GetInstance()->FindHotkey(ctrl, shift, alt, event.key);
   if (shortcut == qx::kShortcutRecvMail) {
-    shared::IsNetDisconnection(ToWeakCallback([](bool down) {
-      if (down) ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");
-    }));
-    if (IsMailTabActive()) RefreshCurrentMailbox();
+    if (MailTabPage* const page = GetMailPage()) page->FetchAllAccounts();
     return true;
   }
   return RunMailShortcut(shortcut) || (ctrl && !shift && !alt && RunFixedShortcut(event.key)) ||
@@ -173,8 +168,6 @@ bool MainWindow::RunMailShortcut(int shortcut) {
 bool MainWindow::RunFixedShortcut(int key) {
   if (key == 'F' && GetActiveMailPage()) {
     GetMailPage()->ShowFindBar();
-  } else if (key == 'L' && qx::AppLocker::GetInstance()->IsEnabled()) {
-    qx::AppLocker::GetInstance()->Lock();
   } else if (key == 'N' && IsCurrentTab(kTabContacts) && GetContactsPage()) {
     GetContactsPage()->NewContact();
   } else if (key == 'N' && IsCurrentTab(kTabCalendar) && GetCalendarPage()) {

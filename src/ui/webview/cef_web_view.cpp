@@ -7,6 +7,7 @@
 #include "engine/pages/page_text.h"
 #include "platform/base/log.h"
 #include "platform/base/task_runner.h"
+#include "ui/base/lock_key.h"
 #include "ui/framework/window.h"
 #include "ui/skin/skin_manager.h"
 #include "ui/webview/mail_context_menu.h"
@@ -288,7 +289,7 @@ void CefWebView::OnContextMenu(const platform::web::ContextMenuInfo& click) {
 }
 
 bool CefWebView::OnKey(const platform::KeyEvent& event) {
-  return params_.on_key && params_.on_key(event);
+  return LockByKey(event) || (params_.on_key && params_.on_key(event));
 }
 
 void CefWebView::OnTabOut(bool forward) {

@@ -305,6 +305,20 @@ TEST_F(MainWindowTest, ALockedClientShowsNothingAndObeysNoKey) {
   EXPECT_TRUE(platform::IsVisible(handle()));
 }
 
+TEST_F(MainWindowTest, EveryWindowAndPageCanBeLocked) {
+  UseRecordingPages();
+  qx::AppLocker* const locker = qx::AppLocker::GetInstance();
+  locker->SetDesktop({.show_unlock_window = [] {}});
+  AddAccount("anna@example.org");
+  locker->Start();
+  Open();
+  ASSERT_TRUE(locker->EnableLock("1234"));
+  HostWindow::Open();
+  act::Settle();
+  act::Press('L', kCtrl);
+  EXPECT_TRUE(locker->IsLocked());
+}
+
 TEST_F(MainWindowTest, AnErrorTipIsThereOnce) {
   Open();
   for (int i = 0; i < 2; ++i) ui::ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");
