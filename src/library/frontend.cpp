@@ -114,6 +114,7 @@ qx::Frontend MakeFrontend() {
       .end_with_session = ui::QuitWithSession,
       .stop_ui = StopUi,
       .show_failure = [](const std::string& reason) { platform::ShowErrorBox("Quorvane", reason); },
+      .ask_to_retry = [](const std::string& reason) { return platform::AskInBox("Quorvane", reason, "重试", "退出"); },
       .close_dialogs = [] { platform::CloseDialogs(0); },
       .windows = ui::GetStartupCommandWindows(),
       .show_relocation = ui::ShowRelocation,

@@ -5,12 +5,23 @@
 #include "shared/paths.h"
 
 namespace shared {
+namespace {
+
+std::string ReadDataPath() {
+  IniFile profile;
+  return !GetRootDir().empty() && profile.Load(GetPath(paths::FILE_PROFILE_INI)) ? profile.GetValue("DataPath") : "";
+}
+
+}  // namespace
 
 std::string ReadDataPathFromProfile() {
-  IniFile profile;
-  if (GetRootDir().empty() || !profile.Load(GetPath(paths::FILE_PROFILE_INI))) return {};
-  const std::string folder = profile.GetValue("DataPath");
+  const std::string folder = ReadDataPath();
   return !folder.empty() && platform::IsFolder(folder) ? folder : "";
+}
+
+std::string FindMissingDataPath() {
+  const std::string folder = ReadDataPath();
+  return !folder.empty() && !platform::IsFolder(folder) ? folder : "";
 }
 
 }  // namespace shared

@@ -4,7 +4,8 @@
 
 namespace shared {
 
-// The user may keep the data elsewhere. "" when that place is not there, so that the client still starts.
+// The user may keep the data elsewhere. "" when that place is not there.
 std::string ReadDataPathFromProfile();
+std::string FindMissingDataPath();  // that place, when it is not there, as on a disk that is not connected; else ""
 
 }  // namespace shared

@@ -6,6 +6,7 @@
 #include "engine/application/lifespan_works.h"
 #include "engine/application/run_modes.h"
 #include "engine/application/session_end_monitor.h"
+#include "engine/application/startup_state.h"
 #include "engine/application/startup_works.h"
 #include "engine/pages/scheme_handler.h"
 #include "engine/uplink/changes_in_parts.h"
@@ -22,6 +23,7 @@
 #include "protocol/base/operation_manager.h"
 #include "shared/channel_name.h"
 #include "shared/paths.h"
+#include "shared/profile.h"
 #include "shared/thread_manager.h"
 #include "shared/version.h"
 #include "shared/win.h"
@@ -73,7 +75,7 @@ int Application::Run() {
   if (frontend_.set_display_end) frontend_.set_display_end([this] { EndWithDisplay(); });
   ConnectRooms();
   session_end_monitor_ = std::make_unique<SessionEndMonitor>([this] { EndWithSession(); });
-  if (BecomeTheOnlyOne() && LockData()) {
+  if (BecomeTheOnlyOne() && FindData() && LockData()) {
     ResetWebFolderOnVersionChange();
     VLOG(1) << "Starting thread manager...";
     shared::SetAppVersionGetter(shared::CurrentModuleVersionGetter);
@@ -103,6 +105,24 @@ bool Application::BecomeTheOnlyOne() {
   const std::string folder = platform::GetKnownFolder(platform::KnownFolder::kRuntime);
   Fail(platform::CanCreateIn(folder) ? "Quorvane 正在启动，请稍后重试" : "无法写入文件夹 " + folder);
   return false;
+}
+
+// Without its disk the client would greet a new user, and whatever he did then would be missing when the disk is back.
+bool Application::FindData() {
+  std::string missing = shared::FindMissingDataPath();
+  if (missing.empty()) return true;
+  for (; !missing.empty(); missing = shared::FindMissingDataPath()) {
+    LOG(ERROR) << "The data are not there: " << missing;
+    const std::string reason = "找不到存放邮件的文件夹 " + missing + "。连接它所在的磁盘后重试";
+    bool again = false;
+    if (frontend_.ask_to_retry) RunDialog([&] { again = frontend_.ask_to_retry(reason); });
+    if (again) continue;
+    exit_code_ = 1;
+    return false;
+  }
+  shared::RegisterPathProvider(shared::ReadDataPathFromProfile());
+  StartupState::GetInstance()->first_run = !platform::PathExists(shared::GetPath(shared::paths::FILE_APP_DB));
+  return true;
 }
 
 // Clients find each other by the folder of the session, which differs after "su" or in a container; the data do not.
@@ -275,12 +295,15 @@ void Application::DispatchFinalizationWorks() {
 void Application::Fail(const std::string& reason) {
   exit_code_ = 1;
   LOG(ERROR) << "The start failed: " << reason;
-  if (!frontend_.show_failure) return;
-  // In a loop of ours, without which no task would run, and no request to end be heard.
+  if (frontend_.show_failure) RunDialog([&] { frontend_.show_failure(reason); });
+}
+
+// In a loop of ours, without which no task would run, and no request to end be heard.
+void Application::RunDialog(const std::function<void()>& show) {
   platform::RunLoop loop;
   platform::WeakBinder binder;
-  platform::TaskRunner::Current()->Post(binder.Bind([&, this] {
-    frontend_.show_failure(reason);
+  platform::TaskRunner::Current()->Post(binder.Bind([&] {
+    show();
     loop.Quit();
   }));
   loop.Run();

@@ -32,6 +32,7 @@ struct Frontend {
   std::function<void()> end_with_session;  // saves what the user is writing, then ends the loops; within seconds
   std::function<void()> stop_ui;
   std::function<void(const std::string& reason)> show_failure;  // of a start; waits for the user
+  std::function<bool(const std::string& reason)> ask_to_retry;  // the same for what he can mend. False: he gives up
   std::function<void()> close_dialogs;                          // those that wait for the user
   StartupCommandWindows windows;
 
@@ -57,6 +58,7 @@ class Application {
  private:
   // The steps, in the order in which they run.
   bool BecomeTheOnlyOne();
+  bool FindData();
   bool LockData();
   bool InitializeICU();
   void DoRunAsHost();
@@ -75,6 +77,7 @@ class Application {
   void Shutdown();
   void DispatchFinalizationWorks();
   void Fail(const std::string& reason);
+  void RunDialog(const std::function<void()>& show);
 
   const Frontend frontend_;
   int exit_code_ = 0;

@@ -222,4 +222,13 @@ void ShowErrorBox(const std::string& title, const std::string& text) {
   QMessageBox(QMessageBox::Critical, QString::fromStdString(title), QString::fromStdString(text)).exec();
 }
 
+bool AskInBox(const std::string& title, const std::string& text, const std::string& yes, const std::string& no) {
+  if (!qApp) return false;
+  QMessageBox box(QMessageBox::Critical, QString::fromStdString(title), QString::fromStdString(text));
+  const QAbstractButton* const wanted = box.addButton(QString::fromStdString(yes), QMessageBox::AcceptRole);
+  box.addButton(QString::fromStdString(no), QMessageBox::RejectRole);
+  box.exec();
+  return box.clickedButton() == wanted;
+}
+
 }  // namespace platform

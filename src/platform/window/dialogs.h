@@ -25,6 +25,8 @@ DialogId ShowFileDialog(WindowId owner, const FileDialogOptions& options,
 void CloseDialog(DialogId id);
 void CloseDialogs(WindowId owner);  // 0: all, also those of the browser engine
 
-void ShowErrorBox(const std::string& title, const std::string& text);  // waits; for when no window of ours can open
+// Both wait; for when no window of ours can open. False: the user chose `no`, or closed it.
+void ShowErrorBox(const std::string& title, const std::string& text);
+bool AskInBox(const std::string& title, const std::string& text, const std::string& yes, const std::string& no);
 
 }  // namespace platform

@@ -129,6 +129,30 @@ TEST_F(ApplicationTest, ADatabaseThatCannotBeOpenedEndsTheStart) {
   EXPECT_TRUE(reason.starts_with("无法打开数据库")) << reason;
 }
 
+TEST_F(ApplicationTest, WhoseDiskIsNotThereIsNotGreetedAsANewUser) {
+  const std::string missing = folder_ / "disk/mails";
+  shared::RegisterPathProvider("");
+  platform::CreateFolder(shared::GetPath(shared::paths::DIR_ROOT));
+  test::WriteText(shared::GetPath(shared::paths::FILE_PROFILE_INI), "DataPath=" + missing + "\n");
+  int asked = 0;
+  Frontend frontend;
+  frontend.start_ui = [] { ADD_FAILURE() << "A window opened"; };
+  frontend.ask_to_retry = [&](const std::string& text) {
+    EXPECT_TRUE(text.contains(missing)) << text;
+    return ++asked < 2;
+  };
+  EXPECT_EQ(Run(frontend), 1);
+  EXPECT_EQ(asked, 2);
+  EXPECT_FALSE(platform::PathExists(shared::GetPath(shared::paths::FILE_APP_DB)));
+
+  frontend.start_ui = [&] {
+    EXPECT_EQ(shared::GetPath(shared::paths::DIR_DATA), missing);
+    Application::GetCurrent()->Quit();
+  };
+  frontend.ask_to_retry = [&](const std::string&) { return platform::CreateFolder(missing); };
+  EXPECT_EQ(Run(frontend), 0);
+}
+
 TEST_F(ApplicationTest, WithoutABrowserNoWindowOpens) {
   std::string reason;
   Frontend frontend;
