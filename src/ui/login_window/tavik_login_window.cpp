@@ -272,29 +272,45 @@ void TavikLoginWindow::ShowSecurityAuth(const xqp::cloud::BindStep* step) {
   ShowWindow(false);
   const auto done = weak_.Bind([this, asked](int result, const std::string& text) { DidProve(result, text, asked); });
   const WindowId owner = platform::GetOwner(GetHandle());
+  LetMailsBeRead(true);
   if (asked) return ShowTavikSecurityAuthWindow(owner, done);
   ShowTavikSecurityAuthWindowForVerify(owner, controller_.mobile(), *step, done);
 }
 
+// The mail that he is to open lies behind the windows that this one keeps from him.
+void TavikLoginWindow::LetMailsBeRead(bool on) {
+  if (on) {
+    for (WindowId id = platform::GetOwner(GetHandle()); id; id = platform::GetOwner(id)) {
+      if (!platform::IsEnabled(id)) held_.push_back(id);
+    }
+  }
+  for (const WindowId id : held_) platform::SetEnabled(id, on);
+  if (!on) held_.clear();
+}
+
 void TavikLoginWindow::DidProve(int result, const std::string& text, bool asked) {
-  if (result == SecurityAuthView::kClosed && !asked) return Close(1);
   if (result == SecurityAuthView::kReadsMail) return OnShowAuthMail(text);
+  LetMailsBeRead(false);
+  if (result == SecurityAuthView::kClosed && !asked) return Close(1);
   ShowWindow();
-  if (result == SecurityAuthView::kVerified) ShowPhoneStep();
+  if (result == SecurityAuthView::kVerified) {
+    ShowPhoneStep();
+    edit_->SetText(text);
+  }
   if (result != SecurityAuthView::kRebuilt) return;
   SetBusy(true);
   controller_.DidRebuild(text);
 }
 
 void TavikLoginWindow::OnShowAuthMail(const std::string& address) {
-  if (const cache::AccountInfoPtr account = cache::FindAccountByEmail(address)) {
-    ShowInbox(account->meta.id);
-  } else if (cache::GetAccountCount() == 0) {
-    return Finish({.result = TavikLogin::kAddThisAccount, .address = address});
-  } else {
-    shared::PostTaskToMain([address] { ShowLoginWindowForAddress(GetMainWindowHWND(), {}, address); });
+  if (const cache::AccountInfoPtr account = cache::FindAccountByEmail(address)) return ShowInbox(account->meta.id);
+  if (cache::GetAccountCount() > 0) return ShowLoginWindowForAddress(GetMainWindowHWND(), {}, address);
+  LetMailsBeRead(false);
+  if (auto* const check =
+          WindowsManager::GetInstance()->FindWindow<TavikSecurityAuthWindow>(TavikSecurityAuthWindow::kName)) {
+    check->Close(1);
   }
-  Close(1);
+  Finish({.result = TavikLogin::kAddThisAccount, .address = address});
 }
 
 void TavikLoginWindow::Finish(TavikLogin login) {

@@ -61,6 +61,7 @@ class TavikLoginWindow final : public DialogWindow {
   void ShowBindExistsBox();
 
   void ShowSecurityAuth(const xqp::cloud::BindStep* step);  // null: the user asks for it
+  void LetMailsBeRead(bool on);
   void DidProve(int result, const std::string& text, bool asked);
   void OnShowAuthMail(const std::string& address);
   void Finish(TavikLogin login);
@@ -73,6 +74,7 @@ class TavikLoginWindow final : public DialogWindow {
   platform::Timer timer_;
   TavikLoginController controller_;
   qx::DoneCallback answer_page_;  // of another service, which waits in place of this window
+  std::vector<WindowId> held_;    // take input again while the check is open
   RichEdit* edit_ = nullptr;
   platform::WeakBinder weak_;
 };

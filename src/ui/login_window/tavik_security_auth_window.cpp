@@ -125,7 +125,9 @@ void TavikSecurityAuthWindow::OnClick(const std::string& name) {
     SetBusy(true);
     controller_.CheckAuthStatus();
   }
-  if (name == "btn_view_verify_email") OnComplete(kReadsMail, sent_to_);
+  // He comes back to this window with what the mail has led to.
+  if (name == "btn_view_verify_email" && done_)
+    shared::PostTaskToMain([done = done_, to = sent_to_] { done(kReadsMail, to); });
   if (name == "btn_email_not_mine") AskForRebuilding();
   if (name == "btn_next_step") NextStep();
 }

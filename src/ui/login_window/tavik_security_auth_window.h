@@ -12,8 +12,8 @@ namespace ui {
 
 class RichEdit;
 
-// What the check has found, in a task. The text: the address of kReadsMail, the phone number of kVerified, the account
-// of kRebuilt.
+// What the check has found, in a task. The text: the address of kReadsMail, after which it goes on, the phone number of
+// kVerified, the account of kRebuilt.
 using SecurityAuthCallback = std::function<void(int result, const std::string& text)>;  // of SecurityAuthView
 
 // The user proves that a cloud account is his: it sends a mail to one of its addresses, and he opens the link there.

@@ -47,8 +47,8 @@ class CloudLoginTest : public WindowTest {
     });
   }
 
-  TavikLoginWindow* Open(const std::string& old_mobile = "") {
-    ui::ShowTavikLoginWindow(0, 1, old_mobile, [this](const TavikLogin& login) { results_.push_back(login); });
+  TavikLoginWindow* Open(const std::string& old_mobile = "", platform::WindowId owner = 0) {
+    ui::ShowTavikLoginWindow(owner, 1, old_mobile, [this](const TavikLogin& login) { results_.push_back(login); });
     act::Settle();
     return FindOpen<TavikLoginWindow>();
   }
@@ -132,11 +132,14 @@ TEST_F(CloudLoginTest, WhoMustProveThatAnAddressIsHisDoesSoByAMail) {
   AddAccount("anna@example.org");
   LogIn(kMobile);
   services_.Order(R"({"do":"bind_step","step":2})");
-  AskForCode(Open(), kMobile);
+  const platform::WindowId mails = HostWindow::Open()->GetHandle();
+  AskForCode(Open("", mails), kMobile);
+  EXPECT_FALSE(platform::IsEnabled(mails));
   act::Type(ReadLast("sms"));
   act::Press(platform::kKeyReturn);
   ASSERT_TRUE(RunUntil([] { return FindOpen<TavikSecurityAuthWindow>(); }));
   act::Settle();
+  EXPECT_TRUE(platform::IsEnabled(mails)) << "the one that he needs is there";
   auto* const check = FindOpen<TavikSecurityAuthWindow>();
   EXPECT_FALSE(platform::IsVisible(FindOpen<TavikLoginWindow>()->GetHandle()));
   SavePicture(check->GetHandle(), "cloud_choose_address");
@@ -144,6 +147,9 @@ TEST_F(CloudLoginTest, WhoMustProveThatAnAddressIsHisDoesSoByAMail) {
   ASSERT_TRUE(RunUntil([&] { return IsShown(check, "box_email_sended"); }));
   EXPECT_EQ(TextOf(check, "lab_email"), "anna@example.org");
   SavePicture(check->GetHandle(), "cloud_mail_sent");
+  Click(check, "btn_view_verify_email");
+  act::Settle();
+  ASSERT_EQ(FindOpen<TavikSecurityAuthWindow>(), check);
   Click(check, "btn_verified_already");
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); })) << "the link was not opened yet";
   act::Press(platform::kKeyReturn);
@@ -156,6 +162,8 @@ TEST_F(CloudLoginTest, WhoMustProveThatAnAddressIsHisDoesSoByAMail) {
   ASSERT_TRUE(RunUntil([] { return !FindOpen<TavikSecurityAuthWindow>(); }));
   EXPECT_TRUE(RunUntil([] { return platform::IsVisible(FindOpen<TavikLoginWindow>()->GetHandle()); }));
   EXPECT_EQ(TextOf(FindOpen<TavikLoginWindow>(), "lab_title"), ui::GetStringById("STRID_TAVIK_LOGIN_QUORVANE"));
+  EXPECT_EQ(TextOf(FindOpen<TavikLoginWindow>(), "rchedt_edit"), kMobile);
+  EXPECT_FALSE(platform::IsEnabled(mails));
 }
 
 TEST_F(CloudLoginTest, ANumberThatIsNoLongerHisLeadsBackByAnAddress) {
