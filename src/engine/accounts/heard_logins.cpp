@@ -14,6 +14,12 @@
 namespace qx {
 namespace {
 
+using ReachObserver = std::function<void(int64_t account, const shared::ErrorPtr& error)>;
+ReachObserver& GetReachObserver() {
+  static ReachObserver observer;
+  return observer;
+}
+
 // With other credentials somebody has only tried a password.
 bool HasLogin(int64_t account, const mail::SessionInfo& tried) {
   const mail::SessionInfoPtr own = CreateReceivingSessionInfo(account);
@@ -44,6 +50,21 @@ void HearLogins() {
       }
     });
   };
+  mail::GetSessionServices().did_reach = [](const mail::SessionInfoPtr& info, const shared::ErrorPtr& error) {
+    shared::PostTaskToMain([info, error] {
+      for (const int64_t account : cache::GetAccountIds()) {
+        if (HasLogin(account, *info)) HearReach(account, error);
+      }
+    });
+  };
+}
+
+void HearReach(int64_t account, const shared::ErrorPtr& error) {
+  if (const ReachObserver observer = GetReachObserver()) observer(account, error);
+}
+
+void SetReachObserver(ReachObserver observer) {
+  GetReachObserver() = std::move(observer);
 }
 
 }  // namespace qx

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+
+#include "shared/error.h"
 
 namespace qx {
 
@@ -10,5 +13,10 @@ namespace qx {
 void HearLogins();
 // The same of a server that is not asked by a mail session. UI thread.
 void HearLogin(int64_t account, bool accepted);
+
+// Why the mails of an account stay away, whoever has asked for them; null: its server can be asked. The observer hears
+// of it. UI thread.
+void HearReach(int64_t account, const shared::ErrorPtr& error);
+void SetReachObserver(std::function<void(int64_t account, const shared::ErrorPtr& error)> observer);
 
 }  // namespace qx

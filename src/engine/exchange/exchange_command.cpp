@@ -52,6 +52,7 @@ std::function<void(bool repaired)> ExchangeCommand::ThenRepeat(const shared::Err
 
 bool ExchangeCommand::IsAccepted(int status) {
   if (!WantsNewPolicy(status) || repeats_++ >= kMostRepeats) {
+    HearReach(account_, nullptr);
     HearLogin(account_, true);  // a Ping that waits begins anew then, and may have been this
     return true;
   }
@@ -82,6 +83,7 @@ void ExchangeCommand::Fail(const shared::ErrorPtr& error) {
     RefusedLogins::GetInstance()->DidRefuse(account_, server->pass, error);
     HearLogin(account_, false);
   }
+  if (mail::MeaningOf(error) == mail::Meaning::kNoConnection) HearReach(account_, error);
   const auto fail = fail_;  // it may delete this
   fail(error);
 }

@@ -29,6 +29,7 @@ class StoredLogins final : public rorav::TokenProvider {
                     const bool is_refused = mail::MeaningOf(error) == mail::Meaning::kLoginRefused;
                     if (is_refused) RefusedLogins::GetInstance()->DidRefuse(account, password, error);
                     if (!error || is_refused) HearLogin(account, !error);
+                    HearReach(account, error);
                     callback(token, error);
                   });
   }

@@ -318,6 +318,7 @@ bool SessionQueue::RunOperation(Worker* worker, MailOperation* operation) {
     }
     if (code == ErrorCode::Authentication && MayBeRefusedByChance(*operation, *session)) continue;
     if (code != ErrorCode::None || session->is_new()) DidLogIn(code, operation->info_);
+    if (!session->cancelled()) DidReach(code, session->server_text(), operation->info_);
     if (code == ErrorCode::None) {
       operation->Work(session);
     } else {
@@ -373,6 +374,16 @@ void SessionQueue::DidLogIn(ErrorCode code, const SessionInfoPtr& info) {
     if (std::exchange(accepted_, accepted ? info : nullptr) && accepted) return;
   }
   if (const auto& tell = GetSessionServices().did_log_in) tell(info, accepted);
+}
+
+void SessionQueue::DidReach(ErrorCode code, const std::string& text, const SessionInfoPtr& info) {
+  {
+    std::lock_guard guard(lock_);
+    std::pair now(code, code == ErrorCode::None ? std::string() : text);
+    if (reached_ == now) return;
+    reached_ = std::move(now);
+  }
+  if (const auto& tell = GetSessionServices().did_reach) tell(info, MakeMailError("", code, text));
 }
 
 }  // namespace mail

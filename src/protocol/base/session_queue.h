@@ -12,8 +12,10 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "protocol/base/login_pauses.h"
@@ -81,6 +83,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   bool MayConnectLater(const Worker& worker, int64_t begin);                          // after a little while
   bool MayBeRefusedByChance(const MailOperation& operation, const Session& session);  // and it is time to try again
   void DidLogIn(ErrorCode code, const SessionInfoPtr& info);
+  void DidReach(ErrorCode code, const std::string& text, const SessionInfoPtr& info);
 
   const SessionProtocol& protocol_;
   mutable std::mutex lock_;
@@ -94,6 +97,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   SessionInfoPtr refused_;       // null: not confined. Its credentials are not tried again
   LoginPauses pauses_;           // of these
   SessionInfoPtr accepted_;      // by the last login. null: it was refused, or there was none
+  std::optional<std::pair<ErrorCode, std::string>> reached_;  // how the last session opened. None: nobody has tried
 };
 
 }  // namespace mail

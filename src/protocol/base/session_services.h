@@ -6,6 +6,7 @@
 
 #include "protocol/base/session_info.h"
 #include "protocol/proxy/custom_proxy.h"
+#include "shared/error.h"
 
 namespace platform {
 class Canceller;
@@ -26,6 +27,9 @@ struct SessionServices {
   // Told of each login that the server refuses until the user does something, and of the next one that it accepts. It
   // may not wait.
   std::function<void(const SessionInfoPtr& info, bool accepted)> did_log_in;
+  // Told what keeps a server from being asked, whatever it is, and null when it can be asked; each time that this has
+  // changed. It may not wait.
+  std::function<void(const SessionInfoPtr& info, const shared::ErrorPtr& error)> did_reach;
 
   // Seconds. answer: without a byte; long_answer: after the last dot, APPEND, SEARCH, COPY, MOVE, EXPUNGE.
   int connect = 15, answer = 60, long_answer = 300, idle = 1200;

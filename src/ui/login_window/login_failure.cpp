@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "model/cache/accounts.h"
+#include "model/lookup/session_info.h"
 #include "protocol/base/certificate_fault.h"
 #include "protocol/base/error_code.h"
 #include "protocol/base/error_meaning.h"
 #include "protocol/rorav/login_request.h"
+#include "shared/address_text.h"
 #include "shared/mail_domains.h"
 #include "shared/service_settings.h"
 
@@ -196,6 +199,22 @@ LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_vie
   }
   if (service) failure.page = service->page;
   return failure;
+}
+
+std::string DescribeMissingMails(int64_t account, const shared::ErrorPtr& error) {
+  if (mail::MeaningOf(error) == mail::Meaning::kNoConnection) return "STRID_MAIL_READ_ERROR_LINK_SERVER";
+  const mail::ErrorSource source = mail::SourceOf(*error);
+  const bool is_of_login = source == mail::ErrorSource::kMailSession || source == mail::ErrorSource::kWebmailLogin;
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  const mail::SessionInfoPtr server = qx::CreateReceivingSessionInfo(account);
+  std::string user, domain, text;
+  if (meta) shared::SplitMailAddress(meta->email, &user, &domain);
+  if (is_of_login && error->category == shared::Error::kNet) {
+    const DetectInfo tried =
+        server ? DetectInfo{.host = server->host(), .security = server->connection(), .type = 1} : DetectInfo();
+    text = DescribeLoginFailure(error, domain, tried).text_id;
+  }
+  return text.empty() || text == "STRID_LOGIN_ERROR_DEFAULT" ? "STRID_MAIN_RECEIVING_FAILED" : text;
 }
 
 }  // namespace ui

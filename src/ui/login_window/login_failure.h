@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -38,5 +39,8 @@ struct LoginFailure {
 // for the companies whose mails they keep.
 LoginFailure DescribeLoginFailure(const shared::ErrorPtr& error, std::string_view domain,
                                   const qx::DetectInfo& server = {});
+
+// Why the mails of an account stay away: an id of a text, in the words of the login.
+std::string DescribeMissingMails(int64_t account, const shared::ErrorPtr& error);
 
 }  // namespace ui

@@ -9,11 +9,13 @@
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "platform/window/screen.h"
+#include "protocol/base/error_code.h"
 #include "protocol/base/error_meaning.h"
 #include "shared/net_util.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/windows_manager.h"
 #include "ui/framework/window.h"
+#include "ui/login_window/login_failure.h"
 #include "ui/login_window/reverify_util.h"
 #include "ui/mail_page/mail_page.h"
 #include "ui/network/proxy_check.h"
@@ -81,12 +83,16 @@ void MailPage::DoListAccountAllMails(int64_t account, const Barrier& barrier, bo
 // One message for all folders of an account.
 void MailPage::OnListFailed(const entity::AccountKey& account, const shared::ErrorPtr& error, bool cloud_sync,
                             const std::shared_ptr<bool>& told) {
-  if (mail::MeaningOf(error) != mail::Meaning::kNoConnection) {
-    *told = PromptIfVerifyFailed(account, error);
+  const auto tell = [cloud_sync](const std::string& text_id) { ShowErrorTips(cloud_sync, text_id); };
+  const mail::Meaning meaning = mail::MeaningOf(error);
+  // What a server refuses concerns one folder, which may be gone.
+  if (meaning == mail::Meaning::kRefused || mail::CodeOf(error) == mail::ErrorCode::Cancelled) return;
+  if (!cache::GetAccountMeta(account.id)) return;
+  *told = true;
+  if (meaning != mail::Meaning::kNoConnection) {
+    if (!PromptIfVerifyFailed(account, error)) tell(DescribeMissingMails(account.id, error));
     return;
   }
-  *told = true;
-  const auto tell = [cloud_sync](const char* text_id) { ShowErrorTips(cloud_sync, text_id); };
   shared::IsNetDisconnection([tell](bool down) {
     if (down) return tell("TOOLTIP_MAIN_NET_BROKEN");
     CheckProxyValidity([tell](ProxyValidity proxy) {

@@ -8,8 +8,8 @@ namespace {
 
 constexpr int64_t kDelayMs = 1500;
 constexpr const char* kBoxNames[MainBottomTips::kKindCount] = {
-    "sync_cloud_contact_tips", "box_mailbox_remind_tips", "box_default_client",
-    "box_mail_migration",      "box_proxy_error_tips",    "box_net_error_tips",
+    "sync_cloud_contact_tips", "box_mailbox_remind_tips", "box_default_client", "box_mail_migration",
+    "box_proxy_error_tips",    "box_missing_mails_tips",  "box_net_error_tips",
 };
 
 }  // namespace

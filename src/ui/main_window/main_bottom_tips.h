@@ -11,7 +11,16 @@ namespace ui {
 // while there is none. Clicks on their buttons bubble up to the window.
 class MainBottomTips final : public Box {
  public:
-  enum Kind { kSyncCloudContacts, kMailboxRemind, kDefaultClient, kMigration, kProxyError, kNetError, kKindCount };
+  enum Kind {
+    kSyncCloudContacts,
+    kMailboxRemind,
+    kDefaultClient,
+    kMigration,
+    kProxyError,
+    kMissingMails,
+    kNetError,
+    kKindCount
+  };
   enum Page { kMailPage, kContactsPage, kCalendarPage, kSettingsPage, kCloudPage };
 
   // Not immediately: a moment later, so that the tip can still be read; that does not hold for the first two kinds. A

@@ -70,7 +70,7 @@ void ShowImportFailures(const entity::Mailbox& mailbox, const std::vector<std::s
 }  // namespace
 
 MainWindowNotifications::MainWindowNotifications(MainWindow* window)
-    : window_(window), start_time_(platform::NowSeconds()) {
+    : window_(window), start_time_(platform::NowSeconds()), missing_mails_(window->GetBottomTips()) {
   ListenToMails();
   ListenToAccounts();
   ListenToNetwork();
@@ -162,6 +162,7 @@ void MainWindowNotifications::OnNetworkChanged(bool offline) {
     if (MailTabPage* page = window_->GetMailPage()) page->ReloadReadView();
   }
   window_->ShowNetBrokenTip(offline);
+  missing_mails_.Update();
 }
 
 void MainWindowNotifications::ListenToClock() {

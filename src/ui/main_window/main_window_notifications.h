@@ -9,6 +9,7 @@
 #include "model/notify/delegates.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
+#include "ui/main_window/missing_mails_tip.h"
 #include "ui/network/network_status_manager.h"
 
 namespace ui {
@@ -76,6 +77,7 @@ class MainWindowNotifications : private updater::QuorvaneUpdater::Observer {
   notify::TimeChangedNotificationDelegate clock_;
   notify::CalendarNotificationDelegate calendars_;
   NetworkStatusDelegate network_;
+  MissingMailsTip missing_mails_;
   platform::WeakBinder weak_;
 };
 

@@ -73,5 +73,32 @@ TEST(HeardLoginsTest, WhoAsksForHisMailsWhenTheServerTakesHisPasswordAgainGetsTh
   EXPECT_EQ(list(), nullptr);
 }
 
+TEST(HeardLoginsTest, WhatKeepsMailsAwayIsToldWhenItBeginsAndWhenItEnds) {
+  constexpr const char* kUser = "anna@example.org";
+  const test::TemporaryFolder profile;
+  test::Dovecot server;
+  server.AddUser(kUser, "secret");
+  test::Client client(profile.path());
+  test::FakeServices::Install();
+  const int64_t account = client.AddIMAPAccount(server, kUser, "secret");
+  std::vector<bool> told;
+  SetReachObserver([&](int64_t id, const shared::ErrorPtr& error) {
+    EXPECT_EQ(id, account);
+    if (!error != (told.empty() || told.back())) told.push_back(!error);
+  });
+  const auto list = [&] {
+    const auto listed = client.Expect<ListMailCallback>();
+    ListNewMails(cache::GetMailboxById(account, "INBOX"), {}, kAllMails, 2, listed);
+    return std::get<0>(listed.Wait());
+  };
+  EXPECT_FALSE(list());
+  server.Kill();
+  EXPECT_TRUE(list() && list());
+  server.Start();
+  EXPECT_FALSE(list());
+  EXPECT_TRUE(test::Becomes([&] { return told; }, std::vector<bool>{false, true}));
+  SetReachObserver({});
+}
+
 }  // namespace
 }  // namespace qx

@@ -1,4 +1,5 @@
 #include "engine/accounts/account_life_span.h"
+#include "engine/accounts/heard_logins.h"
 #include "engine/care/import_eml_files.h"
 #include "engine/care/mail_backup_manager.h"
 #include "engine/listing/new_mail_notifier.h"
@@ -8,6 +9,8 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/time.h"
+#include "protocol/base/certificate_fault.h"
+#include "protocol/base/error_code.h"
 #include "tests/engine_harness/fake_services.h"
 #include "tests/ui/support/written_mail.h"
 #include "tests/ui/tray/tray_test_support.h"
@@ -49,6 +52,22 @@ TEST_F(NotificationsTest, NewMailOfARealServerReachesPopupTrayAndList) {
   EXPECT_EQ(TextOf(FindOpen<ui::MailNotificationWindow>(), "subject"), "Lunch");
   EXPECT_EQ(ui::GetTrayIcon()->state(), ui::TrayIcon::kNewMail);
   EXPECT_TRUE(std::ranges::count(calls_, "mail listed INBOX"));
+}
+
+TEST_F(NotificationsTest, WhoseMailsStayAwayIsToldWhyUntilTheyCome) {
+  const int64_t account = AddAccount("anna@example.org");
+  Open();
+  const auto reach = [&](mail::ErrorCode code, const std::string& text) {
+    qx::HearReach(account, mail::MakeMailError("IMAP", code, text));
+    return IsTipShown(ui::MainBottomTips::kMissingMails);
+  };
+  EXPECT_FALSE(reach(mail::ErrorCode::Connection, "")) << "it may be back at once";
+  EXPECT_TRUE(reach(mail::ErrorCode::Certificate, mail::kCertificateUnknown));
+  EXPECT_EQ(TextOf(window_, "lab_missing_mails"),
+            "anna@example.org 收不到邮件：服务器的证书不是由受信任的机构签发的，密码没有发出");
+  SavePicture(handle(), "missing_mails");
+  EXPECT_TRUE(reach(mail::ErrorCode::TLSNotAvailable, ""));
+  EXPECT_FALSE(reach(mail::ErrorCode::None, ""));
 }
 
 TEST_F(NotificationsTest, ThePopupCanBeSwitchedOff) {
