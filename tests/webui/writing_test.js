@@ -28,6 +28,18 @@ const parsed = (format = 0) => new DOMParser().parseFromString(content(format).c
 const changes = () => calls("ui.setEditTextChanged").length;
 
 page(
+  "what was typed before the text was there stands in it",
+  path,
+  { data: compose({ type: "reply", reference, signature: "<b>林</b>" }, "<p>原文</p>"), typed: "你好，\n明天见" },
+  async () => {
+    writeMail.cursorFocus();
+    type("！");
+    same([...text().children].slice(0, 2).map(line => line.textContent).join("|"), "你好，|明天见！");
+    same(document.getElementById("ahead"), null, "the field");
+  },
+);
+
+page(
   "a hostile mail is answered, and restyles nothing",
   path,
   {

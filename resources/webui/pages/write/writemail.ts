@@ -16,6 +16,7 @@ import {
 import { writeAtOnce } from "../../common/editor/tabs";
 import { keepShapes, purify, showHidden } from "../../common/foreign";
 import type { Attachment, Mail } from "../../common/mail/types";
+import { takeTyped } from "./ahead";
 import { FileArea } from "./files";
 import { Layout, makeOriginal, unwrapDraft } from "./original";
 
@@ -208,6 +209,10 @@ let typed = false, // by the user
   placed = false; // the caret
 
 build();
+const ahead = takeTyped();
+editor.squire.focus(); // for the next letter
+if (ahead) editor.insertText(ahead);
+typed = ahead !== "";
 writeAtOnce(() => active);
 text.addEventListener("input", event => {
   typed = true;

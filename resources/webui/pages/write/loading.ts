@@ -1,0 +1,3 @@
+import { keepTyped } from "./ahead";
+
+keepTyped();
