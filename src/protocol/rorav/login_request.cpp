@@ -89,6 +89,9 @@ void ReadRefusal(const Json& answer, LoginResponse* result) {
 LoginParam::LoginParam(std::string user, std::string password)
     : RequestParam(xqp::kLoginService), user(std::move(user)), password(std::move(password)) {
   user_key = this->user;
+  // Each has a channel, and so a key, of its own: somebody in between could answer any password with the unit that
+  // has answered a good one before.
+  acquire_flags = xqp::kCreateChannel;
 }
 
 LoginRequest::LoginRequest(const LoginParam& param) : CommandRequest(param) {

@@ -93,6 +93,14 @@ TEST_F(WebmailLoginTest, AWrongPasswordIsRefusedWhateverTokenThereIs) {
   EXPECT_TRUE(good.token);
 }
 
+// On the same line somebody in between could give the good answer again.
+TEST_F(WebmailLoginTest, EachLoginHasALineOfItsOwn) {
+  ASSERT_TRUE(Login("anna").token);
+  const int lines = services_.Count(R"("kind":"open")");
+  EXPECT_TRUE(Login("wrong").error);
+  EXPECT_EQ(services_.Count(R"("kind":"open")"), lines + 1);
+}
+
 TEST_F(WebmailLoginTest, WhoLogsOutMeanwhileStaysLoggedOut) {
   services_.Order(R"({"do":"next","service":4,"delay":0.3})");
   Answer answer;
