@@ -61,7 +61,7 @@ constexpr Field kFields[] = {kText<&Event::Summary>,
                              kText<&Event::Location>,
                              kTime,
                              kAlarms,
-                             kValue<&Event::RRule, &Event::RDate, &Event::ExRule>,
+                             kValue<&Event::RRule, &Event::RDate, &Event::ExRule, &Event::TimeZone>,
                              kValue<&Event::Status>,
                              kValue<&Event::SelfAttendeeStatus>,
                              kValue<&Event::TransparentType>,
@@ -100,16 +100,15 @@ void JoinLists(const Events& known, std::vector<T> Event::*member, const Event& 
 
 // The user's own answer, say.
 void JoinAnswers(const Events& known, const Event& edited, Event* there) {
-  if (known.empty()) return;
   for (Attendee& attendee : there->attendees) {
     const Attendee* const mine = Find(edited.attendees, attendee);
-    const auto said = [&](const Attendee& one) {
-      return std::ranges::any_of(known, [&](const EventPtr& version) {
-        const Attendee* const old = Find(version->attendees, one);
-        return old && old->Status == one.Status;
-      });
+    const auto says_so = [&](const EventPtr& version) {
+      const Attendee* const old = Find(version->attendees, attendee);
+      return !old || old->Status == mine->Status;
     };
-    if (mine && !said(*mine)) attendee.Status = mine->Status;
+    if (mine && (known.empty() ? attendee.Status == kNeedsAction : !std::ranges::all_of(known, says_so))) {
+      attendee.Status = mine->Status;
+    }
   }
 }
 
@@ -132,14 +131,16 @@ bool IsSame(const Event& a, const Event& b) {
          std::ranges::all_of(kFields, [&](const Field& field) { return field.is_same(a, b); });
 }
 
+// Whether the server has taken the last of several known versions is open: what one of them says otherwise is the
+// user's work.
 enum class Choice { kTheirs, kMine, kDisputed };
 Choice Choose(const Field& field, const Events& known, const Event& there, const Event& edited) {
-  const auto was_here = [&](const Event& event) {
-    return std::ranges::any_of(known, [&](const EventPtr& version) { return field.is_same(*version, event); });
+  const auto is_as = [&](const Event& event) {
+    return [&](const EventPtr& version) { return field.is_same(*version, event); };
   };
   if (field.is_same(there, edited)) return Choice::kTheirs;
-  if (known.empty() || was_here(there)) return Choice::kMine;
-  return was_here(edited) ? Choice::kTheirs : Choice::kDisputed;
+  if (std::ranges::any_of(known, is_as(there))) return Choice::kMine;
+  return !known.empty() && std::ranges::all_of(known, is_as(edited)) ? Choice::kTheirs : Choice::kDisputed;
 }
 
 void AddLine(const std::string& line, std::string* text) {
@@ -183,6 +184,25 @@ EventPtr FindOccurrence(const Events& events, int64_t recurrence_id) {
 
 }  // namespace
 
+void JoinEdit(const Event& read, const Event& edited, Event* stored) {
+  JoinEvent({std::make_shared<Event>(read)}, edited, stored);
+  stored->TimeStamp = edited.TimeStamp;
+  stored->last_modified = edited.last_modified;
+}
+
+Event MakeOccurrence(const Event& series, int64_t recurrence_id) {
+  constexpr int64_t kDay = 86'400;
+  const int64_t length = series.GetDurationSeconds();
+  Event occurrence = series;
+  occurrence.ClearRecurrence();
+  occurrence.Duration.clear();
+  occurrence.RecurrenceID = recurrence_id;
+  occurrence.DTStart = series.AllDay ? GetDayStart(recurrence_id) : recurrence_id;
+  occurrence.DTEnd = series.AllDay ? GetDayStart(recurrence_id, static_cast<int>((length + kDay / 2) / kDay))
+                                   : occurrence.DTStart + length;
+  return occurrence;
+}
+
 std::string WriteVersion(const std::vector<EventPtr>& events) {
   Calendar file;
   file.events = events;
@@ -201,19 +221,27 @@ JoinedEvents JoinEdits(std::string_view known, const std::vector<EventPtr>& ther
     }
     return found;
   };
+  // Both sides may have changed an occurrence that was like its series.
+  const auto get_known_or_usual = [&](int64_t recurrence_id) {
+    Events found = get_known(recurrence_id);
+    if (!found.empty() || recurrence_id == 0) return found;
+    for (const EventPtr& series : get_known(0)) {
+      found.push_back(std::make_shared<Event>(MakeOccurrence(*series, recurrence_id)));
+    }
+    return found;
+  };
   const auto is_one_of = [](const Events& events, const Event& event) {
     return std::ranges::any_of(events, [&](const EventPtr& one) { return IsSame(*one, event); });
   };
   JoinedEvents joined;
   for (const EventPtr& event : there) {
     const EventPtr own = FindOccurrence(mine.events, event->RecurrenceID);
-    const Events before = get_known(event->RecurrenceID);
-    if (!own && is_one_of(before, *event)) {  // the user has taken it back
+    if (!own && is_one_of(get_known(event->RecurrenceID), *event)) {  // the user has taken it back
       joined.is_edited = true;
       continue;
     }
     joined.events.push_back(std::make_shared<Event>(*event));
-    if (own) JoinEvent(before, *own, joined.events.back().get());
+    if (own) JoinEvent(get_known_or_usual(event->RecurrenceID), *own, joined.events.back().get());
     joined.is_edited |= !IsSame(*joined.events.back(), *event);
   }
   for (const EventPtr& own : mine.events) {

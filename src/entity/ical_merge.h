@@ -20,6 +20,12 @@ struct JoinedEvents {
 // event notes the other.
 JoinedEvents JoinEdits(std::string_view known, const std::vector<EventPtr>& there, const std::vector<EventPtr>& edited);
 
+// The same for one event that was read, and edited while `stored` became another.
+void JoinEdit(const Event& read, const Event& edited, Event* stored);
+
+// What an occurrence of the series is like that nobody has changed.
+Event MakeOccurrence(const Event& series, int64_t recurrence_id);
+
 // As one version of `known`.
 std::string WriteVersion(const std::vector<EventPtr>& events);
 

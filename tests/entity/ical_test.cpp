@@ -346,6 +346,13 @@ TEST_F(ICalTest, EditsOfBothSidesAreJoined) {
     const JoinedEvents same = JoinEdits("", read(expected), joined.events);
     EXPECT_FALSE(same.is_edited) << WriteVersion(joined.events) << "is not\n" << expected;
   }
+  // The user has moved the second day, until now like its series; somebody else has given it a room.
+  const std::string series = nine + a + "RRULE:FREQ=DAILY;COUNT=3\n",
+                    second = "END:VEVENT\nBEGIN:VEVENT\nUID:u\nRECURRENCE-ID:20250702T010000Z\n";
+  const std::string here = second + "DTSTART:20250702T050000Z\n" + a,
+                    there = second + "DTSTART:20250702T010000Z\nLOCATION:9\n" + a;
+  const EventPtr day = JoinEdits(WriteVersion(read(series)), read(series + there), read(series + here)).events.at(1);
+  EXPECT_EQ(std::tuple(day->DTStart, day->Location, day->Description), std::tuple(1751432400, "9", ""));
   // Of two versions that were sent it has one: neither is the work of others.
   const std::string sent = WriteVersion(read(nine + a)) + WriteVersion(read(nine + b));
   for (const std::string& there : {a, b}) {

@@ -204,7 +204,10 @@ void CalendarUplink::DoNoteUploads() {
   const auto note = [some = std::move(some)]() mutable {
     storage::CalendarProvider* const provider = storage::GetCalendarProvider();
     const auto note_all = [&] {
-      std::erase_if(some, [&](const Upload& upload) { return !provider->WillUpload(upload.events, upload.href); });
+      std::erase_if(some, [&](Upload& upload) {
+        upload.known = provider->GetBase(upload.events.front()->CalendarId, upload.events.front()->Uid);
+        return !provider->WillUpload(upload.events, upload.href);
+      });
       return true;
     };
     const bool noted = provider && storage::CalendarStorage::GetInstance()->ExecuteInTransaction(note_all);
@@ -239,7 +242,10 @@ void CalendarUplink::DidPutEvent(const Upload& upload, const shared::ErrorPtr& e
     return EndRequest();
   }
   Log(upload, error);
-  if (IsConflict(error)) stale_.insert(upload.events.front()->CalendarId);
+  if (IsConflict(error)) {
+    stale_.insert(upload.events.front()->CalendarId);
+    ForgetNote(upload);
+  }
   constexpr uint32_t kIsThere = 412;
   if (!IsRefusal(error)) {
     KeepError(error);
@@ -248,6 +254,15 @@ void CalendarUplink::DidPutEvent(const Upload& upload, const shared::ErrorPtr& e
                                               std::to_string(upload.events.front()->Id)));
   }
   EndRequest();
+}
+
+// What the server says not to have taken is no version that others may have changed.
+void CalendarUplink::ForgetNote(const Upload& upload) {
+  shared::PostTaskToDb([upload] {
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+    const ical::Event& first = *upload.events.front();
+    if (provider && !provider->SetBase(first.CalendarId, first.Uid, upload.known)) LOG(ERROR) << "Base was not stored";
+  });
 }
 
 void CalendarUplink::DidSettle(const Upload& upload) {

@@ -27,6 +27,7 @@ class CalendarUplink {
   struct Upload {
     std::string href, etag;
     std::vector<ical::EventPtr> events;  // as they are sent: the series first
+    std::string known;                   // CalendarProvider::GetBase before
     bool deleted = false;
   };
   using DirtyEvents = std::map<int64_t, storage::DirtyEvents>;
@@ -43,6 +44,7 @@ class CalendarUplink {
   void DoNoteUploads();
   void DoPutEvent(const Upload& upload);
   void DidPutEvent(const Upload& upload, const shared::ErrorPtr& error);
+  void ForgetNote(const Upload& upload);
   void DidSettle(const Upload& upload);
 
   static void Log(const Upload& upload, const shared::ErrorPtr& error);

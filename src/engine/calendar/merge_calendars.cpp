@@ -206,12 +206,15 @@ std::optional<EventFile> ParseFile(const std::string& href, const caldav::EventD
   return file;
 }
 
-// stored: the event that lies here for the file; 0: none. It keeps its id: a window may show it.
+// stored: the event that lies here for the file; 0: none. All keep their ids: a window may show them.
 bool StoreFile(int64_t calendar, int64_t stored, const EventFile& file) {
   storage::CalendarProvider* const provider = storage::GetCalendarProvider();
   const EventPtr& first = file.events.front();
-  if (!provider->DeleteEventsByUid(calendar, first->Uid) || (stored != 0 && !provider->DeleteEvent(stored)))
+  std::vector<EventPtr> old;
+  if (!provider->GetEventFile(calendar, first->Uid, &old) || !provider->DeleteEventsByUid(calendar, first->Uid) ||
+      (stored != 0 && !provider->DeleteEvent(stored))) {
     return false;
+  }
   for (const EventPtr& event : file.events) {
     event->CalendarId = calendar;
     event->HRef = file.href;
@@ -220,18 +223,22 @@ bool StoreFile(int64_t calendar, int64_t stored, const EventFile& file) {
       event->Id = stored;
     } else if (first->RecurrenceID == 0) {
       event->OriginalID = first->Id;
+      const auto same = std::ranges::find(old, event->RecurrenceID, &ical::Event::RecurrenceID);
+      event->Id = same == old.end() ? 0 : (*same)->Id;
     }
     if (!provider->SaveEvent(event.get(), false)) return false;
   }
   return true;
 }
 
-// The user has changed it, too, or the answer to his last change was lost. What comes of both has to go there.
+// The user may have changed it, too, or the answer to his last change was lost. What comes of both has to go there.
 bool JoinFile(int64_t calendar, int64_t stored, EventFile file) {
   storage::CalendarProvider* const provider = storage::GetCalendarProvider();
   const std::string uid = file.events.front()->Uid, there = ical::WriteVersion(file.events);
   std::vector<EventPtr> edited;
   if (!provider->GetEventFile(calendar, uid, &edited)) return false;
+  const bool is_edited = std::ranges::any_of(edited, [](const EventPtr& event) { return event->Dirty; });
+  if (stored == 0 && !is_edited) return StoreFile(calendar, stored, file);
   ical::JoinedEvents joined = ical::JoinEdits(provider->GetBase(calendar, uid), file.events, edited);
   if (!joined.events.empty()) file.events = std::move(joined.events);
   return StoreFile(calendar, stored, file) &&
@@ -329,7 +336,8 @@ bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData
       const storage::EventSyncState state = found == stored.end() ? storage::EventSyncState() : found->second;
       const std::optional<EventFile> file = ParseFile(entry.first, entry.second);
       if (!file || state.deleted) return true;
-      return state.dirty ? JoinFile(calendar, state.event_id, *file) : StoreFile(calendar, state.event_id, *file);
+      const bool may_be_edited = state.dirty || state.event_id == 0;  // some servers choose other names
+      return may_be_edited ? JoinFile(calendar, state.event_id, *file) : StoreFile(calendar, state.event_id, *file);
     });
   });
 }

@@ -265,6 +265,38 @@ TEST_F(SyncCalendarFlowTest, ChangesOfBothSidesAreJoined) {
   EXPECT_EQ(Show(), shown);
 }
 
+// The user has changed the title and accepted; somebody else has changed the title, too, or has made the event himself.
+TEST_F(SyncCalendarFlowTest, WhatBothSidesHaveChangedIsTheUsers) {
+  const auto make = [](const char* uid, const char* title) {
+    return MakeFile(uid, std::string("DTSTART:20300107T120000Z\r\nDTEND:20300107T130000Z\r\n"
+                                     "ATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:anna@x\r\nSUMMARY:") +
+                             title + "\r\n");
+  };
+  server_.Put(kWork + "changed.ics", make("changed", "Old"));
+  ASSERT_EQ(Sync(), -1);
+  const int64_t calendar = Calendars().at(0)->Id;
+  for (const char* uid : {"changed", "new", "renamed"}) {
+    ical::Calendar file;
+    ASSERT_TRUE(file.Parse(make(uid, "Here")));
+    ical::Event event = *file.events.at(0);
+    event.Id = Find(uid).Id;
+    event.CalendarId = calendar;
+    event.attendees.at(0).Status = ical::kAccepted;
+    Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&event, true); });
+  }
+  for (const char* uid : {"changed", "new"}) server_.Put(kWork + uid + ".ics", make(uid, "There"));
+  Change([&](storage::CalendarProvider*) {
+    return StoreEvents(calendar, {{kWork + "other-name.ics", {.etag = "e", .text = make("renamed", "There")}}});
+  });
+  ExpectLines(Find("renamed").ToICalString(), {"SUMMARY:Here", "PARTSTAT=ACCEPTED"});
+  Change([&](storage::CalendarProvider* provider) { return provider->DeleteEventsByUid(calendar, "renamed"); });
+  ASSERT_EQ(Sync(), -1);
+  for (const char* uid : {"changed", "new"}) {
+    ExpectLines(ReadServer(uid), {"SUMMARY:Here", "DESCRIPTION:There", "PARTSTAT=ACCEPTED"});
+    EXPECT_EQ(Find(uid).Summary, "Here");
+  }
+}
+
 // The server has taken what was sent, and the client has not heard of it. What the user does next holds.
 TEST_F(SyncCalendarFlowTest, ALostAnswerUndoesNothing) {
   std::atomic<bool> broken = false;
