@@ -164,7 +164,7 @@ void CalendarEditWindow::SaveAs(int answer) {
   const auto done = ToWeakCallback([this](bool saved) { DidSave(saved); });
   const ical::Event event = form_->GetEvent(answer == kWholeSeries);
   answer == kOnlyThis ? SaveOccurrence(event, occurrence_start_, form_->GetCalendar(), done)
-                      : SaveEvent(event, form_->GetCalendar(), done);
+                      : SaveEvent(event, form_->GetCalendar(), done, event_);
 }
 
 void CalendarEditWindow::DidSave(bool saved) {

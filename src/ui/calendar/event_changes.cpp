@@ -1,10 +1,10 @@
 #include "ui/calendar/event_changes.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "engine/usage/statistics.h"
 #include "entity/ical_event_text.h"
+#include "entity/ical_merge.h"
 #include "entity/ical_recurrence.h"
 #include "entity/ical_zone.h"
 #include "entity/series_change.h"
@@ -145,9 +145,12 @@ bool MoveExceptions(CalendarProvider* provider, int64_t account, const ical::Eve
 }
 
 // A whole event.
-bool SaveWhole(CalendarProvider* provider, int64_t account, ical::Event* event) {
+bool SaveWhole(CalendarProvider* provider, int64_t account, const std::optional<ical::Event>& read,
+               ical::Event* event) {
   ical::Event before{.Id = event->Id};
-  const bool was_series = event->Id != 0 && provider->GetEvent(&before) && before.IsRecurring();
+  const bool is_stored = event->Id != 0 && provider->GetEvent(&before) && !before.Deleted;
+  if (is_stored && read) ical::JoinEdit(*read, std::exchange(*event, before), event);
+  const bool was_series = is_stored && before.IsRecurring();
   if (was_series && event->IsRecurring()) event->ExDate = before.ExDate;  // some went while the dialog was open
   const bool moves = was_series && (event->DTStart != before.DTStart || event->RRule != before.RRule ||
                                     event->AllDay != before.AllDay);
@@ -155,9 +158,20 @@ bool SaveWhole(CalendarProvider* provider, int64_t account, ical::Event* event) 
   return provider->SaveEvent(event, true) && (!moves || MoveExceptions(provider, account, before, *event));
 }
 
+// Somebody else may have changed the same occurrence meanwhile.
+void JoinOccurrence(CalendarProvider* provider, ical::Event* changed) {
+  ical::Event series{.Id = changed->OriginalID};
+  std::vector<ical::EventPtr> events;
+  if (!provider->GetEvent(&series) || !provider->GetEventFile(series.CalendarId, series.Uid, &events)) return;
+  const int64_t id = series.AllDay ? ical::GetDayNumber(changed->RecurrenceID) * 86'400 : changed->RecurrenceID;
+  const auto other = std::ranges::find(events, id, &ical::Event::RecurrenceID);
+  if (other == events.end()) return;
+  ical::JoinEdit(ical::MakeOccurrence(series, id), std::exchange(*changed, **other), changed);
+}
+
 }  // namespace
 
-void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done) {
+void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, std::optional<ical::Event> read) {
   if (EndsBeforeStart(event)) return done(false);
   const bool is_new = event.Id == 0, moves = !is_new && event.CalendarId != calendar;
   const CalendarCacheUtil::CalendarPtr stored_in = CalendarCacheUtil::GetCalendar(event.CalendarId);
@@ -166,7 +180,7 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done) 
     ical::Event saved = event;
     if (is_new) saved.CalendarId = calendar;
     if (!moves || saved.OriginalID == 0) {
-      return SaveWhole(provider, account, &saved) && (!moves || provider->MoveEvent(saved, calendar));
+      return SaveWhole(provider, account, read, &saved) && (!moves || provider->MoveEvent(saved, calendar));
     }
     // A changed occurrence leaves its series, which stays where it is.
     MakeIndependent(&saved, calendar);
@@ -205,6 +219,7 @@ void SaveOccurrence(const ical::Event& event, int64_t start, int64_t calendar, S
     saved.Id = 0;
     saved.OriginalID = event.Id;
     saved.RecurrenceID = start;
+    JoinOccurrence(provider, &saved);
     return provider->SaveEvent(&saved, true);
   };
   Store(save, [=](bool stored) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 
 #include "entity/ical.h"
 
@@ -12,8 +13,9 @@ namespace ui {
 using StoredCallback = std::function<void(bool stored)>;
 
 // A new event (Id 0) or the whole of a stored one. `event` names the calendar in which it is stored; with another
-// `calendar` it moves there. One that ends before it begins is refused.
-void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done);
+// `calendar` it moves there. One that ends before it begins is refused. read: as it was when the user began to change
+// it; what others have done to it since stays.
+void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, std::optional<ical::Event> read = {});
 // The occurrence of a series that began at `start` becomes what `event` says; the others stay.
 void SaveOccurrence(const ical::Event& event, int64_t start, int64_t calendar, StoredCallback done);
 

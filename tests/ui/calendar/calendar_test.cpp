@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "entity/ical_merge.h"
 #include "platform/sql/connection.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
@@ -325,6 +326,26 @@ TEST_F(CalendarTest, ADeletedDayIsGoneBeforeItsSeriesMoves) {
   event.DTEnd = At(5, 4, 12);
   ui::SaveEvent(event, calendar_, [](bool) {});
   EXPECT_TRUE(Becomes([&] { return Describe(); }, "晨会 4 11:00-12:00\n晨会 6 11:00-12:00\n"));
+}
+
+TEST_F(CalendarTest, WhatOthersChangeWhileTheDialogIsOpenStays) {
+  for (const bool is_series : {false, true}) {
+    const int64_t id = AddEvent("读书会", At(5, 14, 13), At(5, 14, 15), is_series ? "FREQ=DAILY;COUNT=2" : "");
+    const int64_t start = At(5, is_series ? 15 : 14, 13);
+    ui::CalendarEditWindow* const window = Edit(id, start, start + 7200);
+    ical::Event event = is_series ? ical::MakeOccurrence(GetEvent(id), start) : GetEvent(id);
+    if (is_series) std::tie(event.Id, event.OriginalID) = std::pair(0, id);
+    event.Location = "二楼";
+    event.DTStart += 3600;
+    ASSERT_TRUE(client_.OnDb([&] { return provider()->SaveEvent(&event, false); }));
+    window->FindControl<ui::RichEdit>("re_job")->SetText("诗会");
+    Click(window, "btn_edit_event");
+    if (is_series) Click(FindOpen<ui::MsgBox>(), "btn_yes");
+    ASSERT_TRUE(IsClosed());
+    EXPECT_EQ(Describe(), is_series ? "读书会 14 13:00-15:00\n诗会 15 14:00-15:00\n" : "诗会 14 14:00-15:00\n");
+    EXPECT_EQ(GetEvent(event.Id).Location, "二楼");
+    client_.OnDb([&] { return provider()->DeleteEvent(id); });
+  }
 }
 
 // Its clock is changed on other days than ours.
