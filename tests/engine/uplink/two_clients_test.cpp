@@ -126,7 +126,7 @@ TEST_F(TwoClientsTest, WhoComesLaterWithHisChangesFindsWhatTheOtherHasLeft) {
     Change("Work", "a", "star");
     Change("Work", "b", "INBOX");
     Change("INBOX", "e", "star");
-    Change("INBOX", "f", "Gone");  // which is made again for it
+    Change("INBOX", "f", "Gone");  // which has another name there by then
     Change("Old", "o", "Work");
   });
   server_.Start();
@@ -141,13 +141,13 @@ TEST_F(TwoClientsTest, WhoComesLaterWithHisChangesFindsWhatTheOtherHasLeft) {
     EXPECT_TRUE(IsReplayed());
   });
   for (const test::TemporaryFolder* profile : {&profile_, &other_profile_}) {
-    Run(*profile, [this] { EXPECT_EQ(Agree(), "Gone: f; INBOX: e*.; Kept: g; New: o; Trash: b; Work: c d. w.; "); });
+    Run(*profile, [this] { EXPECT_EQ(Agree(), "INBOX: e*.; Kept: f g; Trash: b; Work: c d. o w.; "); });
   }
   Run(other_profile_, [this] {
-    Change("Gone", "f", "delete");
+    Change("Kept", "f", "delete");
     EXPECT_TRUE(IsReplayed());
   });
-  Run(profile_, [this] { EXPECT_FALSE(Agree().contains("Gone")); });
+  Run(profile_, [this] { EXPECT_TRUE(Agree().contains("Kept: g;")); });
 }
 
 TEST_F(TwoClientsTest, BothWorkAtTheSameTime) {
