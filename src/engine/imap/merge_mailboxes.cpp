@@ -47,6 +47,16 @@ entity::Mailbox MakeMailbox(const entity::AccountKey& account, const mail::IMAPF
           .Selectable = folder.IsSelectable()};
 }
 
+// Deleted mails or spam, or below them.
+bool IsThrownAway(const MergedMailboxes& merged, const entity::Mailbox& mailbox) {
+  const std::string delimiter = mailbox.Delimiter();
+  const auto holds_it = [&](const entity::Mailbox& each) {
+    const bool is_bin = each.Type == entity::kDeletedItems || each.Type == entity::kSpam;
+    return is_bin && (each.Id == mailbox.Id || (!delimiter.empty() && mailbox.Id.starts_with(each.Id + delimiter)));
+  };
+  return std::ranges::any_of(merged.on_server, holds_it) || std::ranges::any_of(merged.removed, holds_it);
+}
+
 }  // namespace
 
 bool MergedMailboxes::HasType(int32_t type) const {
@@ -129,6 +139,12 @@ std::vector<std::pair<std::string, mail::IMAPFolder>> FindOtherPaths(const std::
   return found;
 }
 
+bool MayBeRenamed(const MergedMailboxes& merged, const entity::Mailbox& removed, const std::string& path) {
+  const auto added = std::ranges::find(merged.added, path, &entity::Mailbox::Id);
+  return added != merged.added.end() && added->Type == removed.Type &&
+         (!IsThrownAway(merged, *added) || IsThrownAway(merged, removed));
+}
+
 std::vector<std::pair<std::string, mail::IMAPFolder>> FindRenamed(
     const MergedMailboxes& merged, const std::vector<mail::IMAPFolder>& remote,
     const std::map<std::string, entity::FolderStatus>& statuses) {
@@ -142,7 +158,7 @@ std::vector<std::pair<std::string, mail::IMAPFolder>> FindRenamed(
     const auto is_same = [&](const auto& entry) { return entry.second.uid_validity == mailbox.UidValid; };
     const auto folder =
         std::ranges::find(remote, std::ranges::find_if(statuses, is_same)->first, &mail::IMAPFolder::path);
-    if (folder != remote.end()) found.emplace_back(mailbox.Id, *folder);
+    if (folder != remote.end() && MayBeRenamed(merged, mailbox, folder->path)) found.emplace_back(mailbox.Id, *folder);
   }
   return found;
 }

@@ -30,6 +30,9 @@ MergedMailboxes MergeMailboxes(const entity::AccountKey& account, const std::vec
 std::vector<std::pair<std::string, mail::IMAPFolder>> FindOtherPaths(const std::vector<mail::IMAPFolder>& remote,
                                                                      const entity::Mailboxes& stored);
 
+// Whether the folder that is new at this path may be one of those that are gone. Not when another client has thrown it
+// away by moving it to the deleted mails: rules and moves would bring new mails there.
+bool MayBeRenamed(const MergedMailboxes& merged, const entity::Mailbox& removed, const std::string& path);
 // Another client has renamed these: by the path here, the folder that each is now. `statuses` is what the server tells
 // of the folders that are new here; a folder keeps its UIDVALIDITY, which no other one has.
 std::vector<std::pair<std::string, mail::IMAPFolder>> FindRenamed(

@@ -140,11 +140,11 @@ void SyncFoldersFlowIMAP::DidAskForStatuses(const MergedMailboxes& merged,
       unknown_.emplace_back(folder, status->second);
     }
   }
-  LookIntoNext();
+  LookIntoNext(merged);
 }
 
 // A few of its newest messages tell, and cost little.
-void SyncFoldersFlowIMAP::LookIntoNext() {
+void SyncFoldersFlowIMAP::LookIntoNext(const MergedMailboxes& merged) {
   constexpr uint32_t kMost = 30;
   if (removed_.empty() || unknown_.empty()) return DoSettleChanges();
   const auto [folder, status] = unknown_.back();
@@ -156,29 +156,32 @@ void SyncFoldersFlowIMAP::LookIntoNext() {
   operation->SetFolder(folder.path, status.uid_validity);
   operation->SetIndexes(shared::IndexSet::CreateWithRange({first, kMost}));
   operation->SetKind(mail::kFetchIdentity);
-  operation->SetCallback(
-      weak_.Bind([this, folder](const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
-        DidLookInto(folder, error, messages);
-      }));
+  operation->SetCallback(weak_.Bind([this, merged, folder, count = status.messages](
+                                        const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
+    DidLookInto(merged, folder, count, error, messages);
+  }));
   mail::GetIMAPOperationManager()->Add(std::move(operation));
 }
 
-void SyncFoldersFlowIMAP::DidLookInto(const mail::IMAPFolder& folder, const shared::ErrorPtr& error,
-                                      const mail::MessagesResult& messages) {
+void SyncFoldersFlowIMAP::DidLookInto(const MergedMailboxes& merged, const mail::IMAPFolder& folder, uint64_t count,
+                                      const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
   if (mail::CodeOf(error) == mail::ErrorCode::Connection) return Finish({}, error);
+  entity::Mailboxes candidates = removed_;
+  std::erase_if(candidates,
+                [&](const entity::Mailbox& mailbox) { return !MayBeRenamed(merged, mailbox, folder.path); });
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [id = account_id_, removed = removed_, messages] { return FindFormerFolder(id, removed, messages); },
-      weak_.Bind([this, folder](const std::string& former) {
+      [id = account_id_, candidates, messages, count] { return FindFormerFolder(id, candidates, messages, count); },
+      weak_.Bind([this, merged, folder](const std::string& former) {
         if (!former.empty()) renamed_.emplace_back(former, folder);
         std::erase_if(removed_, [&](const entity::Mailbox& mailbox) { return mailbox.Id == former; });
-        LookIntoNext();
+        LookIntoNext(merged);
       }));
   if (!posted) Finish({}, MakeNoAccountError(kName));
 }
 
 std::string SyncFoldersFlowIMAP::FindFormerFolder(int64_t account, const entity::Mailboxes& removed,
-                                                  const mail::MessagesResult& messages) {
+                                                  const mail::MessagesResult& messages, uint64_t count) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
   std::map<std::string, size_t> known;  // by folder
   for (const auto& message : messages.messages) {
@@ -193,8 +196,10 @@ std::string SyncFoldersFlowIMAP::FindFormerFolder(int64_t account, const entity:
     for (const entity::MailMetaPtr& mail : mails) folders.insert(mail->Mailbox);
     for (const std::string& folder : folders) ++known[folder];
   }
-  const auto former = std::ranges::find_if(
-      removed, [&](const entity::Mailbox& mailbox) { return 2 * known[mailbox.Id] > messages.messages.size(); });
+  const auto former = std::ranges::find_if(removed, [&](const entity::Mailbox& mailbox) {
+    return 2 * known[mailbox.Id] > messages.messages.size() &&
+           2 * static_cast<int64_t>(count) > provider->CountMails(mailbox.Id);
+  });
   return former == removed.end() ? "" : former->Id;
 }
 

@@ -49,9 +49,10 @@ class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
   };
   // All on QX_DB.
   static std::optional<Local> ReadLocal(int64_t account);
-  // Which of `removed` has had most of these messages; "": none.
+  // Which of `removed` has had most of these messages, the newest of `count` in a folder that is new; "": none. One
+  // that got a few of its mails before it was deleted is another.
   static std::string FindFormerFolder(int64_t account, const entity::Mailboxes& removed,
-                                      const mail::MessagesResult& messages);
+                                      const mail::MessagesResult& messages, uint64_t count);
   static Settled SettleChanges(int64_t account, const std::vector<mail::IMAPFolder>& remote, const Renames& renamed);
   static Stored Store(int64_t account, const MergedMailboxes& merged, bool keep_mails);
 
@@ -61,8 +62,9 @@ class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
   void DidGetRemoteFolders(const shared::ErrorPtr& error, const std::vector<mail::IMAPFolder>& folders);
   void AskForStatuses(const MergedMailboxes& merged);
   void DidAskForStatuses(const MergedMailboxes& merged, const std::map<std::string, entity::FolderStatus>& statuses);
-  void LookIntoNext();
-  void DidLookInto(const mail::IMAPFolder& folder, const shared::ErrorPtr& error, const mail::MessagesResult& messages);
+  void LookIntoNext(const MergedMailboxes& merged);
+  void DidLookInto(const MergedMailboxes& merged, const mail::IMAPFolder& folder, uint64_t count,
+                   const shared::ErrorPtr& error, const mail::MessagesResult& messages);
   void DoSettleChanges();
   void DidSettleChanges(const Settled& settled);
   void CreateMissingFolders();

@@ -183,6 +183,32 @@ TEST_F(SyncFoldersFlowTest, WhatWasDoneOfflineInAFolderOutlivesItsRenamingElsewh
   EXPECT_EQ(cache::GetMailboxById(account_, "Later/Below").Parent, "Later");
 }
 
+// Rules and moves would bring new mails to where another client throws the folder away, or into one for which it has
+// taken out a few of its mails.
+TEST_F(SyncFoldersFlowTest, AFolderThatAnotherClientThrowsAwayIsNotTakenForARenamedOne) {
+  const std::vector<std::string> cases[] = {
+      {"RENAME Work Trash/Work"},
+      {"CREATE Junk", "SELECT Work", "COPY 1:* Junk", "UNSELECT", "DELETE Work"},
+      {"CREATE Kept", "SELECT Work", "COPY 1 Kept", "UNSELECT", "DELETE Work"},
+  };
+  for (const char* subject : {"x", "y"}) server_.Deliver(kUser, "Work", MakeMessage(subject));
+  Start("a");
+  for (const std::vector<std::string>& commands : cases) {
+    SCOPED_TRACE(commands.front());
+    Sync();
+    List("Work");
+    AwaitTexts({"Work"});
+    test::SetMovingRules(account_, {"Work"});
+    RunElsewhere(commands);
+    Sync();
+    EXPECT_EQ(test::DescribeTargets(account_), "Work?");
+    EXPECT_EQ(cache::GetMailboxById(account_, "Work").Id, "");
+    EXPECT_EQ(Stored("Work"), "");
+    RunElsewhere({"CREATE Work"});
+    for (const char* subject : {"p", "q", "r"}) server_.Deliver(kUser, "Work", MakeMessage(subject));
+  }
+}
+
 // Somebody else deletes a folder in which a mail waits for its upload.
 TEST_F(SyncFoldersFlowTest, KeepsWhatTheServerNeverHad) {
   server_.Deliver(kUser, "Work", MakeMessage("x"));
