@@ -279,7 +279,8 @@ void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std
   const shared::Json agreed = state->GetAgreed(),
                      theirs = item == kClassifyRules ? ReadClassifyRules(settings) : settings;
   shared::Json joined = state->DidDownload(tag, ours, theirs);
-  const bool has_returned = item == kClassifyRules && cache::SwitchOffReturned(agreed, theirs, &joined);
+  const bool has_returned = item == kClassifyRules && cache::SwitchOffReturned(agreed, ours, theirs, &joined);
+  if (has_returned) state->sync_status = CloudSyncState::kChanged;
   if (joined.IsNull() || group->apply(account_, joined)) {
     if (has_returned && GetReturnedRulesHook()) GetReturnedRulesHook()(account_);
     return states->Save();

@@ -20,7 +20,7 @@ class AppCloudGroups {
   static void ApplyHotkeys(const shared::Json& settings, const std::string& tag);
 };
 
-// Hears of mail rules that another computer has deleted and this one has kept, switched off. The windows set it.
+// Hears of mail rules that were deleted on one computer only, and are switched off now. The windows set it.
 std::function<void(int64_t account)>& GetReturnedRulesHook();
 
 // Of one account that is there; `item` is a cache::AccountCloudCache::Item.

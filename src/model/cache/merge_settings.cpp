@@ -104,14 +104,14 @@ Json KeepCommon(const Json& base, const Json& ours, const Json& theirs) {
   return common;
 }
 
-bool SwitchOffReturned(const Json& base, const Json& theirs, Json* merged) {
+bool SwitchOffReturned(const Json& base, const Json& ours, const Json& theirs, Json* merged) {
   const auto get_rules = [](const Json& settings) { return List(Get(settings.members(), kRules)); };
-  const List known = get_rules(base), others = get_rules(theirs), all = get_rules(*merged);
+  const List known = get_rules(base), mine = get_rules(ours), others = get_rules(theirs), all = get_rules(*merged);
   Json rules = Json::MakeArray();
   bool has_returned = false;
   for (const std::string& key : all.order) {
     Json rule = all.items.at(key);
-    if (known.items.contains(key) && !others.items.contains(key)) {
+    if (known.items.contains(key) && !(mine.items.contains(key) && others.items.contains(key))) {
       rule.Set(kOff, true);
       has_returned = true;
     }

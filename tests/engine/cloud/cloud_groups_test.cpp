@@ -220,7 +220,7 @@ class RulesAfterALogoutTest : public CloudCachesTest {
   }
 };
 
-TEST_F(RulesAfterALogoutTest, WhatWasDeletedHereComesBackAndWhatWasEditedHereIsOneRule) {
+TEST_F(RulesAfterALogoutTest, WhatWasDeletedHereComesBackSwitchedOffAndWhatWasEditedHereIsOneRule) {
   const shared::Json there = Agree("one", {Make("edited"), Make("deleted"), Make("kept")});
   Change([](Rules* rules) {
     rules->erase(rules->begin() + 1);
@@ -230,7 +230,8 @@ TEST_F(RulesAfterALogoutTest, WhatWasDeletedHereComesBackAndWhatWasEditedHereIsO
   Restart();
   Log("one");
   Groups().Apply(kClassifyRules, there, "2");
-  EXPECT_EQ(Describe(), "deleted kept new ");
+  EXPECT_EQ(Describe(), "deleted(off) kept new ");
+  EXPECT_TRUE(Cloud()->FindState(kClassifyRules)->MustUpload());
 }
 
 TEST_F(RulesAfterALogoutTest, OneThatAnotherComputerHasDeletedDeletesNoMoreMails) {
