@@ -127,9 +127,10 @@ void FolderWindow::DidFinish(const qx::FolderOperationInfo& folder, const shared
   name_->SetFocus();
 }
 
-std::string FolderWindow::DescribeError(const shared::Error& error) const {
+std::string FolderWindow::DescribeError(const shared::Error& error) {
   const std::string present = mode_ == kCreate ? "" : cache::GetPresentMailboxId(account_, folder_.mailbox_id);
   if (!present.empty() && present != folder_.mailbox_id) {
+    folder_.mailbox_id = present;  // the next try may fail for another reason
     return FormatString(GetStringById("STRID_FOLDER_ERROR_RENAMED"),
                         cache::GetMailboxById(account_, present).DisplayName);
   }

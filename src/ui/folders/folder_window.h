@@ -33,13 +33,14 @@ class FolderWindow final : public DialogWindow {
   void DoRenameLocally(const qx::FolderOperationInfo& renamed, const qx::FolderOperationCallback& did);
   void DidFinish(const qx::FolderOperationInfo& folder, const shared::ErrorPtr& error);
 
-  std::string DescribeError(const shared::Error& error) const;
+  std::string DescribeError(const shared::Error& error);
   void SetWaiting(bool waiting);
   void ShowError(const std::string& text);  // "": none
 
   const Mode mode_;
   const int64_t account_;
-  const qx::FolderOperationInfo selected_, folder_;
+  const qx::FolderOperationInfo selected_;
+  qx::FolderOperationInfo folder_;
   const qx::FolderOperationCallback done_;
   RichEdit* name_ = nullptr;
 };
