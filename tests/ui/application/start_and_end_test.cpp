@@ -109,6 +109,16 @@ TEST_F(StartTest, StartedWithTheSessionItWorksUnseenAndWithoutATrayWaitsInTheTas
       [] { return platform::GetState(ui::GetMainWindow()->GetHandle()) == platform::WindowState::kMaximized; }));
 }
 
+TEST_F(StartTest, DamageThatShowsWhileTheClientRunsIsToldAtOnce) {
+  Open();
+  ui::ReportStart();
+  storage::NoteDamagedDatabase({.name = "/home/li/mail.db"});
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+  EXPECT_THAT(TextOf(FindOpen<ui::MsgBox>(), "subject"), HasSubstr("/home/li/mail.db 已损坏"));
+  SaveScreen("main_damaged_database");
+  storage::WatchDamagedDatabases({});
+}
+
 TEST_F(StartTest, WhatCouldNotBeLoadedIsTold) {
   Open();
   ui::ShowStartupReport({});
