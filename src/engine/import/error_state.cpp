@@ -35,6 +35,7 @@ void ErrorState::Run() {
     error->description =
         shared::JsonWrite(shared::Json::Object{{"account_id", account->qxId}, {"email", account->email}});
   }
+  if (context_->is_late) context_->MigrateFinished();  // all but this has come, and it may take days
   shared::PostTaskToMain([error, check_network] { check_network ? ReportNetError(*error) : Report(error); });
   context_->quit_callback();
 }

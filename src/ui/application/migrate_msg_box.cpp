@@ -222,6 +222,7 @@ void ShowMigrateLosses(const std::set<Loss>& losses, size_t count) {
   for (const Loss& loss : losses) names += (names.empty() ? "" : "\n") + DescribeLoss(loss);
   if (count > losses.size()) names += "\n…";
   auto* const box = new MigrateMsgBox(names);
+  box->SetWindowId("MigrateLosses");  // an error does not take its place
   box->SetTitleById("STRID_LMD_LOAD_ZEPHY_RINE");
   box->SetSubject(FormatString(GetStringById("STRID_MIGRATE_LOSSES"), count));
   box->SetIconType(MsgBox::kIconWarning);

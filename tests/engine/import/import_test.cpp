@@ -297,6 +297,7 @@ TEST_F(ImportTest, WhatAllAccountsShareDoesNotWaitForAServer) {
   {
     test::Client client(profile_.path());
     EXPECT_FALSE(Import(old_.path()));  // nobody listens there
+    EXPECT_FALSE(losses_.empty());      // of the calendar
     EXPECT_THAT(ReadContacts(&client), UnorderedElementsAre("Anna", "Bert"));
     EXPECT_EQ(ReadEvents(&client).size(), 2u);
     EXPECT_FALSE(Import(""));

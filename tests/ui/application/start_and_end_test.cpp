@@ -77,6 +77,21 @@ TEST_F(StartTest, ANewImportShowsNothingUntilItIsDoneAndAnInterruptedOneDoes) {
   EXPECT_TRUE(RunUntil([&] { return migration_->path.empty(); }));
 }
 
+TEST_F(StartTest, WhatAnImportCouldNotBringIsToldBesideTheServerThatItWaitsFor) {
+  AddAccount("anna@example.org");
+  Open();
+  ui::ShowMigrateLosses({{.kind = migration::Loss::kMail, .name = "a"}}, 1);
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    ui::ShowMigrateError(handle(), std::make_shared<shared::Error>(shared::Error::kMigration,
+                                                                   migration::MigrationContext::kNoNetwork, "", ""));
+  }
+  const auto count_boxes = [] {
+    return std::ranges::count_if(ui::WindowsManager::GetInstance()->GetWindows(),
+                                 [](ui::WindowEx* window) { return dynamic_cast<ui::MigrateMsgBox*>(window); });
+  };
+  EXPECT_TRUE(Becomes(count_boxes, 2));
+}
+
 // The user has looked at the login, so there is a main window that waits unseen for its first account.
 TEST_F(StartTest, AnImportThatBringsNoAccountLeavesAWindowToGoOnWith) {
   state_->first_run = true;
