@@ -88,15 +88,20 @@ TEST_F(ListMailFlowPOPTest, AServerThatRenewsItsIdsBringsNoMailTwice) {
 
 TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
   Deliver(1, 3);
+  char today[40];
+  const time_t now = time(nullptr);
+  strftime(today, sizeof today, "%a, %d %b %Y %H:%M:%S +0000", gmtime(&now));
+  const std::string fresh = std::string("From: bert@example.org\r\nSubject: 4\r\nDate: ") + today + "\r\n\r\nHello";
+  server_.Deliver(kUser, "INBOX", fresh);  // by which the clock is known to be right
   test::Client client(profile_.path());
   const int64_t account = client.AddPOPAccount(server_, kUser, "secret");
   const entity::Mailbox inbox = cache::GetMailboxByType(account, 1);
-  EXPECT_EQ(ListNew(&client, inbox), "3 2 1 ");
+  EXPECT_EQ(ListNew(&client, inbox), "4 3 2 1 ");
   const entity::MailMetas mails = client.ReadStoredMails(account, inbox.Id);
   EXPECT_TRUE(client.OnDb([&] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-    return storage->RecycleMails({mails[0]->LocalId}) &&
-           storage->DeleteMail(mails[1]->LocalId);  // just now, and long ago
+    return storage->RecycleMails({mails[1]->LocalId}) &&
+           storage->DeleteMail(mails[2]->LocalId);  // just now, and long ago
   }));
   cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.MailBackupType = 7; });
   auto* const backups = MailBackupManager::GetInstance();
@@ -105,9 +110,9 @@ TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
     backups->Check();
     EXPECT_TRUE(test::RunUntil([&] { return !backups->IsRunning(account); }));
     platform::SetClockForTests(std::nullopt);
-    EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), days == 0 ? 3u : 0u);
+    EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), days == 0 ? 4u : 0u);
   }
-  EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "1 ");
+  EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "4 1 ");
 }
 
 // A device without a clock sends each alarm with the same few headers.
