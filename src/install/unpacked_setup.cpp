@@ -24,6 +24,7 @@ void DeleteLeftSetups() {
   // The folder of a session, where it may lie, too, goes with that.
   for (const auto known : {platform::KnownFolder::kTemp, platform::KnownFolder::kData}) {
     const std::string place = platform::GetKnownFolder(known);
+    if (!platform::IsFolder(place)) continue;  // a new user has no folder for data yet
     for (const platform::FileInfo& entry : platform::ListFolder(place)) {
       if (!entry.folder || entry.link || !entry.name.starts_with(kUnpackedSetup)) continue;
       const std::string folder = platform::JoinPath(place, entry.name);

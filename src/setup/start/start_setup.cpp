@@ -1,6 +1,8 @@
 #include <archive.h>
 #include <archive_entry.h>
 
+#include <algorithm>
+#include <cstdio>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -88,6 +90,12 @@ std::optional<int> RunSetupIn(const std::string& parent, platform::File* file, c
 
 int main(int argc, char** argv) {
   const std::string own = platform::GetProgramFile();
+  std::vector<std::string> command = {"", "--install-archive=" + own};
+  command.insert(command.end(), argv + 1, argv + argc);
+  const auto tell = [is_silent = std::ranges::count(command, "--silent-install") > 0](const std::string& text) {
+    if (!is_silent) return platform::ShowPlainBox(text);
+    fprintf(stderr, "%s\n", text.c_str());  // nobody waits for an update that runs by itself
+  };
   platform::File file;
   const bool open = file.Open(own, platform::File::kRead);
   const auto find = [&](int64_t end, std::string_view mark) {
@@ -96,13 +104,11 @@ int main(int argc, char** argv) {
   ArchivePlace packed = open ? find(file.size(), installer::kArchiveMark) : ArchivePlace{.size = -1};
   const ArchivePlace setup = packed.size < 0 ? packed : find(packed.begin, "QXSETUP1");
   if (setup.size < 0) {
-    platform::ShowPlainBox(own + " is damaged. Please download it again.");
+    tell(own + " is damaged. Please download it again.");
     return kNoArchive;
   }
   packed.begin += kStoredAt;
   packed.size -= kStoredAt;
-  std::vector<std::string> command = {"", "--install-archive=" + own};
-  command.insert(command.end(), argv + 1, argv + argc);
   installer::DeleteLeftSetups();
   // Some computers run nothing from their temporary folder.
   for (const auto folder :
@@ -110,6 +116,6 @@ int main(int argc, char** argv) {
     const auto result = RunSetupIn(platform::GetKnownFolder(folder), &file, setup, packed, command);
     if (result) return *result;
   }
-  platform::ShowPlainBox("Quorvane's setup could not be unpacked. Is the disk full?");
+  tell("Quorvane's setup could not be unpacked. Is the disk full?");
   return kNotStarted;
 }
