@@ -388,7 +388,10 @@ void SettingsViewController::ShowDbOptimizationPrompt() {
 }
 
 void SettingsViewController::OpenPrivacyPolicy() {
-  privacy_query_.Start([](std::optional<bool> in_eu) { OpenServicePage(in_eu.value_or(false) ? "privacy" : "legal"); });
+  privacy_query_.Start([](std::optional<bool> in_eu) {
+    const bool eu_page = HasServicePage("privacy") && (in_eu.value_or(false) || !HasServicePage("legal"));
+    OpenServicePage(eu_page ? "privacy" : "legal");
+  });
 }
 
 }  // namespace ui
