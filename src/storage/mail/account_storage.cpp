@@ -93,7 +93,8 @@ bool AccountStorage::Initialize() {
       LOG(ERROR) << "Initialize connection failed";
     } else if (connection_->RunInSavepoint([&] {
                  return Upgrade(kVersion, "mail.db") && InitializeProviders() &&
-                        (!rescued || ReplaceLostMailboxes(account_, mailbox_provider_.get()));
+                        (!rescued || (ReplaceLostMailboxes(account_, mailbox_provider_.get()) &&
+                                      (!pop_uid_provider_ || pop_uid_provider_->KeepThoseWithoutMail())));
                })) {
       if (rescued) RemoveRescueMark(mail);
       break;

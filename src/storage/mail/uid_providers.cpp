@@ -1,5 +1,7 @@
 #include "storage/mail/uid_providers.h"
 
+#include <limits>
+
 #include "platform/base/time.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/account_storage.h"
@@ -54,6 +56,11 @@ bool PopUidProvider::GetUidsWithoutMail(int64_t before, std::set<std::string>* u
                     ReadRows(statement.get(), [&](const Statement& row) { uids->emplace(row.GetText(0)); });
   if (!read) uids->clear();
   return read;
+}
+
+bool PopUidProvider::KeepThoseWithoutMail() {
+  std::set<std::string> uids;
+  return GetUidsWithoutMail(std::numeric_limits<int64_t>::max(), &uids) && Insert(uids, 0);
 }
 
 RoravUidProvider::RoravUidProvider(entity::AccountKey, Connection2* connection)

@@ -24,6 +24,8 @@ class PopUidProvider {  // POP3
   // Of messages that came before that time (seconds), and of which no mail is here any more: the user has deleted them.
   // What an import brought along has no time, and is not among them.
   bool GetUidsWithoutMail(int64_t before, std::set<std::string>* uids);
+  // After damage nobody knows which of them were deleted, and which were lost: the server may have the only copy.
+  bool KeepThoseWithoutMail();
 
  private:
   Connection2* const connection_;

@@ -12,6 +12,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
 #include "storage/mail/sync_provider.h"
+#include "storage/mail/uid_providers.h"
 #include "tests/storage/damage.h"
 #include "tests/storage/mail/account_fixture.h"
 
@@ -123,6 +124,23 @@ TEST_F(RescueTest, TheNumberOfALostMailIsNotGivenAgain) {
   auto next = std::make_shared<entity::MailMeta>();
   ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({next}));
   EXPECT_EQ(next->LocalId, kMails + 1);
+}
+
+// Nor does its server lose it, as it does in time what the user has deleted.
+TEST_F(RescueTest, ALostMailIsNotTakenForADeletedOne) {
+  ASSERT_TRUE(MainStorage::GetInstance()->Initialize());
+  AccountStorage* storage = AddAccount(entity::kPop);
+  const int64_t account = storage->account().id;
+  const std::string file = storage->folder() + "/mail.db";
+  ASSERT_TRUE(storage->pop_uid_provider()->Insert({"lost"}, 5));
+  std::set<std::string> deleted;
+  ASSERT_TRUE(storage->pop_uid_provider()->GetUidsWithoutMail(9, &deleted));
+  EXPECT_EQ(deleted, std::set<std::string>{"lost"});
+  MarkForRescue(file);
+  storage = Reopen(account);
+  ASSERT_TRUE(storage);
+  ASSERT_TRUE(storage->pop_uid_provider()->GetUidsWithoutMail(9, &deleted));
+  EXPECT_TRUE(deleted.empty());
 }
 
 TEST_F(RescueTest, ARescueThatIsKilledBeginsAnew) {
