@@ -14,8 +14,10 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/free_elsewhere.h"
+#include "platform/files/files.h"
 #include "protocol/base/error_meaning.h"
 #include "protocol/rorav/mail_response.h"
+#include "shared/paths.h"
 #include "shared/thread_manager.h"
 #include "ui/folders/mailbox_setting_window.h"
 #include "ui/framework/global_resources.h"
@@ -60,6 +62,25 @@ void ShowNoTrashBox(const entity::AccountMeta& account) {
   box->Show([has_setting, id = account.id](int result) {
     if (has_setting && result == MsgBox::kYes) ShowMailboxSettingWindow(id);
   });
+}
+
+// Then the store takes nothing, and the mails would be back with the next look at their list.
+bool IsDiskFull(int64_t account) {
+  constexpr int64_t kLeast = 1 << 20;
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  const std::string folder =
+      meta && !meta->data_path.empty() ? meta->data_path : shared::GetPath(shared::paths::DIR_DATA);
+  const int64_t free = platform::FreeBytes(folder);
+  return free >= 0 && free < kLeast;
+}
+
+void ShowDiskFullBox() {
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubjectById("STRID_MAIL_OPERATION_DISK_FULL");
+  box->SetButtonTexts("STRID_OK", "", "");
+  box->SetIconType(MsgBox::kIconWarning);
+  box->Show();
 }
 
 constexpr size_t kMany = 1000;  // mails: the store gets their list first
@@ -247,7 +268,14 @@ void MailOperationMarkSpam::OnUndo() {
 void MailOperationScheduler::SetOperation(std::unique_ptr<MailOperation> operation) {
   constexpr int64_t kUndoMs = 5000;
   Flush();
-  if (operation->GetCount() == 0 || !operation->NeedsDelay()) return;
+  if (operation->GetCount() == 0) return;
+  if (IsDiskFull(operation->GetAccount())) {
+    ShowDiskFullBox();
+    Tell(&Observer::pending, *operation);  // a list may have hidden all its rows already
+    operation->mails();                    // which are looked up while it has none
+    return Tell(&Observer::undone, *operation);
+  }
+  if (!operation->NeedsDelay()) return;
   // A folder that is being deleted keeps only those mails that are known to leave it.
   const bool at_once =
       qx::FlowManager::GetInstance()->Get<qx::FolderOperationFlowScheduler>()->IsRunning(operation->GetAccount());
