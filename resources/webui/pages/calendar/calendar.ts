@@ -124,6 +124,10 @@ const grid = new FullCalendar(byId("grid"), {
   },
   eventDrop: move,
   eventResize: move,
+  eventDragStart: beginDrag,
+  eventDragStop: endDrag,
+  eventResizeStart: beginDrag,
+  eventResizeStop: endDrag,
 });
 
 // The list of a day keeps to the window at its other sides by itself.
@@ -218,6 +222,18 @@ function toInput(events: Events): EventInput[] {
 }
 
 let asked = 0;
+// An event that is replaced while the user drags it would stay where it was: new events wait for the drop.
+let dragging = false,
+  waiting = false;
+function beginDrag(): void {
+  dragging = true;
+}
+function endDrag(): void {
+  dragging = false;
+  if (waiting) setTimeout(() => void readEvents()); // after the drop has been told
+  waiting = false;
+}
+
 // What was marked stays so while its event is being made, which ends with new events or with the focus coming back.
 addEventListener("focus", () => grid.unselect());
 
@@ -229,6 +245,10 @@ async function readEvents(): Promise<void> {
     endDate: toClock(activeEnd, true),
   });
   if (!events || number !== asked) return; // what is shown stays
+  if (dragging) {
+    waiting = true;
+    return;
+  }
   const input = toInput(events);
   grid.unselect();
   grid.batchRendering(() => {
