@@ -8,11 +8,13 @@
 namespace test {
 
 OwnBus::OwnBus() {
-  const std::string socket = folder_ / "bus", address = "unix:path=" + socket;
+  const std::string address = "unix:path=" + (folder_ / "bus");
   daemon_ = platform::StartProcess({"dbus-daemon", "--session", "--nofork", "--nopidfile", "--address=" + address});
-  for (int i = 0; i < 1000 && !std::filesystem::exists(socket); ++i) usleep(10000);
   setenv("DBUS_SYSTEM_BUS_ADDRESS", address.c_str(), 1);
   setenv("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
+  sd_bus* bus = nullptr;  // its file is there a moment before it listens
+  for (int i = 0; i < 1000 && sd_bus_open_user(&bus) < 0; ++i) usleep(10000);
+  sd_bus_flush_close_unref(bus);
 }
 
 OwnBus::~OwnBus() {
