@@ -17,7 +17,9 @@ void MailTranslator::Translate(const entity::Mail& mail, Callback callback) {
   results_.clear();
   body_ = std::make_shared<const std::string>(mail.GetBodyAsHtml());
   Send(std::make_shared<const std::string>(shared::EscapeForHtml(mail.meta->Subject)),
-       [this](const shared::ErrorPtr&, const protocol::TranslateTexts& texts) { DidTranslateSubject(texts); });
+       [this](const shared::ErrorPtr& error, const protocol::TranslateTexts& texts) {
+         DidTranslateSubject(error, texts);
+       });
 }
 
 void MailTranslator::Cancel() {
@@ -30,9 +32,10 @@ void MailTranslator::Send(std::shared_ptr<const std::string> text, VeskelTransla
   client_->Start({std::move(text)}, std::move(done));
 }
 
-// A mail whose subject alone fails is worth reading.
-void MailTranslator::DidTranslateSubject(const protocol::TranslateTexts& texts) {
+// A mail whose subject alone fails is worth reading. A service that is silent is not waited for twice.
+void MailTranslator::DidTranslateSubject(const shared::ErrorPtr& subject_error, const protocol::TranslateTexts& texts) {
   results_.push_back(GetPlainTranslation(texts));
+  if (subject_error && subject_error->code == protocol::kTranslateTimedOut) return DidTranslateBody(subject_error, {});
   Send(body_, [this](const shared::ErrorPtr& error, const protocol::TranslateTexts& answer) {
     DidTranslateBody(error, answer);
   });

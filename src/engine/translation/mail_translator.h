@@ -34,7 +34,7 @@ class MailTranslator {
 
  private:
   void Send(std::shared_ptr<const std::string> text, protocol::VeskelTranslate::Callback done);
-  void DidTranslateSubject(const protocol::TranslateTexts& texts);
+  void DidTranslateSubject(const shared::ErrorPtr& subject_error, const protocol::TranslateTexts& texts);
   void DidTranslateBody(shared::ErrorPtr error, const protocol::TranslateTexts& texts);
 
   Callback callback_;
