@@ -98,7 +98,7 @@ HotkeyState ShortcutManager::GetHotkeyState(int index) const {
   if (combination < 0 || std::ranges::count(combinations_, combination) > 1) {
     result.state = HotkeyState::kDuplicate;
   } else if (FindOwner(combination) != index) {
-    result.state = HotkeyState::kUnavailable;
+    result.state = CanBeShortcut(combination) ? HotkeyState::kUnavailable : HotkeyState::kReserved;
   }
   return result;
 }

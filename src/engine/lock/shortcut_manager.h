@@ -29,7 +29,7 @@ enum Shortcut : int {
 
 // A shortcut as the settings page shows and sets it.
 struct HotkeyState final : shared::JsonSeriable {
-  enum State { kUsable, kUnavailable, kDuplicate };
+  enum State { kUsable, kUnavailable, kDuplicate, kReserved };  // the last: it always means the same here
   shared::Json ToJson() const override;
   bool FromJson(const shared::Json& value) override;
 

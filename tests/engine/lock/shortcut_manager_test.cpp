@@ -62,8 +62,10 @@ TEST(ShortcutManagerTest, TheDesktopHoldsOnlyWhatWorks) {
     Shortcuts()->RefreshRegistrations();
     EXPECT_EQ(held.contains(kShortcutScreenShot), works) << key;
     EXPECT_EQ(Shortcuts()->FindHotkey(ctrl, false, false, key), works ? kShortcutScreenShot : -1) << key;
-    EXPECT_EQ(Shortcuts()->GetHotkeyState(kShortcutScreenShot).state,
-              works ? HotkeyState::kUsable : HotkeyState::kUnavailable);
+    EXPECT_EQ(Shortcuts()->GetHotkeyState(kShortcutScreenShot).state, works        ? HotkeyState::kUsable
+                                                                      : key == 'T' ? HotkeyState::kUnavailable
+                                                                                   : HotkeyState::kReserved)
+        << key;
   }
   Set(kShortcutScreenShot, true, 'K');
   Set(kShortcutUndo, true, 'K');

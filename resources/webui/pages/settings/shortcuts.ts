@@ -55,7 +55,7 @@ const textOf = (one?: Shortcut) =>
   !one || one.keyCode <= 0
     ? "无"
     : [one.ctrl && "Ctrl", one.alt && "Alt", one.shift && "Shift", keyName(one.keyCode)].filter(Boolean).join(" + ");
-const troubles = ["", "这个快捷键已被其他程序占用", "和另一个快捷键相同"];
+const troubles = ["", "这个快捷键已被其他程序占用", "和另一个快捷键相同", "这个按键在 Quorvane 里另有用途"];
 
 export function shortcutSection(settings: Settings, draw: () => void): HTMLElement[] {
   const take = (answer: { shortcutSetting?: string }) => {
