@@ -256,8 +256,9 @@ void AccountConfigDetectFlow::DidVerify(const shared::ErrorPtr& error) {
       candidate_.security = entity::ConnectionSecurity::Clear;
       return VerifyLogin();
     }
-    error_ = shared::MakeNetError(static_cast<uint32_t>(code), GetErrorDomain(candidate_.type),
-                                  is_certificate ? error->description : DescribeFailure(code));
+    error_ = shared::MakeNetError(
+        static_cast<uint32_t>(code), GetErrorDomain(candidate_.type),
+        is_certificate || error->description == mail::kOldTls ? error->description : DescribeFailure(code));
     failed_ = candidate_;
   } else {
     TakeServerConfig();

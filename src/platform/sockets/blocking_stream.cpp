@@ -47,6 +47,8 @@ const char* Describe(Result result) {
       return "TLS failed";
     case Result::NoTls:
       return "answered in the clear";
+    case Result::OldTls:
+      return "its TLS is too old";
   }
   return "";
 }
@@ -245,8 +247,10 @@ BlockingStream::Result BlockingStream::StartTls(const std::string& host) {
   broken_ = true;
   const long verified = SSL_get_verify_result(tls_);
   if (error_ == Result::TlsFailed && verified != X509_V_OK) error_ = Result::BadCertificate;
-  if (error_ == Result::TlsFailed && ERR_GET_REASON(ERR_peek_error()) == SSL_R_WRONG_VERSION_NUMBER) {
-    error_ = Result::NoTls;
+  if (error_ == Result::TlsFailed) {
+    const int reason = ERR_GET_REASON(ERR_peek_error());
+    if (reason == SSL_R_WRONG_VERSION_NUMBER) error_ = Result::NoTls;
+    if (reason == SSL_R_UNSUPPORTED_PROTOCOL || reason == SSL_R_TLSV1_ALERT_PROTOCOL_VERSION) error_ = Result::OldTls;
   }
   certificate_fault_ = GetCertificateFault(verified);
   if (error_ != Result::Cancelled) {

@@ -31,7 +31,7 @@ class Canceller {
 // A TCP connection for a thread that may block. Every call returns within its time or when cancelled.
 class BlockingStream {
  public:
-  enum class Result { Ok, NoAddress, Refused, TimedOut, Cancelled, Closed, BadCertificate, TlsFailed, NoTls };
+  enum class Result { Ok, NoAddress, Refused, TimedOut, Cancelled, Closed, BadCertificate, TlsFailed, NoTls, OldTls };
 
   // Tries the host's addresses in turn. Looks names up on a helper thread, which is abandoned on cancel.
   static std::unique_ptr<BlockingStream> Connect(const std::string& host, uint16_t port, int seconds,

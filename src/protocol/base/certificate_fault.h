@@ -10,4 +10,7 @@ inline constexpr char kCertificateUnknown[] = "Nobody known has issued the certi
 // That of a Connection error, when the server has answered in the clear where TLS begins at once.
 inline constexpr char kNoTls[] = "The server speaks no TLS at this port.";
 
+// That of a Connection or TLSNotAvailable error.
+inline constexpr char kOldTls[] = "The server speaks only a TLS that is too old.";
+
 }  // namespace mail

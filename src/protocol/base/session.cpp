@@ -51,6 +51,8 @@ const char* DescribeEnd(BlockingStream::Result result) {
       return "TLS failed";
     case NoTls:
       return "the server speaks no TLS";
+    case OldTls:
+      return "its TLS is too old";
   }
   return "";
 }
@@ -130,6 +132,7 @@ ErrorCode Session::StartTls() {
   if (encrypted_) return ErrorCode::None;
   if (result == BlockingStream::Result::BadCertificate) SetServerText(DescribeFault(stream_->certificate_fault()));
   if (result == BlockingStream::Result::NoTls) SetServerText(kNoTls);
+  if (result == BlockingStream::Result::OldTls) SetServerText(kOldTls);
   Disconnect();
   if (result == BlockingStream::Result::BadCertificate) return ErrorCode::Certificate;
   const bool upgrade_failed = info_->connection() == entity::ConnectionSecurity::StartTLS &&

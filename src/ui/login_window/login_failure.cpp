@@ -33,6 +33,9 @@ Meaning GetCertificateMeaning(const std::string& fault) {
 }
 
 Meaning GetMeaning(const shared::Error& error, const DetectInfo& server) {
+  if (error.description == mail::kOldTls) {
+    return {"STRID_LOGIN_ERROR_OLD_TLS", LoginFailure::kServers, LoginFailure::kHost};
+  }
   switch (static_cast<ErrorCode>(error.code)) {
     case ErrorCode::Connection:
     case ErrorCode::MobileMeMoved:

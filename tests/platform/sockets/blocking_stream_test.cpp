@@ -154,6 +154,18 @@ TEST_F(BlockingStreamTest, PeersThatBreakOff) {
   } cases[] = {
       {"close during the handshake", [](Peer& peer) { peer.Read(10); }, {Result::Closed, Result::TlsFailed}},
       {"no TLS at all", [](Peer& peer) { peer.Write("220 ready for anything but this\r\n"); }, {Result::NoTls}},
+      {"TLS 1.0 alone",
+       [](Peer& peer) {
+         using namespace std::string_literals;
+         peer.Write("\x16\3\1\0\x2a\2\0\0\x26\3\1"s + std::string(32, 'r') + "\0\0\x2f\0"s);
+         peer.Read(1000);
+       },
+       {Result::OldTls}},
+      {"a version refused",
+       [](Peer& peer) {
+         peer.Write({"\x15\3\1\0\2\2\x46", 7});
+       },
+       {Result::OldTls}},
       {"reset",
        [](Peer& peer) {
          peer.Read(3);

@@ -146,7 +146,9 @@ TEST_F(LoginWindowTest, EachFailureHasItsWordsAndNothingTypedIsLost) {
       expired("NO [EXPIRED] change it", good), stranger("OK", MakeUnknownCertificate("IP:127.0.0.1")),
       other("OK", CertificateAuthority::Get().Issue("DNS:other.test")),
       old("OK", CertificateAuthority::Get().Issue("IP:127.0.0.1", -1)), open("OK");
+  const Server outdated([](Peer& peer) { peer.Write({"\x15\3\1\0\2\2\x46", 7}); });  // an alert: protocol version
   const std::tuple<uint16_t, ConnectionSecurity, std::string, std::string> cases[] = {
+      {outdated.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_OLD_TLS", "服务器设置"},
       {forbidden.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_HAS_FORBIDDEN", ""},
       {often.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_LOGIN_OFTEN", ""},
       {expired.port(), ConnectionSecurity::TLS, "STRID_LOGIN_ERROR_PASS_CAHNGED", ""},
