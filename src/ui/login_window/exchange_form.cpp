@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "platform/http/url.h"
+#include "shared/net_util.h"
 #include "shared/typed_address.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
@@ -18,7 +19,7 @@ constexpr char kFieldClass[] = "simple normal prompt", kWrongClass[] = "simple n
 
 // "mail.example.org", with ":8443" or as a whole address of a page there.
 std::string DescribeHost(const platform::http::Url& url) {
-  return url.host() + (url.has_port() ? ":" + std::to_string(url.port()) : "");
+  return shared::IdnToUnicode(url.host()) + (url.has_port() ? ":" + std::to_string(url.port()) : "");
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "engine/usage/statistics.h"
 #include "shared/address_text.h"
+#include "shared/net_util.h"
 #include "shared/typed_address.h"
 #include "ui/fields/combo_box.h"
 #include "ui/framework/global_resources.h"
@@ -87,7 +88,7 @@ ServerFields::ServerFields(int type, RichEdit* host, RichEdit* port, ComboBox* s
 
 void ServerFields::Fill(const std::string& new_host, int new_port, ConnectionSecurity new_security) {
   const auto* const choice = std::ranges::find(kSecurityChoices, new_security, &SecurityChoice::security);
-  host->SetText(new_host);
+  host->SetText(shared::IdnToUnicode(new_host));
   security->SelectItemByKey(choice->id);
   port->SetText(std::to_string(new_port ? new_port : qx::GetUsualPort({.security = new_security, .type = type})));
 }
@@ -102,7 +103,7 @@ bool ServerFields::Suggest(const std::string& new_host, int new_port, Connection
   if (!old_host.empty() && GetServerText() != suggested_server_) return false;
   Fill(new_host, new_port, new_security);
   suggested_server_ = GetServerText();
-  return new_host != old_host;
+  return GetTrimmedText(host) != old_host;
 }
 
 void ServerFields::SuggestUser(const std::string& new_user) {
