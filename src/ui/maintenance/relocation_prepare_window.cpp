@@ -13,6 +13,7 @@
 #include "storage/app/main_storage.h"
 #include "ui/base/quit.h"
 #include "ui/framework/global_resources.h"
+#include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/maintenance/disk_check.h"
@@ -53,10 +54,16 @@ void RelocationPrepareWindow::SetState(State state) {
   FindControl(next)->SetFocus();
 }
 
+void RelocationPrepareWindow::Refuse(const char* reason_id) {
+  FindControl<Label>("invalid_reason")->SetTextId(reason_id);
+  SetState(kInvalid);
+}
+
 void RelocationPrepareWindow::Start() {
   const auto volume = platform::GetVolumeOf(destination_);
-  const bool lasting = volume && volume->kind == platform::Volume::kFixed && volume->writable;
-  if (!destination_.starts_with('/') || !platform::IsFolder(destination_) || !lasting) return SetState(kInvalid);
+  if (!destination_.starts_with('/') || !platform::IsFolder(destination_)) return Refuse("STRID_LMD_LOAD_PATH_ERROR");
+  if (!volume || volume->kind != platform::Volume::kFixed) return Refuse("STRID_RELOCATION_NOT_FIXED");
+  if (!volume->writable) return Refuse("STRID_RELOCATION_NOT_WRITABLE");
   shared::PostTaskForResult(
       shared::QX_DB, LoadAccountPaths,
       ToWeakCallback([this](const std::vector<Account>& accounts) { OnAccountsLoaded(accounts); }));
@@ -74,7 +81,8 @@ std::vector<RelocationPrepareWindow::Account> RelocationPrepareWindow::LoadAccou
 }
 
 void RelocationPrepareWindow::OnAccountsLoaded(const std::vector<Account>& accounts) {
-  if (!ChooseSubfolder(accounts) || !IsAllowed(accounts)) return SetState(kInvalid);
+  if (!ChooseSubfolder(accounts)) return Refuse("STRID_RELOCATION_NOT_WRITABLE");
+  if (!IsAllowed(accounts)) return Refuse("STRID_RELOCATION_INSIDE_DATA");
   const uint64_t device = DeviceOf(destination_);
   for (const Account& account : accounts) {
     account_folders_.push_back(account.folder);

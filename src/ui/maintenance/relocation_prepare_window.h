@@ -37,6 +37,7 @@ class RelocationPrepareWindow final : public DialogWindow {
   void EvaluateCapacity();
 
   void SetState(State state);
+  void Refuse(const char* reason_id);
   void StartRelocation();
   void ReSelect();
 

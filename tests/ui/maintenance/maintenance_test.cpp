@@ -5,6 +5,7 @@
 #include "shared/paths.h"
 #include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/maintenance/relocation_prepare_window.h"
 #include "ui/maintenance/relocation_window.h"
@@ -50,8 +51,12 @@ TEST_F(MaintenanceTest, AFolderIsLookedAtBeforeTheDataMoveThere) {
 
   const std::string data = shared::GetPath(shared::paths::DIR_DATA);
   platform::CreateFolder(data + "/images/deep");
-  for (const std::string& folder : {data + "/images/deep", target / "missing", std::string("/dev/shm")}) {
+  const std::pair<std::string, const char*> refused[] = {{data + "/images/deep", "STRID_RELOCATION_INSIDE_DATA"},
+                                                         {target / "missing", "STRID_LMD_LOAD_PATH_ERROR"},
+                                                         {"/dev/shm", "STRID_RELOCATION_NOT_FIXED"}};
+  for (const auto& [folder, reason_id] : refused) {
     EXPECT_EQ(Prepare(folder), "invalid_dest_folder") << folder;
+    EXPECT_EQ(TextOf(FindOpen<ui::RelocationPrepareWindow>(), "invalid_reason"), ui::GetStringById(reason_id));
     SavePicture(FindOpen<ui::RelocationPrepareWindow>()->GetHandle(), "relocation_invalid");
     Cancel();
   }
