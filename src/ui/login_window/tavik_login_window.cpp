@@ -106,7 +106,9 @@ void TavikLoginWindow::ShowStep(const char* title, const std::string& subtitle, 
 void TavikLoginWindow::ShowPhoneStep() {
   timer_.Stop();
   waits_for_code_ = false;
-  ShowStep("STRID_TAVIK_LOGIN_QUORVANE", GetStringById("STRID_TAVIK_INTRODUCTION_TIPS"), "STRID_TAVIK_INPUT_PHONE_NUM",
+  const char* const title =
+      old_mobile_.empty() ? "STRID_TAVIK_LOGIN_QUORVANE" : "STRID_CLOUD_BIND_WINDOW_BTN_CHANGE_MOBILE";
+  ShowStep(title, GetStringById("STRID_TAVIK_INTRODUCTION_TIPS"), "STRID_TAVIK_INPUT_PHONE_NUM",
            "../public/icon/phone.svg");
 }
 

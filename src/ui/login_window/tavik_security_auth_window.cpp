@@ -194,6 +194,7 @@ void TavikSecurityAuthWindow::ShowMailSent(const std::string& address) {
 void TavikSecurityAuthWindow::ShowNotVerified() {
   SetBusy(false);
   auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
   box->SetSubjectById("STRID_CLOUD_AUTH_VERIFY_NOT_COMPLATE");
   box->SetButtonTexts("STRID_OK", "", "");
   box->ShowModal(GetHandle());

@@ -195,6 +195,7 @@ TEST_F(CloudLoginTest, TheLoginsAndTheProfileAreChanged) {
   SavePicture(logins->GetHandle(), "cloud_logins");
   Click(logins, "btn_op_mobile");
   ASSERT_TRUE(FindOpen<TavikLoginWindow>());
+  EXPECT_EQ(TextOf(FindOpen<TavikLoginWindow>(), "lab_title"), "更换手机号");
   act::Type(kMobile);
   act::Press(platform::kKeyReturn);
   AwaitText(FindOpen<TavikLoginWindow>(), "lab_error_tips", "STRID_CLOUD_BIND_WINDOW_CAN_NOT_CHANGE_SAME_MOBILE");
