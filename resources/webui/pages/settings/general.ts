@@ -85,11 +85,11 @@ export function generalSection(settings: Settings): HTMLElement[] {
         choice(
           "customDpi",
           [
-            ...(settings.customDpi ? [] : [[0, "跟随系统"] as [number, string]]),
+            [0, "跟随系统"],
             ...[100, 125, 150, 175, 200].map((value): [number, string] => [value, `${value}%`]),
           ],
           settings.customDpi,
-          value => value && request("customDpi", value),
+          value => request("customDpi", value),
         ),
       ),
       flag(settings, "enableGPU", "用显卡加速显示", "重新启动后生效"),
