@@ -171,7 +171,7 @@ void MailWriteWindow::DidSendMail(bool handed_over) {
     const bool by_server = entity::TraitsOf(model_->account().kind).sends_at_time;
     qx::Statistics::IncreaseCount(by_server ? "stat_schedule_mail_rorav_count" : "stat_schedule_mail_not_rorav_count");
     qx::Statistics::SetValue(by_server ? "op_schedule_mail_rorav" : "op_schedule_mail_not_rorav", true);
-    ShowTimedMailRemind();
+    if (!by_server) ShowTimedMailRemind();
   }
   discard_ = true;
   AnswerSaving(true);
@@ -195,7 +195,8 @@ void MailWriteWindow::ShowTimedMailRemind() {
   box->SetSubjectById("STRID_TIMED_SAVE_DRAFT_BEFORE_SEND");
   box->SetButtonTexts("STRID_OK", "", "");
   box->SetCheckBox(kId, "", [](bool checked) { config::SetAppBool("TimedMailRemind", !checked); });
-  box->Show();
+  const WindowId main = GetMainWindowHWND();
+  box->ShowAbove(platform::IsVisible(main) ? main : 0, platform::Show::kNormal, {});
 }
 
 // The mail as the window shows it, but for the text.

@@ -3,6 +3,7 @@
 #include "ui/base/windows_manager.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/toast/message_notification_window.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 
@@ -19,7 +20,8 @@ void ShowErrorTips(bool in_corner, const std::string& text_id) {
   box->SetSubjectById(text_id);
   box->SetButtonTexts("STRID_OK", "", "");
   box->CloseOnAccountRemoved();
-  box->Show({});
+  const WindowId main = GetMainWindowHWND();
+  box->ShowAbove(platform::IsVisible(main) ? main : 0, platform::Show::kNormal, {});
 }
 
 }  // namespace ui

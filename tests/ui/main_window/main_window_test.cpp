@@ -319,10 +319,15 @@ TEST_F(MainWindowTest, EveryWindowAndPageCanBeLocked) {
   EXPECT_TRUE(locker->IsLocked());
 }
 
-TEST_F(MainWindowTest, AnErrorTipIsThereOnce) {
+TEST_F(MainWindowTest, AnErrorTipIsThereOnceAboveTheMainWindow) {
+  UseRecordingPages();
+  AddAccount("anna@example.org");
   Open();
   for (int i = 0; i < 2; ++i) ui::ShowErrorTips(false, "TOOLTIP_MAIN_NET_BROKEN");
-  EXPECT_EQ(ui::WindowsManager::GetInstance()->GetWindowsByName("MsgBox").size(), 1u);
+  const auto boxes = ui::WindowsManager::GetInstance()->GetWindowsByName("MsgBox");
+  ASSERT_EQ(boxes.size(), 1u);
+  EXPECT_EQ(platform::GetOwner(boxes[0]->GetHandle()), handle()) << "else it hides behind the main window";
+  EXPECT_TRUE(platform::IsEnabled(handle()));
 }
 
 TEST_F(MainWindowTest, AQuestionnaireIsAWebPageOrNothing) {
