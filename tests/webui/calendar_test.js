@@ -81,6 +81,19 @@ page("events of the chosen calendars stand where they belong, as text", path, { 
   same(calls("deleteEvent"), [{ eventId: 5, originalStartTime: seconds(clock(9)) }], "an event that may not go");
 });
 
+for (const showTodayCalendar of [true, false]) {
+  const answer = async params => {
+    const known = await native["ui.calendarEvent"](params);
+    return "queryCalendarSetting" in params ? { ...known, showTodayCalendar } : known;
+  };
+  const name = `the small month ${showTodayCalendar ? "marks today" : "leaves today unmarked"}`;
+  page(name, path, { answers: { "ui.calendarEvent": answer } }, async () => {
+    await until(() => shown("整天"));
+    const { color } = getComputedStyle(await find(".mini > .now"));
+    same(color === "rgb(255, 255, 255)", showTodayCalendar);
+  });
+}
+
 page("a single event that goes can be brought back", path, { answers: native }, async () => {
   const press = async () => {
     const single = await until(() => shown("开会"));

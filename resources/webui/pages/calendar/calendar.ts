@@ -269,7 +269,7 @@ async function readCalendars(): Promise<void> {
 async function readSetting(): Promise<void> {
   setting = (await request<Setting>("queryCalendarSetting")) ?? setting;
   if (setting.now) setNow(setting.now);
-  byId("grid").classList.toggle("marked", setting.showTodayCalendar);
+  for (const part of [byId("grid"), side]) part.classList.toggle("marked", setting.showTodayCalendar);
   grid.batchRendering(() => {
     grid.setOption("firstDay", setting.firstDayIsMonday ? 1 : 0);
     grid.setOption("slotLabelFormat", { hour: "numeric", minute: "2-digit", hourCycle: hourCycle() });
