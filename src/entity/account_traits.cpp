@@ -60,6 +60,7 @@ constexpr AccountTraits kTraitsOfImap = {
     .learns_replies = true,
     .takes_messages = true,
     .frees_space = true,
+    .frees_old_mails = true,
     .uploads_drafts = true,
     .may_file_sent_mails = true,
     .has_service_settings = true,
@@ -77,6 +78,7 @@ constexpr AccountTraits kTraitsOfPop = {
     .lists_whole_mails = true,
     .listing_tells_changes = true,
     .frees_space = true,
+    .frees_old_mails = true,
     .has_contact_server = true,
 };
 
@@ -90,6 +92,7 @@ constexpr AccountTraits kTraitsOfActiveSync = {
     .listing_tells_changes = true,
     .learns_changes = true,
     .frees_space = true,
+    .frees_old_mails = true,
     .has_own_rules = true,
     .files_sent_mails = true,
     .has_service_settings = true,

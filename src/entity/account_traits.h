@@ -41,12 +41,13 @@ struct AccountTraits {
   bool can_search = false;
 
   // What its server learns.
-  bool learns_changes = false;  // what the user does to mails; else all that is only here
-  bool learns_replies = false;  // which mails were answered, and does not know it by itself
-  bool learns_spam = false;     // for a list of its own
-  bool takes_messages = false;  // message files, into a folder
-  bool frees_space = false;     // mails may leave it and stay here
-  bool has_own_rules = false;   // so ours leave its mails alone
+  bool learns_changes = false;   // what the user does to mails; else all that is only here
+  bool learns_replies = false;   // which mails were answered, and does not know it by itself
+  bool learns_spam = false;      // for a list of its own
+  bool takes_messages = false;   // message files, into a folder
+  bool frees_space = false;      // mails may leave it and stay here
+  bool frees_old_mails = false;  // unasked, after the days that its settings name
+  bool has_own_rules = false;    // so ours leave its mails alone
 
   // Writing.
   bool uploads_drafts = false;

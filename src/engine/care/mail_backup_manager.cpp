@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/frame/mail_server.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
@@ -15,7 +16,8 @@ void MailBackupManager::Check() {
   std::erase_if(running_, [](const auto& backup) { return !cache::GetAccountMeta(backup.first); });
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     const int64_t id = account->meta.id;
-    const bool wanted = account->config.MailBackupType > 0 && !suspended_.contains(id) && !running_.contains(id);
+    const bool wanted = account->config.MailBackupType > 0 && entity::TraitsOf(account->meta.type).frees_old_mails &&
+                        !suspended_.contains(id) && !running_.contains(id);
     if (wanted) BackUp(account->meta.key(), account->config.MailBackupType);
   }
 }

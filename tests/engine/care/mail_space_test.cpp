@@ -349,6 +349,13 @@ TEST_F(AutomaticBackupTest, TakesWhatIsOldEnough) {
     backups->Check();
     EXPECT_FALSE(backups->IsRunning(account_)) << "the user is at it himself";
   }
+  const auto set_kind = [&](entity::AccountKind kind) {
+    cache::ChangeAccount(account_, [kind](entity::AccountInfo* info) { info->meta.type = kind; });
+  };
+  set_kind(entity::kWebmail);
+  backups->Check();
+  EXPECT_FALSE(backups->IsRunning(account_)) << "webmail stays where it is";
+  set_kind(entity::kImap);
   BackUp();  // all of them came here today
   EXPECT_EQ(ServerSubjects().size(), 5u);
   platform::SetClockForTests(platform::NowMs() + int64_t{9} * 86'400'000);
