@@ -266,15 +266,17 @@ void MailToolBar::Layout() {
     return control->EstimateSize({9999, bar_->GetHeight()}).width + margin.left + margin.right +
            bar_->GetLayout()->GetChildMargin();
   };
-  int room = bar_->GetPaddingPos().width();
-  if (wanted_.contains(kMore)) room -= get_width(kMore);
+  int room = bar_->GetPaddingPos().width(), needed = 0;
+  for (const ToolButton button : wanted_) needed += get_width(button);
+  const bool has_menu = wanted_.contains(kMore) || (needed > 0 && needed >= room);
+  if (has_menu) room -= get_width(kMore);
   for (const ToolButton button : order) {
     const int width = wanted_.contains(button) ? get_width(button) : 0;
-    if (width > 0 && wanted_.contains(kMore) && (width >= room || !overflow_.empty())) overflow_.insert(button);
+    if (width > 0 && has_menu && (width >= room || !overflow_.empty())) overflow_.insert(button);
     GetButton(button)->SetVisible(width > 0 && !overflow_.contains(button));
     room -= width;
   }
-  GetButton(kMore)->SetVisible(wanted_.contains(kMore));
+  GetButton(kMore)->SetVisible(has_menu);
   ShowTranslationDot();
 }
 

@@ -95,6 +95,10 @@ void MailToolBar::AddOverflowItems(const MailFacts& facts, MenuItems* items) con
   for (const auto& [button, kind] : kItems) {
     if (overflow_.contains(button)) Handler::AddItem(items, kind);
   }
+  if (!wanted_.contains(kMore)) {  // a draft, or what waits to be sent: nothing else is done with it here
+    if (overflow_.contains(kDelete)) Handler::AddItem(items, Handler::kDelete);
+    return;
+  }
   Handler::AddItem(items, Handler::kExportAsAttachment);
   if (!overflow_.contains(kMove)) return;
   Handler::AddItem(items, Handler::kSeparator);
@@ -113,6 +117,7 @@ void MailToolBar::ShowMoreMenu(const MailFacts& facts) {
   const bool one = selection_.single || selection_.count == 1, several_rows = selection_.type == kSeveralRows;
   MenuItems items;
   AddOverflowItems(facts, &items);
+  if (!wanted_.contains(kMore)) return ShowToolMenu(items, kMore);
   if (one) {
     Handler::AddToolItems(&items, facts.first, !overflow_.contains(kDelete));
     if (GetButton(kTranslate)->IsVisible()) Handler::RemoveItem(&items, Handler::kTranslate);

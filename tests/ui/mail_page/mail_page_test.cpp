@@ -307,6 +307,17 @@ TEST_F(MailPageTest, ADraftCanBeEditedAsSoonAsItIsStored) {
   tell();
   EXPECT_FALSE(test::IsShown(window_, "ul_draft_tip"));
   EXPECT_TRUE(test::RunUntil([&] { return test::IsShown(window_, "bb_rewrite"); }));
+  EXPECT_FALSE(test::IsShown(window_, "btn_more"));
+
+  platform::SetSizeLimits(window_->GetHandle(), {}, {});  // a desktop that tiles windows heeds none
+  window_->SetPos({0, 0, 715, 600});
+  EXPECT_TRUE(test::RunUntil([&] { return test::IsShown(window_, "btn_more"); }));
+  test::act::Settle();
+  EXPECT_FALSE(test::IsShown(window_, "bb_delete"));
+  test::Click(window_, "btn_more");
+  test::act::Settle();
+  EXPECT_EQ(test::GetVisibleWindows().size(), 2u) << "the menu has what the bar has no room for";
+  test::SaveScreen("narrow_tool_bar");
 }
 
 TEST_F(MailPageTest, TheFolderThatWasClickedIsEmptiedWhicheverIsShown) {
