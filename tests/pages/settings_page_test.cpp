@@ -318,7 +318,9 @@ TEST_F(SettingsPageTest, ARuleThatMovesWhileItsBoxIsOpenIsTheOneThatGoes) {
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>() != nullptr; }));
   shared::filter::Rule older = MakeRule("older");
   older.timestamp = -1;
-  rules()->set_rules(account_, {older, MakeRule("first"), MakeRule("second")});
+  auto all = rules()->GetRules(account_);
+  all.insert(all.begin(), older);
+  rules()->set_rules(account_, all);
   Click(FindOpen<ui::MsgBox>(), "btn_yes");
   ASSERT_TRUE(Becomes([&] { return rules()->GetRules(account_).size(); }, 2, 5000));
   EXPECT_EQ(rules()->GetRules(account_)[1].conditions[0].value, "first");
