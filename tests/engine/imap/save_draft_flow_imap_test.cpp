@@ -60,6 +60,11 @@ class SaveDraftFlowTest : public testing::Test {
     EXPECT_EQ(here, expected);
     EXPECT_EQ(CountSubjects(server_.ReadMails(kUser, kDrafts)), expected);
   }
+  static bool SyncAllFolders(test::Client* client, int64_t account) {
+    const auto synced = client->Expect<SyncFoldersCallback>();
+    SyncFolders(account, 2, synced);
+    return !std::get<2>(synced.Wait());
+  }
   static entity::MailPtr Save(test::Client* client, const entity::MailPtr& mail, const entity::MailKey& draft) {
     const auto saved = client->Expect<WriteMailCallback>();
     SaveDraft(false, mail, {.draft = draft}, saved);
@@ -95,16 +100,11 @@ TEST_F(SaveDraftFlowTest, TheServerHasTheLastVersionOnly) {
 TEST_F(SaveDraftFlowTest, OneThatWasSavedOfflineComesWithItsFolder) {
   test::Client client(profile_.path());
   const int64_t account = client.AddIMAPAccount(server_, kUser, "secret");
-  const auto sync_folders = [&] {
-    const auto synced = client.Expect<SyncFoldersCallback>();
-    SyncFolders(account, 2, synced);
-    return !std::get<2>(synced.Wait());
-  };
   server_.Kill();
   ASSERT_TRUE(Save(&client, Write(account, "offline"), {}));
-  EXPECT_FALSE(sync_folders());
+  EXPECT_FALSE(SyncAllFolders(&client, account));
   server_.Start();
-  EXPECT_TRUE(sync_folders());
+  EXPECT_TRUE(SyncAllFolders(&client, account));
   ExpectDrafts(&client, account, {{"offline", 1}});
 }
 
@@ -126,10 +126,9 @@ TEST_F(SaveDraftFlowTest, ADraftWhoseFileIsGoneGoesWithoutItAndTheUserHearsOfTha
   }
   const entity::MailPtr draft = Save(&client, mail, {});
   ASSERT_TRUE(draft && platform::DeletePath(draft->attachments[0]->LocalPath, false));
+  EXPECT_FALSE(SyncAllFolders(&client, account));  // which has begun with the saving
   server_.Start();
-  const auto synced = client.Expect<SyncFoldersCallback>();
-  SyncFolders(account, 2, synced);
-  EXPECT_FALSE(std::get<2>(synced.Wait()));
+  EXPECT_TRUE(SyncAllFolders(&client, account));
   for (int pass = 0; pass < 2; ++pass) ExpectDrafts(&client, account, {{"with files", 1}});
   EXPECT_EQ(told, std::vector<std::string>{"lost"});
   const std::string there = server_.ReadMails(kUser, kDrafts).at(0);
