@@ -172,7 +172,8 @@ bool SetReadOnly(const std::string& path, bool on) {
 
 int64_t FreeBytes(const std::string& path) {
   struct statvfs status;
-  if (statvfs(path.c_str(), &status) != 0) return -1;
+  // Some network and encrypted file systems count nothing, and would look full.
+  if (statvfs(path.c_str(), &status) != 0 || status.f_blocks == 0) return -1;
   return static_cast<int64_t>(status.f_bavail) * static_cast<int64_t>(status.f_frsize);
 }
 

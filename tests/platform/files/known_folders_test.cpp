@@ -70,6 +70,7 @@ TEST(VolumesTest, ListsPlacesForFilesOnce) {
   EXPECT_TRUE(IsInside(folder.path(), volume->mount_point));
   EXPECT_TRUE(volume->writable);
   EXPECT_GT(FreeBytes(folder.path()), 0);
+  EXPECT_EQ(FreeBytes("/proc"), -1) << "it counts no space, and is not full";
   EXPECT_EQ(GetVolumeOf("/proc/self"), std::nullopt);
   const auto memory = GetVolumeOf("/dev/shm");
   EXPECT_TRUE(!memory || memory->kind == Volume::kMemory);
