@@ -169,6 +169,8 @@ TEST(MessageParser, BareLettersInTheHeaderAreThoseOfTheText) {
       EXPECT_EQ(mail->meta->Froms.name, text);
     }
   }
+  const auto wide = Parse("From: Gültig <a@example.org>\nContent-Type: text/plain; charset=utf-16\n\nB", folder.path());
+  EXPECT_EQ(wide->meta->Froms.mail, "a@example.org");
 }
 
 TEST(MessageParser, ReadsWhatPythonReads) {
