@@ -347,7 +347,9 @@ std::string MeetingPanel::BuildInvitation(const std::string& organizer, const st
   if (!event_.IsRecurring() || event_.TimeZone.empty() || event_.TimeZone == "UTC") {
     event_.TimeZone = ical::GetLocalZone();
   }
-  event_.Organizer = "ORGANIZER:mailto:" + organizer;
+  // The guests' calendars take a change only from the organiser they know.
+  const std::string known = update_ ? event_.GetOrganizerEmail() : "";
+  event_.Organizer = "ORGANIZER:mailto:" + (known.empty() ? organizer : known);
   event_.Summary = summary;
   event_.attendees = std::move(attendees);
   event_.HasAttendee = !event_.attendees.empty();

@@ -133,6 +133,7 @@ TEST_F(MeetingPanelTest, WhatItCannotShowStaysAsItIs) {
   event.TimeZone = "America/New_York";  // from where the user has come
   event.AddAlarm(-900);
   event.sequence = 3;
+  event.Organizer = "ORGANIZER:mailto:login@example.com";
   calendar.method = 1;
   calendar.events = {std::make_shared<ical::Event>(event)};
   const std::string text = calendar.ToICalString();
@@ -146,8 +147,11 @@ TEST_F(MeetingPanelTest, WhatItCannotShowStaysAsItIs) {
   EXPECT_EQ(sent.sequence, 4) << "so that the others take it over";
   EXPECT_EQ(again.sequence, 4) << "a sending that failed is no change";
   EXPECT_EQ(sent.Uid, "m");
+  EXPECT_EQ(sent.GetOrganizerEmail(), "login@example.com") << "another one's meeting would stand beside it";
   panel_->LoadInvitation(text, false, true);
-  EXPECT_NE(Read().Uid, "m") << "sent again as a new one";
+  const ical::Event anew = Read();
+  EXPECT_NE(anew.Uid, "m") << "sent again as a new one";
+  EXPECT_EQ(anew.GetOrganizerEmail(), kOrganizer);
 }
 
 }  // namespace
