@@ -36,6 +36,12 @@ std::string ListNames(const std::vector<std::string>& paths) {
   return names + "\"";
 }
 
+std::vector<std::string> GetFilesForOthers(const std::vector<std::string>& paths) {
+  std::vector<std::string> files;
+  std::ranges::transform(paths, std::back_inserter(files), qx::GetFileForOthers);
+  return files;
+}
+
 }  // namespace
 
 void MailWriteWindow::ShowAttachMenu() {
@@ -65,13 +71,11 @@ void MailWriteWindow::ChooseHugeAttachments() {
   const WeakReference<MailWriteWindow> alive(this);
   const std::vector<std::string> files =
       shared::win::ShowOpenFileDialog(GetHandle(), GetStringById("STRID_MAILWRITE_CHOOSE_ATTACHEMENT"), {}, true);
-  if (alive) AskForHugeFiles(files);
+  if (alive) AskForHugeFiles(GetFilesForOthers(files));
 }
 
 void MailWriteWindow::AddAttachments(const std::vector<std::string>& paths) {
-  std::vector<std::string> files;
-  std::ranges::transform(paths, std::back_inserter(files), qx::GetFileForOthers);
-  AddFiles(files, kListedFile);
+  AddFiles(GetFilesForOthers(paths), kListedFile);
 }
 
 void MailWriteWindow::InsertPictures(const std::vector<std::string>& paths) {
