@@ -231,11 +231,10 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
   act::Settle();
   // The field that the list hides begins below its heading.
-  auto* const heading = Proposals()->FindControl<ui::ListBox>("match_list")->GetItemAt(0);
   cc_->SetFixedHeight(200);
   cc_->SetMargin(0, 0, 0, 0);
   act::Settle();
-  Click(heading);
+  Click(Proposals()->FindControl<ui::ListBox>("match_list")->GetItemAt(0));  // its heading
   EXPECT_EQ(Proposals(), nullptr);
   EXPECT_TRUE(cc_->IsFocused());
   EXPECT_TRUE(To().ends_with(" !ali")) << To() << ": what is typed next is for another field";
