@@ -160,8 +160,14 @@ std::string MergeEdits(std::string_view base, std::string_view card, std::string
   }
   for (const Line& line : after) kept.insert(GetKey(line));
   Lines merged = ReadCard(card);
-  std::erase_if(merged,
-                [&](const Line& line) { return before.contains(GetKey(line)) && !kept.contains(GetKey(line)); });
+  const auto is_gone = [&](const Line& line) { return before.contains(GetKey(line)) && !kept.contains(GetKey(line)); };
+  // A changed name takes the place of the old one: there may be others, which would be shown instead.
+  const auto old_name =
+      std::ranges::find_if(merged, [&](const Line& line) { return line.item.name == "FN" && is_gone(line); });
+  const auto new_name = std::ranges::find_if(
+      after, [&](const Line& line) { return line.item.name == "FN" && !before.contains(GetKey(line)); });
+  if (old_name != merged.end() && new_name != after.end()) *old_name = *new_name;
+  std::erase_if(merged, is_gone);
   const std::string added = WriteCard(TakeLackingLines(after, &in_all));
   return MergeCards(WriteCard(merged), {added});
 }

@@ -173,6 +173,9 @@ TEST(VCardTest, EditsAfterLostAnswersAreNotTakenForTheWorkOfOthers) {
   }
   EXPECT_EQ(vcard::MergeEdits(known, make("NOTE:second\r\nTEL:2\r\n"), third), make("TEL:2\r\nNOTE:third\r\n"));
   EXPECT_EQ(vcard::MergeEdits(known, make("NOTE:second\r\n"), make("NOTE:first\r\n")), make("NOTE:first\r\n"));
+  EXPECT_EQ(vcard::MergeEdits(make("FN:Anna\r\nFN:安娜\r\n"), make("FN:Anna\r\nFN:安娜\r\nTEL:1\r\n"),
+                              make("FN:Berta\r\nFN:安娜\r\n")),
+            make("FN:Berta\r\nFN:安娜\r\nTEL:1\r\n"));
 }
 
 TEST(VCardTest, TwoWithOneNameAndAddressMayBeTwoPeople) {
