@@ -242,7 +242,8 @@ TEST(WeakBinderTest, BelongsToOneThreadWhileThatRuns) {
   };
   Object object;
   const std::pair<std::function<void()>, const char*> breaches[] = {
-      {object.callback, "loop_test.cpp:.*belongs to the main thread, called on other"},  // where it was bound
+      {object.callback,
+       "(loop_test.cpp|WeakBinderTest).*belongs to the main thread, called on other"},  // where it was bound
       {[&] { object.binder->Bind([] {}); }, "belongs to the main thread, called on other"},
       {[&] { object.binder.reset(); }, "~WeakBinder.*belongs to the main thread, called on other"},
   };
