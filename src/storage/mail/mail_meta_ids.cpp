@@ -30,18 +30,6 @@ std::string WhereImported(int value) {
   return value == 0 ? "WHERE IFNULL(Imported,0)=? AND Deleted=0" : "WHERE Imported=? AND Deleted=0";
 }
 
-// Only what others have sent is a witness, and only by a date on which its sender and its server agree: the rest got
-// its dates from this clock.
-bool IsClockFarAhead(const MailMetaTable& table, int64_t now) {
-  constexpr int64_t kFarMs = int64_t{30} * 24 * 60 * 60 * 1000;
-  const StatementPtr statement = table.PrepareSelect(
-      {"MAX(MIN(OrigDate,ReceivedDate))"},
-      "WHERE MIN(OrigDate,ReceivedDate)<=?1 AND Mailbox NOT IN (SELECT Id FROM Mailbox WHERE Type IN (?2,?3,?4))");
-  int64_t newest = 0;
-  return !statement || !BindValues(statement.get(), 0, now, entity::kSent, entity::kDrafts, entity::kOutbox) ||
-         !ReadFirstValue(statement.get(), &newest) || now - newest > kFarMs;
-}
-
 }  // namespace
 
 bool MailMetaProvider::GetMailIdsOfMailbox(const std::string& mailbox, std::vector<int64_t>* mail_ids) {
@@ -146,7 +134,7 @@ bool MailMetaProvider::GetBackupCandidates(int64_t after, int64_t before, std::v
   metas->clear();
   const int64_t now = platform::NowMs();
   if (before <= 0) return false;
-  if (IsClockFarAhead(*table_, now)) {
+  if (table_->IsClockFarAhead()) {
     LOG(WARNING) << "No mail is old: the clock is far ahead of the newest one, or wrong.";
     return true;
   }

@@ -190,6 +190,19 @@ bool MailMetaTable::AddLocalReceivedDate() {
                        RunWith(PrepareUpdate({"LocalReceivedDate"}, {}).get(), platform::NowSeconds() * 1000));
 }
 
+// Only what others have sent is a witness, and only by a date on which its sender and its server agree: the rest got
+// its dates from this clock.
+bool MailMetaTable::IsClockFarAhead() const {
+  constexpr int64_t kFarMs = int64_t{30} * 24 * 60 * 60 * 1000;
+  const int64_t now = platform::NowMs();
+  const StatementPtr statement = PrepareSelect(
+      {"MAX(MIN(OrigDate,ReceivedDate))"},
+      "WHERE MIN(OrigDate,ReceivedDate)<=?1 AND Mailbox NOT IN (SELECT Id FROM Mailbox WHERE Type IN (?2,?3,?4))");
+  int64_t newest = 0;
+  return !statement || !BindValues(statement.get(), 0, now, entity::kSent, entity::kDrafts, entity::kOutbox) ||
+         !ReadFirstValue(statement.get(), &newest) || now - newest > kFarMs;
+}
+
 MailboxTable::MailboxTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "Mailbox", account_kind, kMailboxColumns) {}
 

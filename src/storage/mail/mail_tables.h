@@ -31,6 +31,9 @@ class MailMetaTable final : public RecordTable<entity::MailMeta> {
   bool DropImportedIndex();
   bool AddLocalReceivedDate();
 
+  // Of the newest mail: then it cannot tell what is old.
+  bool IsClockFarAhead() const;
+
  private:
   const entity::AccountKind account_kind_;
 };

@@ -5,6 +5,7 @@
 #include "platform/base/time.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/mail_tables.h"
 #include "storage/mail/queue_tables.h"
 
 namespace storage {
@@ -48,6 +49,8 @@ bool PopUidProvider::Remove(const std::vector<std::string>& uids) {
 
 bool PopUidProvider::GetUidsWithoutMail(int64_t before, std::set<std::string>* uids) {
   uids->clear();
+  const bool asks_for_old = before < std::numeric_limits<int64_t>::max();
+  if (asks_for_old && MailMetaTable(connection_, entity::kPop).IsClockFarAhead()) return true;
   const StatementPtr statement =
       table_->PrepareSelect({"uid"},
                             "WHERE received_time>0 AND received_time<? AND uid NOT IN (SELECT RemoteId FROM MailMeta "

@@ -22,7 +22,7 @@ class PopUidProvider {  // POP3
   bool Insert(const std::set<std::string>& uids, int64_t received_time);
   bool Remove(const std::vector<std::string>& uids);
   // Of messages that came before that time (seconds), and of which no mail is here any more: the user has deleted them.
-  // What an import brought along has no time, and is not among them.
+  // What an import brought along has no time, and is not among them. None while the clock is far ahead.
   bool GetUidsWithoutMail(int64_t before, std::set<std::string>* uids);
   // After damage nobody knows which of them were deleted, and which were lost: the server may have the only copy.
   bool KeepThoseWithoutMail();

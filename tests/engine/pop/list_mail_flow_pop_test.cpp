@@ -105,12 +105,12 @@ TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
   }));
   cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.MailBackupType = 7; });
   auto* const backups = MailBackupManager::GetInstance();
-  for (const int days : {0, 9}) {
+  for (const int days : {0, 5000, 9}) {  // 5000: the clock is wrong
     platform::SetClockForTests(platform::NowMs() + int64_t{days} * 86'400'000);
     backups->Check();
     EXPECT_TRUE(test::RunUntil([&] { return !backups->IsRunning(account); }));
     platform::SetClockForTests(std::nullopt);
-    EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), days == 0 ? 4u : 0u);
+    EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), days == 9 ? 0u : 4u);
   }
   EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "4 1 ");
 }

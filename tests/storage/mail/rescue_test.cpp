@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "storage/base/damaged_databases.h"
 #include "storage/mail/local_mailboxes.h"
@@ -132,6 +133,10 @@ TEST_F(RescueTest, ALostMailIsNotTakenForADeletedOne) {
   AccountStorage* storage = AddAccount(entity::kPop);
   const int64_t account = storage->account().id;
   const std::string file = storage->folder() + "/mail.db";
+  const auto fresh = std::make_shared<entity::MailMeta>();  // by which the clock is known to be right
+  fresh->Mailbox = "INBOX";
+  fresh->OrigDate = fresh->ReceivedDate = platform::NowMs();
+  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({fresh}));
   ASSERT_TRUE(storage->pop_uid_provider()->Insert({"lost"}, 5));
   std::set<std::string> deleted;
   ASSERT_TRUE(storage->pop_uid_provider()->GetUidsWithoutMail(9, &deleted));
