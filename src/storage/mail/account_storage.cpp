@@ -29,6 +29,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/queue_providers.h"
 #include "storage/mail/search_provider.h"
+#include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
 #include "storage/mail/uid_providers.h"
 
@@ -52,14 +53,25 @@ bool RescueFiles(const std::string& mail, const std::string& content) {
   return RescueIfDamaged(mail, options) && RescueIfDamaged(content, options);
 }
 
+// An Exchange server tells only what is new since the last key. Others have none.
+bool ListAnew(AccountStorage* storage, const entity::Mailbox& mailbox) {
+  constexpr char kNoKey[] = "0";
+  return mailbox.ActiveSyncKey.empty() || mailbox.ActiveSyncKey == kNoKey ||
+         (ForgetRemoteIds(storage, mailbox.Id, 0) &&
+          storage->mailbox_provider()->UpdateActiveSyncKey(mailbox.Id, kNoKey));
+}
+
 // Those that no server brings back. And no folder counts as compared with its server any more: what was lost here may
 // still be there.
-bool ReplaceLostMailboxes(const entity::AccountKey& account, MailboxProvider* provider) {
+bool ReplaceLostMailboxes(AccountStorage* storage) {
+  const entity::AccountKey account = storage->account();
+  MailboxProvider* const provider = storage->mailbox_provider();
   for (const entity::Mailbox& mailbox : MakeDefaultMailboxes(account)) {
     if (!provider->HasMailbox(mailbox.Id) && !provider->InsertMailbox(mailbox)) return false;
   }
   entity::Mailboxes mailboxes;
   provider->ReadMailboxes(&mailboxes);
+  if (!std::ranges::all_of(mailboxes, [&](const auto& mailbox) { return ListAnew(storage, mailbox); })) return false;
   return !entity::TraitsOf(account.kind).ids_count_per_folder ||
          std::ranges::all_of(mailboxes, [&](const auto& mailbox) { return provider->SetAgreedStatus(mailbox.Id, {}); });
 }
@@ -93,7 +105,7 @@ bool AccountStorage::Initialize() {
       LOG(ERROR) << "Initialize connection failed";
     } else if (connection_->RunInSavepoint([&] {
                  return Upgrade(kVersion, "mail.db") && InitializeProviders() &&
-                        (!rescued || (ReplaceLostMailboxes(account_, mailbox_provider_.get()) &&
+                        (!rescued || (ReplaceLostMailboxes(this) &&
                                       (!pop_uid_provider_ || pop_uid_provider_->KeepThoseWithoutMail())));
                })) {
       if (rescued) RemoveRescueMark(mail);

@@ -20,6 +20,8 @@
 #include "platform/base/command_line.h"
 #include "platform/sockets/network_monitor.h"
 #include "platform/sockets/trust.h"
+#include "storage/base/connection.h"
+#include "storage/base/damaged_databases.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/server_ids.h"
 #include "tests/engine_harness/client.h"
@@ -270,6 +272,23 @@ TEST_F(ExchangeServerTest, ItStartsOverWhenTheServerForgetsTheClient) {
   EXPECT_THAT(List(inbox), UnorderedElementsAre("one!*", "two!", "three!", "four!"));
   EXPECT_EQ(Find(inbox, "one")[0]->LocalId, kept);
   EXPECT_TRUE(test::Becomes([&] { return std::ranges::count(ReadServer("INBOX"), "one:F"); }, 1));
+}
+
+TEST_F(ExchangeServerTest, AMailThatWasLostByDamageHereComesAgain) {
+  for (const char* const subject : {"one", "two", "three"}) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(subject));
+  ASSERT_FALSE(AddAccount());
+  EXPECT_EQ(List(Folder(entity::kInbox)).size(), 3u);
+  const int64_t kept = Find(Folder(entity::kInbox), "one")[0]->LocalId;
+  const std::string file = cache::GetAccount(account_)->meta.data_path + "/mail.db";
+  client_.reset();
+  storage::Connection2 connection;
+  ASSERT_TRUE(connection.Open(file, storage::Connection2::kFail));
+  ASSERT_TRUE(connection.Execute("DELETE FROM MailMeta WHERE Subject='two'"));
+  connection.Close();
+  storage::MarkForRescue(file);
+  client_.emplace(profile_.path());
+  EXPECT_THAT(List(Folder(entity::kInbox)), UnorderedElementsAre("one!", "two!", "three!"));
+  EXPECT_EQ(Find(Folder(entity::kInbox), "one")[0]->LocalId, kept);
 }
 
 TEST_F(ExchangeServerTest, AMailIsSentOnceAndARefusedOneIsADraftAgain) {
