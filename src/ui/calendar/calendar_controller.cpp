@@ -19,6 +19,7 @@
 #include "ui/calendar/calendar_prompts.h"
 #include "ui/calendar/event_changes.h"
 #include "ui/fields/calendar_util.h"
+#include "ui/fields/event_draft.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/window.h"
 #include "ui/login_window/reverify_util.h"
@@ -124,7 +125,6 @@ void CalendarController::CreateEvent(Rect rect, const ical::Event& event, const 
 }
 
 void CalendarController::NewEvent(int64_t calendar, int64_t date, const qx::JsQueryPtr& callback) {
-  constexpr int64_t kNineOClock = 9 * 3600;
   if (!MayCreateEvent("NewEvent", calendar, callback)) return;
   const CalendarUtil::Time day = CalendarUtil::ToLocalExploded(date);
   ical::Event event;
@@ -132,8 +132,9 @@ void CalendarController::NewEvent(int64_t calendar, int64_t date, const qx::JsQu
   event.DTStart = date;
   event.AllDay = true;
   event.DTEnd = CalendarUtil::NextDayStart(day.year, day.month, day.day);
-  event.alarms.push_back({.Timestamp = CalendarUtil::PreviousDayStart(day.year, day.month, day.day) + kNineOClock,
-                          .TriggerType = ical::kAtTime});
+  if (const std::optional<int64_t> time = GetUsualReminder(day)) {
+    event.alarms = {{.Timestamp = *time, .TriggerType = ical::kAtTime}};
+  }
   ShowEventEditWindow(event, 0, 0);
 }
 
