@@ -12,6 +12,7 @@
 
 #include "platform/base/log.h"
 #include "platform/files/file.h"
+#include "platform/files/full_disk.h"
 #include "platform/files/path.h"
 
 namespace platform {
@@ -58,6 +59,9 @@ std::string TemporaryPattern(const std::string& parent, std::string_view prefix,
   }
   return JoinPath(parent.empty() ? "." : parent, std::string(prefix) + "XXXXXX" + std::string(extension));
 }
+
+std::mutex full_disk_lock;
+std::string full_disk;  // guarded by it
 
 }  // namespace
 
@@ -170,7 +174,13 @@ bool SetReadOnly(const std::string& path, bool on) {
   return false;
 }
 
+void SetFullDiskForTests(const std::string& folder) {
+  std::lock_guard guard(full_disk_lock);
+  full_disk = folder;
+}
+
 int64_t FreeBytes(const std::string& path) {
+  if (std::lock_guard guard(full_disk_lock); !full_disk.empty() && path == full_disk) return 0;
   struct statvfs status;
   // Some network and encrypted file systems count nothing, and would look full.
   if (statvfs(path.c_str(), &status) != 0 || status.f_blocks == 0) return -1;

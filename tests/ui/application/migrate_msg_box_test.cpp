@@ -4,6 +4,7 @@
 
 #include "model/cache/accounts.h"
 #include "model/notify/delegates.h"
+#include "platform/files/full_disk.h"
 #include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/base/windows_manager.h"
@@ -64,8 +65,11 @@ TEST_F(MigrateMsgBoxTest, SaysWhyAndOffersTheWaysOn) {
 }
 
 TEST_F(MigrateMsgBoxTest, ADiskThatHoldsAccountsAloneIsCalledFull) {
-  cache::ChangeAccount(AddAccount("li@example.org"), [](entity::AccountInfo* info) { info->meta.data_path = "/proc"; });
+  cache::ChangeAccount(AddAccount("li@example.org"),
+                       [](entity::AccountInfo* info) { info->meta.data_path = "/media/mails"; });
+  platform::SetFullDiskForTests("/media/mails");
   EXPECT_THAT(TextOf(Show(MigrationContext::kCannotStore, ""), "re_error"), HasSubstr("磁盘已满"));
+  platform::SetFullDiskForTests("");
 }
 
 TEST_F(MigrateMsgBoxTest, AnAccountIsSkippedByItsButtonAlone) {
