@@ -18,18 +18,34 @@ namespace {
 
 constexpr char kFileManager[] = "org.freedesktop.FileManager1";
 
-// One argument, which cannot be an option: it begins with "/" or a scheme.
-bool OpenWithDesktop(const std::string& target) {
+// The command that opens an address, a file or a folder: a lean desktop lacks the first. `target` cannot be an option,
+// it begins with "/" or a scheme. Empty: nothing here can.
+std::vector<std::string> FindOpener(const std::string& target) {
   const std::vector<std::string> ways[] = {{"xdg-open", target}, {"gio", "open", target}, {"x-www-browser", target}};
-  for (const std::vector<std::string>& way : ways) {  // a lean desktop lacks the first
-    if (HasProgram(way[0])) return StartProcess(way) != 0;
+  for (const std::vector<std::string>& way : ways) {
+    if (HasProgram(way[0])) return way;
   }
   LOG(WARNING) << "No program here opens addresses.";
-  return false;
+  return {};
 }
 
-// It tells soon when no program is there for a file; else it may live as long as the one that it has found.
-constexpr int64_t kNoProgramMs = 15000;
+// Blocks. False: no program is there for it.
+bool OpenWell(const std::string& target) {
+  // That is told soon; else the opener may live as long as the program that it has found.
+  constexpr int64_t kNoProgramMs = 15000;
+  std::vector<std::string> command = FindOpener(target);
+  if (command.empty()) return false;
+  // Where there is none, some desktops take a text browser: without a terminal it shows nothing, and reports success.
+  const char* browser = getenv("BROWSER");
+  if (!browser || !*browser) browser = "x-www-browser:firefox:chromium:google-chrome";
+  command.insert(command.begin(), {"/usr/bin/env", std::string("BROWSER=") + browser});
+  return StartProcessWell(command, kNoProgramMs);
+}
+
+bool OpenFolder(const std::string& path) {
+  const std::vector<std::string> command = FindOpener(path);
+  return !command.empty() && StartProcess(command) != 0;
+}
 
 QMimeType FindType(const std::string& extension) {
   return QMimeDatabase().mimeTypeForFile(QString::fromStdString("file" + extension), QMimeDatabase::MatchExtension);
@@ -114,7 +130,7 @@ bool SelectInFileManager(sd_bus* bus, const std::vector<std::string>& paths) {
 bool OpenUrl(const std::string& url) {
   const std::string scheme = url.substr(0, url.find(':'));
   for (const char* allowed : {"http", "https", "mailto", "ftp"}) {
-    if (strcasecmp(scheme.c_str(), allowed) == 0 && url.size() > scheme.size() + 1) return OpenWithDesktop(url);
+    if (strcasecmp(scheme.c_str(), allowed) == 0 && url.size() > scheme.size() + 1) return OpenWell(url);
   }
   LOG(WARNING) << "Refused to open an address of scheme " << scheme.substr(0, 20);
   return false;
@@ -125,11 +141,7 @@ bool OpenDocument(const std::string& path) {
     LOG(WARNING) << "Refused to open " << path;
     return false;
   }
-  // Where no program is there for a file, some desktops take a text browser: without a terminal it shows nothing, and
-  // reports success.
-  const char* browser = getenv("BROWSER");
-  const std::string variable = std::string("BROWSER=") + (browser && *browser ? browser : "x-www-browser");
-  return StartProcessWell({"/usr/bin/env", variable, "xdg-open", path}, kNoProgramMs);
+  return OpenWell(path);
 }
 
 bool ShowInFolder(const std::vector<std::string>& paths) {
@@ -139,9 +151,9 @@ bool ShowInFolder(const std::vector<std::string>& paths) {
   }
   const std::string folder = FolderOf(paths[0]);
   std::shared_ptr<sd_bus> bus = OpenBus(BusKind::kUser);
-  if (!bus || !HasFileManager(bus.get())) return OpenWithDesktop(folder);
+  if (!bus || !HasFileManager(bus.get())) return OpenFolder(folder);
   return WorkerPool::Post([bus = std::move(bus), paths, folder] {
-    if (!SelectInFileManager(bus.get(), paths)) OpenWithDesktop(folder);
+    if (!SelectInFileManager(bus.get(), paths)) OpenFolder(folder);
   });
 }
 

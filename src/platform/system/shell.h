@@ -5,10 +5,9 @@
 
 namespace platform {
 
-// False: refused, or nothing here opens it.
+// Both block for some seconds, while the desktop looks for a program. False: refused, or there is none.
 bool OpenUrl(const std::string& url);  // http, https, ftp and mailto only
-// Never runs it: programs, scripts and desktop entries are refused. Show their folder instead. Blocks for some seconds,
-// while the desktop looks for a program.
+// Never runs it: programs, scripts and desktop entries are refused. Show their folder instead.
 bool OpenDocument(const std::string& path);
 bool ShowInFolder(const std::vector<std::string>& paths);  // selects them where the file manager can
 

@@ -94,23 +94,25 @@ TEST_F(DesktopTest, OpensOnlyWhatCannotRun) {
   EXPECT_FALSE(OpenDocument("letter.pdf"));
 }
 
-// As xdg-open does on desktops that it does not know, when no program is there for the type of the file.
-TEST_F(DesktopTest, ATextBrowserWithoutATerminalOpensNoDocument) {
+// As xdg-open does on desktops that it does not know, when no program is there for an address or the type of a file.
+TEST_F(DesktopTest, ATextBrowserWithoutATerminalOpensNothing) {
   AddProgram("w3m");
-  test::WriteText(
-      home_ / "bin/xdg-open",
-      "#!/bin/sh\nfor browser in ${BROWSER:-x-www-browser w3m}; do $browser \"$1\" && exit 0; done\nexit 3\n");
+  test::WriteText(home_ / "bin/xdg-open",
+                  "#!/bin/sh\nIFS=:\nfor browser in ${BROWSER:-x-www-browser:w3m}; do $browser \"$1\" && exit 0; done\n"
+                  "exit 3\n");
   chmod((home_ / "bin/xdg-open").c_str(), 0755);
-  const std::string letter = home_ / "letter.pdf";
+  const std::string letter = home_ / "letter.pdf", link = "https://example.com";
   test::WriteText(letter, "%PDF-1.4");
   unsetenv("BROWSER");
   EXPECT_FALSE(OpenDocument(letter));
+  EXPECT_FALSE(OpenUrl(link));
   AddProgram("x-www-browser");
   EXPECT_TRUE(OpenDocument(letter));
+  EXPECT_TRUE(OpenUrl(link));
   AddProgram("chosen");
   setenv("BROWSER", "chosen", 1);
   EXPECT_TRUE(OpenDocument(letter));
-  EXPECT_EQ(TakeCalls(letter), "x-www-browser|" + letter + "|chosen|" + letter + "|");
+  EXPECT_EQ(TakeCalls(letter), "x-www-browser|" + letter + "|x-www-browser|" + link + "|chosen|" + letter + "|");
 }
 
 TEST_F(DesktopTest, ShowsFilesInTheFileManagerOrTheirFolder) {
