@@ -43,14 +43,14 @@ bool CsvReader::Init(const std::string& path) {
     text_ = ConvertCharsetToUtf8(content.substr(content.starts_with("\xEF\xBB\xBF") ? 3 : 0));
   }
   position_ = 0;
-  has_open_quote_ = false;
+  searched_ = 0;
   separator_ = FindSeparator(text_);
   return true;
 }
 
 bool CsvReader::ReadFirst(std::vector<std::string>* fields) {
   position_ = 0;
-  has_open_quote_ = false;
+  searched_ = 0;
   return ReadNext(fields);
 }
 
@@ -59,23 +59,48 @@ bool CsvReader::Closes(size_t quote) const {
   return next == text_.npos || text_[next] == separator_ || text_[next] == '\r' || text_[next] == '\n';
 }
 
+bool CsvReader::BeginsField(size_t quote) const {
+  const size_t last = text_.find_last_not_of(' ', quote - 1);
+  return text_[last] == separator_ || text_[last] == '\r' || text_[last] == '\n';
+}
+
+size_t CsvReader::FindEnd(size_t open) {
+  bool one_line = true;
+  size_t i = open + 1;
+  for (; i < text_.size(); ++i) {
+    if (text_[i] == '\r' || text_[i] == '\n') {
+      if (open < searched_) return text_.npos;
+      one_line = false;
+    }
+    if (text_[i] != '"') continue;
+    if (i + 1 < text_.size() && text_[i + 1] == '"') {
+      ++i;
+    } else if (Closes(i)) {
+      return i;
+    } else if (!one_line && BeginsField(i)) {  // of another record, which this one would take along
+      break;
+    }
+  }
+  searched_ = i;
+  return text_.npos;
+}
+
 bool CsvReader::ReadNext(std::vector<std::string>* fields) {
   fields->clear();
   while (!IsEnd() && (text_[position_] == '\r' || text_[position_] == '\n')) ++position_;  // blank lines, too
   if (IsEnd()) return false;
-  const size_t first = position_;
   std::string field;
-  bool quoted = false;
+  size_t end = text_.npos;  // of the field in quotes that is being read
   for (; !IsEnd(); ++position_) {
     const char c = text_[position_];
-    const bool begins = !quoted && !has_open_quote_ && field.find_first_not_of(' ') == field.npos;
-    if (c == '"' && quoted && position_ + 1 < text_.size() && text_[position_ + 1] == '"') {
+    if (position_ == end) {
+      end = text_.npos;
+    } else if (end != text_.npos) {
       field += c;
-      ++position_;
-    } else if (c == '"' && (begins || (quoted && Closes(position_)))) {
-      quoted = !quoted;
-    } else if (quoted) {
-      field += c;
+      if (c == '"' && text_[position_ + 1] == '"' && position_ + 1 < end) ++position_;
+    } else if (c == '"' && field.find_first_not_of(' ') == field.npos) {
+      end = FindEnd(position_);
+      if (end == text_.npos) field += c;
     } else if (c == separator_) {
       fields->push_back(std::move(field));
       field.clear();
@@ -84,11 +109,6 @@ bool CsvReader::ReadNext(std::vector<std::string>* fields) {
     } else {
       field += c;
     }
-  }
-  if (quoted) {  // it would take all the others along
-    has_open_quote_ = true;
-    position_ = first;
-    return ReadNext(fields);
   }
   fields->push_back(std::move(field));
   return true;

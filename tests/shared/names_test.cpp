@@ -173,6 +173,10 @@ TEST(CsvReaderTest, ReadsWhatOtherProgramsWrite) {
   EXPECT_EQ(ReadCsv("name;\"a,b,c\";mail\n1,5;x;y"), (Records{{"name", "a,b,c", "mail"}, {"1,5", "x", "y"}}));
   EXPECT_EQ(ReadCsv("name\tmail\nLee, Ann\tx"), (Records{{"name", "mail"}, {"Lee, Ann", "x"}}));
   EXPECT_EQ(ReadCsv("\"never closed,x\ny"), (Records{{"\"never closed", "x"}, {"y"}}));
+  // Nobody is lost by it, in front of it or behind.
+  EXPECT_EQ(ReadCsv("\"Li, A\",\"a\nBo,\"b, c\"\n\"Cy\",\"\"\n\"D, E\",\"two\nlines\"\n"),
+            (Records{{"Li, A", "\"a"}, {"Bo", "b, c"}, {"Cy", ""}, {"D, E", "two\nlines"}}));
+  EXPECT_EQ(ReadCsv("\"Li, A\",\"a\n\"Bo, B\",\"b\n"), (Records{{"Li, A", "\"a"}, {"Bo, B", "\"b"}}));
   CsvReader reader;
   EXPECT_FALSE(reader.Init("/no/such/file"));
 }
