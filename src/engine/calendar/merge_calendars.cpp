@@ -219,11 +219,12 @@ bool StoreFile(int64_t calendar, int64_t stored, const EventFile& file) {
     event->CalendarId = calendar;
     event->HRef = file.href;
     event->ETag = file.etag;
+    const auto same = std::ranges::find(old, event->RecurrenceID, &ical::Event::RecurrenceID);
+    if (same != old.end()) event->alerts = (*same)->alerts;
     if (event == first) {
       event->Id = stored;
     } else if (first->RecurrenceID == 0) {
       event->OriginalID = first->Id;
-      const auto same = std::ranges::find(old, event->RecurrenceID, &ical::Event::RecurrenceID);
       event->Id = same == old.end() ? 0 : (*same)->Id;
     }
     if (!provider->SaveEvent(event.get(), false)) return false;

@@ -163,7 +163,7 @@ bool CalendarProvider::WriteEvent(Event* event) {
   if (event->Dirty && !KeepServerState(event)) return false;
   if (event->OriginalID != 0 && !FollowSeries(event)) return false;
   if (event->Dirty) CountChange(event);
-  const bool has_arrived = event->Id == 0 && !event->Dirty;
+  const bool has_arrived = event->Id == 0 && !event->Dirty && !event->HRef.empty();
   if (event->Raw.empty() || event->Dirty) {
     if (std::string text = event->ToICalString(); !text.empty()) event->Raw = std::move(text);
   }
@@ -250,6 +250,19 @@ bool CalendarProvider::WriteParts(Event* event, bool has_arrived) {
   // Alerts are made for some weeks at a time: this event has missed that.
   const AppConfigProvider* config = GetAppConfigProvider();
   const int64_t now = platform::NowSeconds(), generated_until = config ? config->GetGenerateAlertsDate() : 0;
+  // The user waits for one that he has put off, unless its occurrence has moved or gone.
+  const auto keep = [&](ical::Alert alert) {
+    constexpr int32_t kPutOff = 1;
+    if (alert.State != kPutOff || event->alarms.empty() ||
+        !shared::GetInstances(*event, {alert.Begin, alert.Begin + 1}, {}).contains({alert.Begin})) {
+      return true;
+    }
+    alert.Id = 0;
+    alert.EventId = event->Id;
+    alert.ReminderId = event->alarms.front().Id;
+    return alerts_->WriteRecord(alert);
+  };
+  if (!event->Deleted && !std::ranges::all_of(event->alerts, keep)) return false;
   // What has become due on the way from another device rings yet; what was there before has rung.
   constexpr int64_t kLongestWay = 3600;
   const int64_t from = has_arrived ? now - kLongestWay : now;

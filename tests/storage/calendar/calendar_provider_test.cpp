@@ -284,12 +284,40 @@ TEST_F(CalendarProviderTest, AReminderThatBecameDueOnItsWayRingsOnce) {
   const std::string lines = "DTSTART:20250401T120500\nBEGIN:VALARM\nTRIGGER:-PT10M\nEND:VALARM";
   Event made_here = MakeEvent(AddCalendar(), lines), arrived = made_here;
   arrived.Uid = "arrived";
+  arrived.HRef = "/arrived.ics";
   ASSERT_TRUE(provider_->SaveEvent(&made_here, true) && provider_->SaveEvent(&arrived, false));
   EXPECT_TRUE(made_here.alerts.empty());
   ASSERT_EQ(arrived.alerts.size(), 1u);
   ASSERT_TRUE(provider_->DeleteAlerts({arrived.alerts.front().Id}));  // the user has closed it
   ASSERT_TRUE(provider_->SaveEvent(&arrived, false));
   EXPECT_TRUE(arrived.alerts.empty());
+  ASSERT_TRUE(provider_->MoveEvent(arrived, AddCalendar()));
+  EXPECT_EQ(CountRows("Alerts"), 0);
+  platform::SetClockForTests(std::nullopt);
+}
+
+TEST_F(CalendarProviderTest, AReminderThatWasPutOffRingsAlsoWhenItsEventHasChanged) {
+  const int64_t now = Time("20250401T120000");
+  platform::SetClockForTests(now * 1000);
+  ASSERT_TRUE(GetAppConfigProvider()->SetGenerateAlertsDate(now + 86'400));
+  Event event = MakeEvent(AddCalendar(), "DTSTART:20250401T120500\nBEGIN:VALARM\nTRIGGER:-PT5M\nEND:VALARM");
+  ASSERT_TRUE(provider_->SaveEvent(&event, true));
+  ASSERT_EQ(event.alerts.size(), 1u);
+  event.alerts[0].AlarmTime = now + 600;
+  event.alerts[0].State = 1;
+  ASSERT_TRUE(provider_->UpdateAlert(event.alerts[0]));
+  platform::SetClockForTests((now + 60) * 1000);
+  const auto next = [&] {
+    std::vector<ical::Alert> due;
+    int64_t seconds = 0;
+    EXPECT_TRUE(provider_->GetDueAlerts(now, &due, &seconds));
+    return seconds;
+  };
+  event.Summary = "Plans";
+  ASSERT_TRUE(provider_->SaveEvent(&event, true));
+  EXPECT_EQ(next(), 600);
+  ASSERT_TRUE(provider_->MoveEvent(event, AddCalendar()));
+  EXPECT_EQ(next(), 600);
   platform::SetClockForTests(std::nullopt);
 }
 
