@@ -14,4 +14,13 @@ std::string GetLoginAddress(const AccountConfig& account) {
   return shared::GetMailDomain(user).empty() ? account.Email : user;  // it may be a plain login name
 }
 
+std::vector<std::string> GetOwnAddresses(const AccountConfig& account) {
+  std::vector<std::string> addresses = {account.Email};
+  if (account.WebMailSettings) {
+    for (const SenderEntry& alias : account.WebMailSettings->senders) addresses.push_back(alias.address.mail);
+  }
+  addresses.push_back(GetLoginAddress(account));
+  return addresses;
+}
+
 }  // namespace entity

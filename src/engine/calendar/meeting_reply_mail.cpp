@@ -5,6 +5,7 @@
 #include "entity/event_text.h"
 #include "entity/ical.h"
 #include "entity/ical_event_text.h"
+#include "entity/login_address.h"
 #include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
@@ -28,15 +29,30 @@ bool IsEnglish(const MailMeta& invitation) {
          !shared::ContainsCjk(*invitation.Summary);
 }
 
-// "Anna<anna@example.org>"
-std::string GetOwnName(const entity::AccountInfo& account) {
-  const auto& settings = account.config.WebMailSettings;
-  if (settings && !settings->senders.empty() && !settings->senders.front().address.name.empty()) {
-    const entity::MailAddress& sender = settings->senders.front().address;
-    return sender.name + "<" + sender.mail + ">";
+// By which of the user's addresses the others know him in this meeting: programs take his word from that one alone.
+std::string ChooseSender(const entity::AccountConfig& account, const std::string& invitation, bool is_organizer) {
+  ical::Calendar calendar;
+  if (!calendar.Parse(invitation) || calendar.events.empty()) return account.GetSenderAddress();
+  const ical::Event& event = *calendar.events.front();
+  for (const std::string& address : entity::GetOwnAddresses(account)) {
+    const auto is_it = [&](const std::string& known) { return platform::EqualsIgnoringCase(known, address); };
+    if (is_organizer ? is_it(event.GetOrganizerEmail())
+                     : std::ranges::any_of(event.attendees, is_it, &ical::Attendee::Email)) {
+      return address;
+    }
   }
-  const std::string address = account.config.GetSenderAddress();
-  return shared::GetMailUser(address) + "<" + address + ">";
+  return account.GetSenderAddress();
+}
+
+// "Anna<anna@example.org>"
+std::string GetOwnName(const entity::AccountConfig& account, const std::string& address) {
+  std::string name;
+  if (account.WebMailSettings) {
+    for (const entity::SenderEntry& sender : account.WebMailSettings->senders) {
+      if (platform::EqualsIgnoringCase(sender.address.mail, address)) name = sender.address.name;
+    }
+  }
+  return (name.empty() ? shared::GetMailUser(address) : name) + "<" + address + ">";
 }
 
 // An assistant or a list may have passed the invitation on. Without an organiser its sender is who wants to know.
@@ -128,7 +144,10 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
   const bool cancels = reply == MeetingReply::kCancel;
   if (cancels ? from.Tos.empty() && from.Ccs.empty() && from.Bccs.empty() : from.Froms.mail.empty()) return nullptr;
 
-  const std::string sender = account.config.GetSenderAddress();
+  std::string text, charset;
+  const entity::MailContentPtr part = invitation.GetCalendarContent();
+  if (part && part->OrigBody) storage::ConvertContentToText({part}, &text, &charset);
+  const std::string sender = ChooseSender(account.config, text, cancels);
   const bool english = IsEnglish(from);
   auto mail = std::make_shared<entity::Mail>();
   mail->meta = std::make_shared<MailMeta>();
@@ -142,9 +161,6 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
       shared::GetMeetingSubjectPrefix(cancels ? ical::kCancel : ical::kReply, static_cast<int>(reply), english);
   meta.Subject += !from.Subject.empty() ? from.Subject : english ? "(No subject)" : "（无主题）";
   FollowInConversation(from, &meta);
-  std::string text, charset;
-  const entity::MailContentPtr part = invitation.GetCalendarContent();
-  if (part && part->OrigBody) storage::ConvertContentToText({part}, &text, &charset);
   if (cancels) {
     meta.Tos = from.Tos;
     meta.Ccs = from.Ccs;
@@ -159,8 +175,8 @@ std::shared_ptr<entity::Mail> MakeMeetingReplyMail(const entity::AccountInfo& ac
     }
   } else {
     meta.Tos = std::vector<entity::MailAddress>{to_sender ? from.Froms : GetOrganizer(text, from.Froms)};
-    mail->contents.push_back(
-        MakeContent(meta.account_kind, entity::kPlainBody, MakeAnswerText(GetOwnName(account), reply, english)));
+    mail->contents.push_back(MakeContent(meta.account_kind, entity::kPlainBody,
+                                         MakeAnswerText(GetOwnName(account.config, sender), reply, english)));
   }
 
   if (text = MakeMeetingReplyText(text, meta.Froms.mail, reply); !text.empty()) {

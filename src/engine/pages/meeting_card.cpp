@@ -147,6 +147,7 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::vector<
   if (is_another) json.Set("another", true);
   std::set<std::string> keys = {shared::GetReplyKey(event), shared::GetMeetingKey(event, sender)};
   if (!is_another) keys.insert(shared::GetMeetingKey(event));  // by which other programs answer
+  for (const std::string& address : own_addresses) keys.insert(shared::GetMeetingKey(event, address));
   json.Set("attendees", std::move(attendees));
   json.Set("status", GetOwnStatus(replies, keys, event, own_addresses));
   json.Set("replies", MakeReplies(replies));

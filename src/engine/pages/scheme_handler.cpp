@@ -155,13 +155,10 @@ void AnswerTranslatedBody(const SchemeRequestPtr& request, const SchemeUrl& url)
 }
 
 void AnswerMeeting(const SchemeRequestPtr& request, const SchemeUrl& url) {
-  const cache::AccountMetaPtr account = cache::GetAccountMeta(url.account_id);
+  const cache::AccountConfigPtr account = cache::GetAccountConfig(url.account_id);
   if (!account) return request->NotFound();
   const bool whole_days = shared::JsonRead(config::GetAppString("CalendarSetting")).Get("Is24HoursFormat", true);
-  std::vector<std::string> addresses = {account->email};
-  if (const auto config = cache::GetAccountConfig(url.account_id))
-    addresses.push_back(entity::GetLoginAddress(*config));
-  shared::PostTaskToDb([request, url, addresses = std::move(addresses), whole_days] {
+  shared::PostTaskToDb([request, url, addresses = entity::GetOwnAddresses(*account), whole_days] {
     std::string card = LoadMeetingCard(url.account_id, url.id, addresses, !whole_days);
     card.empty() ? request->NotFound() : request->Answer("application/json; charset=utf-8", std::move(card));
   });

@@ -55,6 +55,11 @@ std::string GetAsker(const ical::Event& event, const entity::MailMeta& reply) {
   return reply.Tos.empty() || std::ranges::any_of(reply.Tos, is_organizer) ? "" : reply.Tos.begin()->mail;
 }
 
+// An answer names one guest, as he was invited, from whichever address he writes. Some programs name all of them.
+std::string GetReplier(const ical::Event& event, const std::string& sender) {
+  return event.attendees.size() == 1 ? event.attendees.front().Email : sender;
+}
+
 void AddNews(const entity::Mail& mail, CalendarAppStorage* calendars, MeetingNews* news) {
   ical::Calendar calendar;
   const std::string text = GetCalendarText(mail.GetCalendarContent());
@@ -62,11 +67,13 @@ void AddNews(const entity::Mail& mail, CalendarAppStorage* calendars, MeetingNew
   const ical::Event& event = *calendar.events.front();
   if (event.Uid.empty()) return;
   if (calendar.method == ical::kReply) {
-    const std::string& replier = mail.meta->Froms.mail;
+    const std::string& sender = mail.meta->Froms.mail;
+    const std::string replier = GetReplier(event, sender);
+    const bool for_himself = platform::EqualsIgnoringCase(replier, sender);
     news->replies.push_back(
         {.ReplyTime = mail.meta->OrigDate != 0 ? mail.meta->OrigDate / 1000 : platform::NowSeconds(),
          .Status = event.GetAttendeeStatus(replier),
-         .Uid = GetMeetingKey(event, GetAsker(event, *mail.meta)),
+         .Uid = GetMeetingKey(event, for_himself ? GetAsker(event, *mail.meta) : sender),
          .Sequence = event.sequence,
          .Replyer = replier});
   } else if (calendar.method == ical::kCancel || (calendar.method == ical::kRequest && event.sequence > 0)) {

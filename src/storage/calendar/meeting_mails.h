@@ -14,8 +14,8 @@ namespace shared {
 
 // The user's meeting, or one occurrence of it. GetReplies finds all answers to it.
 std::string GetReplyKey(const ical::Event& event);
-// Under which answers and updates are noted: whoever knows a meeting can send one of that name, or name its organiser,
-// too. sender: who speaks of it, "" for the organiser.
+// Under which answers and updates are noted: whoever knows a meeting can send one of that name, name its organiser, or
+// answer for the user, too. sender: who speaks of it, "" for the organiser.
 std::string GetMeetingKey(const ical::Event& event, const std::string& sender = "");
 
 // Notes updates, cancellations and answers of mails that were just stored. A meeting that its organiser has cancelled

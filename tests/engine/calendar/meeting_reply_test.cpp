@@ -2,6 +2,7 @@
 #include "engine/calendar/meeting_reply_mail.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/pages/meeting_card.h"
+#include "entity/part_kinds.h"
 #include "platform/base/time.h"
 #include "shared/json.h"
 #include "storage/calendar/calendar_provider.h"
@@ -53,19 +54,36 @@ TEST(MeetingReplyTextTest, SaysOnlyWhatTheUserSays) {
   EXPECT_EQ(MakeMeetingReplyText("no calendar", kUser, MeetingReply::kAccept), "");
 }
 
-// The organiser knows no other one, whoever the user is for the server that sends.
-TEST(MeetingReplyTextTest, ComesFromTheAddressOfTheAccount) {
+// Programs of organisers take no word from anybody else, whoever the user is for the server that sends.
+TEST(MeetingReplyTextTest, ComesFromTheAddressThatWasInvited) {
   entity::AccountInfo account;
   account.meta.type = account.config.Type = entity::kImap;
   account.meta.email = account.config.Email = kUser;
   auto server = std::make_shared<entity::SMTPServerConfig>();
   server->user = "relay@hoster.example";
   account.config.SMTPServerConfig = server;
+  auto settings = std::make_shared<entity::WebMailSettings>();
+  settings->senders = {{.address = {"Ann", "ann@example.org"}}};
+  account.config.WebMailSettings = settings;
   const std::shared_ptr<entity::Mail> invitation = test::MakeIMAPMail(7, "Plans");
   invitation->meta->Froms.mail = "boss@example.com";
-  const std::shared_ptr<entity::Mail> answer = MakeMeetingReplyMail(account, *invitation, MeetingReply::kAccept, false);
-  ASSERT_TRUE(answer);
-  EXPECT_EQ(answer->meta->Froms.mail, kUser);
+  invitation->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
+  invitation->contents[0]->ContentType = entity::kCalendarBody;
+  for (const auto& [invited, sender, attendee] :
+       {std::tuple("Anna@example.org", kUser, "Anna@example.org"),
+        {"Relay@hoster.example", "relay@hoster.example", "Relay@hoster.example"},
+        {"ann@example.org", "ann@example.org", "ann@example.org"},
+        {"team@example.org", kUser, kUser}}) {
+    std::string text = kInvitation;
+    text.replace(text.find("Anna@example.org"), 16, invited);
+    invitation->contents[0]->OrigBody = std::make_shared<std::string>(text);
+    const std::shared_ptr<entity::Mail> answer = MakeMeetingReplyMail(account, *invitation, MeetingReply::kAccept);
+    ASSERT_TRUE(answer);
+    EXPECT_EQ(answer->meta->Froms.mail, sender);
+    const ical::Event event = ReadEvent(*answer->GetCalendarContent()->OrigBody, ical::kReply);
+    ASSERT_EQ(event.attendees.size(), 1u);
+    EXPECT_EQ(event.attendees[0].Email, attendee);
+  }
 }
 
 class MeetingReplyFlowTest : public testing::Test {
@@ -173,10 +191,13 @@ TEST_F(MeetingReplyFlowTest, AStrangerWhoNamesAMeetingHearsTheAnswerHimself) {
   std::string own = kInvitation;
   own.replace(own.find("boss@"), 5, "evil@");
   ASSERT_TRUE(Reply(StoreInvitation("His plans", "evil@example.com", own), MeetingReply::kDecline));
-  for (const std::string& invitation : {kInvitation, own}) {  // his answers come back in the folder of sent mails
+  // His answers come back in the folder of sent mails, and the stranger gives one in his name.
+  for (const auto& [from, to, invitation] : {std::tuple(kUser, "evil@example.com", kInvitation),
+                                             {kUser, "evil@example.com", own},
+                                             {"evil@example.com", "boss@example.com", kInvitation}}) {
     const std::shared_ptr<entity::Mail> sent = test::MakeIMAPMail(account_, "Declined");
-    sent->meta->Froms.mail = kUser;
-    sent->meta->Tos = std::vector<entity::MailAddress>{{"", "evil@example.com"}};
+    sent->meta->Froms.mail = from;
+    sent->meta->Tos = std::vector<entity::MailAddress>{{"", to}};
     sent->meta->OrigDate = platform::NowMs() + 60'000;
     sent->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
     sent->contents[0]->ContentType = 2;

@@ -307,18 +307,21 @@ TEST_F(MeetingMailsTest, AMovedMeetingHasANewNumberWhereItIsTheUsersOwn) {
 }
 
 TEST_F(MeetingMailsTest, Replies) {
-  const auto reply = [](const char* state) {
-    return MakeCalendar("REPLY", std::string("SEQUENCE:1\nDTSTART:20250303T090000Z\nATTENDEE;PARTSTAT=") + state +
-                                     ":mailto:bo@example.com");
+  const auto reply = [](const std::string& guests) {
+    return MakeCalendar("REPLY", "SEQUENCE:1\nDTSTART:20250303T090000Z\n" + guests);
   };
-  ASSERT_TRUE(Receive("bo@example.com", reply("TENTATIVE")));
-  ASSERT_TRUE(Receive("mo@example.com", reply("ACCEPTED")));  // not invited
+  const std::string bo = "ATTENDEE;PARTSTAT=TENTATIVE:mailto:bo@example.com";
+  ASSERT_TRUE(Receive("bo@example.com", reply(bo)));
+  // From another of his addresses.
+  ASSERT_TRUE(Receive("mo@home.example", reply("ATTENDEE;PARTSTAT=ACCEPTED:mailto:mo@example.com")));
+  ASSERT_TRUE(Receive("al@example.com", reply(bo + "\nATTENDEE;PARTSTAT=DECLINED:mailto:Al@example.com")));
+  ASSERT_TRUE(Receive("stranger@example.com", reply(bo + "\nATTENDEE;PARTSTAT=DECLINED:mailto:cy@example.com")));
   std::vector<CalendarReply> replies;
   ASSERT_TRUE(account_->calendar_reply_provider()->GetReplies("m", 1, &replies));
-  ASSERT_EQ(replies.size(), 2u);
+  ASSERT_EQ(replies.size(), 4u);
   int accepted = 0, declined = 0, tentative = 0;
   CountMeetingReplies(replies, &accepted, &declined, &tentative);
-  EXPECT_EQ(std::tuple(accepted, declined, tentative), std::tuple(0, 0, 1));
+  EXPECT_EQ(std::tuple(accepted, declined, tentative), std::tuple(1, 1, 1));
   replies = {{3, 2, "m", 1, "Bo@example.com"}, {2, 3, "m", 1, "bo@example.com"}, {1, 3, "m", 1, "al@example.com"}};
   CountMeetingReplies(replies, &accepted, &declined, &tentative);
   EXPECT_EQ(std::tuple(accepted, declined, tentative), std::tuple(1, 1, 0));
