@@ -8,6 +8,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_factory.h"
+#include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/contacts/contact_ex_provider.h"
@@ -16,8 +17,6 @@
 
 namespace qx {
 namespace {
-
-constexpr int64_t kGone = -1;
 
 std::function<void()>& FailureHook() {
   static std::function<void()> hook;
@@ -38,11 +37,13 @@ int64_t SaveEditedCard(entity::VCard card, const std::string& original, StoredCo
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   entity::VCard old;
   if (!storage->vcard_provider()) return 0;
+  if (card.CID > 0 && !storage->vcard_provider()->GetVCard(card.CID, &old)) {
+    LOG(INFO) << "An edited contact has gone, and is stored anew, cid=" << card.CID;
+    card.CID = 0;
+    card.Etag.clear();
+    card.Href = platform::NewGuid() + ".vcf";  // the old one may still have to be deleted there
+  }
   if (card.CID > 0) {
-    if (!storage->vcard_provider()->GetVCard(card.CID, &old)) {
-      LOG(INFO) << "Get vcard failure, cid=" << card.CID << ".";
-      return kGone;
-    }
     if (!original.empty() && original != old.Raw) {
       card.Raw = vcard::MergeEdits(Rewrite(original), Rewrite(old.Raw), card.Raw);
     }

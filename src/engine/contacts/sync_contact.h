@@ -24,8 +24,8 @@ class SyncContact {
   // All of them or, after a failure, none.
   static void Delele(const std::vector<int64_t>& cids, std::function<void()> callback);
   // A card with CID 0 is a new one. An edited one keeps its place on the server, whatever it says of it. `original`:
-  // the text that the editor began with; what a synchronisation has brought since then stays. The callback gets the
-  // contact's id; 0: it could not be stored, -1: the edited one has gone.
+  // the text that the editor began with; what a synchronisation has brought since then stays. One that was deleted
+  // meanwhile is there again, as a new one. The callback gets the contact's id; 0: it could not be stored.
   static void Modify(const entity::VCardPtr& vcard, std::function<void(int64_t cid)> callback,
                      const std::string& original = {});
 

@@ -47,10 +47,17 @@ bool EndsBeforeStart(const ical::Event& event) {
 // An event that the server does not know: nothing ties it to the one from which it was made.
 void MakeIndependent(ical::Event* event, int64_t calendar) {
   event->Id = event->OriginalID = event->RecurrenceID = 0;
+  event->and_following = false;
   event->CalendarId = calendar;
   event->Uid.clear();
   event->HRef.clear();
   event->ETag.clear();
+}
+
+// False: another device has deleted it since it was read. Its number may be that of another event by now.
+bool IsThere(CalendarProvider* provider, const ical::Event& event) {
+  ical::Event stored{.Id = event.Id};
+  return provider->GetEvent(&stored) && !stored.Deleted && stored.Uid == event.Uid;
 }
 
 void Detach(ical::Event* event) {
@@ -179,6 +186,10 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, 
   const auto save = [=](CalendarProvider* provider) {
     ical::Event saved = event;
     if (is_new) saved.CalendarId = calendar;
+    if (!is_new && !IsThere(provider, event)) {
+      MakeIndependent(&saved, calendar);
+      return provider->SaveEvent(&saved, true);
+    }
     if (!moves || saved.OriginalID == 0) {
       return SaveWhole(provider, account, read, &saved) && (!moves || provider->MoveEvent(saved, calendar));
     }
@@ -202,6 +213,11 @@ void SaveOccurrence(const ical::Event& event, int64_t start, int64_t calendar, S
   if (EndsBeforeStart(event)) return done(false);
   const auto save = [=](CalendarProvider* provider) {
     ical::Event saved = event;
+    if (!IsThere(provider, event)) {
+      Detach(&saved);
+      MakeIndependent(&saved, calendar);
+      return provider->SaveEvent(&saved, true);
+    }
     if (event.and_following && event.CalendarId == calendar) {
       ical::Event stored{.Id = event.Id};
       if (!provider->GetEvent(&stored) || !shared::TakeFromFollowing(start, &stored)) return false;

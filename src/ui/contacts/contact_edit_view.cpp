@@ -420,7 +420,7 @@ void ContactEditView::Save(std::function<void(int64_t cid)> done) {
   row_.AccountId = qx::GetBookForNewContact(row_.AccountId);
   modified_ = false;
   saving_ = true;
-  const auto did_save = load_.ToWeakCallback([this, is_new](int64_t cid) { DidSave(cid, is_new); });
+  const auto did_save = load_.ToWeakCallback([this](int64_t cid) { DidSave(cid); });
   const auto next = std::make_shared<std::optional<entity::VCard>>();
   next_card_ = next;
   const UnsavedContact unsaved{contact_, row_.Raw, original_};
@@ -466,11 +466,12 @@ void ContactEditView::FillCard(const Texts& texts) {
   shown_.name = name;
 }
 
-void ContactEditView::DidSave(int64_t cid, bool is_new) {
+void ContactEditView::DidSave(int64_t cid) {
   saving_ = false;
   if (cid <= 0) {
     modified_ = true;  // the next try has it again
   } else {
+    const bool is_new = contact_.CID != cid;
     row_.CID = contact_.CID = cid;
     original_ = row_.Raw;
     contact_.AccountId = row_.AccountId;

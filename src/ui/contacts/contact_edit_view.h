@@ -25,6 +25,7 @@ struct UnsavedContact {
 // written anew. It must be in a window before a contact is loaded. UI thread.
 class ContactEditView final : public VBox {
  public:
+  // A new one was stored, or one that was deleted elsewhere while somebody wrote about it.
   void SetCreatedCallback(std::function<void(int64_t cid)> created) { created_ = std::move(created); }
   void SetAutoSave(bool on) { auto_save_ = on; }
 
@@ -38,6 +39,7 @@ class ContactEditView final : public VBox {
 
   const entity::ContactView& GetContact() const { return contact_; }
   bool HasFocusInside() const;
+  bool IsModified() const { return modified_; }  // and not stored yet
 
  private:
   struct Texts {  // as the fields have them
@@ -65,7 +67,7 @@ class ContactEditView final : public VBox {
   std::string MakeName(const Texts& texts) const;
   bool IsEmpty(const Texts& texts) const;
   void FillCard(const Texts& texts);
-  void DidSave(int64_t cid, bool is_new);
+  void DidSave(int64_t cid);
 
   void WriteMail(const std::string& address);
   template <class T>
@@ -73,7 +75,7 @@ class ContactEditView final : public VBox {
     return static_cast<T*>(FindSubControl(name));
   }
 
-  std::function<void(int64_t cid)> created_;  // a new one has been stored
+  std::function<void(int64_t cid)> created_;
   bool auto_save_ = true;
 
   entity::ContactView contact_;

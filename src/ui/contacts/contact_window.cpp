@@ -48,7 +48,7 @@ void ContactWindow::InitWindow() {
   CloseOnAccountEvent(contact_.AccountId);
   contacts_.OnContactsRemoved = [this](const qx::ContactInfos& removed) {
     for (const qx::ContactInfoPtr& contact : removed) {
-      if (contact->contact.CID == view_->GetContact().CID) Close(1);
+      if (contact->contact.CID == view_->GetContact().CID && !view_->IsModified()) Close(1);
     }
   };
   view_ = new ContactEditView;

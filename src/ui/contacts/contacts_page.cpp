@@ -98,7 +98,11 @@ void ContactsPage::ObserveContacts() {
     ShowSyncProblem();
     ReloadSoon();
   };
-  contacts_.OnContactsAdded = contacts_.OnContactsRemoved = [this](const qx::ContactInfos&) { ReloadSoon(); };
+  contacts_.OnContactsAdded = [this](const qx::ContactInfos&) { ReloadSoon(); };
+  contacts_.OnContactsRemoved = [this](const qx::ContactInfos& removed) {
+    KeepEdited(removed);
+    ReloadSoon();
+  };
   contacts_.OnContactChanged = [this](const qx::ContactInfoPtr&) { ReloadSoon(); };
   contacts_.OnGroupsAdded = contacts_.OnGroupsRemoved = [this](const qx::GroupInfos&) { ReloadSoon(); };
   contacts_.OnGroupChanged = [this](const qx::GroupInfoPtr&) { ReloadSoon(); };
@@ -265,6 +269,9 @@ void ContactsPage::ShowFound(bool anew) {
 
 void ContactsPage::DidSelect() {
   const qx::ContactInfos selection = list_->GetSelection();
+  // The one about whom somebody writes has gone: the next keys are not for another one.
+  const bool stays = selection.size() == 1 && selection.front()->contact.CID == edit_->GetContact().CID;
+  if (!stays && edit_->HasFocusInside()) GetWindow()->SetFocus(list_);
   wanted_ = 0;
   creating_ = false;
   UpdateButtons();
@@ -308,6 +315,17 @@ void ContactsPage::NewContact() {
   UpdateButtons();
   ShowRight("box_edit_view");
   edit_->LoadNew({.CID = -1, .AccountId = account, .ContactType = entity::kPersonalContact});
+}
+
+// What is being written about somebody whom another device has deleted makes him a new contact, which stays in view.
+void ContactsPage::KeepEdited(const qx::ContactInfos& removed) {
+  const bool is_edited = edit_->IsModified() && std::ranges::any_of(removed, [this](const qx::ContactInfoPtr& one) {
+                           return one->contact.CID == edit_->GetContact().CID;
+                         });
+  if (!is_edited) return;
+  list_->ClearSelection();
+  creating_ = true;
+  edit_->Save();
 }
 
 // It is listed a moment later. The user may have gone on to another one.

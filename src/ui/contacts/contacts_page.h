@@ -70,6 +70,7 @@ class ContactsPage final : public ContactsTabPage, public MailQunTab {
 
   // The right column.
   void DidSelect();
+  void KeepEdited(const qx::ContactInfos& removed);
   void DidCreate(int64_t cid);
   void ShowRight(const char* name);  // one of its boxes; null: none
   void UpdateButtons();

@@ -190,11 +190,20 @@ void GroupMembersWindow::ShowChosen() {
 }
 
 void GroupMembersWindow::OnClick(const std::string& name) {
-  if (name == "btn_gm_ok") {
-    qx::GroupFactory::SetMembers(group_->cid, group_->members, members_);
-    if (!without_uid_.empty()) qx::GroupFactory::AddContacts(group_->cid, without_uid_);
-  }
+  if (name == "btn_gm_ok") Store();
   if (name == "btn_gm_ok" || name == "btn_gm_cancel") Close(1);
+}
+
+// The choice makes a group anew that another device has deleted meanwhile.
+void GroupMembersWindow::Store() {
+  const auto add_others = [others = without_uid_](int64_t cid, const qx::GroupInfoPtr&) {
+    if (cid != 0 && !others.empty()) qx::GroupFactory::AddContacts(cid, others);
+  };
+  if (!cache::GetContactsCache()->GetGroup(group_->cid)) {
+    return qx::GroupFactory::CreateGroup(group_->name, members_, add_others);
+  }
+  qx::GroupFactory::SetMembers(group_->cid, group_->members, members_);
+  add_others(group_->cid, group_);
 }
 
 }  // namespace ui

@@ -33,6 +33,7 @@ class GroupMembersWindow final : public FormWindow {
  private:
   void InitWindow() override;
   void OnClick(const std::string& name) override;
+  void Store();
   const char* GetMainButton() const override { return "btn_gm_ok"; }
   void DidSort(std::shared_ptr<const GroupMemberEntries> entries);
   void DidSelect(const GroupMemberEntry& entry, bool selected);

@@ -28,7 +28,9 @@ void ShowCreateGroupWindow(WindowId parent, std::set<std::string> members, bool 
 
 void ShowRenameGroupWindow(WindowId parent, int64_t cid, const std::string& name, GroupWindowCallback done) {
   if (DialogWindow::ActivateOpen(kRenameId)) return;
-  auto* const window = new GroupWindow(kRenameId, cid, name, {}, false, std::move(done));
+  const qx::GroupInfoPtr group = cache::GetContactsCache()->GetGroup(cid);
+  auto* const window =
+      new GroupWindow(kRenameId, cid, name, group ? group->members : std::set<std::string>(), false, std::move(done));
   if (window->CreateOver(parent)) window->ShowAsModal();
 }
 
@@ -78,7 +80,7 @@ void GroupWindow::Confirm() {
     ShowError(fault);
     return name_->SetFocus();
   }
-  if (cid_ > 0) {
+  if (cache::GetContactsCache()->GetGroup(cid_)) {  // else it is new, or another device has just deleted it
     qx::GroupFactory::ModifyGroup(cid_, name);
     if (done_) done_(cid_, name);
     return Close(1);

@@ -348,6 +348,23 @@ TEST_F(CalendarTest, WhatOthersChangeWhileTheDialogIsOpenStays) {
   }
 }
 
+// Whatever has its number by then.
+TEST_F(CalendarTest, WhatIsDeletedElsewhereWhileTheDialogIsOpenIsThereAnew) {
+  for (const bool is_series : {false, true}) {
+    const int64_t id = AddEvent("读书会", At(5, 14, 13), At(5, 14, 15), is_series ? "FREQ=DAILY;COUNT=2" : "");
+    const int64_t start = At(5, is_series ? 15 : 14, 13);
+    ui::CalendarEditWindow* const window = Edit(id, start, start + 7200);
+    client_.OnDb([&] { return provider()->DeleteEvent(id); });
+    ASSERT_EQ(AddEvent("晨会", At(5, 4, 9), At(5, 4, 10)), id);
+    window->FindControl<ui::RichEdit>("re_job")->SetText("诗会");
+    Click(window, "btn_edit_event");
+    if (is_series) Click(FindOpen<ui::MsgBox>(), "btn_yes");
+    ASSERT_TRUE(IsClosed());
+    EXPECT_EQ(Describe(), "晨会 4 9:00-10:00\n诗会 " + std::string(is_series ? "15" : "14") + " 13:00-15:00\n");
+    client_.OnDb([&] { return provider()->DeleteEvent(id) && provider()->DeleteEvent(id + 1); });
+  }
+}
+
 // Its clock is changed on other days than ours.
 TEST_F(CalendarTest, ASeriesOfAnotherZoneKeepsItsHourWhenOnlyItsTitleChanges) {
   constexpr int64_t kHour = 3600, kInWinter = 1767621600, kInSummer = 1783342800;  // 9:00 there

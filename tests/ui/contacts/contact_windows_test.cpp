@@ -5,6 +5,7 @@
 #include "entity/vcard.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
+#include "model/lookup/contact_factory.h"
 #include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/sql/connection.h"
@@ -338,6 +339,46 @@ TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
   qx::GroupFactory::SetMembers(group, {"he"}, {"zoe"});
   ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会")->members.contains("zoe"); }));
   EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("bond", "zoe"));
+}
+
+TEST_F(ContactWindowsTest, WhatAnotherDeviceDeletesWhileItsWindowIsOpenIsThereAnew) {
+  const int64_t ann = SaveContact("Ann", "ann");
+  SaveContact("Zoe", "zoe");
+  LoadAddressBook();
+  const auto delete_elsewhere = [&](int64_t cid) {
+    client_.OnDb([&] { return ContactsStorage::GetInstance()->DeleteContacts({cid}, true); });
+    qx::ContactFactory::UpdateContactViews({cid}, {});
+    qx::ContactFactory::UpdateGroups({cid}, {});
+  };
+  ui::ShowContactWindow(
+      {.CID = ann, .AccountId = -1, .ContactType = entity::kPersonalContact, .email = "ann@example.com"}, true);
+  auto* const window = test::FindOpen<ui::ContactWindow>();
+  ASSERT_TRUE(window && test::Becomes([&] { return test::TextOf(window, "re_name"); }, "Ann"));
+  Type(window, "re_note", "plays chess");
+  delete_elsewhere(ann);
+  test::Click(window, "btn_confirm");
+  ASSERT_TRUE(WaitUntilClosed<ui::ContactWindow>());
+  const qx::ContactInfoPtr anew = cache::GetContactsCache()->GetContact("ann");
+  ASSERT_TRUE(anew);
+  EXPECT_THAT(ReadCard(anew->contact.CID), HasSubstr("NOTE:plays chess"));
+
+  qx::GroupFactory::CreateGroup("Club", {"ann"});
+  ASSERT_TRUE(test::RunUntil([] { return FindGroup("Club") != nullptr; }));
+  ui::ShowRenameGroupWindow(host_->GetHandle(), FindGroup("Club")->cid, "Club");
+  delete_elsewhere(FindGroup("Club")->cid);
+  Type(test::FindOpen<ui::GroupWindow>(), "re_group", "Chess");
+  test::Click(test::FindOpen<ui::GroupWindow>(), "btn_gw_ok");
+  ASSERT_TRUE(test::RunUntil([] { return FindGroup("Chess") != nullptr; }));
+  EXPECT_THAT(FindGroup("Chess")->members, ElementsAre("ann"));
+
+  ui::ShowGroupMembersWindow(FindGroup("Chess"));
+  auto* const members = test::FindOpen<ui::GroupMembersWindow>();
+  ASSERT_TRUE(members && test::RunUntil([&] { return FindMember(members, "Zoe") != nullptr; }));
+  test::Click(FindMember(members, "Zoe"));
+  delete_elsewhere(FindGroup("Chess")->cid);
+  test::Click(members, "btn_gm_ok");
+  ASSERT_TRUE(test::RunUntil([] { return FindGroup("Chess") != nullptr; }));
+  EXPECT_THAT(FindGroup("Chess")->members, ElementsAre("ann", "zoe"));
 }
 
 TEST_F(ContactWindowsTest, WhoeverWritesAMailIsOfferedTheGroupsAtOnce) {

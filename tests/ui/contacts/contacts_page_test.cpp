@@ -7,6 +7,7 @@
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/contacts_cache.h"
+#include "model/lookup/contact_factory.h"
 #include "platform/base/time.h"
 #include "storage/contacts/contacts_storage.h"
 #include "tests/support/becomes.h"
@@ -131,6 +132,35 @@ TEST_F(ContactsPageTest, AContactIsMadeFoundEditedPutIntoAGroupAndDeleted) {
   test::act::Press(platform::kKeyReturn);
   ASSERT_TRUE(WaitFor({"S", "沈青禾"}));
   ASSERT_TRUE(WaitForCard("沈青禾"));
+}
+
+TEST_F(ContactsPageTest, WhatIsWrittenAboutSomebodyWhomAnotherDeviceDeletesIsKept) {
+  Save({{"Ann", "ann@example.com"}, {"Bob", "bob@example.com"}});
+  OpenTab();
+  ASSERT_TRUE(WaitForCard("Ann"));
+  const auto delete_elsewhere = [&] {
+    const std::vector<int64_t> gone = {list_->GetSelection().at(0)->contact.CID};
+    client_.OnDb([&] { return storage::ContactsStorage::GetInstance()->DeleteContacts(gone, true); });
+    qx::ContactFactory::UpdateContactViews(gone, {});
+  };
+  test::Click(window_, "re_note");
+  test::act::Type("plays ");
+  delete_elsewhere();
+  test::act::Settle();
+  test::act::Type("chess");
+  test::Click(window_, "re_search_contact");
+  ASSERT_TRUE(WaitFor({"A", "Ann", "B", "Bob"}));
+  ASSERT_TRUE(test::Becomes([&] { return list_->GetSelection().size(); }, 1));
+  EXPECT_EQ(list_->GetSelection()[0]->contact.Name, "Ann");
+  EXPECT_EQ(test::TextOf(window_, "re_note"), "plays chess");
+
+  // Who has not begun yet does not write about the next one.
+  test::act::Settle();
+  test::Click(window_, "re_note");
+  delete_elsewhere();
+  ASSERT_TRUE(WaitForCard("Bob"));
+  test::act::Type("chess");
+  EXPECT_EQ(test::TextOf(window_, "re_note"), "");
 }
 
 TEST_F(ContactsPageTest, TheContactOfAnArrowKeyIsShownWhicheverKeyIsLetGoFirst) {
