@@ -313,30 +313,20 @@ bool Json::Read(std::string* out) const {
   return true;
 }
 
-namespace {
-
-rapidjson::ParseResult Parse(std::string_view text, Json* result) {
-  constexpr unsigned kFlags =
-      rapidjson::kParseTrailingCommasFlag | rapidjson::kParseIterativeFlag | rapidjson::kParseValidateEncodingFlag;
-  *result = {};
-  JsonReader handler(result);
-  rapidjson::MemoryStream stream(text.data(), text.size());
-  rapidjson::Reader reader;
-  return reader.Parse<kFlags>(stream, handler);
-}
-
-}  // namespace
-
 Json JsonRead(std::string_view text) {
   if (text.empty()) {
     VLOG(2) << "JsonRead empty json.";
     return {};
   }
-  std::string mended;
+  std::string mended, valid;
   text = MendHalfCharacters(text, &mended);
+  if (!IsUtf8(text)) text = valid = ToValidUtf8(text);
   Json result;
-  rapidjson::ParseResult parsed = Parse(text, &result);
-  if (parsed.Code() == rapidjson::kParseErrorStringInvalidEncoding) parsed = Parse(ToValidUtf8(text), &result);
+  JsonReader handler(&result);
+  rapidjson::MemoryStream stream(text.data(), text.size());
+  rapidjson::Reader reader;
+  constexpr unsigned kFlags = rapidjson::kParseTrailingCommasFlag | rapidjson::kParseIterativeFlag;
+  const rapidjson::ParseResult parsed = reader.Parse<kFlags>(stream, handler);
   if (parsed) return result;
   LOG(ERROR) << "JsonRead failed(" << parsed.Code() << "), reason: " << rapidjson::GetParseError_En(parsed.Code());
   return {};

@@ -25,11 +25,15 @@ const EVP_MD* MethodOf(HashKind kind) {
   return nullptr;
 }
 
+// Fetched once: what EVP_aes_128_cbc() and its like return is looked up anew with each use.
 const EVP_CIPHER* CipherOf(const Aes& aes) {
+  const auto fetch = [](const char* name) { return EVP_CIPHER_fetch(nullptr, name, nullptr); };
+  static const EVP_CIPHER *const kCbc128 = fetch("AES-128-CBC"), *const kCbc256 = fetch("AES-256-CBC"),
+                                 *const kEcb128 = fetch("AES-128-ECB"), *const kEcb256 = fetch("AES-256-ECB");
   const bool cbc = aes.mode == AesMode::kCbc;
   if (cbc && aes.iv.size() != 16) return nullptr;
-  if (aes.key.size() == 16) return cbc ? EVP_aes_128_cbc() : EVP_aes_128_ecb();
-  if (aes.key.size() == 32) return cbc ? EVP_aes_256_cbc() : EVP_aes_256_ecb();
+  if (aes.key.size() == 16) return cbc ? kCbc128 : kEcb128;
+  if (aes.key.size() == 32) return cbc ? kCbc256 : kEcb256;
   return nullptr;
 }
 
