@@ -51,8 +51,9 @@ Json::Object MergeObjects(const Json::Object& base, const Json::Object& ours, co
 }
 
 // Of two versions of a mail rule the later one counts. Mixed they would do what nobody wants, but one that was switched
-// off stays so.
+// off stays so. What one side has deleted and the other has changed stays.
 Json MergeItems(const Json& base, const Json& ours, const Json& theirs) {
+  if (ours.IsNull() && theirs != base) return theirs;
   Json merged = MergeSettings(base, ours, theirs);
   const Json *const our_time = ours.Find(kTime), *const their_time = theirs.Find(kTime);
   if (merged == ours || merged == theirs || !our_time || !their_time) return merged;

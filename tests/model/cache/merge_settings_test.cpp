@@ -21,6 +21,9 @@ TEST(MergeSettingsTest, WhatOnlyOneHasChangedIsKept) {
       // Rules: one that each has made, one that we removed, one that they changed.
       {R"([{"id":"1"},{"id":"2","v":"a"}])", R"([{"id":"2","v":"a"},{"id":"3"}])",
        R"([{"id":"1"},{"id":"2","v":"b"},{"id":"4"}])", R"([{"id":"2","v":"b"},{"id":"4"},{"id":"3"}])"},
+      // What one has deleted and the other has edited stays.
+      {R"([{"id":"1","v":"a"},{"id":"2","v":"a"}])", R"([{"id":"2","v":"b"}])", R"([{"id":"1","v":"b"}])",
+       R"([{"id":"1","v":"b"},{"id":"2","v":"b"}])"},
       // One that both have edited is as it was edited last, but for the switch.
       {R"([{"disable":false,"id":"1","timestamp":1,"v":["a"]}])",
        R"([{"disable":true,"id":"1","timestamp":3,"v":["b"]}])",
