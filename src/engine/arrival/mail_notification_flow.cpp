@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/arrival/unwanted_folders.h"
 #include "engine/downlink/downlink_service.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
@@ -51,7 +52,10 @@ void MailNotificationFlow::Next() {
   if (queue_.empty()) {
     const Look look = std::exchange(look_, kNone);
     if (look != kNone) return LookForChanges(look == kEverywhere);
-    if (looked_everywhere_) SyncFolders(account_, 1, {});
+    const auto did_sync = [](int64_t account, const entity::Mailboxes&, const shared::ErrorPtr& error) {
+      if (!error) DeleteUnwantedFolders(account);
+    };
+    if (looked_everywhere_) SyncFolders(account_, 1, did_sync);
     return Finish();
   }
   const entity::Mailbox mailbox = std::move(queue_.front());

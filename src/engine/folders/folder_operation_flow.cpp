@@ -14,6 +14,7 @@
 #include "model/cache/mailbox_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
+#include "protocol/base/error_code.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -61,6 +62,12 @@ entity::Mailbox InsertMailbox(const entity::AccountKey& account, const FolderOpe
   return provider->InsertMailbox(mailbox) ? mailbox : entity::Mailbox();
 }
 
+void NoteUnwanted(int64_t account, const std::string& mailbox, bool unwanted) {
+  shared::PostTaskToDb([=] {
+    if (auto* const provider = storage::GetMailboxProvider(account)) provider->SetUnwanted(mailbox, unwanted);
+  });
+}
+
 }  // namespace
 
 FolderOperationFlow::RequestPtr FolderOperationFlow::AddRequest(const FolderOperationInfo& reference,
@@ -72,6 +79,9 @@ FolderOperationFlow::RequestPtr FolderOperationFlow::AddRequest(const FolderOper
 void FolderOperationFlow::Answer(const RequestPtr& request, const shared::ErrorPtr& error) {
   const RequestPtr answered = request;
   answered->uplink_hold.reset();
+  // What is cancelled while the client ends goes on with the next start.
+  const bool is_settled = !error || mail::CodeOf(error) != mail::ErrorCode::Cancelled;
+  if (answered->deletes && is_settled) NoteUnwanted(account_.id, answered->reference.mailbox_id, false);
   if (requests_.erase(answered) && answered->callback) answered->callback(answered->folder, error);
 }
 
@@ -104,6 +114,7 @@ void FolderOperationFlow::Rename(const FolderOperationInfo& info, FolderOperatio
 void FolderOperationFlow::Delete(const FolderOperationInfo& info, FolderOperationCallback callback) {
   const RequestPtr request = AddRequest(info, info, std::move(callback));
   request->deletes = true;
+  NoteUnwanted(account_.id, info.mailbox_id, true);
   DoDelete(request);
 }
 

@@ -12,13 +12,15 @@ MailboxProvider::MailboxProvider(entity::AccountKey account, Connection2* connec
     : account_(account),
       table_(std::make_unique<MailboxTable>(connection, account.kind)),
       agreed_(std::make_unique<AgreedStatusTable>(connection)),
-      begun_changes_(std::make_unique<BegunFolderChangeTable>(connection)) {}
+      begun_changes_(std::make_unique<BegunFolderChangeTable>(connection)),
+      unwanted_(std::make_unique<UnwantedFolderTable>(connection)) {}
 
 MailboxProvider::~MailboxProvider() = default;
 
 bool MailboxProvider::Initialize() {
   const bool follows_status = entity::TraitsOf(account_.kind).ids_count_per_folder;
-  return table_->CreateTable() && begun_changes_->CreateTable() && (!follows_status || agreed_->CreateTable());
+  return table_->CreateTable() && begun_changes_->CreateTable() && unwanted_->CreateTable() &&
+         (!follows_status || agreed_->CreateTable());
 }
 
 MailboxProvider* GetMailboxProvider(int64_t account_id) {
@@ -148,6 +150,17 @@ bool MailboxProvider::GetBegunFolderChanges(std::vector<BegunFolderChange>* chan
     BegunFolderChange& change = changes->emplace_back();
     ReadColumns(row, 0, &change.mailbox, &change.target, &change.delimiter);
   });
+}
+
+bool MailboxProvider::SetUnwanted(const std::string& id, bool unwanted) {
+  if (!unwanted) return unwanted_->DeleteByKey(id);
+  return RunWith(unwanted_->PrepareInsert({"Mailbox"}, InsertMode::kReplace).get(), id);
+}
+
+bool MailboxProvider::GetUnwanted(std::vector<std::string>* ids) {
+  ids->clear();
+  const StatementPtr statement = unwanted_->PrepareSelect({"Mailbox"});
+  return ReadRows(statement.get(), [&](const Statement& row) { ReadColumns(row, 0, &ids->emplace_back()); });
 }
 
 bool MailboxProvider::GetActiveSyncKey(const std::string& id, std::string* key) {

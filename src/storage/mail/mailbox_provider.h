@@ -16,6 +16,7 @@ class AgreedStatusTable;
 class BegunFolderChangeTable;
 class Connection2;
 class MailboxTable;
+class UnwantedFolderTable;
 
 // The folder was found to agree with its server when that answered so.
 struct AgreedStatus {
@@ -48,6 +49,10 @@ class MailboxProvider {
                          const std::string& display_name);  // "": the name stays
   bool UpdateSyncState(const std::string& id, uint8_t state);
   bool SetRemind(const std::string& id, bool on);
+  // The user has deleted it. A client that ends before that is done goes on with it
+  // (engine/arrival/unwanted_folders.h).
+  bool SetUnwanted(const std::string& id, bool unwanted);
+  bool GetUnwanted(std::vector<std::string>* ids);
 
   // IMAP
   bool UpdateImapState(const std::string& id, int32_t type, bool selectable);
@@ -72,6 +77,7 @@ class MailboxProvider {
   const std::unique_ptr<MailboxTable> table_;
   const std::unique_ptr<AgreedStatusTable> agreed_;
   const std::unique_ptr<BegunFolderChangeTable> begun_changes_;
+  const std::unique_ptr<UnwantedFolderTable> unwanted_;
   KeptStatement by_id_, sync_key_, uid_validity_, imap_state_;
 };
 

@@ -80,6 +80,10 @@ bool BegunFolderChangeTable::CreateTable() {
       "CREATE TABLE IF NOT EXISTS BegunFolderChange(Mailbox TEXT PRIMARY KEY,Target TEXT,Delimiter TEXT)");
 }
 
+bool UnwantedFolderTable::CreateTable() {
+  return connection()->Execute("CREATE TABLE IF NOT EXISTS UnwantedFolder(Mailbox TEXT PRIMARY KEY)");
+}
+
 bool SearchSyncTable::CreateTable() {
   return connection()->Execute("CREATE TABLE IF NOT EXISTS SearchSync(LocalId INTEGER PRIMARY KEY,Type INTEGER)");
 }

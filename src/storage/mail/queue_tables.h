@@ -52,6 +52,13 @@ class BegunFolderChangeTable final : public SchemaTable {
   bool CreateTable() override;
 };
 
+// Folders that the user has deleted, until he has been answered.
+class UnwantedFolderTable final : public SchemaTable {
+ public:
+  explicit UnwantedFolderTable(Connection2* connection) : SchemaTable(connection, "UnwantedFolder", "Mailbox") {}
+  bool CreateTable() override;
+};
+
 // What the full-text index has yet to learn. A mail has one entry at most: the last one counts.
 class SearchSyncTable final : public SchemaTable {
  public:

@@ -1,5 +1,6 @@
 #include <map>
 
+#include "engine/arrival/unwanted_folders.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
@@ -269,6 +270,28 @@ TEST_F(GoneFoldersTest, AClientThatEndsWhileAFolderIsDeletedKeepsWhatLeavesIt) {
   EXPECT_EQ(cache::GetMailboxById(account_, "Old").Id, "");
   List("Work");
   EXPECT_EQ(Stored("Work"), "o w.");
+}
+
+TEST_F(GoneFoldersTest, AnEmptiedFolderWhoseDeletionTheClientDidNotSurviveGoesLaterUnlessMailHasCome) {
+  server_.Deliver(kUser, "Wanted", MakeMessage("p"));
+  StartWithOldFolder("");
+  List("Wanted");
+  AwaitTexts({"Wanted"});
+  relay_.Arm({.command = "MOVE"});
+  Change("Old", "o", "Work");
+  Change("Wanted", "p", "Work");
+  for (const char* const folder : {"Old", "Wanted"}) DeleteFolder(account_, {.mailbox_id = folder}, 2, {});
+  ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  client_.reset();
+  relay_.Repair();
+  server_.Deliver(kUser, "Wanted", MakeMessage("new"));
+  client_ = std::make_unique<test::Client>(profile_.path());
+  SyncFolderList();
+  DeleteUnwantedFolders(account_);
+  EXPECT_TRUE(test::RunUntil([this] { return cache::GetMailboxById(account_, "Old").Id.empty(); }));
+  SyncFolderList();
+  EXPECT_EQ(cache::GetMailboxById(account_, "Old").Id, "") << "it is on the server";
+  ExpectOnBothSides({{"Work", "o p w."}, {"Wanted", "new"}});
 }
 
 TEST_F(GoneFoldersTest, MovesOutOfAFolderThatWasRebuiltWithoutTheirMails) {
