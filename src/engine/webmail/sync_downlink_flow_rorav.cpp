@@ -24,11 +24,25 @@ namespace {
 
 constexpr const char* kName = "qx::SyncDownlinkFlowRorav";
 constexpr size_t kInfosAtOnce = 200;
-constexpr int32_t kListed = 200;
 
 // Mails that the server files there are not kept here.
 bool IsKeptHere(int32_t folder) {
   return folder != entity::kVirus && folder != entity::kPopDeletedItems;
+}
+
+// By which the server names all mails of the days from which these are. QX_DB.
+rorav::ListMessagesParam DescribeList(const entity::Mailbox& mailbox, const std::vector<std::string>& ids) {
+  constexpr int64_t kDay = 86400;  // the server's clock may show another hour
+  rorav::ListMessagesParam wanted{.folders = {0}, .limit = -1};
+  std::from_chars(mailbox.Id.data(), mailbox.Id.data() + mailbox.Id.size(), wanted.folders.front());
+  entity::MailMetas mails;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
+  if (!provider || !provider->GetMailMetasByRemoteIds(mailbox.Id, ids, storage::RowScope::kLive, &mails)) return wanted;
+  const auto [first, last] = std::ranges::minmax_element(mails, {}, &entity::MailMeta::ReceivedDate);
+  if (mails.empty() || (*first)->ReceivedDate / 1000 <= kDay) return wanted;
+  wanted.sent_from = (*first)->ReceivedDate / 1000 - kDay;
+  wanted.sent_to = (*last)->ReceivedDate / 1000 + kDay;
+  return wanted;
 }
 
 }  // namespace
@@ -86,16 +100,21 @@ void SyncDownlinkFlowRorav::DidAskServer(const shared::ErrorPtr& error,
   AskServer();
 }
 
-// A server may answer with nothing although all is there. The first page of its list shows that: the ids were asked for
-// in no order, so what an answer has left out is among the newest, too.
+// A server may answer with nothing although all is there. Its list shows that: of the days from which they are.
 void SyncDownlinkFlowRorav::DoubtMissing() {
-  const bool all_found = std::ranges::all_of(ids_, [this](const std::string& id) { return infos_.contains(id); });
-  int32_t folder = 0;
-  std::from_chars(mailbox_.Id.data(), mailbox_.Id.data() + mailbox_.Id.size(), folder);
-  if (all_found || folder <= 0) return DoTakeChanges();
-  rorav::Core::GetInstance()->ListMessages(
-      mailbox_.account_id, {.folders = {folder}, .descending = true, .limit = kListed},
-      weak_.Bind([this](const shared::ErrorPtr& error, const Ids& listed) { DidList(error, listed); }));
+  Ids missing;
+  std::ranges::copy_if(ids_, std::back_inserter(missing),
+                       [this](const std::string& id) { return !infos_.contains(id); });
+  if (missing.empty()) return DoTakeChanges();
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [mailbox = mailbox_, missing] { return DescribeList(mailbox, missing); },
+      weak_.Bind([this](const rorav::ListMessagesParam& wanted) {
+        if (wanted.folders.front() <= 0) return DoTakeChanges();  // only here
+        rorav::Core::GetInstance()->ListMessages(
+            mailbox_.account_id, wanted,
+            weak_.Bind([this](const shared::ErrorPtr& error, const Ids& listed) { DidList(error, listed); }));
+      }));
+  if (!posted) Finish(MakeNoAccountError(kName));
 }
 
 void SyncDownlinkFlowRorav::DidList(const shared::ErrorPtr& error, const Ids& listed) {

@@ -266,6 +266,22 @@ TEST_F(WebmailServerTest, AnEmptyAnswerEmptiesNoFolder) {
   EXPECT_EQ(bring_into_step(), 2);
   services_.Order(R"({"do":"forget_rules"})");
   EXPECT_EQ(bring_into_step(), 2);
+
+  // Nor does a mail go that has many newer ones.
+  Deliver("old", R"(,"raw":"Subject: old\r\nDate: Mon, 5 Jan 2015 10:00:00 +0000\r\n\r\nHello")");
+  List("1");
+  services_.Order(R"({"do":"fill","user":"anna@mail.example","count":250})");
+  const auto find_old = [&] {
+    entity::MailMetas mails = client_.ReadStoredMails(account_, "1");
+    std::erase_if(mails, [](const entity::MailMetaPtr& mail) { return mail->Subject != "old"; });
+    return mails;
+  };
+  ASSERT_EQ(find_old().size(), 1);
+  services_.Order(R"({"do":"next","service":128,"name":"xqp:getMessageInfos","code":"S_OK","body":[],"times":9})");
+  const auto synced = client_.Expect<DoneCallback>();
+  SyncMailsStatus(cache::GetMailboxById(account_, "1"), find_old(), 2, synced);
+  EXPECT_FALSE(std::get<0>(synced.Wait()));
+  EXPECT_EQ(find_old().size(), 1);
 }
 
 TEST_F(WebmailServerTest, WhatTheUserDoesReachesTheServer) {
