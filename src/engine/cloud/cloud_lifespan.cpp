@@ -33,9 +33,10 @@ void TellLoginChanged(bool logged_in) {
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudLoginChanged, logged_in);
 }
 
-// Else the first synchronisation with another cloud account would find them missing there, and delete them here. That
-// with the same one joins what other computers have changed meanwhile, for which each keeps its text. QX_DB.
-bool ForgetContactCopies() {
+// Else the first synchronisation with another cloud account would find them missing there, and delete them here. With
+// the same one they stay in step: what other computers have deleted meanwhile goes here, too. But what was deleted here
+// comes back. QX_DB.
+bool ForgetContactCopies(bool is_same_account) {
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   storage::VCardSyncProvider* const provider = storage->vcard_provider();
   std::vector<entity::VCard> cards;
@@ -44,8 +45,10 @@ bool ForgetContactCopies() {
   std::vector<int64_t> kept, deleted;
   std::map<int64_t, std::string> texts;
   for (const entity::VCard& card : cards) {
-    if (card.Etag.empty() && card.Status == entity::kCardToBeUploaded) continue;
-    (card.Status == entity::kCardToBeDeleted ? deleted : kept).push_back(card.CID);
+    const bool is_deleted = card.Status == entity::kCardToBeDeleted;
+    const bool is_unknown = card.Etag.empty() && card.Status == entity::kCardToBeUploaded;
+    if (is_unknown || (is_same_account && !is_deleted)) continue;
+    (is_deleted ? deleted : kept).push_back(card.CID);
     texts[card.CID] = card.Status == entity::kCardInStep ? card.Raw : provider->GetBase(card.CID);
   }
   return storage->DeleteContacts(deleted, true) && storage->ExecuteInTransaction([&] {
@@ -55,11 +58,13 @@ bool ForgetContactCopies() {
   });
 }
 
-void ForgetCopies(bool keep_tags, std::function<void(bool forgotten)> done) {
+void ForgetCopies(bool is_same_account, std::function<void(bool forgotten)> done) {
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     cache::GetAccountCloudCache(account->meta.id)->ForgetCopies();
   }
-  const auto forget = [forget_data = ForgetCloudCopies(keep_tags)] { return forget_data() && ForgetContactCopies(); };
+  const auto forget = [forget_data = ForgetCloudCopies(is_same_account), is_same_account] {
+    return forget_data() && ForgetContactCopies(is_same_account);
+  };
   shared::PostTaskForResult(shared::QX_DB, forget, [done = std::move(done)](bool forgotten) {
     if (!forgotten) LOG(ERROR) << "The user's data still name their copies in the former cloud account";
     done(forgotten);
@@ -123,13 +128,14 @@ void CloudLifespan::AfterLogout() {
 }
 
 void CloudLifespan::LeaveAccount(const std::string& next_account, std::function<void(bool left)> left) {
-  const cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
+  cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
   if (cloud->HasAnyBinding()) EndLogin();
   if (cloud->IsOtherAccount(next_account)) {
     for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
       cache::GetAccountCloudCache(account->meta.id)->ForgetRules();
     }
   }
+  if (!cloud->IsFormerAccount(next_account)) cloud->SetContactSettings(nullptr);
   ForgetCopies(cloud->IsFormerAccount(next_account), std::move(left));
 }
 

@@ -70,15 +70,17 @@ bool DeleteCards(const std::vector<int64_t>& cids, const std::set<int64_t>& book
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   return storage->ExecuteInTransaction([&] {
     std::vector<entity::VCard> doubtful;
+    std::vector<int64_t> left_there;  // in the cloud account, to which the user is not logged in
     for (const int64_t cid : cids) {
       entity::VCard card;
       const bool is_stored = storage->vcard_provider()->GetVCard(cid, &card);
+      if (is_stored && card.AccountId == kLocalBook && !books.contains(kLocalBook)) left_there.push_back(cid);
       if (is_stored && card.Etag.empty() && !card.Href.empty() && books.contains(card.AccountId)) {
         card.Status = entity::kCardToBeDeleted;
         doubtful.push_back(std::move(card));
       }
     }
-    return storage->DeleteContacts(cids, false) &&
+    return storage->DeleteContacts(left_there, true) && storage->DeleteContacts(cids, false) &&
            std::ranges::all_of(doubtful, [&](entity::VCard& card) { return storage->vcard_provider()->Save(&card); });
   });
 }

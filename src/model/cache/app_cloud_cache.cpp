@@ -106,7 +106,9 @@ void AppCloudCache::Clear() {
   profile_sync_ = {};
   profile_ = {};
   SaveProfile();
-  SetContactSettings(nullptr);
+  const auto address_book = std::make_shared<entity::ContactConfig>(*GetContactSettings());
+  address_book->ctag.clear();
+  SetContactSettings(address_book);  // in which the next login with this account finds what has been deleted meanwhile
   const bool was_logged_in = HasAnyBinding() || !info_.cloud_id.empty();
   info_ = {.former_account = !was_logged_in           ? info_.former_account
                              : info_.cloud_id.empty() ? ""

@@ -132,6 +132,18 @@ class CloudAccountTest : public testing::Test {
   const test::TemporaryFolder homes_[2];
 };
 
+void AddContact(test::Client* client, const std::string& name) {
+  const auto stored = client->Expect<std::function<void(int64_t)>>();
+  SyncContact::Modify(std::make_shared<entity::VCard>(entity::VCard{.AccountId = kLocalBook,
+                                                                    .Status = entity::kCardToBeUploaded,
+                                                                    .Type = entity::kPersonalContact,
+                                                                    .Raw = "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:" + name +
+                                                                           "\r\nFN:" + name + "\r\nEMAIL:" + name +
+                                                                           "@far.example\r\nEND:VCARD\r\n"}),
+                      stored);
+  EXPECT_GT(std::get<0>(stored.Wait()), 0);
+}
+
 void MakeThings(test::Client* client, int64_t account) {
   storage::AccountConfigUtil::UpdateAccountName(account, "Work", {.mark_cloud = true});
   const auto signature = std::make_shared<entity::SignatureHtml>();
@@ -152,15 +164,7 @@ void MakeThings(test::Client* client, int64_t account) {
   rules[0].timestamp = 7;
   FilterManager::GetInstance()->set_rules(account, rules);
   cache::GetAppCloudCache()->SetProfileField(AppCloudCache::kNickname, "An");
-  const auto stored = client->Expect<std::function<void(int64_t)>>();
-  SyncContact::Modify(
-      std::make_shared<entity::VCard>(entity::VCard{
-          .AccountId = kLocalBook,
-          .Status = entity::kCardToBeUploaded,
-          .Type = entity::kPersonalContact,
-          .Raw = "BEGIN:VCARD\r\nVERSION:3.0\r\nUID:b\r\nFN:Ben\r\nEMAIL:ben@far.example\r\nEND:VCARD\r\n"}),
-      stored);
-  EXPECT_GT(std::get<0>(stored.Wait()), 0);
+  AddContact(client, "Ben");
 }
 
 TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnotherAccount) {
@@ -186,7 +190,7 @@ TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnot
   CloudLifespan::GetInstance()->AfterLogout();
   EXPECT_EQ(cache::GetAppCloudCache()->GetCloudToken() + cache::GetAppCloudCache()->GetProfile().nickname, "");
   EXPECT_TRUE(test::Becomes([&] { return services_.Count(R"("kind":"answer","name":"LOGOUT")"); }, 1));
-  EXPECT_EQ(ReadContacts(&client), "Ben? ");
+  EXPECT_EQ(ReadContacts(&client), "Ben ");
   CloudSyncOccasion::SyncCloudContacts(true);
   test::AwaitDatabase(&client);
   const shared::Json log =
@@ -207,13 +211,14 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     test::Client client(homes_[0].path());
     Computer computer(&services_, &client);
     MakeThings(&client, test::AddOfflineAccount(&client, kEmail));
+    AddContact(&client, "Zoe");
     const auto unwanted = std::make_shared<entity::SignatureHtml>();
     unwanted->id = "unwanted";
     cache::GetSignatureCache()->UpdateItems({unwanted});
     SignatureService::CreateSignatures({unwanted});
     computer.LogIn(kMobile);
     EXPECT_TRUE(has_saved(2));
-    EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
+    EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben Zoe ", 20000));
     CloudLifespan::GetInstance()->AfterLogout();
     test::AwaitDatabase(&client);
   }
@@ -236,16 +241,20 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     cache::GetSignatureCache()->RemoveItems({"unwanted"});
     SignatureService::DeleteSignatures({"unwanted"});
     EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"DEL_SIGNATURE")") == 1; }));
-    EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
+    EXPECT_TRUE(test::RunUntil([&] { return ReadContacts(&client).size() == std::string("Ben Zoe ").size(); }, 20000));
     const auto read = [&] {
       std::vector<entity::VCard> cards;
       client.OnDb([&] {
         return storage::ContactsStorage::GetInstance()->vcard_provider()->GetVCardsOfAccount(
             kLocalBook, false, std::nullopt, true, &cards);
       });
-      return cards.at(0);
+      std::ranges::sort(cards, {}, [](const entity::VCard& card) { return card.Raw.contains("Zoe"); });
+      return cards;
     };
-    entity::VCard card = read();
+    const auto deleted = client.Expect<std::function<void()>>();
+    SyncContact::Delele({read().at(1).CID}, deleted);
+    deleted.Wait();
+    entity::VCard card = read().at(0);
     card.Raw.replace(card.Raw.find("FN:Ben"), 6, "FN:Benno");
     card.Status = entity::kCardToBeUploaded;
     const auto stored = client.Expect<std::function<void(int64_t)>>();
@@ -254,7 +263,7 @@ TEST_F(CloudAccountTest, WhatChangesElsewhereDuringALogoutStaysChanged) {
     EXPECT_TRUE(test::RunUntil(
         [&] {
           SyncContactService::SyncAccount(kLocalBook);  // the login's own may be under way
-          return read().Status == entity::kCardInStep;
+          return read().size() == 1 && read()[0].Status == entity::kCardInStep;
         },
         20000));
   }
