@@ -75,7 +75,7 @@ std::vector<std::string> FormatAddresses(const entity::AddressList& list) {
 // What earlier uploads of the draft have left. Within a transaction.
 bool DeleteCopies(storage::AccountStorage* storage, int64_t draft, const std::vector<int64_t>& copies,
                   storage::MailChanges* changes) {
-  return storage->property_provider()->SetUploadBegun(draft, false) &&
+  return storage->property_provider()->DeleteProperty(draft, storage::MailPropertyProvider::kUpload) &&
          std::ranges::all_of(copies, [&](int64_t copy) { return storage::DeleteStoredMail(storage, copy, changes); });
 }
 
@@ -297,7 +297,7 @@ SaveDraftFlowRorav::Draft SaveDraftFlowRorav::LoadDraft(int64_t account, int64_t
       files, [](const entity::MailAttachmentPtr& file) { return !UploadAttachFlowRorav::IsLost(*file); });
   draft.lost.assign(lost.begin(), lost.end());
   files.erase(lost.begin(), lost.end());
-  storage->property_provider()->SetUploadBegun(mail, true);
+  storage::NoteDraftUpload(storage, *draft.mail);
   return draft;
 }
 

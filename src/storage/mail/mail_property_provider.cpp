@@ -77,12 +77,13 @@ bool MailPropertyProvider::FindMeetingsToEnter(std::vector<int64_t>* mail_ids) {
          ReadRows(statement.get(), [&](const Statement& row) { mail_ids->push_back(row.GetInt64(0)); });
 }
 
-bool MailPropertyProvider::SetUploadBegun(int64_t mail_id, bool begun) {
-  return begun ? Set(mail_id, kUpload, 1) : DeleteProperty(mail_id, kUpload);
+bool MailPropertyProvider::SetUploadBegun(int64_t mail_id, const std::string& versions) {
+  return Set(mail_id, kUpload, 1, versions);
 }
-bool MailPropertyProvider::HasUploadBegun(int64_t mail_id) {
+bool MailPropertyProvider::HasUploadBegun(int64_t mail_id, std::string* versions) {
   int64_t begun = 0;
-  return Get(mail_id, kUpload, &begun);
+  std::string unused;
+  return Get(mail_id, kUpload, &begun, versions ? versions : &unused);
 }
 
 bool MailPropertyProvider::DeleteProperty(int64_t mail_id, int kind) {

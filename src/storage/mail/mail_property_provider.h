@@ -39,8 +39,9 @@ class MailPropertyProvider {
   bool SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date = 0);
   bool SetMeetingToEnter(int64_t mail_id, bool on);
   bool FindMeetingsToEnter(std::vector<int64_t>* mail_ids);
-  bool SetUploadBegun(int64_t mail_id, bool begun);
-  bool HasUploadBegun(int64_t mail_id);
+  // versions: how it looked each time (NoteDraftUpload).
+  bool SetUploadBegun(int64_t mail_id, const std::string& versions);
+  bool HasUploadBegun(int64_t mail_id, std::string* versions = nullptr);
   bool DeleteProperty(int64_t mail_id, int kind);
   bool GetProperties(const std::vector<int64_t>& mail_ids,
                      std::map<int64_t, int64_t>* send_states);  // kSendDone for a mail without one

@@ -89,14 +89,56 @@ bool IsSameSecond(int64_t date, int64_t other) {  // a server may know only that
 
 constexpr char kMayHaveArrived[] = "可能已经送达";  // in the reason of a failure that is in doubt
 
-// Before the copy's files are listed, its size tells: they stand there in letters, four for three bytes.
-bool HasFilesOf(AccountStorage* storage, const entity::MailMeta& copy, const entity::MailMeta& mail) {
-  constexpr double kText = 256 * 1024, kGrowth = 1.45;
-  std::vector<entity::MailAttachmentPtr> files, listed, links;
-  if (!storage->attachment_provider()->GetAttachmentsByMailId(mail.LocalId, &files, &links) ||
-      !storage->attachment_provider()->GetAttachmentsByMailId(copy.LocalId, &listed, &links)) {
-    return false;
+// A mail with files as a webmail server was to put it together.
+struct Composition {
+  entity::MailMeta mail;
+  std::vector<entity::MailAttachmentPtr> files;
+};
+
+Composition ReadComposition(AccountStorage* storage, const entity::MailMeta& mail) {
+  Composition composition{.mail = mail};
+  std::vector<entity::MailAttachmentPtr> links;
+  storage->attachment_provider()->GetAttachmentsByMailId(mail.LocalId, &composition.files, &links);
+  return composition;
+}
+
+shared::Json DescribeVersion(const entity::Mail& draft) {
+  shared::Json to = shared::Json::MakeArray(), files = shared::Json::MakeArray();
+  for (const entity::MailAddress& address : draft.meta->Tos) to.Add(address.mail);
+  for (const entity::MailAttachmentPtr& file : draft.GetAttachmentsOfType2()) {
+    files.Add(shared::Json::Object{{"name", file->Name}, {"size", static_cast<int64_t>(file->Size)}});
   }
+  return shared::Json::Object{
+      {"subject", draft.meta->Subject}, {"to", to}, {"date", draft.meta->OrigDate}, {"files", files}};
+}
+
+Composition ReadVersion(const shared::Json& version, const entity::MailMeta& draft) {
+  Composition composition{.mail = draft};
+  std::vector<std::string> to;
+  std::vector<entity::MailAddress> addresses;
+  version.Get("to", &to);
+  for (const std::string& address : to) addresses.emplace_back("", address);
+  composition.mail.Tos = addresses;
+  composition.mail.Subject = version.Get("subject", std::string());
+  composition.mail.OrigDate = version.Get("date", int64_t{0});
+  composition.mail.Summary = nullptr;
+  composition.mail.HasAttachments = true;
+  composition.mail.SetScheduleDelivery(false);
+  const shared::Json* const files = version.Find("files");
+  for (const shared::Json& file : files ? files->items() : shared::Json::Array()) {
+    composition.files.push_back(entity::CreateMailAttachmentForAccountType(draft.account_kind));
+    composition.files.back()->Name = file.Get("name", std::string());
+    composition.files.back()->Size = static_cast<uint64_t>(file.Get("size", int64_t{0}));
+  }
+  return composition;
+}
+
+// Before the copy's files are listed, its size tells: they stand there in letters, four for three bytes.
+bool HasFiles(AccountStorage* storage, const entity::MailMeta& copy,
+              const std::vector<entity::MailAttachmentPtr>& files) {
+  constexpr double kText = 256 * 1024, kGrowth = 1.45;
+  std::vector<entity::MailAttachmentPtr> listed, links;
+  if (!storage->attachment_provider()->GetAttachmentsByMailId(copy.LocalId, &listed, &links)) return false;
   if (!listed.empty()) return HaveSameFiles(files, listed);
   double total = 0;
   for (const entity::MailAttachmentPtr& file : files) total += static_cast<double>(file->Size);
@@ -109,9 +151,10 @@ bool ComposesMails(AccountStorage* storage) {
   return entity::TraitsOf(storage->account().kind).reuses_files;
 }
 
-// Of a mail with files, which a webmail server has put together: nothing but its contents tells that it is this one.
-bool IsComposedCopy(AccountStorage* storage, const entity::MailMeta& copy, const entity::MailMeta& mail,
+// Nothing but its contents tells that it is this one.
+bool IsComposedCopy(AccountStorage* storage, const entity::MailMeta& copy, const Composition& composition,
                     const std::string& folder) {
+  const entity::MailMeta& mail = composition.mail;
   constexpr int64_t kClocksMs = 600'000, kLongestSendingMs = 3'600'000;
   const auto is_same = [](const entity::MailAddress& one, const entity::MailAddress& other) {
     return one.mail == other.mail;
@@ -121,18 +164,20 @@ bool IsComposedCopy(AccountStorage* storage, const entity::MailMeta& copy, const
          copy.IsScheduleDelivery() == mail.IsScheduleDelivery() && copy.Mailbox == folder &&
          copy.Subject == mail.Subject && std::ranges::equal(copy.Tos.items(), mail.Tos.items(), is_same) &&
          copy.OrigDate > mail.OrigDate - kClocksMs && copy.OrigDate < mail.OrigDate + kLongestSendingMs &&
-         (!copy.Summary || !mail.Summary || *copy.Summary == *mail.Summary) && HasFilesOf(storage, copy, mail);
+         (!copy.Summary || !mail.Summary || *copy.Summary == *mail.Summary) &&
+         HasFiles(storage, copy, composition.files);
 }
 
 // draft_date: of the draft when the mail had failed; 0: an earlier version has not noted it.
+bool WasEdited(const entity::MailMeta& draft, const entity::MailMeta& mail, int64_t draft_date) {
+  return draft_date == 0 ? draft.OrigDate > mail.OrigDate : !IsSameSecond(draft.OrigDate, draft_date);
+}
+
 bool IsLatestVersion(AccountStorage* storage, const entity::MailMeta& mail, int64_t draft_id, int64_t draft_date) {
   entity::MailMetaPtr draft;
   std::vector<int64_t> versions;
   if (draft_id == 0) return true;
-  const auto is_unchanged = [&] {
-    return draft_date == 0 ? draft->OrigDate <= mail.OrigDate : IsSameSecond(draft->OrigDate, draft_date);
-  };
-  return storage->mailmeta_provider()->GetMailMeta(draft_id, &draft) && is_unchanged() &&
+  return storage->mailmeta_provider()->GetMailMeta(draft_id, &draft) && !WasEdited(*draft, mail, draft_date) &&
          storage->property_provider()->FindMailsByDraft(draft_id, &versions) &&
          std::ranges::none_of(versions, [&](int64_t id) { return id > mail.LocalId && id != draft_id; });
 }
@@ -289,9 +334,10 @@ std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::Mai
     properties->GetSendError(id, &reason, &draft_date);
     const std::string folder =
         FindMailboxOfType(storage, mail->IsScheduleDelivery() ? entity::kDrafts : entity::kSent).Id;
-    const bool is_listed = reason.contains(kMayHaveArrived) && std::ranges::any_of(listed, [&](const auto& copy) {
-                             return copy->LocalId != draft && IsComposedCopy(storage, *copy, *mail, folder);
-                           });
+    const bool is_listed =
+        reason.contains(kMayHaveArrived) && std::ranges::any_of(listed, [&](const auto& copy) {
+          return copy->LocalId != draft && IsComposedCopy(storage, *copy, ReadComposition(storage, *mail), folder);
+        });
     if (!is_listed && !HasServerCopy(storage, *mail)) continue;
     // Filing it deletes the draft, with which the user may have gone on.
     if (IsLatestVersion(storage, *mail, draft, draft_date) && properties->SetSendState(id, entity::kSendDone)) {
@@ -301,12 +347,27 @@ std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::Mai
   return recorded;
 }
 
+bool NoteDraftUpload(AccountStorage* storage, const entity::Mail& draft) {
+  std::string stored;
+  storage->property_provider()->HasUploadBegun(draft.meta->LocalId, &stored);
+  shared::Json versions = shared::JsonRead(stored);
+  if (!versions.IsArray()) versions = shared::Json::MakeArray();
+  const shared::Json version = DescribeVersion(draft);
+  if (!draft.attachments.empty() && std::ranges::count(versions.items(), version) == 0) versions.Add(version);
+  return storage->property_provider()->SetUploadBegun(draft.meta->LocalId, shared::JsonWrite(versions));
+}
+
 std::vector<int64_t> FindDraftCopies(AccountStorage* storage, const entity::MailMeta& draft) {
   constexpr int kNewest = 50;
   const std::string folder = FindMailboxOfType(storage, entity::kDrafts).Id;  // a deleted one is elsewhere
   entity::MailMetas newest;
   std::vector<int64_t> copies;
   storage->mailmeta_provider()->GetMailsOfMailbox(folder, 0, kNewest, 0, &newest);
+  std::string stored;
+  storage->property_provider()->HasUploadBegun(draft.LocalId, &stored);
+  std::vector<Composition> versions = {ReadComposition(storage, draft)};
+  const shared::Json sent = shared::JsonRead(stored);
+  for (const shared::Json& version : sent.items()) versions.push_back(ReadVersion(version, draft));
   for (const entity::MailMetaPtr& copy : newest) {
     int64_t own_draft = 0;  // another one of the user's
     const bool is_new = copy->LocalId > draft.LocalId && IsValidRemoteId(copy->RemoteId) &&
@@ -315,7 +376,8 @@ std::vector<int64_t> FindDraftCopies(AccountStorage* storage, const entity::Mail
     // It may be the mail itself by now, which waits there for its time.
     const bool is_same = !draft.MessageId.empty() && copy->MessageId == draft.MessageId &&
                          copy->IsScheduleDelivery() == draft.IsScheduleDelivery();
-    if (is_new && (is_same || IsComposedCopy(storage, *copy, draft, folder))) copies.push_back(copy->LocalId);
+    const auto is_copy = [&](const Composition& version) { return IsComposedCopy(storage, *copy, version, folder); };
+    if (is_new && (is_same || std::ranges::any_of(versions, is_copy))) copies.push_back(copy->LocalId);
   }
   return copies;
 }
@@ -407,6 +469,20 @@ std::vector<FailedMail> FindFailedMails(AccountStorage* storage, const std::stri
     if (mail && IsLatestVersion(storage, *mail, draft, draft_date)) failed.push_back({id, draft});
   }
   return failed;
+}
+
+int64_t FindEditedDraft(AccountStorage* storage, int64_t mail_id) {
+  MailPropertyProvider* const properties = storage->property_provider();
+  int64_t state = entity::kBeingSent, draft_id = 0, draft_date = 0;
+  std::string reason;
+  entity::MailMetaPtr draft;
+  const entity::MailMetaPtr mail = FindInOutbox(storage, mail_id);
+  if (!mail || !properties->GetSendState(mail_id, &state) || state != entity::kSendFailed ||
+      !properties->GetDraftId(mail_id, &draft_id) || !storage->mailmeta_provider()->GetMailMeta(draft_id, &draft)) {
+    return 0;
+  }
+  properties->GetSendError(mail_id, &reason, &draft_date);
+  return WasEdited(*draft, *mail, draft_date) ? draft_id : 0;
 }
 
 void SettleWithdrawnMails(AccountStorage* storage, MailChanges* changes) {

@@ -38,8 +38,9 @@ bool MayHaveArrived(AccountStorage* storage, int64_t mail_id);
 // Records those of the failed mails as sent of which that is so, and tells which. `listed`: what the server has just
 // told of; a mail that it has put together from its parts has another message id there.
 std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::MailMetas& listed);
-// Mails that an upload of this draft has left in its folder, though its answer was lost: a webmail server makes a new
-// one each time.
+// Mails that uploads of this draft have left in its folder, though their answers were lost: a webmail server makes a
+// new one each time. The first is for before each of them: the draft may be changed until its copy is looked for.
+bool NoteDraftUpload(AccountStorage* storage, const entity::Mail& draft);
 std::vector<int64_t> FindDraftCopies(AccountStorage* storage, const entity::MailMeta& draft);
 // Moves the mails that were sent into the folder of sent mail, marks what they answer or forward, and deletes their
 // drafts. False: one is still there. That is so as long as the account has no such folder.
@@ -57,6 +58,8 @@ struct FailedMail {
 };
 // What failed for this reason, and may go out as it is: the user has not gone on with its draft, or sent that, since.
 std::vector<FailedMail> FindFailedMails(AccountStorage* storage, const std::string& reason);
+// With which the user has gone on since the mail failed, so that he means it when he sends that again. 0: none.
+int64_t FindEditedDraft(AccountStorage* storage, int64_t mail_id);
 // For the mails that the user took out of the outbox before their sending had ended: their hidden drafts are there
 // again, or are deleted when the server has taken the mail all the same.
 void SettleWithdrawnMails(AccountStorage* storage, MailChanges* changes);

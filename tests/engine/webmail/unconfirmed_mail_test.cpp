@@ -158,6 +158,31 @@ TEST_F(UnconfirmedMailTest, ADraftIsThereOnce) {
   }
 }
 
+// The user writes on while its upload is in doubt, and the next one is, too.
+TEST_F(UnconfirmedMailTest, NoOldVersionStaysOfADraftWithFiles) {
+  int64_t draft = 0;
+  const auto save = [&](const char* subject) {
+    const auto saved = client_.Expect<WriteMailCallback>();
+    SaveDraft(false, WriteWithFile(subject, "a.txt"), {.draft = {account_, draft}}, saved);
+    draft = std::get<0>(saved.Wait())->meta->LocalId;
+  };
+  const auto becomes_one = [&](const char* subject) {
+    return test::RunUntil([&] {
+      StartSyncUplinkLoop(account_, 2, {});
+      return CountMails(kAnna, subject) == 1;
+    });
+  };
+  for (int attempt = 0; attempt < 20; ++attempt) CutAnswer("mbox:compose", 1);
+  for (const char* const subject : {"first", "second"}) {
+    save(subject);
+    EXPECT_TRUE(becomes_one(subject));
+  }
+  services_.Order(R"({"do":"forget_rules"})");
+  save("third");
+  EXPECT_TRUE(becomes_one("third"));
+  EXPECT_TRUE(becomes_one(""));
+}
+
 TEST_F(UnconfirmedMailTest, ADraftThatIsDeletedLeavesNothingThere) {
   for (const char* const request : {"xqpm:composeWithMime", "mbox:compose"}) {
     SCOPED_TRACE(request);

@@ -464,8 +464,10 @@ TEST_F(OutgoingMailTest, AFailedMailWhoseDraftWasEditedIsNotSentByItself) {
   ASSERT_TRUE(SaveToOutbox(storage, failed, {.draft = draft}, &changes));
   ASSERT_TRUE(RecordSendFailure(storage, failed->meta->LocalId, "why", &changes));
   EXPECT_EQ(FindFailedMails(storage, "why").size(), 1u);
-  save_draft("new", 1'000'000, draft);  // the clock was set back
+  EXPECT_EQ(FindEditedDraft(storage, failed->meta->LocalId), 0);
+  const int64_t edited = save_draft("new", 1'000'000, draft);  // the clock was set back
   EXPECT_TRUE(FindFailedMails(storage, "why").empty());
+  EXPECT_EQ(FindEditedDraft(storage, failed->meta->LocalId), edited);
 }
 
 TEST_F(OutgoingMailTest, IdsOfOtherMailsDoNoHarm) {
