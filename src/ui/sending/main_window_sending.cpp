@@ -180,6 +180,9 @@ void MainWindowSending::DidSettleDoubt(const entity::MailKey& key, const shared:
 }
 
 MainWindowSending::StoredMail MainWindowSending::LoadMail(const entity::MailKey& key) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
+  const int64_t edited = storage ? storage::FindEditedDraft(storage, key.mail_id) : 0;
+  if (edited != 0) return LoadMail({key.account_id, edited});
   const std::shared_ptr<entity::Mail> mail = storage::LoadFullMail(key.account_id, key.mail_id);
   storage::MailPropertyProvider* const properties = storage::GetMailPropertyProvider(key.account_id);
   if (!mail || !properties || !WaitsForUser(*mail->meta, properties)) return {};
@@ -197,7 +200,10 @@ MainWindowSending::StoredMail MainWindowSending::LoadMail(const entity::MailKey&
 void MainWindowSending::DidLoadMail(const entity::MailKey& key, const StoredMail& stored,
                                     const std::string& verify_code) {
   if (!stored.mail) LOG(ERROR) << "SendMail : model is invalid.";
-  if (!stored.mail || !CheckSendAttachments(*stored.mail)) {
+  const cache::MailId draft = stored.association.draft;
+  MailWriteWindow* const writing = draft.mail_id != 0 ? FindMailWriteWindow(draft) : nullptr;
+  if (writing) writing->ActivateWindow();  // with a newer text than is stored
+  if (!stored.mail || writing || !CheckSendAttachments(*stored.mail)) {
     on_their_way_.erase(key);
     return;
   }

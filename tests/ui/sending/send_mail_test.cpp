@@ -46,8 +46,11 @@ class SendMailTest : public test::WindowTest {
       mail->attachments.back()->Name = name;
       mail->attachments.back()->LocalPath = profile_ / "file.txt";
     }
+    return Save(mail, {});
+  }
+  entity::MailPtr Save(const entity::MailPtr& mail, const qx::WriteMailAssociation& association) {
     const auto saved = client_.Expect<qx::WriteMailCallback>();
-    qx::SaveDraft(false, mail, {}, saved);
+    qx::SaveDraft(false, mail, association, saved);
     return std::get<0>(saved.Wait());
   }
   void Send(const entity::MailPtr& mail) { SendMailWithoutWindow(account_, mail->meta->LocalId, ""); }
@@ -116,6 +119,27 @@ TEST_F(SendMailTest, AMailThatFailedIsSentOnceWhenTheUserTriesAgain) {
   EXPECT_EQ(received[0].recipients, std::vector<std::string>{"bert@example.com"});
   EXPECT_TRUE(received[0].data.contains("Subject: Seats") && received[0].data.contains("plan.txt"));
   EXPECT_TRUE(received[0].data.contains("dGhlIGZpbGU=")) << "what the file holds, after three trips to the outbox";
+  EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(2), Count(3)), std::tuple(0, 0, 1));
+}
+
+TEST_F(SendMailTest, WhoTriesAgainSendsWhatHeHasEditedSinceTheFailureAndNothingElse) {
+  const uint16_t port = cache::GetAccountConfig(account_)->SMTPServerConfig->port;
+  SetServer(1, "secret");
+  const entity::MailPtr draft = SaveDraft("bert@example.com");
+  Send(draft);
+  SendMailErrorWindow* const window = WaitForReport();
+  ASSERT_TRUE(window);
+  const auto edited = std::make_shared<entity::Mail>();
+  edited->CopyFrom(*draft);
+  edited->meta->OrigDate = platform::NowMs();
+  edited->contents[0]->OrigBody = std::make_shared<std::string>("<p>Goodbye</p>");
+  Save(edited, {.draft = draft->meta->key()});
+  SetServer(port, "secret");
+  test::Click(window, "retry");
+  EXPECT_FALSE(WaitForReport());
+  const std::vector<test::ReceivedMail> received = sending_.WaitForMails(1);
+  ASSERT_EQ(received.size(), 1u);
+  EXPECT_TRUE(received[0].data.contains("Goodbye")) << received[0].data;
   EXPECT_EQ(std::tuple(ReadOutbox().size(), Count(2), Count(3)), std::tuple(0, 0, 1));
 }
 
