@@ -208,7 +208,8 @@ bool ReadContactRecord(const std::vector<std::string>& values, const std::vector
   }
   end_address();
   const auto first = [&](int field) { return texts[field].empty() ? std::string() : texts[field].front(); };
-  for (const std::string& email : texts[kEmailField]) {
+  for (std::string email : texts[kEmailField]) {
+    if (shared::GetMailUser(email).empty()) std::erase(email, '"');     // a stray one
     if (!shared::GetMailUser(email).empty()) contact->AddEmail(email);  // such columns also say "SMTP"
   }
   for (const std::string& number : texts[kTelephoneField]) {

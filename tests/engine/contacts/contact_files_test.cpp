@@ -52,7 +52,7 @@ TEST(ContactFilesTest, ARecordOfATableBecomesOneCard) {
   using namespace qx;
   entity::ContactDetail card(entity::kPersonalContact);
   ASSERT_TRUE(ReadContactRecord(
-      {"", "SMTP", "a@b.example ::: c@d.example", "Road 1", "Town", "1", "Second road", "Mobile", "Two\r\nlines"},
+      {"", "SMTP", "a@b.example ::: \"c@d.example", "Road 1", "Town", "1", "Second road", "Mobile", "Two\r\nlines"},
       {kNameField, kEmailField, kEmailField, kAddressField, kAddressField, kTelephoneField, kAddressField,
        kTelephoneField, kNoteField},
       &card));
