@@ -256,7 +256,7 @@ void EventDraft::Write(bool whole_series, ical::Event* event) const {
     if (is_series && event->RRule.empty()) {  // the shown day is the one that stays
       event->DTStart = start;
       event->DTEnd = end;
-    } else if (is_series) {
+    } else if (!event->RRule.empty() && (is_series || !event_.IsRecurring())) {
       shared::MoveSeries(event->DTStart, event->DTStart, event);  // to the first day of the new rule
     }
   }

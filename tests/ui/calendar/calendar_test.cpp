@@ -445,6 +445,13 @@ TEST_F(CalendarTest, AChosenRepetitionNamesDaysHere) {
   const auto next = shared::GetInstances(event, {At(5, 6), At(5, 14)}, {});
   ASSERT_EQ(next.size(), 1u);
   EXPECT_EQ(next.begin()->start, At(5, 12, 21));
+
+  event = {.CalendarId = calendar_, .DTStart = At(5, 3, 9), .DTEnd = At(5, 3, 10)};  // a Sunday
+  draft.Load(event);
+  draft.ChooseRepeat(kWorkdays);
+  draft.Write(true, &event);
+  EXPECT_EQ(event.DTStart, At(5, 4, 9));
+  EXPECT_EQ(event.DTEnd, At(5, 4, 10));
 }
 
 // Drawn over two hours, it lasts two hours; the bubble that looks at it can delete it.
