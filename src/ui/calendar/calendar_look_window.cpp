@@ -80,6 +80,11 @@ void CalendarLookWindow::Delete() {
 }
 
 bool CalendarLookWindow::OnKey(const platform::KeyEvent& event) {
+  // As on the event in the calendar, which was clicked.
+  if (event.down && event.key == platform::kKeyDelete && FindControl("btn_delete")->IsVisible()) {
+    Delete();
+    return true;
+  }
   return OnShortcut(event) || ArrowWindow::OnKey(event);
 }
 
