@@ -10,6 +10,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "model/settings/config_service_manager.h"
+#include "platform/files/path.h"
 #include "platform/system/disk_activity.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
@@ -75,7 +76,9 @@ int64_t StoreAccount(entity::AccountInfo* account) {
 
 Client::Client(const std::string& profile, const MakeLoop& make_loop, Keys keys)
     : profile_(profile), loop_(make_loop ? make_loop() : std::make_shared<platform::PlainLoop>()) {
-  setenv("XDG_DATA_HOME", (profile + "/home").c_str(), 1);
+  using platform::FolderOf;
+  const std::string data = keys == kInstalled ? FolderOf(FolderOf(FolderOf(profile))) : profile + "/home";
+  setenv("XDG_DATA_HOME", data.c_str(), 1);
   setenv("XDG_CONFIG_HOME", (profile + "/config").c_str(), 1);
   shared::RegisterPathProvider(profile);
   if (keys == kForTests) shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});

@@ -25,7 +25,8 @@ namespace test {
 class Client {
  public:
   using MakeLoop = std::function<std::shared_ptr<void>()>;  // empty: one without windows
-  // kInstalled: what it stores can be read by the client of an ordinary start.
+  // kInstalled: what it stores can be read by the client of an ordinary start, when the profile ends as there, in
+  // "Brellin/Quorvane/data".
   enum Keys { kForTests, kInstalled };
   explicit Client(const std::string& profile, const MakeLoop& make_loop = {}, Keys keys = kForTests);
   ~Client();  // in order, when everything that was asked has its answer
