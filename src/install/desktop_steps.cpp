@@ -11,6 +11,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/system/autostart.h"
 
 namespace installer {
 namespace {
@@ -70,9 +71,10 @@ void SetAutoRun(const DesktopSteps& steps) {
   const std::optional<bool> wanted = steps.preferences.GetBool("auto_run");
   if (!wanted) return;
   const std::string name = AppDistribution::GetVisibleName();
-  if (*wanted && !RegisterAutoRun(name, steps.state.launcher(), "--auto-run")) {
+  if (*wanted &&
+      !platform::SetAutostart(name, AppDistribution::GetDesktopName(), {steps.state.launcher(), "--auto-run"})) {
     LOG(ERROR) << "RegisterAutoRunOnStartup fail.";
-  } else if (!*wanted && !UnregisterAutoRun(name)) {
+  } else if (!*wanted && !platform::RemoveAutostart(name)) {
     LOG(ERROR) << "UnRegisterAutoRunOnStartup fail.";
   }
 }

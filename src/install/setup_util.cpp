@@ -11,7 +11,6 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/files/replace.h"
-#include "platform/system/autostart.h"
 #include "platform/system/process.h"
 
 namespace installer {
@@ -95,16 +94,6 @@ bool LaunchClient() {
   std::vector<std::string> command = line.words();
   command.insert(command.begin(), client);
   return platform::StartProcess(command, {.as_desktop_user = true}) != 0;
-}
-
-bool RegisterAutoRun(const std::string& name, const std::string& program, const std::string& arguments) {
-  std::vector<std::string> command = platform::CommandLine::Parse("x " + arguments).words();
-  command.insert(command.begin(), program);
-  return platform::SetAutostart(name.empty() ? platform::NameOf(program) : name, command);
-}
-
-bool UnregisterAutoRun(const std::string& name) {
-  return platform::SetAutostart(name, {});
 }
 
 bool SetChannel(const std::string& channel) {

@@ -19,10 +19,6 @@ bool SwapLauncherExecutable(const std::string& folder);
 // As the user of the desktop, also when we run as root. It gets on the way what setup itself was given for it.
 bool LaunchClient();
 
-// The client starts with the session. "" for `arguments` is none.
-bool RegisterAutoRun(const std::string& name, const std::string& program, const std::string& arguments);
-bool UnregisterAutoRun(const std::string& name);  // true when there was none, too
-
 bool SetChannel(const std::string& channel);  // through which this copy reached the user
 
 // One setup for each user, whatever session he is in. False: another one runs. It is free again when the process ends.

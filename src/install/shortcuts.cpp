@@ -68,7 +68,9 @@ bool WriteShortcut(ShortcutLocation location, const ShortcutSpec& spec, Shortcut
   const bool exists = platform::PathExists(path);
   if (operation == kCreateUnlessPresent && exists) return true;
   if (operation == kReplaceExisting && !exists) return false;
-  const std::string shown = name == AppDistribution::GetVisibleName() ? AppDistribution::GetDesktopName() : name;
+  std::string shown = name;
+  const size_t product = name.find(AppDistribution::GetVisibleName());
+  if (product != name.npos) shown = name.substr(0, product) + AppDistribution::GetDesktopName();
   std::vector<std::string> command = {spec.target};
   command.insert(command.end(), spec.arguments.begin(), spec.arguments.end());
   return platform::CreateFolder(folder) && platform::WriteDesktopEntry(path,

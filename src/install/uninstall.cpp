@@ -16,6 +16,7 @@
 #include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/system/autostart.h"
 
 namespace installer {
 namespace {
@@ -62,7 +63,7 @@ void RemoveFileAssociations(Root root, const std::string& suffix, const std::str
 void LeaveDesktop(const InstallerState& state) {
   const std::string program = state.launcher(), suffix = ShellUtil::FindInstallSuffix(program);
   for (const std::string& name : {AppDistribution::GetVisibleName(), std::string("Quorvane")}) {
-    if (!UnregisterAutoRun(name)) LOG(ERROR) << "UnRegisterAutoRunOnStartup fails.";
+    if (!platform::RemoveAutostart(name)) LOG(ERROR) << "UnRegisterAutoRunOnStartup fails.";
   }
   for (const ShortcutLocation location : {kDesktop, kQuickLaunch, kStartMenu, kStartMenuFolder, kTaskbar, kSendTo}) {
     if (!DeleteShortcuts(location, program)) {

@@ -121,11 +121,11 @@ bool HasAutoRunEntry() {
 
 bool AddAutoRunEntry() {
   const std::string program = GetLauncherFile();
-  return !program.empty() && platform::SetAutostart(kAutoRunName, {program, "--auto-run"});
+  return !program.empty() && platform::SetAutostart(kAutoRunName, "Quorvane", {program, "--auto-run"});
 }
 
 bool RemoveAutoRunEntry() {
-  return platform::SetAutostart(kAutoRunName, {});
+  return platform::RemoveAutostart(kAutoRunName);
 }
 
 bool TryCreateRelaunchMutex() {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <regex>
+#include <set>
 
 #include "install/delete_later.h"
 #include "install/install_service.h"
@@ -20,6 +21,7 @@
 #include "platform/sql/connection.h"
 #include "platform/system/autostart.h"
 #include "platform/system/default_apps.h"
+#include "platform/system/desktop_entry.h"
 #include "platform/system/process.h"
 #include "shared/paths.h"
 #include "tests/install/faults.h"
@@ -58,10 +60,10 @@ class InstallTest : public testing::Test {
     test::WriteText(folder + "/mimeinfo.cache", "[MIME Cache]\nx-scheme-handler/mailto=other.desktop\n");
     return folder + "/other.desktop";
   }
-  std::string ListFiles() const {
-    std::string list;
-    for (const auto& file : platform::ListFolder(home_ / "home", true)) list += file.name + "\n";
-    return list;
+  std::set<std::string> ListFiles() const {
+    std::set<std::string> names;
+    for (const auto& file : platform::ListFolder(home_ / "home", true)) names.insert(file.name);
+    return names;
   }
 
   const Home home_;
@@ -74,7 +76,8 @@ TEST_F(InstallTest, ComesAndGoesWithoutATrace) {
   std::filesystem::create_directories(home_ / "home/.config/xfce4");
   test::WriteText(mimeapps, mine);
   test::WriteText(reader, "MailReader=b\n");
-  const std::string before = ListFiles(), package = home_.MakePackage("1.0.0.1");
+  const std::set<std::string> before = ListFiles();
+  const std::string package = home_.MakePackage("1.0.0.1");
   for (const std::string& folder : {home_ / "home/.local/opt/Brellin", home_ / "home/my/100% \"x\" $a"}) {
     const std::string target = folder + "/Quorvane/Application";
     const std::string text = std::regex_replace(folder, std::regex("\""), "\\\"");
@@ -85,6 +88,8 @@ TEST_F(InstallTest, ComesAndGoesWithoutATrace) {
     EXPECT_EQ(GetInstalledSetupPath(), target + "/1.0.0.1/Installer/setup");
     EXPECT_EQ(test::ReadText(GetInstalledSetupPath()), "setup 1.0.0.1");
     EXPECT_TRUE(platform::HasAutostart("BrellinQuorvane"));
+    const std::string removal = "home/.local/share/applications/BrellinQuorvane/卸载BrellinQuorvane.desktop";
+    EXPECT_EQ(platform::ReadDesktopEntry(home_ / removal).value_or(platform::DesktopEntry()).name, "卸载Quorvane");
     EXPECT_EQ(ShellUtil::GetMailClientDefaultState(GetInstalledClientPath()), ShellUtil::kDefault);
     EXPECT_FALSE(PathExists(folder + "/Quorvane/Temp"));
 
@@ -96,7 +101,8 @@ TEST_F(InstallTest, ComesAndGoesWithoutATrace) {
 }
 
 TEST_F(InstallTest, WhoeverOpenedAddressesGoesOnWithIt) {
-  const std::string before = ListFiles(), other = MakeOtherReader();
+  const std::set<std::string> before = ListFiles();
+  const std::string other = MakeOtherReader();
   EXPECT_EQ(Install(home_.MakePackage("1.0.0.1")), kFirstInstall);
   test::WriteText(home_ / "home/.local/share/applications/mimeinfo.cache",
                   "[MIME Cache]\nx-scheme-handler/mailto=quorvane.desktop\n");
@@ -240,7 +246,8 @@ TEST_F(InstallTest, OnlyWhatTheClientWroteIsDeletedWithTheData) {
 }
 
 TEST_F(InstallTest, NothingStaysOfAFirstInstallationThatWasEnded) {
-  const std::string before = ListFiles(), package = home_.MakePackage("1.0.0.1");
+  const std::set<std::string> before = ListFiles();
+  const std::string package = home_.MakePackage("1.0.0.1");
   int step = 1;
   for (int result = kEnded; result == kEnded; step += 3) {
     result = RunWithFault(Fault::kKilled, step, [&] { return Install(package); });
@@ -275,7 +282,8 @@ TEST_P(InstallFaultTest, OneVersionWorksAndTheNextRunMendsTheRest) {
 }
 
 TEST_P(InstallFaultTest, ARemovalThatWasCutShortIsFinishedByTheNext) {
-  const std::string before = ListFiles(), package = home_.MakePackage("1.0.0.1");
+  const std::set<std::string> before = ListFiles();
+  const std::string package = home_.MakePackage("1.0.0.1");
   const std::string home = home_ / "home", kept = home_ / "kept";
   ASSERT_EQ(RunWithFault(Fault::kNone, 0, [&] { return Install(package, "--make-quorvane-default"); }), kFirstInstall);
   std::filesystem::rename(home, kept);

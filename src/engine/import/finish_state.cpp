@@ -41,7 +41,7 @@ void FinishState::Run() {
   if (!do_finish_) return End();
   // Of the earlier product, and of an older installation; ours has another name.
   for (const char* name : {"Zephyrine", "Quorvane"}) {
-    if (!platform::SetAutostart(name, {})) LOG(WARNING) << "Migration remove " << name << " autorun failure.";
+    if (!platform::RemoveAutostart(name)) LOG(WARNING) << "Migration remove " << name << " autorun failure.";
   }
   if (!context_->appPath.empty()) UpdateOldSettings();
   shared::PostTaskToMain([] { qx::UpdateStatistics::GetInstance()->StartCheck(); });

@@ -20,14 +20,16 @@ bool HasAutostart(const std::string& name) {
   return entry && !entry->hidden;
 }
 
-bool SetAutostart(const std::string& name, const std::vector<std::string>& command) {
+bool SetAutostart(const std::string& name, const std::string& shown, const std::vector<std::string>& command) {
   const std::string path = EntryPath(name);
-  if (command.empty()) {
-    const bool deleted = DeletePath(path, false);
-    DeleteEmptyFolders(FolderOf(path), FolderOf(path));
-    return deleted;
-  }
-  return CreateFolder(FolderOf(path)) && WriteDesktopEntry(path, {.name = name, .command = command});
+  return CreateFolder(FolderOf(path)) && WriteDesktopEntry(path, {.name = shown, .command = command});
+}
+
+bool RemoveAutostart(const std::string& name) {
+  const std::string path = EntryPath(name);
+  const bool deleted = DeletePath(path, false);
+  DeleteEmptyFolders(FolderOf(path), FolderOf(path));
+  return deleted;
 }
 
 }  // namespace platform

@@ -5,8 +5,9 @@
 
 namespace platform {
 
-// Programs that start with the user's session.
+// Programs that start with the user's session. The desktop's settings list them by the name `shown`.
 bool HasAutostart(const std::string& name);
-bool SetAutostart(const std::string& name, const std::vector<std::string>& command);  // empty: removed
+bool SetAutostart(const std::string& name, const std::string& shown, const std::vector<std::string>& command);
+bool RemoveAutostart(const std::string& name);
 
 }  // namespace platform

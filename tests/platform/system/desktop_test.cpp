@@ -175,14 +175,14 @@ TEST_F(DesktopTest, EntriesComeBackAsWritten) {
 
 TEST_F(DesktopTest, AutostartIsAnEntryThatMayBeHidden) {
   EXPECT_FALSE(HasAutostart("Quorvane"));
-  ASSERT_TRUE(SetAutostart("Quorvane", {"/opt/quorvane", "--auto-run"}));
+  ASSERT_TRUE(SetAutostart("Quorvane", "Mail", {"/opt/quorvane", "--auto-run"}));
   EXPECT_TRUE(HasAutostart("Quorvane"));
   const std::string path = home_ / "config/autostart/Quorvane.desktop";
   test::WriteText(path, test::ReadText(path) + "Hidden=true\n");  // as the desktop's settings do it
   EXPECT_FALSE(HasAutostart("Quorvane"));
-  EXPECT_TRUE(SetAutostart("Quorvane", {}));
+  EXPECT_TRUE(RemoveAutostart("Quorvane"));
   EXPECT_FALSE(std::filesystem::exists(path));
-  EXPECT_TRUE(SetAutostart("Quorvane", {}));
+  EXPECT_TRUE(RemoveAutostart("Quorvane"));
 }
 
 TEST_F(DesktopTest, DefaultAppsFollowTheListsInTheirOrder) {
