@@ -153,6 +153,7 @@ void Exchange::Run(ConnectionPool& pool, Events events) {
   events_ = std::move(events);
   pool.Run(easy_, [this](int code) {
     sent_ = false;
+    has_bad_certificate_ = code == CURLE_PEER_FAILED_VERIFICATION;
     std::string error;
     if (code == CURLE_ABORTED_BY_CALLBACK) {
       error = "the connection ended before the answer";

@@ -47,6 +47,7 @@ class Exchange {
   const std::vector<std::pair<std::string, std::string>>& headers() const { return headers_; }
   std::string Header(std::string_view name) const;
   bool has_asked() const { return has_asked_; }
+  bool has_bad_certificate() const { return has_bad_certificate_; }  // the server, which was not asked for that
   // Steady time since which no byte moved; none while it waits for its turn, connects or is done.
   std::optional<int64_t> silent_since() const;
 
@@ -71,7 +72,8 @@ class Exchange {
   ConnectionPool* pool_ = nullptr;
   Events events_;
 
-  bool has_asked_ = false;                // ever
+  bool has_asked_ = false;  // ever
+  bool has_bad_certificate_ = false;
   bool sent_ = false, answered_ = false;  // answered: at least one byte
   int64_t moved_ = 0, moved_ms_ = 0;      // bytes both ways, and when that number last grew
   std::vector<std::pair<std::string, std::string>> headers_;

@@ -135,6 +135,10 @@ bool Fetcher::was_sent() const {
   return impl_->answer.was_sent;
 }
 
+bool Fetcher::has_bad_certificate() const {
+  return impl_->answer.has_bad_certificate;
+}
+
 int Fetcher::code() const {
   return impl_->answer.code;
 }

@@ -55,8 +55,9 @@ class Fetcher {
 
   enum Status { kPending, kSuccess, kFailed, kCancelled };  // kSuccess: a whole answer came, whatever its code
   Status status() const;
-  bool was_sent() const;  // else no server has heard of it; when it has, it may have done what it was told
-  int code() const;       // HTTP's; -1 without a whole answer
+  bool was_sent() const;             // else no server has heard of it; when it has, it may have done what it was told
+  bool has_bad_certificate() const;  // the server, which has heard of nothing for that
+  int code() const;                  // HTTP's; -1 without a whole answer
   std::string error_text() const;
   const std::string& url() const;                      // the last one
   std::string GetHeader(std::string_view name) const;  // the first; "" for none

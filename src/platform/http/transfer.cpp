@@ -19,6 +19,12 @@ bool IsSameOrigin(const Url& a, const Url& b) {
   return a.scheme() == b.scheme() && a.host() == b.host() && a.port() == b.port();
 }
 
+// Whether its body may hold a login or what the user has written. Those of other methods only ask.
+bool TellsSomething(Method method) {
+  return method == Method::kPost || method == Method::kPut || method == Method::kPatch ||
+         method == Method::kMkcalendar || method == Method::kProppatch;
+}
+
 // Without login and query, which may hold secrets.
 std::string ForLog(const Url& url) {
   return url.scheme() + "://" + url.host() + ":" + std::to_string(url.port()) + url.path();
@@ -93,6 +99,7 @@ void Transfer::Follow() {
   if (request_->stay_encrypted && url_->scheme() == "https" && next->scheme() != "https") {
     return End(Fetcher::kFailed, "led to an address that is not encrypted");
   }
+  const bool leaves = url_->host() != next->host() || (url_->scheme() == "https" && next->scheme() != "https");
   other_origin_ = other_origin_ || !IsSameOrigin(*url_, *next);
   const int code = exchange_->code();
   url_ = next;
@@ -101,6 +108,9 @@ void Transfer::Follow() {
   // The rest, PROPFIND above all, is asked again at the new address.
   const bool as_get = code == 303 ? method_ != Method::kHead : code <= 302 && method_ == Method::kPost;
   if (as_get) method_ = Method::kGet;
+  if (leaves && TellsSomething(method_) && !request_->body.empty()) {
+    return End(Fetcher::kFailed, "led to another host, which does not get what was sent");
+  }
   Send();
 }
 
@@ -121,6 +131,7 @@ void Transfer::End(Fetcher::Status status, const std::string& error_text) {
   if (status != Fetcher::kSuccess) DropFile();  // who hears of it finds no piece
   Answer answer{.status = status, .error_text = error_text, .url = url_ ? url_->text() : request_->url};
   answer.was_sent = exchange_ && exchange_->has_asked();
+  answer.has_bad_certificate = exchange_ && exchange_->has_bad_certificate();
   if (status == Fetcher::kSuccess) {
     answer.code = exchange_->code();
     answer.headers = exchange_->headers();

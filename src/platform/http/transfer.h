@@ -8,7 +8,7 @@ namespace platform::http {
 
 struct Answer {
   Fetcher::Status status = Fetcher::kPending;
-  bool was_sent = false;
+  bool was_sent = false, has_bad_certificate = false;
   int code = -1;
   std::string error_text, url, body;
   std::vector<std::pair<std::string, std::string>> headers;

@@ -164,6 +164,29 @@ TEST_F(FetcherTest, FollowsRedirects) {
   EXPECT_EQ(stopping.url(), other.Url("/"));
 }
 
+// It may be a login, or a mail.
+TEST_F(FetcherTest, ABodyStaysWithItsHost) {
+  std::string heard;
+  HttpServer other([&](const HttpRequest& request) {
+    heard += request.method + " " + request.body + ";";
+    return HttpAnswer{200};
+  });
+  HttpServer server([&](const HttpRequest& request) {
+    const std::string there = "Location: http://localhost:" + std::to_string(other.port()) + "/";
+    return HttpAnswer{std::stoi(request.target.substr(1)), "", {there}};
+  });
+  StartNetwork();
+  for (const auto& [target, method] : {std::pair("/307", Method::kPost), std::pair("/308", Method::kPut),
+                                       std::pair("/302", Method::kPost), std::pair("/301", Method::kPropfind)}) {
+    Fetcher fetcher(server.Url(target), method, nullptr);
+    fetcher.SetBody("text/plain", "body");
+    Run(fetcher);
+    const bool follows = method == Method::kPropfind || target == std::string("/302");
+    EXPECT_EQ(fetcher.status(), follows ? Fetcher::kSuccess : Fetcher::kFailed) << target;
+  }
+  EXPECT_EQ(heard, "GET ;PROPFIND body;");
+}
+
 TEST_F(FetcherTest, BoundsWhatServersDo) {
   const test::TemporaryFolder folder;
   ASSERT_EQ(system(("head -c 50000000 /dev/zero | gzip > " + folder / "bomb").c_str()), 0);
