@@ -1,5 +1,6 @@
 #include "engine/calendar/caldav_discovery.h"
 
+#include "engine/contacts/refused_login.h"
 #include "entity/account_traits.h"
 #include "entity/service_hosts.h"
 #include "model/cache/accounts.h"
@@ -49,7 +50,16 @@ void CalDavDiscovery::Start(bool anew) {
     return config->host.empty() ? Finish(nullptr) : DoStoreServer(*config);
   }
   if (server_.is_google) return DoStoreServer(*entity::MakeGoogleCalendarConfig());
+  if (IsRefused(account_, DavService::kCalendars)) return Finish(nullptr);
   DoFindServer(*account);
+}
+
+void CalDavDiscovery::Try(const webdav::ServerPlace& place, const std::string& user, const std::string& password) {
+  only_tries_ = true;
+  server_.host = place.host;
+  server_.user = user;
+  server_.password = password;
+  DoGetPrincipal(place.path);
 }
 
 void CalDavDiscovery::Answer(const CalDavServer* server, const shared::ErrorPtr& error) {
@@ -133,11 +143,16 @@ void CalDavDiscovery::DoGetPrincipal(const std::string& path) {
                  });
 }
 
+// The user is told that the service is off, and where he opens it.
+bool CalDavDiscovery::MayBeSwitchedOn(const shared::ErrorPtr& error) const {
+  const cache::AccountConfigPtr account = cache::GetAccountConfig(account_);
+  return error->code == 403 && account && shared::IsQQMailDomain(account->GetServerDomain());
+}
+
 void CalDavDiscovery::DidFailPrincipal(const std::string& path, const shared::ErrorPtr& error) {
-  if (found_by_address_ && (error->code == 401 || error->code == 403)) {
-    // Many have their calendars elsewhere, under another password. Asked again and again, such a server would take us
-    // for an intruder.
+  if (found_by_address_ && (error->code == 401 || error->code == 403) && !MayBeSwitchedOn(error)) {
     LOG(WARNING) << "The calendar server wants another login: " << server_.host;
+    NoteRefusal(account_, DavService::kCalendars);
     return DoStoreServer({});
   }
   const bool was_well_known = path == kWellKnown;
@@ -178,7 +193,7 @@ void CalDavDiscovery::DoGetOptions() {
                    if (error) return Finish(error);
                    server_.allowed_methods = webdav::ParseAllowedMethods(*names);
                    if (server_.allowed_methods == 0) return Finish(MakeNet("parse ALLOW failed"));
-                   DoStoreHomeSet();
+                   only_tries_ ? Answer(&server_, nullptr) : DoStoreHomeSet();
                  });
 }
 

@@ -22,6 +22,8 @@ class CalDavDiscovery {
   CalDavDiscovery(int64_t account, Callback callback);
   // anew: the stored place of the calendars is not right any more.
   void Start(bool anew);
+  // Instead of it, for a server that the user has typed: whether it opens to this login. Nothing is stored.
+  void Try(const webdav::ServerPlace& place, const std::string& user, const std::string& password);
 
  private:
   // The steps, in the order in which they run.
@@ -34,12 +36,13 @@ class CalDavDiscovery {
   void DoGetHomeSet();
   void DoGetOptions();
   void DoStoreHomeSet();
+  bool MayBeSwitchedOn(const shared::ErrorPtr& error) const;
   void Finish(const shared::ErrorPtr& error) { Answer(nullptr, error); }
   void Answer(const CalDavServer* server, const shared::ErrorPtr& error);
 
   const int64_t account_;
   const Callback callback_;
-  bool anew_ = false, found_by_address_ = false;
+  bool anew_ = false, found_by_address_ = false, only_tries_ = false;
   std::unique_ptr<webdav::ServerSearch> search_;
   std::string configured_path_;
   CalDavServer server_;

@@ -2,6 +2,7 @@
 
 #include "engine/calendar/festival_calendar_flow.h"
 #include "engine/calendar/sync_calendar_flow.h"
+#include "engine/contacts/refused_login.h"
 #include "model/cache/accounts.h"
 #include "storage/calendar/calendar_provider.h"
 
@@ -42,11 +43,15 @@ void SyncCalendarFlowScheduler::OnDelayEnded(int64_t account) {
 void SyncCalendarFlowScheduler::FollowAccounts() {
   if (accounts_) return;
   accounts_ = std::make_unique<notify::AccountNotificationDelegate>();
-  accounts_->OnAccountLoaded = accounts_->OnAccountAdded =
-      accounts_->OnAccountVerified = [this](const entity::AccountMeta& account) {
-        const cache::AccountConfigPtr config = cache::GetAccountConfig(account.id);
-        if (config && config->EnableCalendar) DelaySync(account.id, {});
-      };
+  const auto follow = [this](const entity::AccountMeta& account) {
+    const cache::AccountConfigPtr config = cache::GetAccountConfig(account.id);
+    if (config && config->EnableCalendar) DelaySync(account.id, {});
+  };
+  accounts_->OnAccountLoaded = accounts_->OnAccountAdded = follow;
+  accounts_->OnAccountVerified = [follow](const entity::AccountMeta& account) {
+    ForgetRefusals(account.id);
+    follow(account);
+  };
 }
 
 void SyncCalendarFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/contacts/address_book_locator.h"
+#include "engine/contacts/refused_login.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "platform/base/exit_manager.h"
@@ -23,7 +24,8 @@ class ContactServerSearch {
  public:
   explicit ContactServerSearch(int64_t account) : account_(account) {}
 
-  void Run(std::function<void()> done) {
+  void Run(bool anew, std::function<void()> done) {
+    if (anew) next_search_ = 0;
     waiting_.push_back(std::move(done));
     if (waiting_.size() == 1) DoFind();
   }
@@ -35,14 +37,13 @@ class ContactServerSearch {
                               entity::TraitsOf(config->Type).has_contact_server;
     constexpr int64_t kAgainMs = 600'000;  // those that have none are not asked all the time
     const int64_t now = platform::TicksMs();
-    if (!lacks_server || now < next_search_) return Finish();
+    if (!lacks_server || now < next_search_ || IsRefused(account_, DavService::kContacts)) return Finish();
     next_search_ = now + kAgainMs;
     search_ = std::make_unique<webdav::ServerSearch>("carddav", *config);
     search_->Start([this](const auto& place) { place ? DoLocate(*place) : Finish(); });
   }
 
-  // Only a server that opens to the user is stored. Many have their contacts elsewhere, under another password: asked
-  // at every check for mail, it would soon take us for an intruder.
+  // Only a server that opens to the user is stored.
   void DoLocate(const webdav::ServerPlace& place) {
     const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
     if (!config) return Finish();
@@ -55,6 +56,7 @@ class ContactServerSearch {
     locator_ = std::make_unique<AddressBookLocator>(param, [this, param](const shared::ErrorPtr& error) {
       if (!error) return DoStore(*param);
       LOG(WARNING) << "CardDAV host of" << ToText(*param) << ": " << param->host << ", error " << shared::ToText(error);
+      if (error->code == 401 || error->code == 403) NoteRefusal(account_, DavService::kContacts);
       Finish();
     });
     locator_->Start();
@@ -91,11 +93,11 @@ class ContactServerSearch {
 
 }  // namespace
 
-void FindContactServer(int64_t account, std::function<void()> done) {
+void FindContactServer(int64_t account, bool anew, std::function<void()> done) {
   struct Searches {
     std::map<int64_t, ContactServerSearch> by_account;
   };
-  platform::Lazy<Searches>::Get()->by_account.try_emplace(account, account).first->second.Run(std::move(done));
+  platform::Lazy<Searches>::Get()->by_account.try_emplace(account, account).first->second.Run(anew, std::move(done));
 }
 
 }  // namespace qx

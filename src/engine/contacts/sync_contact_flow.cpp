@@ -210,8 +210,8 @@ void SyncContactService::Stop(int64_t account) {
   FlowManager::GetInstance()->Get<SyncContactFlowScheduler>()->Stop(account);
 }
 
-void SyncContactService::FindServerAndSync(int64_t account, DoneCallback done) {
-  FindContactServer(account, [account, done = std::move(done)] { SyncAccount(account, done); });
+void SyncContactService::FindServerAndSync(int64_t account, DoneCallback done, bool anew) {
+  FindContactServer(account, anew, [account, done = std::move(done)] { SyncAccount(account, done); });
 }
 
 }  // namespace qx

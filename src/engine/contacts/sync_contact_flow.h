@@ -11,9 +11,9 @@
 // groups gives it back. What the user does to contacts enters by SyncContact (sync_contact.h), and goes there some
 // seconds later; where new contacts, groups and imports belong says address_books.h. An account of which no server is
 // known finds it when the contacts tab is opened (find_contact_server.h), as the calendars do, by
-// protocol/dav/server_search.h, and keeps only one that opens to its own login. Answers of WebDAV servers are read by
-// protocol/dav/multistatus.h alone: nothing but a whole one counts, since a list that seems empty deletes everything
-// here.
+// protocol/dav/server_search.h, and keeps only one that opens to its own login; else the user types it
+// (engine/calendar/typed_servers.h). Answers of WebDAV servers are read by protocol/dav/multistatus.h alone: nothing
+// but a whole one counts, since a list that seems empty deletes everything here.
 
 #include <map>
 #include <memory>
@@ -114,10 +114,11 @@ class SyncContactService {
   static void SyncAccount(int64_t account, DoneCallback done = {});
   static void SyncLater(const std::set<int64_t>& accounts);  // whose contacts the user has changed
   static void SyncLater(const StoredContacts& changed);
-  static void FindServerAndSync(int64_t account, DoneCallback done = {});  // when the user looks at the address book
-  static const std::map<int64_t, ContactSyncProblem>& GetProblems();       // by account
-  static void RestoreAndSync(int64_t account, DoneCallback done = {});     // for kLostCards
-  static void Stop(int64_t account);                                       // the account is gone
+  // When the user looks at the address book. anew: he wants the server to be looked for now.
+  static void FindServerAndSync(int64_t account, DoneCallback done = {}, bool anew = false);
+  static const std::map<int64_t, ContactSyncProblem>& GetProblems();    // by account
+  static void RestoreAndSync(int64_t account, DoneCallback done = {});  // for kLostCards
+  static void Stop(int64_t account);                                    // the account is gone
 };
 
 }  // namespace qx

@@ -67,6 +67,8 @@ const ConfigValueMap& GetAccountKeyTable() {
       {"CloudRules", ""},         {"CloudSenderName", ""}, {"CloudSyncData", ""},        {"EnableCalendar", true},
       {"ForwardTemplate", ""},    {"MailBackupType", 0},   {"MailManageRules", ""},      {"ReplyTemplate", ""},
       {"SentAutoSaveType", 0},    {"SignatureInfo", ""},   {"UseCloudSignature", false}, {"UserPromotionList", ""},
+      {"CalendarsRefused", 0},     // the day on which the server that was found did not take the login; 0: never
+      {"ContactsRefused", 0},      // likewise
       {"EnterpriseAsked", false},  // the maker, whether the account belongs to the enterprise mail
       {"LargestMailKB", 0},        // that the server takes which sends; 0: it names no limit
       {"WriteTemplate", ""},

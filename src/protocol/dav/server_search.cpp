@@ -8,6 +8,7 @@
 #include "protocol/config/local_config.h"
 #include "shared/address_text.h"
 #include "shared/net_util.h"
+#include "shared/text.h"
 
 namespace webdav {
 namespace {
@@ -37,6 +38,16 @@ ServerPlace ParseServerPlace(const std::string& server) {
   if (url->has_port()) place.host += ":" + std::to_string(url->port());
   return place;
 }
+
+std::optional<ServerPlace> ReadTypedPlace(std::string_view text) {
+  const std::string typed(shared::TrimAscii(text));
+  const auto url = platform::http::Url::Parse(typed.contains("://") ? typed : "https://" + typed);
+  if (!url || url->scheme() != "https") return std::nullopt;
+  return ParseServerPlace(url->text());
+}
+
+ServerSearch::ServerSearch(std::string service, const ServerPlace& typed)
+    : service_(std::move(service)), hosts_{{typed.host, true}} {}
 
 ServerSearch::ServerSearch(std::string service, const entity::AccountConfig& account) : service_(std::move(service)) {
   const std::string domain = shared::GetMailDomain(account.Email.empty() ? account.GetUserName() : account.Email);

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "entity/account.h"
@@ -20,6 +21,8 @@ struct ServerPlace {
   std::string path;  // "": it was only the name of a host
 };
 ServerPlace ParseServerPlace(const std::string& server);  // a host, or the address of a page
+// What a user has typed. None: it is no address, or one that is not encrypted.
+std::optional<ServerPlace> ReadTypedPlace(std::string_view text);
 
 // Finds the calendars or contacts of an account, for whose login they are. The client's table and the maker know those
 // of large services. Else hosts of the address's own domain are asked, and the one that has the mails; never the domain
@@ -30,6 +33,7 @@ class ServerSearch {
  public:
   using Callback = std::function<void(const std::optional<ServerPlace>& place)>;
   ServerSearch(std::string service, const entity::AccountConfig& account);  // "caldav" or "carddav"
+  ServerSearch(std::string service, const ServerPlace& typed);              // only whither its host leads
   bool HasDomain() const { return !domains_.empty(); }
   void Start(Callback callback);
 

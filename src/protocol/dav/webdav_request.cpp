@@ -80,7 +80,8 @@ bool ResponseSerializer::IsSuccess(const Fetcher& fetcher) const {
 }
 
 shared::ErrorPtr ResponseSerializer::MakeError(const Fetcher& fetcher) const {
-  return shared::MakeNetError(fetcher.code(), kErrorDomain, fetcher.url());
+  return std::make_shared<shared::Error>(shared::Error::kNet, fetcher.code(), kErrorDomain, fetcher.url(),
+                                         fetcher.has_bad_certificate() ? kBadCertificate : "");
 }
 
 std::optional<std::vector<std::string>> OptionsResponseSerializer::Parse(const Fetcher& fetcher) const {

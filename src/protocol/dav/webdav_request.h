@@ -62,6 +62,9 @@ struct EtagRequestSerializer : AuthRequestSerializer {
   std::string etag;
 };
 
+// user_info of the error when nothing was asked, since the server has no valid certificate.
+inline constexpr char kBadCertificate[] = "certificate";
+
 // Reads an answer. One whose body is read derives from ResultSerializer.
 struct ResponseSerializer {
   virtual ~ResponseSerializer() = default;

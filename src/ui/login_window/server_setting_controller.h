@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/accounts/account_config_detect_flow.h"
+#include "engine/calendar/typed_servers.h"
 #include "platform/base/weak.h"
 
 namespace ui {
@@ -17,18 +18,30 @@ class ServerSettingController {
   using Callback = std::function<void(const shared::ErrorPtr& error)>;
 
   explicit ServerSettingController(int64_t account) : account_(account) {}
-  // save_only: also when a server refuses; then the account's login counts as failed. The callback hears an error only
-  // when nothing was stored.
-  void SaveConfig(const std::vector<qx::DetectInfo>& servers, bool save_only, Callback callback);
+  // save_only: also when a mail server refuses; then the account's login counts as failed. `typed`: those for calendars
+  // and contacts, which have to open in any case; null: they stay. The callback hears an error only when nothing was
+  // stored.
+  void SaveConfig(const std::vector<qx::DetectInfo>& servers, std::unique_ptr<qx::TypedServers> typed, bool save_only,
+                  Callback callback);
+  // With an error: the server that it is about.
   qx::DetectInfo GetFailed() const { return detect_flow_ ? detect_flow_->failed() : qx::DetectInfo(); }
+  const qx::TypedServers::Result& GetFailedTyped() const { return failed_typed_; }
 
  private:
-  void DidDetect(const shared::ErrorPtr& error, const entity::AccountConfig& found, Callback callback);
+  // The steps, in the order in which they run.
+  void DidDetect(const shared::ErrorPtr& error, const entity::AccountConfig& found);
+  void DidTryTyped(const qx::TypedServers::Result& result);
+  void DoStore();
+  void DidStore(const shared::ErrorPtr& error);
 
   const int64_t account_;
   std::vector<qx::DetectInfo> servers_;
-  bool save_only_ = false;
+  bool save_only_ = false, verified_ = false;
+  Callback callback_;
+  entity::AccountConfig config_;  // to be stored
   std::unique_ptr<qx::AccountConfigDetectFlow> detect_flow_;
+  std::unique_ptr<qx::TypedServers> typed_;
+  qx::TypedServers::Result failed_typed_;
   platform::WeakBinder weak_;
 };
 

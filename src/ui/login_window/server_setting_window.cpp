@@ -47,6 +47,13 @@ void ServerSettingWindow::InitWindow() {
   const bool exchange = entity::GetActiveSyncServer(account->config);
   FindControl<Label>("lab_protocol_tips")->SetText(exchange ? "Exchange" : pop ? "POP3" : "IMAP");
   if (exchange) InitExchange();
+  dav_.emplace(DavFields::Controls{.box = FindControl("box_dav_servers"),
+                                   .calendars_box = FindControl("box_calendar_server"),
+                                   .contacts_box = FindControl("box_contact_server"),
+                                   .calendars = edit("rch_calendar_server"),
+                                   .contacts = edit("rch_contact_server"),
+                                   .error = FindControl<Label>("dav_error")},
+               account->config);
   ShowServers(account->config);
   ShowDeletion(account->config);
   CloseOnAccountEvent(account_);
@@ -169,10 +176,11 @@ void ServerSettingWindow::ShowError(const LoginFailure* failure) {
 
 void ServerSettingWindow::Save(bool save_only) {
   ShowError(nullptr);
+  dav_->HideError();
   const std::optional<std::vector<qx::DetectInfo>> servers = ReadServers();
   if (!servers) return;
   SetBusy(true, !save_only);
-  controller_.SaveConfig(*servers, save_only, [this](const shared::ErrorPtr& error) { DidSave(error); });
+  controller_.SaveConfig(*servers, dav_->Read(), save_only, [this](const shared::ErrorPtr& error) { DidSave(error); });
 }
 
 void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
@@ -186,6 +194,8 @@ void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
 void ServerSettingWindow::DidSave(const shared::ErrorPtr& error) {
   if (error) {
     SetBusy(false, false);
+    const qx::TypedServers::Result& typed = controller_.GetFailedTyped();
+    if (typed.fault != qx::TypedServers::kNone) return dav_->ShowError(typed);
     const std::string address = platform::ToLowerAscii(FindControl<Label>("lab_address")->GetText());
     const LoginFailure failure = DescribeLoginFailure(error, shared::GetMailDomain(address), controller_.GetFailed());
     return ShowError(&failure);

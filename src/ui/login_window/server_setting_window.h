@@ -6,13 +6,15 @@
 #include <vector>
 
 #include "ui/base/dialog_window.h"
+#include "ui/login_window/dav_form.h"
 #include "ui/login_window/exchange_form.h"
 #include "ui/login_window/server_form.h"
 #include "ui/login_window/server_setting_controller.h"
 
 namespace ui {
 
-// Corrects the servers and the password of an account, and what becomes of its deleted mails.
+// Corrects the servers and the password of an account, says where its calendars and contacts are when the client does
+// not find them, and what becomes of its deleted mails.
 class ServerSettingWindow final : public DialogWindow {
  public:
   static constexpr char kName[] = "ServerSettingWindow";
@@ -41,7 +43,8 @@ class ServerSettingWindow final : public DialogWindow {
   ServerSettingController controller_;
   std::optional<ServerFields> receiving_, sending_;
   std::optional<ExchangeFields> exchange_;  // instead of both
-  int32_t pop_retention_ = -1;              // before the user changed it
+  std::optional<DavFields> dav_;
+  int32_t pop_retention_ = -1;  // before the user changed it
 };
 
 // There is one at most. `verified` may be empty; it runs when the servers have accepted the login.

@@ -2,6 +2,7 @@
 
 #include "engine/calendar/merge_calendars.h"
 #include "engine/calendar/sync_calendar_flow_scheduler.h"
+#include "engine/calendar/typed_servers.h"
 #include "engine/frame/flow_manager.h"
 #include "entity/ical_event_text.h"
 #include "model/cache/accounts.h"
@@ -532,6 +533,69 @@ TEST_F(SyncCalendarFlowTest, AServerThatWantsAnotherPasswordIsLeftAlone) {
   Sync();
   ASSERT_TRUE(cache::GetAccountConfig(account_)->CalendarConfig);
   EXPECT_EQ(cache::GetAccountConfig(account_)->CalendarConfig->host, "");
+  const std::string heard = server_.ReadLog();
+  EXPECT_EQ(Sync(), -1);  // as the next start does
+  EXPECT_EQ(server_.ReadLog(), heard);
+
+  server_.AddUser("anna@example.org", "secret");
+  ForgetRefusals(account_);
+  EXPECT_EQ(Sync(), -1);
+  EXPECT_EQ(cache::GetAccountConfig(account_)->CalendarHomeSet, "/anna%40example.org/");
+}
+
+TEST_F(SyncCalendarFlowTest, TheUserTypesAServerThatIsNotFound) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  LocalConfig::GetInstance()->SetTableForTests({{"elsewhere.test", {}}});
+  cache::SetCalendarConfig(account_, nullptr);
+  const std::string port = std::to_string(server_.StartTls());
+  const test::HttpServer stranger([](const test::HttpRequest&) { return test::HttpAnswer{404}; },
+                                  test::CertificateAuthority::Get().Issue("DNS:localhost"));
+  const auto stranger_port = std::to_string(stranger.port());
+  const auto try_it = [&](const std::string& calendars, const std::string& contacts, const std::string& password) {
+    TypedServers typed;
+    if (!calendars.empty()) typed.calendars = calendars;
+    if (!contacts.empty()) typed.contacts = contacts;
+    const auto done = client_->Expect<TypedServers::Callback>();
+    typed.Try("anna", password, done);
+    const TypedServers::Result result = std::get<0>(done.Wait());
+    if (result.fault == TypedServers::kNone) {
+      const auto stored = client_->Expect<std::function<void(bool)>>();
+      typed.Store(account_, stored);
+      EXPECT_TRUE(std::get<0>(stored.Wait()));
+    }
+    return result.fault;
+  };
+  const struct {
+    std::string typed;
+    const char* password;
+    TypedServers::Fault fault;
+  } cases[] = {{"http://localhost:" + port, "secret", TypedServers::kAddress},
+               {"my server", "secret", TypedServers::kAddress},
+               {"localhost:1", "secret", TypedServers::kNoAnswer},
+               {"127.0.0.1:" + stranger_port, "secret", TypedServers::kCertificate},
+               {"localhost:" + stranger_port, "secret", TypedServers::kNothingThere},
+               {"localhost:" + port, "wrong", TypedServers::kLogin}};
+  for (const auto& [typed, password, fault] : cases) {
+    SCOPED_TRACE(typed + " " + password);
+    EXPECT_EQ(try_it(typed, "", password), fault);
+    EXPECT_EQ(try_it("", typed, password), fault);
+    EXPECT_FALSE(cache::GetAccountConfig(account_)->CalendarConfig);
+  }
+
+  server_.AddAddressBook("/anna/people/");
+  for (const std::string& typed : {" localhost:" + port, "https://localhost:" + port + "/anna/"}) {
+    EXPECT_EQ(try_it(typed, typed, "secret"), TypedServers::kNone) << typed;
+    const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
+    EXPECT_EQ(config->ContactConfig->path, "/anna/people/");
+    ASSERT_EQ(Sync(), -1);
+    EXPECT_EQ(Calendars().size(), 1u);
+  }
+  TypedServers none;  // the field is empty again
+  none.calendars = none.contacts = "";
+  const auto stored = client_->Expect<std::function<void(bool)>>();
+  none.Store(account_, stored);
+  EXPECT_TRUE(std::get<0>(stored.Wait()));
+  EXPECT_EQ(GetServerToShow(*cache::GetAccountConfig(account_), DavService::kCalendars), "");
 }
 
 // A server in maintenance, or a proxy that wants a login.

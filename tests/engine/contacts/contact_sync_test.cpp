@@ -6,6 +6,7 @@
 
 #include "engine/contacts/enterprise_book.h"
 #include "engine/contacts/group_card.h"
+#include "engine/contacts/refused_login.h"
 #include "engine/contacts/sync_contact.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "entity/settings.h"
@@ -313,6 +314,7 @@ TEST_F(ContactSyncTest, AServerThatWantsAnotherPasswordIsLeftAlone) {
   SyncContactService::FindServerAndSync(account_, done);
   done.Wait();
   EXPECT_EQ(cache::GetAccountConfig(account_)->ContactConfig, nullptr);
+  EXPECT_TRUE(IsRefused(account_, DavService::kContacts));  // also the next start leaves it alone
 }
 
 TEST_F(ContactSyncTest, AGroupThatTheServerCannotKeepStaysHere) {

@@ -3,6 +3,7 @@
 #include "model/cache/accounts.h"
 #include "model/notify/delegates.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/framework/rich_edit.h"
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/msgbox/msg_box.h"
@@ -108,6 +109,29 @@ TEST_F(ReverifyTest, ANewPasswordIsTypedOnceAndInPeace) {
   EXPECT_EQ(test::TextOf(servers, "rch_sent_server_password"), "");
   PromptIfVerifyFailed({account_, entity::kImap}, std::make_shared<shared::Error>(shared::Error::kNet, 5, "IMAP"));
   EXPECT_EQ(TakeStory(), "failed servers of anna@example.org");
+}
+
+// Also when the servers are only stored: what the user types for his calendars is not lost in a closed window.
+TEST_F(ReverifyTest, ACalendarServerThatDoesNotOpenIsSaidBelowItsField) {
+  ShowServerSettingWindow(account_);
+  auto* const servers = test::FindOpen<ServerSettingWindow>();
+  ASSERT_TRUE(servers);
+  auto* const calendars = servers->FindControl<RichEdit>("rch_calendar_server");
+  servers->FindControl<RichEdit>("rch_sent_server")->SetText("127.0.0.1");
+  servers->FindControl<RichEdit>("rch_sent_server_port")->SetText("1");
+  const auto save = [&](const char* server) {
+    calendars->SetText(server);
+    test::Click(servers, "btn_save");
+    EXPECT_TRUE(
+        test::RunUntil([&] { return !test::FindOpen<ServerSettingWindow>() || test::IsShown(servers, "dav_error"); }));
+  };
+  save("127.0.0.1:1");
+  test::SavePicture(servers->GetHandle(), "calendar_server");
+  EXPECT_EQ(test::TextOf(servers, "dav_error"), "连不上日历服务器，请检查地址和网络");
+  EXPECT_TRUE(calendars->IsFocused());
+  EXPECT_FALSE(cache::GetAccountConfig(account_)->CalendarConfig);
+  save("");
+  EXPECT_FALSE(test::FindOpen<ServerSettingWindow>());
 }
 
 }  // namespace
