@@ -262,6 +262,43 @@ TEST_F(RulesAfterALogoutTest, OneThatAnotherComputerHasDeletedDeletesNoMoreMails
   }
 }
 
+// Whichever of the two computers this is, and also when both have sent theirs at the same time.
+TEST_F(RulesAfterALogoutTest, OneThatIsDeletedHereAndEditedThereStaysSwitchedOffAndIsToldOf) {
+  int told = 0;
+  qx::GetReturnedRulesHook() = [&](int64_t) { ++told; };
+  const auto edit = [](Rules* rules) { (*rules)[1].timestamp = 9; };
+  const auto remove = [](Rules* rules) { rules->pop_back(); };
+  for (const bool deletes : {false, true}) {
+    for (const bool sends : {false, true}) {
+      SCOPED_TRACE(std::to_string(deletes) + std::to_string(sends));
+      Agree("one", {Make("kept"), Make("edited")});
+      Log("one");
+      qx::FilterManager::GetInstance()->set_rules(account_, {Make("kept"), Make("edited")});
+      Cloud()->MarkChanged(kClassifyRules);
+      const shared::Json both = JsonRead(Exchange().uploads.at(kClassifyRules));
+      Cloud()->SetTag(kClassifyRules, "1");
+      shared::Json theirs = both;
+      shared::Json::Array rules = both.Find("data")->items();
+      deletes ? void(rules[1].Set("timestamp", 9)) : rules.pop_back();
+      theirs.Set("data", rules);
+
+      if (deletes) Change(remove);
+      if (!deletes) Change(edit);
+      if (sends) {
+        Exchange();
+        Cloud()->SetTag(kClassifyRules, "2");
+      }
+      told = 0;
+      Groups().Apply(kClassifyRules, theirs, "3");
+      EXPECT_EQ(Describe(), "kept edited(off) ");
+      EXPECT_EQ(told, 1);
+      EXPECT_TRUE(Cloud()->FindState(kClassifyRules)->MustUpload());
+      Cloud()->ForgetRules();
+    }
+  }
+  qx::GetReturnedRulesHook() = {};
+}
+
 TEST_F(CloudCachesTest, AProfileThatCouldNotBeSentBeforeTheLogoutWaitsForItsAccount) {
   AppCloudCache* cloud = GetAppCloudCache();
   cloud->SetCloudId("one");
