@@ -8,6 +8,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/system/autostart.h"
 #include "platform/window/dialogs.h"
 #include "setup/license_window.h"
 #include "setup/msg_box.h"
@@ -250,7 +251,7 @@ void SetupWindow::FinishInstall() {
 void SetupWindow::OnInstallSucceeded() {
   if (migration_mode_) {
     for (const char* name : {"Zephyrine", "Quorvane"}) {  // of the earlier product, and of an older installation
-      if (!installer::UnregisterAutoRun(name)) LOG(WARNING) << "Installer remove " << name << " autorun failure.";
+      if (!platform::RemoveAutostart(name)) LOG(WARNING) << "Installer remove " << name << " autorun failure.";
     }
   }
   InstallService::GetInstance()->set_launch_handled(installer::LaunchClientAfterInstall());
