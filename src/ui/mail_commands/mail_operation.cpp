@@ -269,8 +269,7 @@ void MailOperationScheduler::SetOperation(std::unique_ptr<MailOperation> operati
   constexpr int64_t kUndoMs = 5000;
   Flush();
   if (operation->GetCount() == 0) return;
-  if (IsDiskFull(operation->GetAccount())) {
-    ShowDiskFullBox();
+  if (!MayBegin(operation->GetAccount())) {
     Tell(&Observer::pending, *operation);  // a list may have hidden all its rows already
     operation->mails();                    // which are looked up while it has none
     return Tell(&Observer::undone, *operation);
@@ -284,6 +283,13 @@ void MailOperationScheduler::SetOperation(std::unique_ptr<MailOperation> operati
   MailOperation* const pending = operation_.get();
   Tell(&Observer::pending, *pending);
   if (operation_.get() == pending) pending->Execute();
+}
+
+bool MailOperationScheduler::MayBegin(int64_t account) {
+  Flush();
+  if (!IsDiskFull(account)) return true;
+  ShowDiskFullBox();
+  return false;
 }
 
 // An observer may set the next operation.

@@ -118,6 +118,8 @@ class MailOperationScheduler {
   static MailOperationScheduler* GetInstance() { return platform::Lazy<MailOperationScheduler>::Get(); }
 
   void SetOperation(std::unique_ptr<MailOperation> operation);
+  // For whoever takes mails away without an operation. False: the disk is full, and the user has been told.
+  bool MayBegin(int64_t account);
   void Undo();
   void Flush();      // what is pending can no longer be taken back
   void LookUpAll();  // the mails of that, before the caches forget them

@@ -121,8 +121,8 @@ bool MailController::MoveAllRows(const std::string& target, bool is_delete) {
 
 // At once, and without a way back.
 void MailController::DeleteForEver(const std::shared_ptr<const WholeList>& whole) {
-  MailOperationScheduler::GetInstance()->Flush();
   const entity::Mailbox& mailbox = whole->mailbox();
+  if (!MailOperationScheduler::GetInstance()->MayBegin(mailbox.account_id)) return;
   const auto select = [whole] { return whole->GetMailIds(RowPart::kHere); };
   qx::LongChange(mailbox.account_id, entity::kDeleteMail, "", select, {mailbox.Id}).Run();
   if (GetListKey().mode != MailListKey::kMailbox || GetListKey().mailbox.Id != mailbox.Id) return;

@@ -77,7 +77,8 @@ void MailController::EmptyMailbox() {
 void MailController::EmptyMailbox(const entity::Mailbox& mailbox) {
   constexpr int kPriority = 2;
   if (mailbox.Type != entity::kDeletedItems && mailbox.Type != entity::kSpam) return;
-  MailOperationScheduler::GetInstance()->Flush();  // what the user has just taken out of it is not emptied along
+  // What the user has just taken out of it is not emptied along.
+  if (!MailOperationScheduler::GetInstance()->MayBegin(mailbox.account_id)) return;
   const MailListKey key = GetListKey();
   const bool shown =
       key.mode == MailListKey::kMailbox && key.mailbox.account_id == mailbox.account_id && key.mailbox.Id == mailbox.Id;

@@ -8,10 +8,12 @@
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/search_index_util.h"
 #include "platform/base/time.h"
+#include "platform/files/full_disk.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/long_changes.h"
@@ -21,10 +23,12 @@
 #include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/box.h"
+#include "ui/framework/global_resources.h"
 #include "ui/mail_commands/mail_list_cache_util.h"
 #include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_list.h"
+#include "ui/msgbox/msg_box.h"
 
 namespace {
 
@@ -637,6 +641,36 @@ TEST_F(WholeFolderTest, HasAlsoWhatShowsAlthoughTheFilterAcceptsItNoLonger) {
   Run(ui::MailMenuHandler::kDelete);
   ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
   EXPECT_TRUE(test::Becomes([&] { return CountIn(entity::kDeletedItems); }, kMails));
+}
+
+// However they are to go. The store would take nothing, and all be back with the next look at the folder.
+TEST_F(WholeFolderTest, StaysWhenTheDiskIsFull) {
+  Store(entity::kSpam, "spam", kMails);
+  const auto delete_all = [this] { Run(ui::MailMenuHandler::kDelete); };
+  const struct {
+    entity::MailboxType folder;
+    const char* newest;
+    std::function<void()> remove;
+    bool asks;
+  } kCases[] = {{entity::kInbox, "inbox 0", delete_all, false},
+                {entity::kSpam, "spam 0", delete_all, true},
+                {entity::kSpam, "spam 0", [this] { controller_->EmptyMailbox(); }, false}};
+  platform::SetFullDiskForTests(cache::GetAccountMeta(account_)->data_path);
+  for (const auto& c : kCases) {
+    ASSERT_TRUE(Show(c.folder, c.newest));
+    list_->SetSelectedRows(controller_->GetModel()->GetRows());
+    controller_->SelectRest();
+    c.remove();
+    if (c.asks) test::Click(test::FindOpen<ui::MsgBox>(), "btn_yes");
+    ui::MsgBox* const box = test::FindOpen<ui::MsgBox>();
+    ASSERT_TRUE(box);
+    EXPECT_EQ(test::TextOf(box, "subject"), ui::GetStringById("STRID_MAIL_OPERATION_DISK_FULL"));
+    box->Destroy();
+    EXPECT_GT(Count(), 0);
+    EXPECT_TRUE(test::RunUntil([] { return qx::ChangesInParts::GetInstance()->is_idle(); }));
+    EXPECT_EQ(CountIn(c.folder), kMails);
+  }
+  platform::SetFullDiskForTests("");
 }
 
 TEST_F(MailControllerTest, ThousandsAreStarredAlsoWhenAnotherListComesAtOnce) {
