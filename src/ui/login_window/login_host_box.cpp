@@ -4,7 +4,6 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/msgbox/msg_box.h"
-#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -34,11 +33,10 @@ void AskForLoginHost(const std::string& address, const std::string& host,
   if (const cache::AccountInfoPtr account = cache::FindAccountByEmail(address)) {
     box->CloseOnAccountEvent(account->meta.id);
   }
-  const platform::WindowId main = GetMainWindowHWND();
-  box->ShowAbove(platform::IsVisible(main) ? main : 0, platform::Show::kNoActivate,
-                 [done = std::move(done)](int result) {
-                   if (result == kAllow || result == kRefuse) done(result == kAllow);
-                 });
+  const auto answered = [done = std::move(done)](int result) {
+    if (result == kAllow || result == kRefuse) done(result == kAllow);
+  };
+  box->Show(answered, platform::Show::kNoActivate);
 }
 
 }  // namespace ui

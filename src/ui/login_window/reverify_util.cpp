@@ -20,7 +20,6 @@
 #include "ui/login_window/rorav_reverify_window.h"
 #include "ui/login_window/server_setting_window.h"
 #include "ui/msgbox/msg_box.h"
-#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -118,11 +117,11 @@ void ShowVerifyFailedMsgBox(int64_t id, platform::Show how) {
   box->SetSubject(address + GetStringById("STRID_LOGIN_VERIFY_FAILED_1"));
   box->SetButtonTexts(has_servers ? "STRID_SETTING_SERVER_SETTING" : "STRID_LOGIN_RETRY", "", "STRID_CANCEL");
   box->CloseOnAccountEvent(id);
-  const WindowId main = GetMainWindowHWND();
-  box->ShowAbove(platform::IsVisible(main) ? main : 0, how, [account](int result) {
+  const auto answered = [account](int result) {
     GetAnswerTimes()[account->meta.id] = platform::TicksMs();
     OnVerifyFailedChoice(*account, result);
-  });
+  };
+  box->Show(answered, how);
 }
 
 void SetLoginAsked(int64_t id, LoginQuestion question) {

@@ -195,8 +195,7 @@ void MailWriteWindow::ShowTimedMailRemind() {
   box->SetSubjectById("STRID_TIMED_SAVE_DRAFT_BEFORE_SEND");
   box->SetButtonTexts("STRID_OK", "", "");
   box->SetCheckBox(kId, "", [](bool checked) { config::SetAppBool("TimedMailRemind", !checked); });
-  const WindowId main = GetMainWindowHWND();
-  box->ShowAbove(platform::IsVisible(main) ? main : 0, platform::Show::kNormal, {});
+  box->Show();
 }
 
 // The mail as the window shows it, but for the text.

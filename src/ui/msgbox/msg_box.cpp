@@ -2,6 +2,7 @@
 
 #include "model/cache/accounts.h"
 #include "platform/base/task_runner.h"
+#include "ui/base/main_window_base.h"
 #include "ui/base/window_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
@@ -35,15 +36,19 @@ void MsgBox::ShowModal(WindowId parent, ResultCallback callback) {
   if (Create({.owner = parent, .rect = CalcPopupAnchor(parent)})) ShowAsModal();
 }
 
-void MsgBox::Show(ResultCallback callback) {
-  ShowModal(0, std::move(callback));
-}
-
 void MsgBox::ShowAbove(WindowId owner, platform::Show how, ResultCallback callback) {
   result_callback_ = std::move(callback);
   if (!Create({.owner = owner, .rect = CalcPopupAnchor(owner)})) return;
   CenterWindow();
   ShowWindow(true, how);
+}
+
+// Without an owner it could hide behind the main window. That of the asker may be about to close, and would take the
+// box along.
+void MsgBox::Show(ResultCallback callback, platform::Show how) {
+  const MainWindowBase* const main = GetMainWindow();
+  const bool is_shown = main && platform::IsVisible(main->GetHandle());
+  ShowAbove(is_shown ? main->GetHandle() : 0, how, std::move(callback));
 }
 
 // Content.

@@ -18,9 +18,9 @@ class MsgBox : public WindowEx, public MessageBox {
   void SetCheckBox(std::string_view id, std::string text, std::function<void(bool)> checked);
   void CloseOnAccountRemoved();  // the first account
 
-  void ShowModal(WindowId parent, ResultCallback callback = {});  // which is disabled meanwhile
-  void Show(ResultCallback callback = {});
-  void ShowAbove(WindowId owner, platform::Show how, ResultCallback callback);  // which stays enabled
+  void ShowModal(WindowId parent, ResultCallback callback = {});                          // which is disabled meanwhile
+  void ShowAbove(WindowId owner, platform::Show how, ResultCallback callback);            // which stays enabled
+  void Show(ResultCallback callback = {}, platform::Show how = platform::Show::kNormal);  // above the main window
 
   std::string GetWindowClassName() const override { return "MsgBox"; }
   std::string GetSkinFolder() const override { return "msgbox"; }

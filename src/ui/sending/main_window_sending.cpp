@@ -226,9 +226,7 @@ bool MainWindowSending::CheckSendAttachments(const entity::Mail& mail) {
 void MainWindowSending::OnDraftFilesLost(const entity::MailKey& draft,
                                          const std::vector<entity::MailAttachmentPtr>& lost) {
   if (FindMailWriteWindow(draft) || !told_of_lost_files_.insert(draft).second) return;
-  const WindowId main = window_->GetHandle();
-  MakeLostFilesBox(draft, DescribeMissingAttachments(lost))
-      ->ShowAbove(platform::IsVisible(main) ? main : 0, platform::Show::kNoActivate, EditWhenAsked(draft));
+  MakeLostFilesBox(draft, DescribeMissingAttachments(lost))->Show(EditWhenAsked(draft), platform::Show::kNoActivate);
 }
 
 void MainWindowSending::DidSaveToOutbox(const StoredMail& stored, const entity::MailPtr& queued,

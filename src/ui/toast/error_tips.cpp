@@ -3,7 +3,6 @@
 #include "ui/base/windows_manager.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/toast/message_notification_window.h"
-#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 
@@ -20,8 +19,7 @@ void ShowErrorTips(bool in_corner, const std::string& text_id) {
   box->SetSubjectById(text_id);
   box->SetButtonTexts("STRID_OK", "", "");
   box->CloseOnAccountRemoved();
-  const WindowId main = GetMainWindowHWND();
-  box->ShowAbove(platform::IsVisible(main) ? main : 0, platform::Show::kNormal, {});
+  box->Show();
 }
 
 }  // namespace ui

@@ -167,6 +167,7 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
       calls_.push_back("writes " + written);
       window_->ActivateWindow();
       RunUntil([this] { return platform::GetActiveWindow() == handle(); });
+      act::Settle();
     }
     EXPECT_EQ(TakeCalls(), one.expected) << one.tab << " " << one.key;
   }
