@@ -1,10 +1,13 @@
 #include "shared/address_text.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 
 #include "platform/base/ids.h"
 #include "platform/http/url.h"
 #include "shared/text.h"
+#include "shared/utf8.h"
 
 namespace shared {
 namespace {
@@ -21,6 +24,23 @@ bool IsLabel(std::string_view label, size_t longest) {
          std::ranges::all_of(label, [](char c) { return IsAlphanumeric(c) || c == '-'; });
 }
 
+// Of any script, but for the wide letters that input methods write in place of ASCII.
+bool IsForeignLetter(char32_t character) {
+  const auto code = static_cast<UChar32>(character);
+  return character >= 0x80 && (u_isalnum(code) || (U_GET_GC_MASK(code) & U_GC_M_MASK)) &&
+         u_getIntPropertyValue(code, UCHAR_EAST_ASIAN_WIDTH) != U_EA_FULLWIDTH;
+}
+
+// Such names are for servers with SMTPUTF8. What the others refuse the user hears when he sends.
+bool IsInternationalUser(std::string_view text) {
+  std::string ascii;
+  for (size_t position = 0; position < text.size();) {
+    const char32_t character = NextCharacter(text, &position);
+    ascii += IsForeignLetter(character) ? 'x' : character < 0x80 ? static_cast<char>(character) : ' ';
+  }
+  return IsMailUser(ascii);
+}
+
 }  // namespace
 
 bool IsMailUser(std::string_view text) {
@@ -33,7 +53,7 @@ bool IsMailUser(std::string_view text) {
 bool SplitMailAddress(std::string_view written, std::string* user, std::string* domain) {
   const std::string address = ToAsciiAddress(std::string(written));
   const size_t at = address.find('@');
-  if (at == std::string_view::npos || !IsMailUser(std::string_view(address).substr(0, at))) return false;
+  if (at == std::string_view::npos || !IsInternationalUser(std::string_view(address).substr(0, at))) return false;
   std::string_view rest = std::string_view(address).substr(at + 1);
   int labels = 0;
   for (;; ++labels) {
@@ -49,10 +69,9 @@ bool SplitMailAddress(std::string_view written, std::string* user, std::string* 
 }
 
 std::string ToAsciiAddress(const std::string& address) {
-  const auto is_ascii = [](std::string_view text) { return std::ranges::all_of(text, [](char c) { return c >= 0; }); };
   const size_t at = address.rfind('@');
-  if (at == address.npos || !is_ascii(address.substr(0, at)) || is_ascii(address.substr(at))) return address;
-  const std::string domain = address.substr(at + 1);
+  const std::string domain = at == address.npos ? "" : address.substr(at + 1);
+  if (std::ranges::all_of(domain, [](char c) { return c >= 0; })) return address;
   if (domain.find_first_of("/\\?#:@[] ") != domain.npos) return address;
   const std::optional<platform::http::Url> url = platform::http::Url::Parse("http://" + domain);
   return url ? address.substr(0, at + 1) + url->host() : address;
