@@ -76,7 +76,7 @@ void CalendarBubble::Save() {
 }
 
 void CalendarBubble::OnFocus(bool focused) {
-  if (!focused && drop_down_open_) return WindowEx::OnFocus(focused);
+  if (!focused && (drop_down_open_ || TakesFocusBack())) return WindowEx::OnFocus(focused);
   if (!focused && !done_ && form_->HasTitle()) Save();
   if (!focused) done_ = true;
   ArrowWindow::OnFocus(focused);

@@ -88,6 +88,10 @@ bool CalendarLookWindow::OnKey(const platform::KeyEvent& event) {
   return OnShortcut(event) || ArrowWindow::OnKey(event);
 }
 
+void CalendarLookWindow::OnFocus(bool focused) {
+  !focused&& TakesFocusBack() ? WindowEx::OnFocus(focused) : ArrowWindow::OnFocus(focused);
+}
+
 void ShowEventLookWindow(int64_t id, int64_t occurrence_start, int64_t occurrence_end, const Rect& anchor,
                          const Rect& bounds) {
   LoadEvent(id, [=](const ical::Event& event) {

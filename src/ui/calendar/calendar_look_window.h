@@ -19,6 +19,7 @@ class CalendarLookWindow final : public ArrowWindow {
 
   std::string GetWindowClassName() const override { return "CalendarLookWindow"; }
   bool OnKey(const platform::KeyEvent& event) override;
+  void OnFocus(bool focused) override;
 
  private:
   void InitContent() override;

@@ -1,5 +1,6 @@
 #include "ui/tips/arrow_window.h"
 
+#include "platform/base/time.h"
 #include "platform/window/placement.h"
 #include "platform/window/screen.h"
 #include "ui/framework/box.h"
@@ -87,6 +88,7 @@ void ArrowWindow::PlaceAt(const Rect& target) {
 void ArrowWindow::ShowAt(const Rect& target, bool show, platform::Show how) {
   UpdateArrow();
   PlaceAt(target);
+  shown_at_ = platform::TicksMs();
   ShowWindow(show, how);
 }
 
@@ -97,9 +99,22 @@ void ArrowWindow::CloseWindowAfter(int64_t ms) {
   });
 }
 
+bool ArrowWindow::TakesFocusBack() {
+  constexpr int64_t kDoubleClickMs = 400;
+  if (shown_at_ == 0 || platform::TicksMs() - shown_at_ > kDoubleClickMs) return false;
+  if (platform::GetActiveWindow() != platform::GetOwner(GetHandle())) return false;
+  ActivateWindow();
+  return true;
+}
+
 void ArrowWindow::OnFocus(bool focused) {
   if (!focused) Close(1);
   WindowEx::OnFocus(focused);
+}
+
+void ArrowWindow::Destroy() {
+  shown_at_ = 0;
+  WindowEx::Destroy();
 }
 
 }  // namespace ui

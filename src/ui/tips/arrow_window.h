@@ -29,10 +29,14 @@ class ArrowWindow : public WindowEx {
   std::string GetSkinFile() const override { return "arrow_window.xml"; }
   void InitWindow() override;
   void OnFocus(bool focused) override;
+  void Destroy() override;
 
  protected:
   virtual void InitContent() = 0;  // fills content_box_
   virtual void InitData() {}
+  // For what a click on a page opens. The second one of a double click gives the focus back to the window below. False:
+  // it was something else.
+  bool TakesFocusBack();
 
   Box* content_box_ = nullptr;
 
@@ -45,6 +49,7 @@ class ArrowWindow : public WindowEx {
   const Position position_;
   Control* arrow_ = nullptr;
   platform::Timer close_timer_;
+  int64_t shown_at_ = 0;  // ticks; 0: it closes
 };
 
 }  // namespace ui
