@@ -65,7 +65,8 @@ void LoginController::Login(Request request, Callback callback) {
 void LoginController::Begin() {
   if (request_.provider) return FetchTokens();
   if (!request_.servers.empty()) return DetectConfig(request_.servers);
-  if (known_) {
+  // Where the servers of a removed account cannot be read any more, they are looked for as those of a new one.
+  if (known_ && (request_.relogin || known_->HasCredentials())) {
     if (known_->RoravServerConfig) return SetupWebmail();
     const std::vector<qx::DetectInfo> servers = qx::GetAccountServers(*known_, request_.password);
     return servers.empty() ? Fail(nullptr) : DetectConfig(servers);
@@ -79,7 +80,7 @@ void LoginController::SetupWebmail() {
   entity::AccountInfo account;
   account.meta.type = entity::kWebmail;
   auto server = std::make_shared<entity::RoravServerConfig>();
-  server->user = known_ ? known_->RoravServerConfig->user : request_.address;
+  server->user = known_ && known_->RoravServerConfig ? known_->RoravServerConfig->user : request_.address;
   server->pass = request_.password;
   account.config.RoravServerConfig = server;
   rorav::Core::GetInstance()->Verify(

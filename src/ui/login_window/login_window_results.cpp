@@ -137,8 +137,9 @@ void LoginWindow::Finish(const std::string& address) {
 // What is said.
 
 void LoginWindow::ShowFailure(const LoginFailure& failure) {
-  const bool has_servers = !relogin_ && !restored_ && !provider_;  // that the user may set
   const bool no_servers_known = failure.help == LoginFailure::kServers && !failure.server_type;
+  // That the user may set. A removed account keeps its own, unless they cannot be read any more.
+  const bool has_servers = !relogin_ && !provider_ && (!restored_ || no_servers_known);
   if (no_servers_known && has_servers) ShowServerPage(true);
   if (failure.help == LoginFailure::kProxy) {  // also behind the servers; a locked client keeps its settings
     FindControl("btn_proxy")->SetVisible(!WindowsManager::GetInstance()->IsLocked());

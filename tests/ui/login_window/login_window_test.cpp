@@ -13,6 +13,7 @@
 #include "protocol/config/local_config.h"
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/service_settings.h"
+#include "storage/base/connection.h"
 #include "tests/peers/http_server.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/peers/sogo_server.h"
@@ -434,6 +435,24 @@ TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
   EXPECT_EQ(ended_, kAddress);
   ASSERT_TRUE(cache::GetAccount(id));
   EXPECT_EQ(cache::GetAccountConfig(id)->GetPassword(), "secret");
+}
+
+TEST_F(LoginWindowTest, ARemovedAccountComesBackAlsoWhenItsServersCannotBeRead) {
+  const int64_t id = client_.AddIMAPAccount(server_, kAddress, "secret");
+  const std::string file = cache::GetAccountMeta(id)->data_path + "/mail.db";
+  qx::AccountLifeSpan::DoRemove(id, false, [](bool) {});
+  ASSERT_TRUE(RunUntil([&] { return !cache::GetAccount(id); }));
+  storage::Connection2 connection;
+  ASSERT_TRUE(connection.Open(file, storage::Connection2::kFail));
+  ASSERT_TRUE(connection.Execute("UPDATE AccountConfig SET Value='?' WHERE Key LIKE '%ServerConfig'"));
+  connection.Close();
+  PutIntoTable(server_.imaps_port(), ConnectionSecurity::TLS);
+  Open()->SetAddress(kAddress);
+  act::Settle();
+  LogIn("secret");
+  EXPECT_EQ(ended_, kAddress);
+  ASSERT_TRUE(cache::GetAccount(id));
+  EXPECT_EQ(cache::GetAccountConfig(id)->IMAPServerConfig->host, "127.0.0.1");
 }
 
 TEST_F(LoginWindowTest, TheFirstLoginCanTakeAProxy) {
