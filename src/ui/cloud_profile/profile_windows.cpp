@@ -12,7 +12,6 @@
 #include "ui/cloud_profile/modify_profile_window.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
-#include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/login_window/cloud_msgbox.h"
@@ -76,10 +75,9 @@ void SimpleProfileWindow::ShowJob() {
   for (const std::string& part : {profile.company, profile.department, profile.career}) {
     if (!part.empty()) job += (job.empty() ? "" : " / ") + part;
   }
-  auto* const text = FindControl<RichEdit>("re_job");
+  auto* const text = FindControl<Label>("re_job");
   text->SetText(job.empty() ? GetStringById("STRID_CLOUD_PROFILE_JOB_NOT_SET") : job);
-  const int height = text->GetNaturalSize(ScaleInt(text->GetFixedWidth(true))).height;
-  text->SetFixedHeight(UnscaleInt(height) + 1);
+  text->SetToolTipText(job);
 }
 
 void SimpleProfileWindow::ShowLogins() {

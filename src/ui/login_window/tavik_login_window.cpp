@@ -106,8 +106,10 @@ void TavikLoginWindow::ShowStep(const char* title, const std::string& subtitle, 
 void TavikLoginWindow::ShowPhoneStep() {
   timer_.Stop();
   waits_for_code_ = false;
-  const char* const title =
-      old_mobile_.empty() ? "STRID_TAVIK_LOGIN_QUORVANE" : "STRID_CLOUD_BIND_WINDOW_BTN_CHANGE_MOBILE";
+  const bool binds_first = qx::HasCloudLogin() && !cache::GetAppCloudCache()->IsBound(kMobile);
+  const char* const title = !old_mobile_.empty() ? "STRID_CLOUD_BIND_WINDOW_BTN_CHANGE_MOBILE"
+                            : binds_first        ? "STRID_CLOUD_BIND_WINDOW_BTN_BIND_MOBILE"
+                                                 : "STRID_TAVIK_LOGIN_QUORVANE";
   ShowStep(title, GetStringById("STRID_TAVIK_INTRODUCTION_TIPS"), "STRID_TAVIK_INPUT_PHONE_NUM",
            "../public/icon/phone.svg");
 }

@@ -205,6 +205,12 @@ TEST_F(CloudLoginTest, TheLoginsAndTheProfileAreChanged) {
   act::Press(platform::kKeyReturn);
   EXPECT_TRUE(Becomes([&] { return TextOf(logins, "lab_mobile"); }, "13900139000"));
   EXPECT_TRUE(RunUntil([] { return !FindOpen<TavikLoginWindow>(); }));
+  cache::GetAppCloudCache()->SetBinding(cache::CloudBinding::kWeixin, {.openid = "lin"});
+  cache::GetAppCloudCache()->ClearBinding(cache::CloudBinding::kMobile);
+  Click(logins, "btn_op_mobile");
+  EXPECT_EQ(TextOf(FindOpen<TavikLoginWindow>(), "lab_title"), "绑定手机号");
+  FindOpen<TavikLoginWindow>()->Close(1);
+  act::Settle();
   logins->Close(1);
   act::Settle();
 
@@ -226,6 +232,15 @@ TEST_F(CloudLoginTest, TheLoginsAndTheProfileAreChanged) {
   SavePicture(card->GetHandle(), "cloud_card");
   act::Press(platform::kKeyEscape);
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::SimpleProfileWindow>(); }));
+  std::string endless;
+  for (int i = 0; i < 30; ++i) endless += "店长兼图书采购";
+  cache::GetAppCloudCache()->SetProfileField(cache::AppCloudCache::kCareer, endless);
+  ui::ShowSimpleProfileWindow(host->GetHandle(), {20, 20, 70, 80});
+  act::Settle();
+  EXPECT_LE(FindOpen<ui::SimpleProfileWindow>()->FindControl("re_job")->GetHeight(), 36);
+  SavePicture(FindOpen<ui::SimpleProfileWindow>()->GetHandle(), "cloud_card_long");
+  act::Press(platform::kKeyEscape);
+  act::Settle();
   ui::ShowLogoutArrowWindow(host->GetHandle(), {20, 20, 70, 80});
   act::Settle();
   SavePicture(FindOpen<ui::LogoutArrowWindow>()->GetHandle(), "cloud_logout");

@@ -208,7 +208,7 @@ function cloud({ login, profile, bind = {} }: CloudProfile): HTMLElement {
         "div.words",
         null,
         el("b", null, profile.nickname || "云帐号"),
-        el("small", null, profile.job),
+        el("small", { className: "job", title: profile.job }, profile.job),
         el("small", null, facts.filter(Boolean).map(fact => el("span.fact", null, fact))),
       ),
       el(
