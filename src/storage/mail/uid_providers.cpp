@@ -61,9 +61,11 @@ bool PopUidProvider::GetUidsWithoutMail(int64_t before, std::set<std::string>* u
   return read;
 }
 
-bool PopUidProvider::KeepThoseWithoutMail() {
-  std::set<std::string> uids;
-  return GetUidsWithoutMail(std::numeric_limits<int64_t>::max(), &uids) && Insert(uids, 0);
+bool PopUidProvider::ForgetLostMails() {
+  const StatementPtr lost = table_->PrepareDelete(
+      "WHERE received_time>0 AND deleted=0 AND uid NOT IN (SELECT RemoteId FROM MailMeta WHERE RemoteId NOTNULL)");
+  std::set<std::string> rest;
+  return lost && lost->Run() && GetUidsWithoutMail(std::numeric_limits<int64_t>::max(), &rest) && Insert(rest, 0);
 }
 
 RoravUidProvider::RoravUidProvider(entity::AccountKey, Connection2* connection)

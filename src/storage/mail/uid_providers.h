@@ -24,8 +24,9 @@ class PopUidProvider {  // POP3
   // Of messages that came before that time (seconds), and of which no mail is here any more: the user has deleted them.
   // What an import brought along has no time, and is not among them. None while the clock is far ahead.
   bool GetUidsWithoutMail(int64_t before, std::set<std::string>* uids);
-  // After damage nobody knows which of them were deleted, and which were lost: the server may have the only copy.
-  bool KeepThoseWithoutMail();
+  // After damage: their messages come again. Of the rest nobody can be sure, and the server, which may have the only
+  // copy, is to keep it.
+  bool ForgetLostMails();
 
  private:
   Connection2* const connection_;

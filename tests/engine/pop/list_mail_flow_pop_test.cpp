@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <map>
+#include <optional>
 
 #include "engine/accounts/account_life_span.h"
 #include "engine/care/mail_backup_manager.h"
@@ -18,6 +19,8 @@
 #include "platform/files/files.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
+#include "storage/base/connection.h"
+#include "storage/base/damaged_databases.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine_harness/client.h"
@@ -113,6 +116,24 @@ TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
     EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), days == 9 ? 0u : 4u);
   }
   EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "4 1 ");
+}
+
+TEST_F(ListMailFlowPOPTest, AMailThatWasLostByDamageHereComesAgainButNoDeletedOne) {
+  Deliver(1, 3);
+  std::optional<test::Client> client(std::in_place, profile_.path());
+  const int64_t account = client->AddPOPAccount(server_, kUser, "secret");
+  EXPECT_EQ(ListNew(&*client, cache::GetMailboxByType(account, 1)), "3 2 1 ");
+  const int64_t deleted = client->ReadStoredMails(account, cache::GetMailboxByType(account, 1).Id)[0]->LocalId;
+  EXPECT_TRUE(client->OnDb([&] { return storage::GetAccountStorage(account)->DeleteMail(deleted); }));
+  const std::string file = cache::GetAccountMeta(account)->data_path + "/mail.db";
+  client.reset();
+  storage::Connection2 connection;
+  ASSERT_TRUE(connection.Open(file, storage::Connection2::kFail));
+  ASSERT_TRUE(connection.Execute("DROP TRIGGER MarkDeletedPopUid;DELETE FROM MailMeta WHERE Subject='2'"));
+  connection.Close();
+  storage::MarkForRescue(file);
+  client.emplace(profile_.path());
+  EXPECT_EQ(ListNew(&*client, cache::GetMailboxByType(account, 1)), "2 ");
 }
 
 // A device without a clock sends each alarm with the same few headers.
