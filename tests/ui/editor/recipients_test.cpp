@@ -36,12 +36,14 @@ TEST(AddressInputTest, ReadsListsOfOtherPrograms) {
       {"Anna Berg <a@x.org>; b@x.org\r\n<c@x.org>", {{"Anna Berg", "a@x.org"}, {"", "b@x.org"}, {"", "c@x.org"}}},
       {R"("Berg, Anna" <a@x.org>, "B" <b@x.org>)", {{"Berg, Anna", "a@x.org"}, {"B", "b@x.org"}}},
       {R"("O'Neill, \"Jim\" J." <o@x.org>)", {{R"(O'Neill, "Jim" J.)", "o@x.org"}}},
+      {R"("C:\\" <c@x.org>, "D:\" <d@x.org>, b@x.org)", {{"C:\\", "c@x.org"}, {"D:\\", "d@x.org"}, {"", "b@x.org"}}},
       {"a@x.org b@x.org\ta@x.org", {{"", "a@x.org"}, {"", "b@x.org"}}},
       {"6\" pipe, a@x.org\nno address", {{"", "6\" pipe"}, {"", "a@x.org"}, {"", "no address"}}},
   };
   for (const auto& [text, addresses] : cases) EXPECT_EQ(ui::ParseAddressList(text), addresses) << text;
-  const std::string copied = ui::FormatContact("Berg, \"Anna\"; x", "a@x.org") + ";" + ui::FormatContact("", "b@x.org");
-  EXPECT_EQ(ui::ParseAddressList(copied), (Addresses{{"Berg, Anna; x", "a@x.org"}, {"", "b@x.org"}}));
+  const std::string copied =
+      ui::FormatContact("Berg, \"Anna\"; x\\", "a@x.org") + ";" + ui::FormatContact("", "b@x.org");
+  EXPECT_EQ(ui::ParseAddressList(copied), (Addresses{{"Berg, Anna; x\\", "a@x.org"}, {"", "b@x.org"}}));
 }
 
 class RecipientsTest : public WindowTest, public ui::ContactEditDelegate {

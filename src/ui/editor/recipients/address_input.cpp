@@ -48,18 +48,38 @@ std::string GetAddressIn(const std::string& piece) {
   return std::string(Trim(std::string_view(piece).substr(open + 1, close - open - 1)));
 }
 
+// Some programs write backslashes as they are: one that comes before the last quote of a name does not hold it open.
+// npos: nobody closes it on its line.
+size_t FindClosingQuote(std::string_view text, size_t open) {
+  for (size_t at = open + 1; at < text.size() && text[at] != '\n'; ++at) {
+    const bool escaped = text[at] == '\\' && at + 1 < text.size() && text[at + 1] != '\n';
+    if (escaped) ++at;
+    if (text[at] != '"') continue;
+    const size_t next = escaped ? text.find_first_not_of(" \t", at + 1) : at;
+    if (!escaped || (next != std::string_view::npos && text[next] == '<')) return at;
+  }
+  return std::string_view::npos;
+}
+
+// With its quotes.
+std::string ReadQuotedName(std::string_view text) {
+  if (text.size() > 1 && text.ends_with('"')) text.remove_suffix(1);
+  std::string name;
+  for (size_t at = 0; at < text.size(); ++at) {
+    if (text[at] == '\\' && at + 1 < text.size()) {
+      name += text[++at];
+    } else if (text[at] != '"') {
+      name += text[at];
+    }
+  }
+  return name;
+}
+
 PastedAddress ReadNameAndAddress(const std::string& piece) {
   const size_t open = piece.rfind('<');
   if (open == std::string::npos || !piece.ends_with('>')) return {{}, piece};
   std::string name(Trim(std::string_view(piece).substr(0, open)));
-  if (name.starts_with('"')) {
-    bool escaped = false;
-    std::erase_if(name, [&](char c) {
-      const bool is_sign = !escaped && (c == '"' || c == '\\');
-      escaped = !escaped && c == '\\';
-      return is_sign;
-    });
-  }
+  if (name.starts_with('"')) name = ReadQuotedName(name);
   const std::string_view address = std::string_view(piece).substr(open + 1, piece.size() - open - 2);
   return {std::string(Trim(name)), std::string(Trim(address))};
 }
@@ -91,9 +111,8 @@ std::vector<PastedAddress> ParseAddressList(std::string_view text) {
   const auto is_separator = [&](char32_t character, size_t at) {
     if (at < quoted_until) return false;
     if (character == U'"') {
-      size_t close = text.find_first_of("\"\n", at + 1);
-      while (close != std::string_view::npos && text[close - 1] == '\\') close = text.find_first_of("\"\n", close + 1);
-      if (close != std::string_view::npos && text[close] == '"') quoted_until = close + 1;
+      const size_t close = FindClosingQuote(text, at);
+      if (close != std::string_view::npos) quoted_until = close + 1;
     }
     return IsAddressSeparator(character) && !IsBlank(character);
   };
@@ -114,9 +133,12 @@ std::vector<PastedAddress> ParseAddressList(std::string_view text) {
 }
 
 std::string FormatContact(std::string_view name, std::string_view address) {
-  std::string plain(name);
-  std::erase(plain, '"');
-  return "\"" + plain + "\"<" + std::string(address) + ">";
+  std::string text = "\"";
+  for (const char c : name) {
+    if (c == '\\') text += c;
+    if (c != '"') text += c;
+  }
+  return text + "\"<" + std::string(address) + ">";
 }
 
 }  // namespace ui
