@@ -14,11 +14,11 @@
 namespace storage {
 namespace {
 
-constexpr int kVersion = 2;  // of the tables and of how texts fall into words
+constexpr int kVersion = 3;  // of the tables and of how texts fall into words
 constexpr int kCachePages = 4000;
 constexpr int kWalPages = 4000;  // many mails that are learned at once change the same pages again and again
 constexpr int kMostTerms = 32;
-constexpr size_t kMostText = 256 << 10;
+constexpr size_t kMostText = 16 << 20;  // more than any book; questions wait while one mail is learned
 
 std::string GetVisibleText(const entity::Mail& mail) {
   std::vector<entity::MailContentPtr> contents = mail.contents;
@@ -131,16 +131,25 @@ bool SearchStorage::Remove(int64_t mail_id) {
   return RunWith(statement.get(), mail_id) && rank_table_->RemoveRank(mail_id);
 }
 
-const std::string& SearchStorage::LazyText::Get(const entity::Mail& mail) {
-  std::call_once(once_, [&] { text_ = GetVisibleText(mail); });
-  return text_;
+size_t SearchStorage::LazyText::Prepare(const entity::Mail& mail) {
+  const std::lock_guard lock(mutex_);
+  if (taken_) return 0;
+  if (!text_) text_ = GetVisibleText(mail);
+  return text_->size();
+}
+
+std::string SearchStorage::LazyText::Take(const entity::Mail& mail) {
+  const std::lock_guard lock(mutex_);
+  taken_ = true;
+  std::optional<std::string> text = std::exchange(text_, std::nullopt);
+  return text ? std::move(*text) : GetVisibleText(mail);
 }
 
 void SearchStorage::PrepareTexts(const std::vector<Item>& items) {
   constexpr size_t kMostAhead = 16 << 20;
   size_t bytes = 0;
   for (const Item& item : items) {
-    if (item.mail) bytes += item.text->Get(*item.mail).size();
+    if (item.mail) bytes += item.text->Prepare(*item.mail);
     if (bytes > kMostAhead) return;
   }
 }
@@ -153,7 +162,7 @@ bool SearchStorage::Insert(const Item& item) {
   const entity::MailMeta& meta = *item.mail->meta;
   return RunWith(statement.get(), item.mail_id, meta.Subject, MakeAddressLines({meta.Froms}),
                  MakeAddressLines(meta.Tos.items()), MakeAddressLines(meta.Ccs.items()),
-                 MakeAddressLines(meta.Bccs.items()), item.text->Get(*item.mail), GetAttachmentNames(*item.mail)) &&
+                 MakeAddressLines(meta.Bccs.items()), item.text->Take(*item.mail), GetAttachmentNames(*item.mail)) &&
          rank_table_->AddRank(item.mail_id, meta.ReceivedDate);
 }
 

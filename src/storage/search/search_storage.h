@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -29,14 +30,17 @@ class SearchRankTable;
 // One search.db: the full-text index of an account's mails. It can be thrown away and made anew. QX_SEARCH.
 class SearchStorage {
  public:
-  // What a reader sees of a mail. Whoever asks first makes it; any thread.
+  // What a reader sees of a mail. Whoever asks first makes it; any thread. It stays no longer than it is needed: a long
+  // mail has many megabytes.
   class LazyText {
    public:
-    const std::string& Get(const entity::Mail& mail);
+    size_t Prepare(const entity::Mail& mail);  // its size; 0: it was taken already
+    std::string Take(const entity::Mail& mail);
 
    private:
-    std::once_flag once_;
-    std::string text_;
+    std::mutex mutex_;
+    std::optional<std::string> text_;
+    bool taken_ = false;
   };
   struct Item {
     int64_t mail_id = 0;

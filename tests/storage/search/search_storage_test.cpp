@@ -119,6 +119,11 @@ TEST_F(SearchStorageTest, ChangedAndDeletedMailsAreRight) {
   EXPECT_EQ(Find({"same"}), (Ids{1, 2}));  // received later now
   ASSERT_TRUE(storage_->Apply({{2, nullptr}, {77, nullptr}}) && storage_->Apply({}));
   EXPECT_EQ(Find({"same"}), Ids{1});
+  std::string book;  // of three megabytes
+  for (int word = 0; word < 400'000; ++word) book += "w" + std::to_string(word) + " ";
+  ASSERT_TRUE(Add(3, MakeMail("long", book + "end")));
+  EXPECT_EQ(Find({"end"}), Ids{3});
+  EXPECT_TRUE(FindHits({"end"}).Content.value_or(qx::SearchHitText()).text.ends_with("w399999 end"));
 }
 
 TEST_F(SearchStorageTest, TellsWhatMatched) {
