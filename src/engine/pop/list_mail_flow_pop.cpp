@@ -241,8 +241,10 @@ void ListMailFlowPOP::ApplyRules(const Mails& mails, const Uids& not_to_forward,
 // One without the other would lose the mail, or bring it twice.
 bool ListMailFlowPOP::SaveReceivedMail(int64_t account, const std::shared_ptr<entity::Mail>& mail) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  return storage->ExecuteInTransaction(
-      [&] { return storage::SaveMail(storage, mail) && storage->pop_uid_provider()->InsertUid(mail->meta->RemoteId); });
+  return storage->ExecuteInTransaction([&] {
+    return storage::SaveMail(storage, mail) &&
+           storage->pop_uid_provider()->InsertUid(mail->meta->RemoteId, mail->meta->ReceivedDate);
+  });
 }
 
 // A stored mail, or one that the user has deleted, whose id the server does not know any more: the same message twice
@@ -263,7 +265,7 @@ bool ListMailFlowPOP::Recognise(int64_t account, const entity::MailMeta& mail, c
   });
   return same != known.end() && storage->ExecuteInTransaction([&] {
     return storage->mailmeta_provider()->SetRemoteId((*same)->LocalId, mail.RemoteId) &&
-           storage->pop_uid_provider()->InsertUid(mail.RemoteId);
+           storage->pop_uid_provider()->InsertUid(mail.RemoteId, mail.ReceivedDate);
   });
 }
 

@@ -1,5 +1,6 @@
 #include "storage/mail/uid_providers.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "platform/base/time.h"
@@ -30,8 +31,8 @@ bool PopUidProvider::GetAllUids(std::unordered_set<std::string>* uids) {
   return read;
 }
 
-bool PopUidProvider::InsertUid(const std::string& uid) {
-  return Insert({uid}, platform::NowSeconds());
+bool PopUidProvider::InsertUid(const std::string& uid, int64_t mail_date) {
+  return Insert({uid}, std::max(platform::NowSeconds(), mail_date / 1000));
 }
 
 bool PopUidProvider::Insert(const std::set<std::string>& uids, int64_t received_time) {

@@ -18,8 +18,9 @@ class PopUidProvider {  // POP3
   PopUidProvider(entity::AccountKey account, Connection2* connection);
   bool Initialize();
   bool GetAllUids(std::unordered_set<std::string>* uids);
-  bool InsertUid(const std::string& uid);  // received now, seconds
-  bool Insert(const std::set<std::string>& uids, int64_t received_time);
+  // Received now, or when its mail was (ms) if the clock is behind that.
+  bool InsertUid(const std::string& uid, int64_t mail_date);
+  bool Insert(const std::set<std::string>& uids, int64_t received_time);  // seconds
   bool Remove(const std::vector<std::string>& uids);
   // Of messages that came before that time (seconds), and of which no mail is here any more: the user has deleted them.
   // What an import brought along has no time, and is not among them. None while the clock is far ahead.

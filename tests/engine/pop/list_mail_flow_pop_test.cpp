@@ -94,8 +94,8 @@ TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
   char today[40];
   const time_t now = time(nullptr);
   strftime(today, sizeof today, "%a, %d %b %Y %H:%M:%S +0000", gmtime(&now));
-  const std::string fresh = std::string("From: bert@example.org\r\nSubject: 4\r\nDate: ") + today + "\r\n\r\nHello";
-  server_.Deliver(kUser, "INBOX", fresh);  // by which the clock is known to be right
+  const std::string fresh = std::string("From: bert@example.org\r\nDate: ") + today + "\r\nSubject: ";
+  server_.Deliver(kUser, "INBOX", fresh + "4\r\n\r\nHello");  // by which the clock is known to be right
   test::Client client(profile_.path());
   const int64_t account = client.AddPOPAccount(server_, kUser, "secret");
   const entity::Mailbox inbox = cache::GetMailboxByType(account, 1);
@@ -106,6 +106,14 @@ TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
     return storage->RecycleMails({mails[1]->LocalId}) &&
            storage->DeleteMail(mails[2]->LocalId);  // just now, and long ago
   }));
+  server_.Deliver(kUser, "INBOX", fresh + "5\r\n\r\nHello");
+  platform::SetClockForTests(1000);  // has lost its date
+  EXPECT_EQ(ListNew(&client, inbox), "5 ");
+  platform::SetClockForTests(std::nullopt);
+  for (const entity::MailMetaPtr& mail : client.ReadStoredMails(account, inbox.Id)) {
+    if (mail->Subject != "5") continue;
+    EXPECT_TRUE(client.OnDb([&] { return storage::GetAccountStorage(account)->DeleteMail(mail->LocalId); }));
+  }
   cache::ChangeAccount(account, [](entity::AccountInfo* info) { info->config.MailBackupType = 7; });
   auto* const backups = MailBackupManager::GetInstance();
   for (const int days : {0, 5000, 9}) {  // 5000: the clock is wrong
@@ -113,7 +121,7 @@ TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
     backups->Check();
     EXPECT_TRUE(test::RunUntil([&] { return !backups->IsRunning(account); }));
     platform::SetClockForTests(std::nullopt);
-    EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), days == 9 ? 0u : 4u);
+    EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), days == 9 ? 0u : 5u);
   }
   EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "4 1 ");
 }

@@ -48,7 +48,7 @@ TEST_F(SmallProvidersTest, IdsAndQueues) {
 
   AccountStorage* pop = AddAccount(entity::kPop);
   std::unordered_set<std::string> uids;
-  EXPECT_TRUE(pop->pop_uid_provider()->InsertUid("a") && pop->pop_uid_provider()->Insert({"a", "b"}, 0) &&
+  EXPECT_TRUE(pop->pop_uid_provider()->InsertUid("a", 0) && pop->pop_uid_provider()->Insert({"a", "b"}, 0) &&
               pop->pop_uid_provider()->GetAllUids(&uids));
   EXPECT_EQ(uids, (std::unordered_set<std::string>{"a", "b"}));
 
