@@ -22,12 +22,15 @@ using Rows = std::vector<storage::ScheduledMail>;
 
 constexpr int64_t kTickMs = 10000;
 
-bool IsDraft(const storage::AccountStorage& storage, int64_t mail_id) {
+// Null: it is none, or is none any more.
+entity::MailMetaPtr FindDraft(const storage::AccountStorage& storage, int64_t mail_id) {
   entity::MailMetaPtr mail;
-  if (!storage.mailmeta_provider()->GetMailMeta(mail_id, &mail) || !mail) return false;
+  if (!storage.mailmeta_provider()->GetMailMeta(mail_id, &mail) || !mail) return nullptr;
   entity::Mailbox folder;
-  return storage::IsLocalDraftMailbox(storage.account(), mail->Mailbox) ||
-         (storage.mailbox_provider()->GetMailbox(mail->Mailbox, &folder) && folder.Type == entity::kDrafts);
+  const bool is_draft =
+      storage::IsLocalDraftMailbox(storage.account(), mail->Mailbox) ||
+      (storage.mailbox_provider()->GetMailbox(mail->Mailbox, &folder) && folder.Type == entity::kDrafts);
+  return is_draft ? mail : nullptr;
 }
 
 // The store has the last word: a draft that was deleted, moved away, sent or saved without a time waits no more. QX_DB.
@@ -36,7 +39,26 @@ Rows ReadWaitingMails(int64_t account) {
   Rows rows;
   if (!storage || !storage->schedule_mail_provider()) return rows;
   storage->schedule_mail_provider()->GetAll(&rows);
-  std::erase_if(rows, [&](const storage::ScheduledMail& row) { return !IsDraft(*storage, row.mail_id); });
+  std::erase_if(rows, [&](const storage::ScheduledMail& row) { return !FindDraft(*storage, row.mail_id); });
+  return rows;
+}
+
+// The time of a mail that has missed it is kept with a minus once the user knows: the clock may have been ahead. It
+// waits again when the time is still to come, and the clock is none that has lost its date. QX_DB.
+Rows ReviveMissedMails(int64_t account) {
+  const storage::AccountStorage* storage = storage::GetAccountStorage(account);
+  Rows rows;
+  if (!storage || !storage->schedule_mail_provider()) return rows;
+  storage->schedule_mail_provider()->GetAll(&rows);
+  std::erase_if(rows, [&](const storage::ScheduledMail& row) {
+    if (row.time >= 0 || -row.time <= platform::NowMs()) return true;
+    const entity::MailMetaPtr draft = FindDraft(*storage, row.mail_id);
+    return !draft || draft->LocalReceivedDate > platform::NowMs();
+  });
+  for (storage::ScheduledMail& row : rows) {
+    row.time = -row.time;
+    storage->schedule_mail_provider()->Set(row.mail_id, row.time);
+  }
   return rows;
 }
 
@@ -45,15 +67,28 @@ Rows LoadSchedule(int64_t account) {
   const storage::AccountStorage* storage = storage::GetAccountStorage(account);
   Rows rows;
   if (!storage || !storage->schedule_mail_provider()) return rows;
+  ReviveMissedMails(account);
   storage->schedule_mail_provider()->GetAll(&rows);
   std::vector<int64_t> given_up;
   std::erase_if(rows, [&](const storage::ScheduledMail& row) {
-    if (row.time > platform::NowMs() || IsDraft(*storage, row.mail_id)) return false;
+    if (row.time > platform::NowMs() || FindDraft(*storage, row.mail_id)) return false;
     given_up.push_back(row.mail_id);
     return true;
   });
   if (!given_up.empty()) storage->schedule_mail_provider()->Delete(given_up);
+  std::erase_if(rows, [](const storage::ScheduledMail& row) { return row.time < 0; });
   return rows;
+}
+
+// QX_DB.
+void RememberMissedMails(const std::vector<entity::MailKey>& mails) {
+  for (const entity::MailKey& mail : mails) {
+    const storage::AccountStorage* storage = storage::GetAccountStorage(mail.account_id);
+    Rows rows;
+    if (!storage || !storage->schedule_mail_provider()->GetAll(&rows)) continue;
+    const auto row = std::ranges::find(rows, mail.mail_id, &storage::ScheduledMail::mail_id);
+    if (row != rows.end() && row->time > 0) storage->schedule_mail_provider()->Set(mail.mail_id, -row->time);
+  }
 }
 
 // QX_DB
@@ -67,6 +102,15 @@ bool IsAnyWaiting(const std::map<int64_t, std::map<int64_t, int64_t>>& mails_by_
 }
 
 }  // namespace
+
+ScheduleMailChecker::ScheduleMailChecker() {
+  clock_events_.OnTimeChanged = [this] {
+    for (const auto& [id, schedule] : accounts_) {
+      shared::PostTaskForResult(shared::QX_DB, std::bind_front(ReviveMissedMails, id),
+                                weak_.Bind([this, id](const Rows& rows) { DidLoad(id, rows); }));
+    }
+  };
+}
 
 void ScheduleMailChecker::AddAccount(entity::AccountKey account) {
   if (entity::TraitsOf(account.kind).sends_at_time || !accounts_.try_emplace(account.id).second) return;
@@ -108,12 +152,7 @@ void ScheduleMailChecker::CleanOutdatedMails() {
   if (AppLocker* locker = AppLocker::GetInstance(); locker->IsLocked()) {
     return locker->GetUnlockTasksExecuter()->AddTask(weak_.Bind([this] { CleanOutdatedMails(); }), shared::QX_MAIN);
   }
-  shared::PostTaskToDb([mails = outdated_] {
-    for (const entity::MailKey& mail : mails) {
-      const storage::AccountStorage* storage = storage::GetAccountStorage(mail.account_id);
-      if (storage) storage->schedule_mail_provider()->Delete({mail.mail_id});
-    }
-  });
+  shared::PostTaskToDb([mails = outdated_] { RememberMissedMails(mails); });
   tell(std::exchange(outdated_, {}));
 }
 

@@ -8,6 +8,7 @@
 
 #include "entity/account.h"
 #include "entity/mail_address.h"
+#include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
@@ -17,11 +18,13 @@
 namespace qx {
 
 // Sends drafts when their delivery time has come. One whose time passed while the client was not running stays a
-// draft, and the user is told. The server of a webmail account does all this by itself. UI thread.
+// draft, and the user is told; it waits again when it was only the clock that was ahead. The server of a webmail
+// account does all this by itself. UI thread.
 class ScheduleMailChecker {
  public:
   using OutdatedCallback = std::function<void(const std::vector<entity::MailKey>& mails)>;
   static ScheduleMailChecker* GetInstance() { return platform::Lazy<ScheduleMailChecker>::Get(); }
+  ScheduleMailChecker();
 
   void AddAccount(entity::AccountKey account);  // reads its schedule, once
   void Stop(int64_t account);
@@ -51,6 +54,7 @@ class ScheduleMailChecker {
   std::map<int64_t, AccountSchedule> accounts_;
   std::vector<entity::MailKey> outdated_;  // that nobody was told of
   OutdatedCallback outdated_callback_;
+  notify::TimeChangedNotificationDelegate clock_events_;
   platform::Timer timer_;
   std::function<platform::ConnectionType()> probe_ = platform::GetConnectionType;
   platform::WeakBinder weak_;

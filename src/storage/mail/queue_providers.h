@@ -14,7 +14,7 @@ namespace storage {
 class AutomatorTable;
 
 struct ScheduledMail {
-  int64_t mail_id = 0, time = 0;  // ms
+  int64_t mail_id = 0, time = 0;  // ms; negative: missed, and the user knows
 };
 class ScheduleMailProvider {  // IMAP, POP3, ActiveSync
  public:

@@ -7,6 +7,7 @@
 #include "engine/sending/mail_send_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "model/notify/notification_center.h"
 #include "platform/base/time.h"
 #include "platform/files/path.h"
 #include "storage/app/main_storage.h"
@@ -183,6 +184,30 @@ TEST_F(ScheduleMailCheckerTest, AMailThatMissedItsTimeStaysADraftAndIsToldOnce) 
     EXPECT_EQ(told, std::vector<entity::MailKey>(expected, {account_, missed}));
     EXPECT_TRUE(IsStored(missed));
     EXPECT_FALSE(Checker()->IsEmpty());
+  }
+}
+
+TEST_F(ScheduleMailCheckerTest, AMailWaitsAgainWhenOnlyTheClockWasAhead) {
+  for (const bool restarts : {true, false}) {
+    Restart();
+    account_ = test::AddOfflineAccount(&*client_);
+    Save("ahead", 2);
+    platform::SetClockForTests(start_ + 8 * kHourMs);
+    Restart();
+    size_t told = 0;
+    Checker()->SetOutdatedCallback([&](const auto& mails) { told += mails.size(); });
+    EXPECT_TRUE(test::Becomes([&] { return told; }, 1)) << restarts;
+    // A clock that has lost its date says nothing; the right one does.
+    for (const int64_t now : {int64_t{1000}, start_ + kHourMs}) {
+      platform::SetClockForTests(now);
+      if (restarts) Restart();
+      notify::TimeChangedNotification::GetList()->NotifyTimeChanged();
+      for (int step = 0; step < 3; ++step) test::AwaitDatabase(&*client_);
+      EXPECT_EQ(Checker()->IsEmpty(), now == 1000) << restarts;
+    }
+    TickAfter(2);
+    EXPECT_EQ(client_->ReadStoredMails(account_, outbox()).size(), 1u) << restarts;
+    platform::SetClockForTests(start_);
   }
 }
 
