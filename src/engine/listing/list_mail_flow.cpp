@@ -63,6 +63,7 @@ void ListMailFlow::InvokeCallback(const shared::ErrorPtr& error, const entity::M
     LOG(INFO) << "Listed: " << Describe(mailbox_) << ", count=" << mails.size();
   }
   TellListed(mailbox_, mails, GetFacts());  // before the answers: who hears of the mails may ask for this mailbox
+  if (!error && list_new_ && !GetFacts().picked) NewMailNotifier::GetInstance()->DidListAllNew(mailbox_);
   const entity::MailMetas shown = SelectShownMails(mails);
   ListMailResult result;
   result.has_more = has_more;

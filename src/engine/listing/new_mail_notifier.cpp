@@ -8,7 +8,9 @@
 #include "model/settings/config_service_manager.h"
 #include "model/settings/sys_setting.h"
 #include "platform/base/time.h"
+#include "shared/thread_manager.h"
 #include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_meta_provider.h"
 
 namespace qx {
 namespace {
@@ -33,6 +35,19 @@ entity::MailMetas LeaveOutPromotion(int64_t account, entity::MailMetas mails) {
     return aggregates && mail->Mailbox == inbox && PromotionFilter::GetInstance()->CheckMail(mail);
   });
   return mails;
+}
+
+// The newest of these mailboxes, up to `before` (ms). QX_DB.
+int64_t ReadNewestDate(int64_t account, const std::vector<std::string>& mailboxes, int64_t before) {
+  constexpr int64_t kDay = 86'400'000;  // none is there, and no zone is further ahead than that
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  int64_t newest = 0;
+  for (const std::string& mailbox : mailboxes) {
+    entity::MailMetas mails;
+    if (!provider || !provider->GetMailsOfMailbox(mailbox, before, 1, 0, &mails)) return before;
+    if (!mails.empty()) newest = std::max(newest, mails.front()->ReceivedDate);
+  }
+  return newest > 0 ? newest : before - kDay;
 }
 
 }  // namespace
@@ -79,6 +94,19 @@ void NewMailNotifier::OnMailsListed(const entity::Mailbox& listed, const entity:
     }
   }
   PrefetchContents(listed, mails);
+}
+
+// A mail of another folder that comes here later is older than the newest of the inbox, and no news.
+void NewMailNotifier::DidListAllNew(const entity::Mailbox& listed) {
+  const int64_t known = GetStamp(listed);
+  if (storage::IsStarredMailbox(listed.Id) || (HasStamp(listed) && known <= platform::NowMs())) return;
+  const std::string inbox = cache::GetMailboxByType(listed.account_id, entity::kInbox).Id;
+  const auto read = [=, account = listed.account_id, id = listed.Id] {
+    return ReadNewestDate(account, {id, inbox}, known);
+  };
+  shared::PostTaskForResult(shared::QX_DB, read, weak_.Bind([this, mailbox = MailboxKey(listed)](int64_t newest) {
+    if (newest < GetStamp(mailbox)) SetStamp(mailbox, newest);
+  }));
 }
 
 // Each mail is to be found by its text, and read without a connection. The user will open one of the newest first.
@@ -129,6 +157,10 @@ void NewMailNotifier::Announce(const entity::Mailbox& listed, const Groups& news
     const entity::MailMetas unread = SelectUnread(LeaveOutPromotion(listed.account_id, reminded));
     if (!unread.empty()) windows_.announce(listed.account_id, unread);
   }
+}
+
+bool HasNotifiedStamp(int64_t account, const std::string& mailbox) {
+  return NewMailNotifier::GetInstance()->HasStamp({account, mailbox});
 }
 
 int64_t GetNotifiedStamp(int64_t account, const std::string& mailbox) {

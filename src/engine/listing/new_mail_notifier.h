@@ -11,6 +11,7 @@
 #include "entity/mailbox.h"
 #include "model/notify/delegates.h"
 #include "platform/base/exit_manager.h"
+#include "platform/base/weak.h"
 
 namespace qx {
 
@@ -28,6 +29,9 @@ class NewMailNotifier final {
  public:
   static NewMailNotifier* GetInstance() { return platform::Lazy<NewMailNotifier>::Get(); }
   void OnMailsListed(const entity::Mailbox& listed, const entity::MailMetas& mails, const ListingFacts& facts = {});
+  // All that the server had for this mailbox is here: whatever comes from now on is news, also when the clock, by which
+  // the start is known, is ahead.
+  void DidListAllNew(const entity::Mailbox& listed);
 
   // What the windows do about unread new mail. Without windows nothing.
   struct Windows {
@@ -41,6 +45,7 @@ class NewMailNotifier final {
   void SetPrefetch(Prefetch prefetch) { prefetch_ = std::move(prefetch); }
 
   int64_t GetStamp(const MailboxKey& mailbox) const { return FindStamp(mailbox).date; }
+  bool HasStamp(const MailboxKey& mailbox) const { return stamps_.contains(mailbox); }  // else it is the start's
   void SetStamp(const MailboxKey& mailbox, int64_t date) { stamps_[mailbox] = {date}; }
 
  private:
@@ -67,9 +72,12 @@ class NewMailNotifier final {
   Windows windows_;
   Prefetch prefetch_;
   notify::AccountNotificationDelegate account_events_;
+  platform::WeakBinder weak_;
 };
 
-// The date (ms) of the newest mail that was announced of a mailbox.
+// The date (ms) of the newest mail that was announced of a mailbox. Without one that of the start, which is not for
+// keeping: the clock may be wrong.
+bool HasNotifiedStamp(int64_t account, const std::string& mailbox);
 int64_t GetNotifiedStamp(int64_t account, const std::string& mailbox);
 void SetNotifiedStamp(int64_t account, const std::string& mailbox, int64_t stamp);
 

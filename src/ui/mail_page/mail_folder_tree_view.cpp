@@ -210,6 +210,7 @@ std::string MailFolderTreeView::BuildStateJson() const {
     shared::Json::Object stamps;
     ForEachBelow(*account, [&](const MailFolderNode& node) {
       order.Add(node.mailbox().Id);
+      if (!qx::HasNotifiedStamp(node.GetAccountId(), node.mailbox().Id)) return;
       stamps[node.mailbox().Id] = std::to_string(qx::GetNotifiedStamp(node.GetAccountId(), node.mailbox().Id));
     });
     one.Set("is_expand", account->IsExpand());

@@ -29,8 +29,8 @@ class NewMailTest : public testing::Test {
   }
   // From now on new mail is looked for; what came before is old.
   void Watch(PushService* service, int64_t account) {
-    const int64_t next_second = platform::NowSeconds() * 1000 + 1000;
-    ASSERT_TRUE(test::RunUntil([&] { return platform::NowMs() > next_second + 50; }));  // the clock of files lags
+    const int64_t next_second = platform::TicksMs() + 1000 - platform::NowMs() % 1000;
+    ASSERT_TRUE(test::RunUntil([&] { return platform::TicksMs() > next_second + 50; }));  // the clock of files lags
     NewMailNotifier::GetInstance()->SetWindows({.announce = [this](int64_t, const entity::MailMetas& mails) {
       for (const entity::MailMetaPtr& mail : mails) announced_ += mail->Subject;
     }});
@@ -71,6 +71,18 @@ TEST_F(NewMailTest, IsAnnouncedAtOnceAndOnce) {
   Deliver("g");
   server_.Start();
   EXPECT_TRUE(IsAnnounced("bcdefg")) << announced_;
+}
+
+// As on a computer that another system shares, whose clock shows the hour of a zone.
+TEST_F(NewMailTest, IsAnnouncedWhileTheClockIsAhead) {
+  Deliver("a");
+  platform::SetClockForTests(platform::NowMs() + 28'800'000);
+  const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
+  Watch(PushServiceIMAP::GetInstance(), account);
+  EXPECT_TRUE(test::RunUntil([&] { return HasNotifiedStamp(account, "INBOX"); }));
+  Deliver("b");
+  EXPECT_TRUE(IsAnnounced("b")) << announced_;
+  platform::SetClockForTests(std::nullopt);
 }
 
 TEST_F(NewMailTest, ALongRowOfMailsDoesNotHoldBackTheNext) {
