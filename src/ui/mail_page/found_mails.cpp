@@ -49,11 +49,13 @@ FoundMails::FoundMails(std::shared_ptr<const MailModel> model, Departures* depar
     : model_(std::move(model)), departures_(departures), list_(std::move(list)) {
   mail_events_.OnMailMetasChanged = [this](const entity::MailMetas& mails) { UpdateStates(mails); };
   mail_events_.OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) { UpdateStates({mail}); };
+  mail_events_.OnMailsUpdated = [this](auto&&...) { FollowNews(); };
 }
 
 void FoundMails::Clear() {
   for (WeakCallbackFlag* const step : {&index_search_, &page_load_, &server_search_, &server_list_}) step->Cancel();
   search_.CancelSearch();
+  news_.Stop();
   for (Ids* const mails : {&found_, &waiting_, &loading_}) mails->clear();
   server_hits_.clear();
   server_queue_.clear();
@@ -93,6 +95,15 @@ void FoundMails::OnSearchMailIds(const cache::SearchMailCondition& searched, con
   }
   NotifyUnreadCount();
   FollowIndex();
+}
+
+void FoundMails::FollowNews() {
+  constexpr int64_t kLearnMs = 2000;  // by then the index knows a few mails
+  if (model_->key().mode != MailListKey::kSearch || !searched_.expression || news_.IsRunning()) return;
+  news_.Start(kLearnMs, [this] {
+    index_search_.Cancel();
+    SearchAgain();
+  });
 }
 
 // While the index is learning, as after an import, a search is repeated, and finds more and more. Who has found so much
@@ -137,7 +148,7 @@ void FoundMails::TakeLateMailIds(const Ids& found) {
 }
 
 void FoundMails::UpdateStates(const entity::MailMetas& mails) {
-  if (found_.empty()) return;
+  if (found_.empty()) return FollowNews();
   std::map<cache::MailId, const entity::MailMeta*> changed;
   for (const entity::MailMetaPtr& mail : mails) changed[mail->key()] = mail.get();
   for (qx::SearchMailId& found : found_) {
@@ -145,8 +156,10 @@ void FoundMails::UpdateStates(const entity::MailMetas& mails) {
     if (mail == changed.end()) continue;
     found.unread = mail->second->Unread;
     found.starred = mail->second->Starred;
+    changed.erase(mail);
   }
   NotifyUnreadCount();
+  if (!changed.empty()) FollowNews();  // a text may have come, by which its mail is found
 }
 
 void FoundMails::Drop(const std::set<cache::MailId>& gone) {

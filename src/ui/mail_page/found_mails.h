@@ -11,6 +11,7 @@
 #include "engine/search/search_manager.h"
 #include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
+#include "platform/base/timer.h"
 #include "ui/framework/weak_callback.h"
 #include "ui/mail_commands/mail_model.h"
 
@@ -81,7 +82,8 @@ class FoundMails final {
   void PublishSearchCounts(bool force_apply, bool prefer_current_folder);
   void UpdateStates(const entity::MailMetas& mails);
 
-  // The index may be behind.
+  // The index may be behind, and new mails come.
+  void FollowNews();
   void FollowIndex();
   void SearchAgain();
   void TakeLateMailIds(const Ids& found);
@@ -121,6 +123,7 @@ class FoundMails final {
   WeakCallbackFlag index_search_, page_load_, server_search_, server_list_;
   qx::SearchManager search_;
   qx::ListServerClosure server_lister_;
+  platform::Timer news_;
   notify::MailNotificationDelegate mail_events_;
 };
 

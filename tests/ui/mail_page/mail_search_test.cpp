@@ -1,3 +1,5 @@
+#include "engine/arrival/mail_notification_flow.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/search/search_service.h"
 #include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
@@ -110,6 +112,24 @@ TEST_F(MailSearchTest, WhatIsDeletedThereComesBackInItsPlaceAndNewMailsWaitInThe
   page_->FocusSearch();
   for (int i = 0; i < 2; ++i) test::act::Press(platform::kKeyEscape);  // the proposals go first
   EXPECT_TRUE(shows(ui::MailListKey::kMailbox, 5)) << Count();
+}
+
+TEST_F(MailSearchTest, MailsThatComeJoinWhatWasFound) {
+  ASSERT_TRUE(test::RunUntil([&] { return IsIndexed("座位"); }));
+  Search("座位");
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 1));
+  Deliver("INBOX", "许南乔 <xu@b.example>", "座位牌");
+  Deliver("INBOX", "Neu <neu@f.example>", "Another one");
+  const auto fetch = [&] {
+    qx::FlowManager::GetInstance()->Get<qx::MailNotificationFlowScheduler>()->StartFetch(account_, false);
+  };
+  fetch();
+  EXPECT_TRUE(test::Becomes([&] { return Count(); }, 2, 30000));
+  Search("nothing like that");
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 0));
+  Deliver("INBOX", "Neu <neu@f.example>", "Nothing like that");
+  fetch();
+  EXPECT_TRUE(test::Becomes([&] { return Count(); }, 1, 30000));
 }
 
 TEST_F(MailSearchTest, WhatIsNotHereIsFoundOnTheServerAndADeadOneSaysSo) {
