@@ -1,5 +1,8 @@
 #include "engine/care/import_eml_files.h"
 
+#include <algorithm>
+#include <set>
+
 #include "engine/care/import_record.h"
 #include "engine/fetching/external_mail_service.h"
 #include "engine/frame/mail_server.h"
@@ -21,6 +24,7 @@
 #include "storage/account/vfs.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/save_mail.h"
 #include "storage/mail/search_provider.h"
 
@@ -28,6 +32,8 @@ namespace qx {
 namespace {
 
 using Observer = notify::MailImportNotification::Observer;
+
+constexpr int kPriority = 2;
 
 struct FailureHook {
   ImportFailures failed;
@@ -46,9 +52,22 @@ std::string CopyMessage(int64_t account, const std::string& path) {
 }
 
 // QX_DB.
-bool StoreMail(const std::shared_ptr<entity::Mail>& mail, const entity::Mailbox& mailbox, const std::string& message) {
+bool IsStored(const entity::Mailbox& mailbox, const entity::MailMeta& mail) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
+  std::vector<int64_t> ids;
+  entity::MailMetas same;
+  return provider && !mail.MessageId.empty() && provider->GetMailIdsByMessageId(mail.MessageId, &ids) &&
+         provider->GetMailMetasByIds(ids, &same) && std::ranges::any_of(same, [&](const auto& one) {
+           return one->Mailbox == mailbox.Id && one->Size == mail.Size;
+         });
+}
+
+// QX_DB. once: one that is there already counts as stored, and gets no id.
+bool StoreMail(const std::shared_ptr<entity::Mail>& mail, const entity::Mailbox& mailbox, const std::string& message,
+               bool once) {
   RecvTempFileDeleter deleter;
   deleter.Add(mailbox.account_id, *mail);
+  if (once && IsStored(mailbox, *mail->meta)) return platform::DeletePath(message, false);
   storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
   const bool stored = storage && storage->ExecuteInTransaction([&] {
     return storage::SaveMail(storage, mail) &&
@@ -58,11 +77,18 @@ bool StoreMail(const std::shared_ptr<entity::Mail>& mail, const entity::Mailbox&
   return stored;
 }
 
-// The files of one drop. What is under way when the client ends stays in the record.
+// The files of one drop. What is under way when the client ends stays in the record; a run that goes on with it may
+// find that the last ones have got there.
+struct DropFiles {
+  entity::Mailbox mailbox;
+  std::vector<std::string> paths;
+  std::string record;  // "": none
+  bool goes_on = false;
+};
+
 class Drop {
  public:
-  Drop(const entity::Mailbox& mailbox, size_t count, std::string record)
-      : mailbox_(mailbox), record_(std::move(record)), left_(count) {}
+  explicit Drop(const DropFiles& files) : mailbox_(files.mailbox), record_(files.record), left_(files.paths.size()) {}
 
  protected:
   // True: it was the last one.
@@ -82,7 +108,7 @@ class Drop {
   const entity::Mailbox mailbox_;
 
  private:
-  const std::string record_;  // "": none
+  const std::string record_;
   size_t left_;
   std::vector<std::string> failed_;
 };
@@ -90,14 +116,13 @@ class Drop {
 // Stores them here, one after the other, from the last to the first.
 class LocalImport : public Drop, public std::enable_shared_from_this<LocalImport> {
  public:
-  LocalImport(const entity::Mailbox& mailbox, const std::vector<std::string>& paths, const std::string& record)
-      : Drop(mailbox, paths.size(), record), paths_(paths) {}
+  explicit LocalImport(const DropFiles& files) : Drop(files), goes_on_(files.goes_on), paths_(files.paths) {}
 
   void ImportNext() {
     const std::string path = paths_.back();
     paths_.pop_back();
     LOG(INFO) << "Importing mail: " << path;
-    const auto job = std::make_shared<ImportEmlFileJob>(mailbox_);
+    const auto job = std::make_shared<ImportEmlFileJob>(mailbox_, goes_on_);
     job->Run(path, [self = shared_from_this(), job, path](const shared::ErrorPtr& error, const entity::MailPtr& mail) {
       if (mail) self->imported_.push_back(mail->meta);
       self->Settle(path, error) ? self->Finish() : self->ImportNext();
@@ -114,44 +139,43 @@ class LocalImport : public Drop, public std::enable_shared_from_this<LocalImport
     TellFailed();
   }
 
+  const bool goes_on_;
   std::vector<std::string> paths_;
   entity::MailMetas imported_;
 };
 
-// QX_FILE. When the mail of a message file was received; 0: it is none.
-int64_t ReadReceivedDate(const std::string& path) {
+// QX_FILE. Null: the file holds no mail.
+entity::MailMetaPtr ReadHeader(const std::string& path) {
   constexpr size_t kLongestHeader = 1 << 20;
   platform::File file;
   std::string start(kLongestHeader, '\0');
   const int64_t size = file.Open(path, platform::File::kRead) ? file.ReadAt(0, start.data(), start.size()) : -1;
   start.resize(std::max<int64_t>(size, 0));
   mime::MessageHeader header;
-  if (!header.Parse(start)) return 0;
-  entity::MailMeta mail;
-  header.FillMailMeta(&mail);
-  return mail.ReceivedDate;
+  if (!header.Parse(start)) return nullptr;
+  const auto mail = std::make_shared<entity::MailMeta>();
+  header.FillMailMeta(mail.get());
+  return mail;
 }
 
 // Sends them to a server, all at once: its sessions take them in turn, and read each when they send it.
 class Upload : public Drop, public std::enable_shared_from_this<Upload> {
  public:
-  using Drop::Drop;
+  Upload(const DropFiles& files, std::set<std::string> there) : Drop(files), there_(std::move(there)) {}
 
   void Start(const std::string& path) {
     LOG(INFO) << "Uploading mail: " << path;
-    const auto reply = [self = shared_from_this(), path](int64_t received) { self->Append(path, received); };
-    if (!shared::PostTaskForResult(
-            shared::QX_FILE, [path] { return ReadReceivedDate(path); }, reply))
-      Append(path, 0);
+    const auto reply = [self = shared_from_this(), path](const entity::MailMetaPtr& mail) { self->Append(path, mail); };
+    if (!shared::PostTaskForResult(shared::QX_FILE, std::bind_front(ReadHeader, path), reply)) Append(path, nullptr);
   }
 
  private:
-  void Append(const std::string& path, int64_t received) {
-    if (received == 0) return DidAppend(path, shared::MakeLogicError(1, "Logical", "Parse MIME failed"));
-    constexpr int kPriority = 2;
+  void Append(const std::string& path, const entity::MailMetaPtr& mail) {
+    if (!mail) return DidAppend(path, shared::MakeLogicError(1, "Logical", "Parse MIME failed"));
+    if (there_.contains(mail->MessageId)) return DidAppend(path, nullptr);
     MailServer::Of(mailbox_.account_kind)
         ->UploadMessage(
-            mailbox_, path, received, kPriority,
+            mailbox_, path, mail->ReceivedDate, kPriority,
             [self = shared_from_this(), path](const shared::ErrorPtr& error) { self->DidAppend(path, error); });
   }
 
@@ -163,14 +187,18 @@ class Upload : public Drop, public std::enable_shared_from_this<Upload> {
     notify::MailImportNotification::GetList()->Notify(&Observer::OnMailUploaded, *account, mailbox_.Id);
     TellFailed();
   }
+
+  const std::set<std::string> there_;  // Message-IDs
 };
 
-void Start(const entity::Mailbox& mailbox, const std::vector<std::string>& paths, const std::string& record) {
-  if (!entity::TraitsOf(mailbox.account_kind).takes_messages) {
-    return std::make_shared<LocalImport>(mailbox, paths, record)->ImportNext();
-  }
-  const auto upload = std::make_shared<Upload>(mailbox, paths.size(), record);
-  for (const std::string& path : paths) upload->Start(path);
+void Start(const DropFiles& files) {
+  const entity::AccountKind kind = files.mailbox.account_kind;
+  if (!entity::TraitsOf(kind).takes_messages) return std::make_shared<LocalImport>(files)->ImportNext();
+  const auto upload = [files](const std::set<std::string>& there) {
+    const auto started = std::make_shared<Upload>(files, there);
+    for (const std::string& path : files.paths) started->Start(path);
+  };
+  files.goes_on ? MailServer::Of(kind)->ReadNewestIds(files.mailbox, kPriority, upload) : upload({});
 }
 
 }  // namespace
@@ -205,10 +233,12 @@ void ImportEmlFileJob::DidParseMIME(const std::shared_ptr<entity::Mail>& mail) {
 
 void ImportEmlFileJob::Store(const std::shared_ptr<entity::Mail>& mail) {
   const auto reply = [this, mail](bool stored) {
-    if (stored) return Complete(nullptr, mail);
+    if (stored) return Complete(nullptr, mail->meta->LocalId != 0 ? mail : nullptr);
     Complete(shared::MakeDatabaseError(2, "Database", "Save mail failed"), nullptr);
   };
-  const auto work = [mail, mailbox = mailbox_, message = message_] { return StoreMail(mail, mailbox, message); };
+  const auto work = [mail, mailbox = mailbox_, message = message_, once = once_] {
+    return StoreMail(mail, mailbox, message, once);
+  };
   if (!shared::PostTaskForResult(shared::QX_DB, work, weak_.Bind(reply))) reply(false);
 }
 
@@ -219,7 +249,7 @@ void ImportEmlFileJob::Complete(const shared::ErrorPtr& error, const entity::Mai
 void ImportEmlFiles(const entity::Mailbox& mailbox, const std::vector<std::string>& paths) {
   if (paths.empty()) return;
   const std::string folder = storage::AccountPathProvider::GetInstance()->GetAccountPath(mailbox.account_id);
-  const auto start = [mailbox, paths](const std::string& record) { Start(mailbox, paths, record); };
+  const auto start = [mailbox, paths](const std::string& record) { Start({mailbox, paths, record}); };
   const auto write = [=] { return WriteImportRecord(folder, mailbox.Id, paths); };
   if (!shared::PostTaskForResult(shared::QX_FILE, write, start)) start("");
 }
@@ -232,7 +262,7 @@ void GoOnWithImports(int64_t account) {
         for (const ImportRecord& record : records) {
           const entity::Mailbox mailbox = cache::GetMailboxById(account, record.mailbox);
           if (!mailbox.Id.empty() && !record.files.empty()) {
-            Start(mailbox, record.files, record.path);
+            Start({mailbox, record.files, record.path, true});
             continue;
           }
           TellFailures(mailbox, record.files);

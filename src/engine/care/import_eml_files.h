@@ -15,7 +15,8 @@ namespace qx {
 // Stores one message file as a mail that is only here. UI thread; the callback runs unless the job is destroyed.
 class ImportEmlFileJob {
  public:
-  explicit ImportEmlFileJob(const entity::Mailbox& mailbox) : mailbox_(mailbox) {}
+  // once: what the mailbox has already counts as stored, and the callback gets no mail.
+  explicit ImportEmlFileJob(const entity::Mailbox& mailbox, bool once = false) : mailbox_(mailbox), once_(once) {}
   using Callback = std::function<void(const shared::ErrorPtr& error, const entity::MailPtr& mail)>;
   bool Run(const std::string& path, Callback callback);  // false: one is being imported, and nothing happens
 
@@ -26,6 +27,7 @@ class ImportEmlFileJob {
   void Complete(const shared::ErrorPtr& error, const entity::MailPtr& mail);
 
   const entity::Mailbox mailbox_;
+  const bool once_;
   Callback callback_;    // set: busy
   std::string message_;  // a copy of the file
   platform::WeakBinder weak_;

@@ -84,6 +84,10 @@ void MailServer::UploadMessage(const entity::Mailbox&, const std::string&, int64
   done(Refuse("Messages cannot be brought to the server of this kind of account."));
 }
 
+void MailServer::ReadNewestIds(const entity::Mailbox&, int, MessageIds callback) {
+  callback({});
+}
+
 FlowOrRefusal<SyncDownlinkStep> MailServer::MakeSyncStatesFlow(const entity::Mailbox&, std::vector<int64_t>, int) {
   return {.refusal = Refuse("Mails of this kind of account cannot be compared with the server's.")};
 }

@@ -13,6 +13,28 @@ void IMAPAppendMailJob::Run(const std::string& message_file, const std::string& 
   operations_.RunOperation(mail::GetIMAPOperationManager(), operation);
 }
 
+void IMAPReadNewestJob::Run(int64_t account, const std::string& mailbox, const Callback& callback) {
+  const auto operation = MakeOperation<mail::IMAPSearchOperation>(
+      account, [=, this](const shared::ErrorPtr& error, const mail::UidResult& found) {
+        error ? callback(error, {}) : DidFindUids(account, mailbox, found, callback);
+      });
+  if (!operation) return;
+  operation->SetFolder(mailbox);
+  operation->SetExpression({.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())});
+  operations_.RunOperation(mail::GetIMAPOperationManager(), operation);
+}
+
+void IMAPReadNewestJob::DidFindUids(int64_t account, const std::string& mailbox, const mail::UidResult& found,
+                                    const Callback& callback) {
+  constexpr size_t kNewest = 200;
+  const auto operation = MakeOperation<mail::IMAPFetchMessagesOperation>(account, callback);
+  if (!operation) return;
+  operation->SetFolder(mailbox, found.uid_validity);
+  operation->SetIndexes(found.uids.GetHighest(kNewest));
+  operation->SetKind(mail::kFetchIdentity);
+  operations_.RunOperation(mail::GetIMAPOperationManager(), operation);
+}
+
 void IMAPDeleteMailJob::Run(int64_t account, const IMAPPlace& place, const shared::IndexSet& uids,
                             const std::function<void(const shared::ErrorPtr& error)>& callback,
                             std::map<uint32_t, mail::KnownMessage> known) {

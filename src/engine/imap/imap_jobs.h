@@ -32,6 +32,17 @@ class IMAPAppendMailJob final : public IMAPJob {
   const int64_t account_;
 };
 
+// Which messages came last into a mailbox: their dates, sizes and Message-IDs.
+class IMAPReadNewestJob final : public IMAPJob {
+ public:
+  explicit IMAPReadNewestJob(int priority) : IMAPJob(priority) {}
+  using Callback = mail::IMAPFetchMessagesOperation::Callback;
+  void Run(int64_t account, const std::string& mailbox, const Callback& callback);
+
+ private:
+  void DidFindUids(int64_t account, const std::string& mailbox, const mail::UidResult& found, const Callback& callback);
+};
+
 class IMAPDeleteMailJob final : public IMAPJob {
  public:
   explicit IMAPDeleteMailJob(int priority) : IMAPJob(priority) {}

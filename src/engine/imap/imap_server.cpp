@@ -112,6 +112,20 @@ void ImapServer::UploadMessage(const entity::Mailbox& mailbox, const std::string
   job->Run(path, mailbox.Id, 0, did_append, received);
 }
 
+void ImapServer::ReadNewestIds(const entity::Mailbox& mailbox, int priority, MessageIds callback) {
+  const auto job = std::make_shared<IMAPReadNewestJob>(priority);
+  job->Run(mailbox.account_id, mailbox.Id,
+           [job, mailbox, callback](const shared::ErrorPtr& error, const mail::MessagesResult& found) {
+             if (error) LOG(WARNING) << "The newest mails of " << mailbox << " are not known: " << error;
+             std::set<std::string> ids;
+             for (const auto& message : found.messages) {
+               ids.insert(message->ToMail({mailbox.account_id, mailbox.account_kind}, mailbox.Id)->meta->MessageId);
+             }
+             ids.erase("");
+             callback(ids);
+           });
+}
+
 FlowOrRefusal<SyncDownlinkStep> ImapServer::MakeSyncStatesFlow(const entity::Mailbox& mailbox,
                                                                std::vector<int64_t> mails, int priority) {
   return {std::make_shared<SyncDownlinkMailFlowIMAP>(mailbox, std::move(mails), priority)};

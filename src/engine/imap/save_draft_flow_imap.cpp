@@ -109,35 +109,11 @@ void SaveDraftFlowIMAP::DidGetLocalMail(const Draft& draft) {
 
 // By its Message-ID, which each version of a draft has for itself.
 void SaveDraftFlowIMAP::FindOnServer() {
-  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
-  if (!session) return FinishWith(MakeConfigError());
-  auto operation = std::make_shared<mail::IMAPSearchOperation>(session, priority_);
-  operation->SetFolder(mail_->meta->Mailbox);
-  operation->SetExpression({.uids = shared::IndexSet::CreateWithRange(shared::MakeFullRange())});
-  operation->SetCallback(
-      weak_.Bind([this](const shared::ErrorPtr& error, const mail::UidResult& found) { DidFindUids(error, found); }));
-  mail::GetIMAPOperationManager()->Add(std::move(operation));
-}
-
-void SaveDraftFlowIMAP::DidFindUids(const shared::ErrorPtr& error, const mail::UidResult& found) {
-  const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_id_);
-  if (error || !session) return FinishWith(error ? error : MakeConfigError());
-  constexpr size_t kNewest = 200;
-  std::deque<uint64_t> newest;
-  for (shared::IndexSetIterator uid(found.uids); uid.Next();) {
-    newest.push_back(uid.value());
-    if (newest.size() > kNewest) newest.pop_front();
-  }
-  shared::IndexSet uids;
-  for (const uint64_t uid : newest) uids.AddIndex(uid);
-  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(session, priority_);
-  operation->SetFolder(mail_->meta->Mailbox, found.uid_validity);
-  operation->SetIndexes(uids);
-  operation->SetKind(mail::kFetchIdentity);
-  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
-    DidFetchIdentities(error, messages);
-  }));
-  mail::GetIMAPOperationManager()->Add(std::move(operation));
+  newest_ = std::make_unique<IMAPReadNewestJob>(priority_);
+  newest_->Run(account_id_, mail_->meta->Mailbox,
+               weak_.Bind([this](const shared::ErrorPtr& error, const mail::MessagesResult& messages) {
+                 DidFetchIdentities(error, messages);
+               }));
 }
 
 void SaveDraftFlowIMAP::DidFetchIdentities(const shared::ErrorPtr& error, const mail::MessagesResult& found) {

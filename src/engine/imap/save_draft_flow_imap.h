@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "engine/imap/imap_jobs.h"
 #include "engine/uplink/save_draft_flow.h"
 #include "entity/mail.h"
 #include "protocol/imap/imap_results.h"
@@ -37,7 +38,6 @@ class SaveDraftFlowIMAP final : public SaveDraftFlow {
   // The steps, in the order in which they run.
   void DidGetLocalMail(const Draft& draft);
   void FindOnServer();
-  void DidFindUids(const shared::ErrorPtr& error, const mail::UidResult& found);
   void DidFetchIdentities(const shared::ErrorPtr& error, const mail::MessagesResult& found);
   void UploadAttach();
   void DidUploadAttach(const shared::ErrorPtr& error, const mail::AppendResult& result);
@@ -47,6 +47,7 @@ class SaveDraftFlowIMAP final : public SaveDraftFlow {
 
   std::shared_ptr<entity::Mail> mail_;
   bool uploaded_ = false;
+  std::unique_ptr<IMAPReadNewestJob> newest_;
 };
 
 }  // namespace qx

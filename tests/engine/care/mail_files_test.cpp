@@ -164,6 +164,13 @@ TEST_F(MailFilesTest, OfPop3ComeBackWhole) {
   ASSERT_FALSE(mail->attachments.empty());
   EXPECT_EQ(test::ReadText(mail->attachments[0]->LocalPath), std::string(70'000, 'x'));
 
+  // The client ended before it had noted that.
+  const std::string account_folder = storage::AccountPathProvider::GetInstance()->GetAccountPath(account);
+  ASSERT_FALSE(WriteImportRecord(account_folder, "3", {file}).empty());
+  GoOnWithImports(account);
+  EXPECT_TRUE(test::RunUntil([&] { return ReadImportRecords(account_folder).empty(); }));
+  EXPECT_EQ(client_->ReadStoredMails(account, "3").size(), 1u);
+
   // The server has none of it: the file that was dropped is kept.
   const auto exported = client_->Expect<std::function<void(bool, const std::string&)>>();
   MailExportManager::GetInstance()->ExportMailForOthers(folder_, imported[0], exported);
@@ -178,11 +185,11 @@ TEST_F(MailFilesTest, OfPop3ComeBackWhole) {
 
 TEST_F(MailFilesTest, AnUploadThatWasCutOffGoesOnAndNamesWhatFails) {
   std::vector<std::string> files;
-  for (const char* const name : {"settled", "waits", "lost"}) {
+  for (const char* const name : {"settled", "waits", "lost", "there"}) {
     files.push_back(folder_ + "/" + name + ".eml");
     if (name != std::string("lost")) test::WriteText(files.back(), MakeMessage(name, name));
   }
-  server_.Deliver(kUser, "Work", "Subject: there\r\n\r\n");
+  server_.Deliver(kUser, "Work", MakeMessage("there", "there"));  // the client ended before it heard of that
   const int64_t account = client_->AddIMAPAccount(server_, kUser, "secret");
   const std::string account_folder = storage::AccountPathProvider::GetInstance()->GetAccountPath(account);
   SettleImport(WriteImportRecord(account_folder, "Work", files), files[0]);
@@ -197,7 +204,8 @@ TEST_F(MailFilesTest, AnUploadThatWasCutOffGoesOnAndNamesWhatFails) {
   GoOnWithImports(account);
   ASSERT_TRUE(test::RunUntil([&] { return !failed.empty(); }));
   EXPECT_EQ(failed, std::vector{files[2]});
-  EXPECT_EQ(ReadServer("Work"), (std::vector<std::string>{MakeMessage("waits", "waits"), "Subject: there\r\n\r\n"}));
+  EXPECT_EQ(ReadServer("Work"),
+            (std::vector<std::string>{MakeMessage("there", "there"), MakeMessage("waits", "waits")}));
   EXPECT_TRUE(test::RunUntil([&] { return ReadImportRecords(account_folder).empty(); }));
 }
 
@@ -222,6 +230,9 @@ TEST_F(MailFilesTest, HiddenRecipientsLeaveOnlyForTheUserHimself) {
   EXPECT_EQ(test::ReadText(attached), rest);
   EXPECT_TRUE(test::ReadText(saved).starts_with("Bcc:"));
   EXPECT_EQ(GetFileForOthers(attached), attached);
+  const std::string large = rest + std::string(30 << 20, 'b');  // more than is read at once
+  ASSERT_TRUE(platform::WriteFile(saved, "Bcc: carl@example.org\r\n" + large));
+  EXPECT_TRUE(test::ReadText(GetFileForOthers(saved)) == large);
 }
 
 TEST_F(MailFilesTest, ARunCanBeCancelledAndFollowedByAnother) {
