@@ -13,6 +13,7 @@
 #include "model/cache/app_cloud_cache.h"
 #include "protocol/rorav/core.h"
 #include "protocol/services/veskel_translate.h"
+#include "ui/application/data_file.h"
 #include "ui/application/migrate_msg_box.h"
 #include "ui/application/startup_window.h"
 #include "ui/base/window_hooks.h"
@@ -72,6 +73,7 @@ void ConnectWindows() {
   hooks.show_contact = ShowContactWindow;
   hooks.show_contact_card = ShowContactSimpleWindow;
   hooks.show_correspondences = ShowCorrespondencesWindow;
+  hooks.open_data_file = OpenDataFile;
   hooks.write_mail_to_link = [](const std::string& mailto) { return WriteMailToLink(mailto); };
   hooks.make_main_window = GetOrCreateMainWindow;
   hooks.load_verify_code_image = [](int64_t account, auto loaded) {

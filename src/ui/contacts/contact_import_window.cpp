@@ -41,10 +41,12 @@ void ShowResult(const std::string& text, MsgBox::IconType icon) {
 
 }  // namespace
 
-void ShowContactImportWindow(WindowId parent, ContactFileKind kind) {
+void ShowContactImportWindow(WindowId parent, ContactFileKind kind, std::vector<std::string> files) {
   if (DialogWindow::ActivateOpen(ContactImportWindow::kName)) return;
   auto* const window = new ContactImportWindow(kind);
-  if (window->CreateOver(parent)) window->ShowAsModal();
+  if (!window->CreateOver(parent)) return;
+  if (!files.empty()) window->SetFiles(std::move(files));
+  window->ShowAsModal();
 }
 
 ContactImportWindow::ContactImportWindow(ContactFileKind kind)

@@ -12,7 +12,7 @@ namespace ui {
 enum class ContactFileKind { kVCard, kCsv };
 
 // Imports contacts from files, into a group if the user likes. There is one such window. UI thread.
-void ShowContactImportWindow(WindowId parent, ContactFileKind kind);
+void ShowContactImportWindow(WindowId parent, ContactFileKind kind, std::vector<std::string> files = {});
 
 class ContactImportWindow final : public FormWindow {
  public:

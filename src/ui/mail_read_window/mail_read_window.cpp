@@ -11,6 +11,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "ui/base/sys_setting.h"
+#include "ui/base/window_hooks.h"
 #include "ui/base/window_size_config.h"
 #include "ui/folders/move_to_menu.h"
 #include "ui/framework/box.h"
@@ -325,10 +326,14 @@ WindowEx* ShowMailReadWindow(const entity::MailMetaPtr& mail, bool whole_convers
 }
 
 void OpenMailFile(int64_t account, const std::string& path) {
-  qx::ParseExternalMail(account, path, [](const entity::MailPtr& mail) {
-    if (!mail) return ShowErrorTips(false, "STRID_MAIN_FILE_UNREADABLE");
-    ShowMailReadWindow(mail->meta, false, true);
-  });
+  const auto read = [account, path] {
+    qx::ParseExternalMail(account, path, [](const entity::MailPtr& mail) {
+      if (!mail) return ShowErrorTips(false, "STRID_MAIN_FILE_UNREADABLE");
+      ShowMailReadWindow(mail->meta, false, true);
+    });
+  };
+  const auto& open_data_file = GetWindowHooks().open_data_file;
+  open_data_file ? open_data_file(account, path, read) : read();
 }
 
 }  // namespace ui

@@ -1,0 +1,85 @@
+#include "ui/application/data_file.h"
+
+#include "engine/contacts/address_books.h"
+#include "engine/contacts/contact_files.h"
+#include "engine/fetching/external_mail_service.h"
+#include "entity/ical.h"
+#include "entity/vcard.h"
+#include "platform/files/files.h"
+#include "shared/thread_manager.h"
+#include "storage/calendar/calendar_app_storage.h"
+#include "storage/calendar/calendar_provider.h"
+#include "ui/calendar/calendar_edit_window.h"
+#include "ui/contacts/contact_edit_view.h"
+#include "ui/contacts/contact_import_window.h"
+#include "ui/contacts/contact_window.h"
+#include "ui/toast/error_tips.h"
+#include "ui/utils/mail_window_util.h"
+
+namespace ui {
+namespace {
+
+struct DataFile {
+  qx::FileKind kind = qx::FileKind::kMail;
+  ical::Calendar calendar;
+  std::vector<entity::ContactDetail> contacts;
+};
+
+// QX_FILE.
+std::shared_ptr<const DataFile> ReadDataFile(const std::string& path) {
+  constexpr int64_t kLargest = 64 << 20;
+  const auto file = std::make_shared<DataFile>();
+  file->kind = qx::GetKindOfFile(path);
+  if (file->kind == qx::FileKind::kMail) return file;
+  const std::string text = platform::ReadFile(path, kLargest).value_or("");
+  if (file->kind == qx::FileKind::kCalendar) file->calendar.Parse(text);
+  if (file->kind == qx::FileKind::kContacts) file->contacts = qx::ReadContactCards(text).contacts;
+  return file;
+}
+
+// As a new one of the user's own: nobody is invited when he keeps it.
+void OfferEvent(int64_t account, const ical::Event& found) {
+  const ical::Event event{.Summary = found.Summary,
+                          .Location = found.Location,
+                          .Description = found.Description,
+                          .DTStart = found.DTStart,
+                          .DTEnd = found.GetEndTime(),
+                          .AllDay = found.AllDay,
+                          .TransparentType = found.TransparentType,
+                          .TimeZone = found.TimeZone,
+                          .RRule = found.RRule,
+                          .RDate = found.RDate,
+                          .ExDate = found.ExDate,
+                          .alarms = found.alarms};
+  const auto find_calendar = [account] {
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+    return provider ? shared::CalendarAppStorage::GetDefaultCalendarId(account, provider) : 0;
+  };
+  shared::PostTaskForResult(shared::QX_DB, find_calendar, [event](int64_t calendar) {
+    ical::Event offered = event;
+    offered.CalendarId = calendar;
+    ShowEventEditWindow(offered, 0, 0);
+  });
+}
+
+void OfferContact(int64_t account, const entity::ContactDetail& contact) {
+  UnsavedContact card{.contact = {.CID = -1, .AccountId = qx::GetBookForNewContact(account)}};
+  vcard::WriteVCard(contact, &card.card);
+  ShowUnsavedContact(card);
+}
+
+}  // namespace
+
+void OpenDataFile(int64_t account, const std::string& path, std::function<void()> otherwise) {
+  const auto open = [=](const std::shared_ptr<const DataFile>& file) {
+    const std::vector<ical::EventPtr>& events = file->calendar.events;
+    if (file->kind == qx::FileKind::kMail || file->calendar.method != ical::kNoMethod) return otherwise();
+    if (events.size() == 1) return OfferEvent(account, *events.front());
+    if (file->contacts.size() == 1) return OfferContact(account, file->contacts.front());
+    if (file->contacts.size() > 1) return ShowContactImportWindow(GetMainWindowHWND(), ContactFileKind::kVCard, {path});
+    ShowErrorTips(false, events.empty() ? "STRID_MAIN_FILE_UNREADABLE" : "STRID_CAL_FILE_OF_SEVERAL");
+  };
+  shared::PostTaskForResult(shared::QX_FILE, std::bind_front(ReadDataFile, path), open);
+}
+
+}  // namespace ui
