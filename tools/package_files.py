@@ -56,7 +56,7 @@ def needed(programs):
     for line in run("ldd", *map(str, programs)).splitlines():
         if line.endswith("not found"):
             sys.exit(f"Missing:{line}")
-        if match := re.match(r"\t(\S+) => (/\S+)", line):
+        if match := re.match(r"\t(\S+) => (/.+) \(0x", line):
             found[match[1]] = pathlib.Path(match[2])
     return found
 
