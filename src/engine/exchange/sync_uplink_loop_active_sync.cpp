@@ -37,6 +37,16 @@ std::optional<entity::SyncInfo> ReadQueued(storage::AccountStorage* storage, con
   return found == queued.end() ? std::nullopt : std::optional(*found);
 }
 
+// The mail is in the target of this move, but the user has moved it on: only the next change has its id there.
+bool MovesOnFrom(storage::AccountStorage* storage, const entity::SyncInfo& move) {
+  Batch queued;
+  return storage->sync_provider()->ReadByMail(move.MailId, &queued) &&
+         std::ranges::any_of(queued, [&](const entity::SyncInfo& change) {
+           return change.LocalId > move.LocalId && change.Mailbox == move.MailboxDest &&
+                  storage::IsValidRemoteId(change.RemoteId);
+         });
+}
+
 }  // namespace
 
 SyncUplinkLoop::Verdict SyncUplinkLoopActiveSync::Judge(const shared::ErrorPtr& error) const {
@@ -204,8 +214,8 @@ std::optional<std::vector<int64_t>> SyncUplinkLoopActiveSync::FindLostMails(int6
   if (!storage) return std::nullopt;
   for (const entity::SyncInfo& move : unknown) {
     entity::MailMetaPtr mail;
-    if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail)) continue;  // deleted meanwhile
-    if (storage::IsValidRemoteId(mail->RemoteId)) continue;                        // it was found in the target
+    if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail)) continue;          // deleted meanwhile
+    if (storage::IsValidRemoteId(mail->RemoteId) || MovesOnFrom(storage, move)) continue;  // it was found in the target
     const auto queued = ReadQueued(storage, move);
     if (queued && queued->RemoteId != move.RemoteId && storage::IsValidRemoteId(queued->RemoteId)) return std::nullopt;
     lost.push_back(move.MailId);

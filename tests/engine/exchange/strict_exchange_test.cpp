@@ -245,8 +245,10 @@ TEST_F(StrictExchangeTest, AServerThatHasRefusedThePasswordIsAskedAgainWhenTheUs
 }
 
 TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
-  const std::string work = server_->AddFolder("Work");
-  for (const char* const subject : {"refused", "lost", "silent", "moved"}) server_->Deliver("in", MakeMessage(subject));
+  const std::string work = server_->AddFolder("Work"), archive = server_->AddFolder("Archive");
+  for (const char* const subject : {"refused", "lost", "silent", "moved", "further"}) {
+    server_->Deliver("in", MakeMessage(subject));
+  }
   AddAccount();
   List("in");
   const std::string refused_id = Find("in", "refused")[0]->RemoteId;
@@ -289,6 +291,18 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   ASSERT_EQ(Find(work, "lost").size(), 1u);
   EXPECT_EQ(Find(work, "lost")[0]->LocalId, lost);
   EXPECT_THAT(server_->Subjects(work), UnorderedElementsAre("silent!", "lost!"));
+
+  // The user moves it on before it is found.
+  server_->AnswerNext("MoveItems", reset, true);
+  const int64_t further = Find("in", "further")[0]->LocalId;
+  Move("further", work);
+  MarkMoved(Find(work, "further"), archive);
+  EXPECT_TRUE(test::RunUntil([&] {
+    SyncUp();
+    return server_->Subjects(archive).size() == 1;
+  }));
+  ASSERT_EQ(Find(archive, "further").size(), 1u);
+  EXPECT_EQ(Find(archive, "further")[0]->LocalId, further);
 }
 
 TEST_F(StrictExchangeTest, AServerWithoutTimeIsAskedAgain) {
