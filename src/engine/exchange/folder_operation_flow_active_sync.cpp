@@ -92,12 +92,14 @@ void FolderOperationFlowActiveSync::DoRename(const RequestPtr& request) {
 
 // What the user has moved out of it lies there until the server hears of that.
 void FolderOperationFlowActiveSync::DoDelete(const RequestPtr& request) {
-  StartSyncUplinkLoop(account_.id, priority_, weak_.Bind([this, request] {
+  const auto delete_folder = [this, request] {
     as::FolderDeleteRequestSerializer command;
     command.server_id = request->folder.mailbox_id;
     Run(request, std::move(command), as::StatusOf::kFolderDelete,
         [=, this](const as::FolderChangeResponse&) { DidAfterDeleteSuccess(request); });
-  }));
+  };
+  StartSyncUplinkLoop(account_.id, priority_,
+                      weak_.Bind([this, request, delete_folder] { RunWhenEmpty(request, delete_folder); }));
 }
 
 void FolderOperationFlowActiveSync::DoUpdate(const RequestPtr& request) {

@@ -18,6 +18,7 @@
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 
 namespace qx {
@@ -111,9 +112,11 @@ void FolderOperationFlow::Rename(const FolderOperationInfo& info, FolderOperatio
   DoRename(AddRequest(info, info, std::move(callback)));
 }
 
-void FolderOperationFlow::Delete(const FolderOperationInfo& info, FolderOperationCallback callback) {
+void FolderOperationFlow::Delete(const FolderOperationInfo& info, bool only_when_empty,
+                                 FolderOperationCallback callback) {
   const RequestPtr request = AddRequest(info, info, std::move(callback));
   request->deletes = true;
+  request->only_when_empty = only_when_empty;
   NoteUnwanted(account_.id, info.mailbox_id, true);
   DoDelete(request);
 }
@@ -153,6 +156,21 @@ void FolderOperationFlow::DidStoreName(const RequestPtr& request, bool stored) {
   FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnFolderUpdated, account_, request->reference,
                                         request->folder);
   Answer(request, nullptr);
+}
+
+void FolderOperationFlow::RunWhenEmpty(const RequestPtr& request, std::function<void()> next) {
+  if (!request->only_when_empty) return next();
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [account = account_.id, mailbox = request->folder.mailbox_id] {
+        std::vector<int64_t> mails;
+        storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+        return provider && provider->GetMailIdsOfMailbox(mailbox, &mails) && mails.empty();
+      },
+      weak_.Bind([this, request, next = std::move(next)](bool is_empty) {
+        is_empty ? next() : Answer(request, shared::MakeLogicError(0, "Folder", "There are mails in it."));
+      }));
+  if (!posted) Answer(request, MakeStorageError("The folder cannot be read"));
 }
 
 // What the user has begun to take out of it meanwhile is kept, too.

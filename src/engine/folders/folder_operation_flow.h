@@ -11,6 +11,7 @@
 // mail where a server has none, and files what has waited for them. Mail rules hear of every change through
 // engine/rules/rule_folders.h.
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <set>
@@ -35,7 +36,8 @@ class FolderOperationFlow {
   void Create(const FolderOperationInfo& reference, const FolderOperationInfo& created,
               FolderOperationCallback callback);
   void Rename(const FolderOperationInfo& info, FolderOperationCallback callback);  // to its display name
-  void Delete(const FolderOperationInfo& info, FolderOperationCallback callback);  // with its mails
+  // With its mails. only_when_empty: not when there are any by the time at which the server is to hear of it.
+  void Delete(const FolderOperationInfo& info, bool only_when_empty, FolderOperationCallback callback);
   void Update(const FolderOperationInfo& info, FolderOperationCallback callback);  // a local one comes to the server
 
   bool IsRunning() const { return !requests_.empty(); }
@@ -49,7 +51,7 @@ class FolderOperationFlow {
     FolderOperationInfo folder;  // as it is to be; at last, as it is
     FolderOperationCallback callback;
     std::shared_ptr<void> uplink_hold;  // until the answer
-    bool deletes = false;
+    bool deletes = false, only_when_empty = false;
     bool waits = false;            // the server has not heard of it
     bool was_here = false;         // the folder to be deleted, when that was asked for
     bool is_behind_queue = false;  // the server has heard, if it could, of all that the user did before
@@ -65,6 +67,7 @@ class FolderOperationFlow {
   void DidAfterCreateSuccess(const RequestPtr& request);  // without an id the folder gets the next free number
   void TakeNewName(const RequestPtr& request);            // where a folder keeps its id
   void DidAfterDeleteSuccess(const RequestPtr& request);
+  void RunWhenEmpty(const RequestPtr& request, std::function<void()> next);  // at once where mails go with the folder
   void Answer(const RequestPtr& request, const shared::ErrorPtr& error);
 
   const entity::AccountMeta account_;

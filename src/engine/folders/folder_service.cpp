@@ -55,7 +55,11 @@ void RenameFolder(int64_t account, const FolderOperationInfo& folder, int priori
 
 void DeleteFolder(int64_t account, const FolderOperationInfo& folder, int priority, FolderOperationCallback callback) {
   FolderOperationFlow* const flow = GetFolderFlow(account, folder, priority, callback);
-  if (flow) flow->Delete(folder, std::move(callback));
+  if (flow) flow->Delete(folder, false, std::move(callback));
+}
+
+void DeleteEmptyFolder(int64_t account, const FolderOperationInfo& folder, int priority) {
+  if (FolderOperationFlow* const flow = GetFolderFlow(account, folder, priority, {})) flow->Delete(folder, true, {});
 }
 
 void RunFolderOperation(int64_t account, const FolderOperationInfo& folder, int priority,

@@ -19,6 +19,8 @@ void CreateFolder(int64_t account, const FolderOperationInfo& selected, const Fo
                   int priority, FolderOperationCallback callback);
 void RenameFolder(int64_t account, const FolderOperationInfo& folder, int priority, FolderOperationCallback callback);
 void DeleteFolder(int64_t account, const FolderOperationInfo& folder, int priority, FolderOperationCallback callback);
+// Goes on with what an earlier run has begun: the user may have put mails there since.
+void DeleteEmptyFolder(int64_t account, const FolderOperationInfo& folder, int priority);
 // Makes a folder on the server that is only here.
 void RunFolderOperation(int64_t account, const FolderOperationInfo& folder, int priority,
                         FolderOperationCallback callback);

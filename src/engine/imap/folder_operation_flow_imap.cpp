@@ -397,7 +397,9 @@ void FolderOperationFlowImap::DoDeleteFolder(const RequestPtr& request) {
   if (would_lose_mails) {
     return Answer(request, shared::MakeLogicError(0, kName, "Mails that were moved away are still there."));
   }
-  WriteDown(request, path, "", &FolderOperationFlowImap::DeleteOnServer);
+  RunWhenEmpty(request, [this, request] {
+    WriteDown(request, request->folder.mailbox_id, "", &FolderOperationFlowImap::DeleteOnServer);
+  });
 }
 
 void FolderOperationFlowImap::DeleteOnServer(const RequestPtr& request) {
@@ -410,7 +412,8 @@ void FolderOperationFlowImap::DidDeleteFolder(const RequestPtr& request, const s
   if (!error) return DidAfterDeleteSuccess(request);
   LOG(ERROR) << "DeleteFolder.imap error=" << error;
   const std::string& path = request->folder.mailbox_id;
-  if (!HasToBeEmpty(account_.id, path, error)) return AnswerRefusal(request, path, error);  // its mails stay
+  const bool may_empty = !request->only_when_empty && HasToBeEmpty(account_.id, path, error);
+  if (!may_empty) return AnswerRefusal(request, path, error);  // its mails stay
   EmptyFolder(request);
 }
 

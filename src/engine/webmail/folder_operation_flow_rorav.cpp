@@ -50,16 +50,20 @@ void FolderOperationFlowRorav::DoDelete(const RequestPtr& request) {
 }
 
 void FolderOperationFlowRorav::DoEmpty(const RequestPtr& request) {
+  if (request->only_when_empty) return RunWhenEmpty(request, [this, request] { DoDeleteFolder(request); });
   entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
   folder.account_id = account_.id;
   folder.Id = request->folder.mailbox_id;
   MailServer::Of(account_.type)
       ->EmptyFolder(folder, kPriority, weak_.Bind([this, request](const shared::ErrorPtr& error) {
-        if (error) return DidDelete(request, error);
-        rorav::Core::GetInstance()->DeleteFolder(
-            account_.id, request->folder.mailbox_id,
-            weak_.Bind([this, request](const shared::ErrorPtr& fault) { DidDelete(request, fault); }));
+        error ? DidDelete(request, error) : DoDeleteFolder(request);
       }));
+}
+
+void FolderOperationFlowRorav::DoDeleteFolder(const RequestPtr& request) {
+  rorav::Core::GetInstance()->DeleteFolder(
+      account_.id, request->folder.mailbox_id,
+      weak_.Bind([this, request](const shared::ErrorPtr& error) { DidDelete(request, error); }));
 }
 
 void FolderOperationFlowRorav::DidDelete(const RequestPtr& request, const shared::ErrorPtr& error) {

@@ -277,7 +277,7 @@ TEST_F(GoneFoldersTest, AnEmptiedFolderWhoseDeletionTheClientDidNotSurviveGoesLa
   StartWithOldFolder("");
   List("Wanted");
   AwaitTexts({"Wanted"});
-  relay_.Arm({.command = "MOVE"});
+  relay_.Arm({.command = "MOVE", .late = true});
   Change("Old", "o", "Work");
   Change("Wanted", "p", "Work");
   for (const char* const folder : {"Old", "Wanted"}) DeleteFolder(account_, {.mailbox_id = folder}, 2, {});
