@@ -9,6 +9,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/time.h"
+#include "platform/window/show_gate.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -314,9 +315,10 @@ TEST_F(MailPageTest, ADraftCanBeEditedAsSoonAsItIsStored) {
   EXPECT_TRUE(test::RunUntil([&] { return test::IsShown(window_, "btn_more"); }));
   test::act::Settle();
   EXPECT_FALSE(test::IsShown(window_, "bb_delete"));
+  const platform::WindowId last = platform::GetWindows().back();
   test::Click(window_, "btn_more");
   test::act::Settle();
-  EXPECT_EQ(test::GetVisibleWindows().size(), 2u) << "the menu has what the bar has no room for";
+  EXPECT_GT(test::GetVisibleWindows().back(), last) << "the menu has what the bar has no room for";
   test::SaveScreen("narrow_tool_bar");
 }
 
