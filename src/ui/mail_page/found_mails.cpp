@@ -112,14 +112,18 @@ void FoundMails::FollowIndex() {
   constexpr size_t kMuch = 1000;
   constexpr int64_t kPauseMs = 1000;
   index_search_.Cancel();
-  if (found_.size() > kMuch) return;
+  if (found_.size() > kMuch) return SetIndexBehind(false);
   const std::vector<int64_t> accounts =
       searched_.range == kAllAccounts ? cache::GetAccountIds() : std::vector{searched_.account_id};
   qx::AreIndexesBehind(accounts, index_search_.ToWeakCallback([this](bool behind) {
-    if (std::exchange(index_behind_, behind) != behind && model_->GetCount() == 0) list_.update_tips();
+    SetIndexBehind(behind);
     if (!behind) return index_search_.Cancel();
     shared::PostDelayedTask(shared::QX_MAIN, index_search_.ToWeakCallback([this] { SearchAgain(); }), kPauseMs);
   }));
+}
+
+void FoundMails::SetIndexBehind(bool behind) {
+  if (std::exchange(index_behind_, behind) != behind && model_->GetCount() == 0) list_.update_tips();
 }
 
 void FoundMails::SearchAgain() {
@@ -236,6 +240,7 @@ void FoundMails::FillWaiting() {
 }
 
 void FoundMails::LoadMoreSearchResults() {
+  if (page_load_.HasUsed()) return;  // another would take the place of the page that is coming
   if (!waiting_.empty()) {
     LoadSearchMails();
   } else if (server_searched_ && !server_search_.HasUsed() && !server_list_.HasUsed()) {
@@ -275,7 +280,7 @@ void FoundMails::OnSearchMails(const Ids& page, cache::SearchResults mails) {
   const bool asks_servers = asks_servers_ && !server_searched_ && CanSearchServer();
   if (waiting_.empty() && !asks_servers && (!server_searched_ || server_search_.HasUsed())) return NoMoreResults();
   const bool is_short = model_->GetCount() < kServerPage;  // some were gone, or not accepted
-  if (is_short && !page_load_.HasUsed()) LoadMoreSearchResults();
+  if (is_short) LoadMoreSearchResults();
 }
 
 // The index may still know a mail that is no more.
@@ -307,7 +312,7 @@ cache::SearchResults FoundMails::MakeResults(const entity::MailMetas& mails) con
 }
 
 void FoundMails::NoMoreResults() {
-  has_more_ = !waiting_.empty();
+  has_more_ = HasUnlisted();
   list_.update_tips();
 }
 
@@ -322,6 +327,7 @@ bool FoundMails::CanSearchServer() const {
 
 void FoundMails::SearchOnServer(bool silent) {
   if (server_search_.HasUsed()) return;
+  if (!silent) server_searched_ = false;  // some of them had failed, and the user tries again
   if (server_searched_) return ListServer(kServerPage);
   if (!CanSearchServer()) return NoMoreResults();
   server_searched_ = true;

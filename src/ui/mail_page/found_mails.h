@@ -85,6 +85,7 @@ class FoundMails final {
   // The index may be behind, and new mails come.
   void FollowNews();
   void FollowIndex();
+  void SetIndexBehind(bool behind);
   void SearchAgain();
   void TakeLateMailIds(const Ids& found);
 

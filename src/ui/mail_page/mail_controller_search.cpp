@@ -29,6 +29,7 @@ void MailController::ShowFoundMails(const cache::SearchMailCondition& condition,
 }
 
 void MailController::ResetFoundList() {
+  FinishCollecting();
   more_load_.Cancel();
   ForgetRowStates();
   model_->Clear();

@@ -48,7 +48,7 @@ MailPageSearch::MailPageSearch(Box* page, MailFolderTreeView* tree, std::shared_
   // The controls go after this.
   panel_->SetCallbacks({.range_changed = ToWeakCallback([this](bool current_account_only) {
                           controller_->found_mails()->SetCurrentAccountOnly(current_account_only);
-                          SearchAgain();
+                          if (!delay_.IsRunning()) SearchAgain();  // else it is about to begin
                         }),
                         .fields_changed = ToWeakCallback([this] { SearchAgain(); }),
                         .scope_changed = ToWeakCallback([this] {
@@ -134,7 +134,8 @@ void MailPageSearch::DidSearchMail(const cache::SearchMailCondition& searched,
 }
 
 void MailPageSearch::SearchAgain() {
-  StartSearch(cache::GetSearchMailCache()->GetCondition());
+  // Who is quick has chosen the fields before his last letters were searched for.
+  StartSearch(MakeCondition(GetKeyword(), cache::GetSearchMailCache()->GetCondition().scope));
 }
 
 void MailPageSearch::Leave() {

@@ -767,6 +767,15 @@ TEST_F(FoundMailsTest, GoOnBelowTheFirstPageAlsoWhenTheServersHaveNone) {
   }));
 }
 
+TEST_F(FoundMailsTest, AreAllListedAlsoWhenMoreAreAskedForTwice) {
+  ASSERT_NO_FATAL_FAILURE(Find(nullptr));
+  for (int i = 0; i < 2; ++i) controller_->found_mails()->LoadMoreSearchResults();
+  ASSERT_TRUE(test::RunUntil([&] { return !controller_->found_mails()->IsSearching(); }));
+  list_->SetSelectedRows(controller_->GetModel()->GetRows());
+  controller_->SelectRest();
+  EXPECT_TRUE(test::Becomes([&] { return Count(); }, int{kMails}));
+}
+
 TEST_F(FoundMailsTest, AreMarkedAtOnceButNotThoseThatTheListDoesNotTake) {
   const auto accepts = [](const entity::MailMeta& mail) { return mail.LocalId % 2 == 0; };
   ASSERT_NO_FATAL_FAILURE(SelectFound(accepts));

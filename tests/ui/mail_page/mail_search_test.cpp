@@ -153,4 +153,30 @@ TEST_F(MailSearchTest, WhatIsNotHereIsFoundOnTheServerAndADeadOneSaysSo) {
   test::SavePicture(window_->GetHandle(), "mail_search_failed");
 }
 
+TEST_F(MailSearchTest, ADeadServerBesideAnotherIsAskedAgain) {
+  test::Dovecot second;
+  second.AddUser("berta", "secret");
+  second.Deliver("berta", "Work", "From: Tycho <t@f.example>\r\nSubject: Comets\r\nMessage-ID: <c@x>\r\n\r\nHello\r\n");
+  Deliver("Work", "Tycho <t@f.example>", "Parallax");
+  client_.AddIMAPAccount(second, "berta", "secret");
+  second.Stop();
+  Search("tycho");
+  ASSERT_TRUE(test::RunUntil([&] { return Shows("ob_range_all"); }));
+  test::Click(window_, "ob_range_all");
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 1, 30000));
+  const auto ask = [&] {
+    ASSERT_TRUE(test::RunUntil([&] { return Shows("btn_search_server"); }, 60000));
+    test::Click(window_, "btn_search_server");
+    test::act::Settle();
+  };
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_NO_FATAL_FAILURE(ask());
+    ASSERT_TRUE(test::RunUntil([&] { return Shows("search_failed"); }, 60000));
+    EXPECT_EQ(Count(), 1);
+  }
+  second.Start();
+  ASSERT_NO_FATAL_FAILURE(ask());
+  EXPECT_TRUE(test::RunUntil([&] { return !Shows("search_server"); }, 60000)) << "all have answered";
+}
+
 }  // namespace
