@@ -29,7 +29,7 @@ class TypeBench : public bench::PageBench {
   void TestBody() override {
     bench::Expect(ui::WriteMail(account_), "Writing a mail");
     const Page alone = OpenPage();
-    bench::Expect(ui::ReplyToMail(StoreLongMail()), "Answering a mail");
+    bench::Expect(ui::AnswerMail(StoreLongMail(), ui::MailWriteType::Reply), "Answering a mail");
     const Page answer = OpenPage();
     // Cleaned of what nobody sees.
     Await(answer.view, "document.body.innerHTML.length > " + std::to_string(kQuoted / 2));

@@ -240,7 +240,7 @@ TEST_F(ComposeWindowTest, APageThatIsLostBeforeItsMailIsReadWaitsForIt) {
   account_ = AddAccount(kUser);
   const auto mail = test::MakeIMAPMail(account_, "Moon");
   ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
-  ASSERT_TRUE(ReplyToMail(mail->meta->key()));
+  ASSERT_TRUE(AnswerMail(mail->meta->key(), MailWriteType::Reply));
   auto disk = std::make_unique<StandingDisk>();  // what the window itself shows is read before
   ASSERT_TRUE(test::Becomes([&] { return Eval("location.href"); }, testing::HasSubstr("write/loading"), 20000));
   ASSERT_GT(test::KillRenderers(), 0);
@@ -485,7 +485,7 @@ TEST_F(ComposeWindowTest, AMailFromAFileStaysWhileItIsAnswered) {
   ASSERT_TRUE(client_.OnDb([&] { return storage::SaveExternalMail(account_, mail) != nullptr; }));
   const std::string place = storage::GetLocalTempMailboxId({account_, entity::kImap});
   auto read_window = ExternalMailRegistry::GetInstance()->Hold(mail->meta->key());
-  ASSERT_TRUE(ReplyToMail(mail->meta->key()));
+  ASSERT_TRUE(AnswerMail(mail->meta->key(), MailWriteType::Reply));
   read_window.reset();
   ASSERT_TRUE(WaitForPage());
   EXPECT_TRUE(Eval("document.querySelector('.writing').parentElement.innerText").contains("Hello"));
@@ -523,7 +523,7 @@ TEST_F(ComposeWindowTest, AnswersKeepPicturesAndThreadForwardedMailsAlsoFiles) {
     EXPECT_TRUE(test::RunUntil([&] { return !GetWindow(); }));
     return received.size() == number ? received.back() : test::ReceivedMail();
   };
-  ASSERT_TRUE(ReplyAllToMail(mail->meta->key()));
+  ASSERT_TRUE(AnswerMail(mail->meta->key(), MailWriteType::ReplyAll));
   ASSERT_TRUE(WaitForPage());
   TypeText("Yes");
   const test::ReceivedMail reply = send(1);
@@ -532,7 +532,7 @@ TEST_F(ComposeWindowTest, AnswersKeepPicturesAndThreadForwardedMailsAlsoFiles) {
   EXPECT_TRUE(reply.data.contains("Content-ID: <moon@x>"));
   EXPECT_FALSE(reply.data.contains("plan.txt") || reply.data.contains("quorvane://"));
 
-  ASSERT_TRUE(ForwardMail(mail->meta->key()));
+  ASSERT_TRUE(AnswerMail(mail->meta->key(), MailWriteType::Forward));
   ASSERT_TRUE(WaitForPage());
   TypeInto("rch_edt_rcvr", "dora@example.com");
   const test::ReceivedMail forwarded = send(2);

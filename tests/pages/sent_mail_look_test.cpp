@@ -73,7 +73,7 @@ TEST_F(ComposeWindowTest, WhatWasWrittenLooksTheSameInAnotherClient) {
       platform::EncodeImage(*platform::Image::Make(1600, 500), platform::ImageType::kPng);  // wider than the window
   test::WriteText(profile_ / "moon.png", picture);
 
-  ASSERT_TRUE(ReplyToMail(mail->meta->key()));
+  ASSERT_TRUE(AnswerMail(mail->meta->key(), MailWriteType::Reply));
   ASSERT_TRUE(WaitForPage());
   const auto type_line = [&](const std::string& format, const std::string& text) {
     Eval(format + "; ''");
@@ -130,7 +130,7 @@ TEST_F(ComposeWindowTest, WhatIsPassedOnKeepsTheTypeInWhichItWasRead) {
     const auto mail = test::MakeIMAPMail(account_, "News");
     *mail->contents[0]->OrigBody = html;
     ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
-    ASSERT_TRUE(ForwardMail(mail->meta->key()));
+    ASSERT_TRUE(AnswerMail(mail->meta->key(), MailWriteType::Forward));
     ASSERT_TRUE(WaitForPage());
     const std::string original = "document.querySelector('.qx-original > :last-child')",
                       width = Eval("'' + " + original + ".clientWidth"), quoted = Eval(GetType(original));

@@ -6,8 +6,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "platform/sockets/dns.h"
-
 namespace platform::http {
 namespace {
 
@@ -251,10 +249,6 @@ std::string Url::host() const {
 
 int Url::port() const {
   return has_port() ? port_ : DefaultPort(scheme());
-}
-
-bool Url::is_ip_address() const {
-  return IsIpAddress(host());
 }
 
 std::string Url::path() const {

@@ -19,7 +19,6 @@ class Url {
   std::string host() const;  // IPv6 without brackets, IDN in ASCII
   int port() const;          // the scheme's own when none is named; 0 when it has none
   bool has_port() const { return port_ >= 0; }
-  bool is_ip_address() const;
   std::string path() const;      // as escaped
   std::string query() const;     // as escaped, without "?"
   std::string user() const;      // decoded

@@ -108,10 +108,6 @@ bool AddMatchFunction(Connection* connection, const std::string& name, MatchFunc
   return api.Check(code, "match function " + name);
 }
 
-int64_t MatchedRow::row_id() const {
-  return api_->xRowid(context_);
-}
-
 int MatchedRow::column_count() const {
   return api_->xColumnCount(context_);
 }
@@ -121,10 +117,6 @@ std::string_view MatchedRow::GetColumn(int column) const {
   int size = 0;
   if (!Succeeded(api_->xColumnText(context_, column, &text, &size), "read column") || !text) return {};
   return {text, static_cast<size_t>(size)};
-}
-
-int MatchedRow::phrase_count() const {
-  return api_->xPhraseCount(context_);
 }
 
 int MatchedRow::GetPhraseSize(int phrase) const {

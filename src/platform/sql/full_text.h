@@ -39,10 +39,8 @@ class MatchedRow {
  public:
   MatchedRow(const Fts5ExtensionApi* api, Fts5Context* context) : api_(api), context_(context) {}
 
-  int64_t row_id() const;
   int column_count() const;
   std::string_view GetColumn(int column) const;
-  int phrase_count() const;
   int GetPhraseSize(int phrase) const;  // tokens
 
   struct Hit {

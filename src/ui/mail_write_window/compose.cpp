@@ -204,18 +204,6 @@ bool WriteFeedback() {
   return true;
 }
 
-bool ReplyToMail(const entity::MailKey& mail) {
-  return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::Reply) != nullptr;
-}
-
-bool ReplyAllToMail(const entity::MailKey& mail) {
-  return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::ReplyAll) != nullptr;
-}
-
-bool ForwardMail(const entity::MailKey& mail) {
-  return BuildMailWriteWindow(mail.account_id, mail.mail_id, MailWriteType::Forward) != nullptr;
-}
-
 bool AnswerMail(const entity::MailKey& mail, MailWriteType type) {
   return BuildMailWriteWindow(mail.account_id, mail.mail_id, type) != nullptr;
 }

@@ -21,10 +21,7 @@ bool WriteMailToLink(const std::string& mailto);  // from the account that is sh
 bool WriteMailWithFiles(int64_t account, const std::vector<std::string>& paths);
 bool WriteMailWithAttachments(int64_t account, const std::vector<int64_t>& stored_attachments);
 
-bool ReplyToMail(const entity::MailKey& mail);
-bool ReplyAllToMail(const entity::MailKey& mail);
-bool ForwardMail(const entity::MailKey& mail);
-bool AnswerMail(const entity::MailKey& mail, MailWriteType type);  // these three, by type
+bool AnswerMail(const entity::MailKey& mail, MailWriteType type);  // Reply, ReplyAll or Forward
 bool EditMail(const entity::MailKey& mail);    // goes on with a draft, or with a mail that could not be sent
 bool ReEditMail(const entity::MailKey& mail);  // a sent one, as a new mail
 

@@ -63,7 +63,6 @@ TEST(UrlTest, TellsItsPieces) {
   EXPECT_EQ(url->user(), "u ser");
   EXPECT_EQ(url->password(), "p:w");
   EXPECT_EQ(url->host(), "::1");
-  EXPECT_TRUE(url->is_ip_address());
   EXPECT_EQ(url->port(), 8443);
   EXPECT_EQ(url->path(), "/a%20b/");
   EXPECT_EQ(url->query(), "x=1&y=%20");
@@ -73,7 +72,6 @@ TEST(UrlTest, TellsItsPieces) {
   EXPECT_EQ(plain->password(), "");
   EXPECT_EQ(plain->port(), 443);
   EXPECT_FALSE(plain->has_port());
-  EXPECT_FALSE(plain->is_ip_address());
   EXPECT_EQ(plain->query(), "");
 }
 

@@ -82,10 +82,10 @@ TEST_F(FullTextTest, MatchFunctionSeesHitsAndMapsThemToTheText) {
       return places.size() < most;
     }
   };
-  // Every hit as "column:text", then the size of the first phrase and the argument.
+  // Every hit as "column:text", then the argument.
   auto held = std::make_shared<int>();
   MatchFunction mark = [held](const MatchedRow& row, const std::vector<Value>& arguments, Value* result) {
-    std::string text = std::to_string(row.row_id()) + "/" + std::to_string(row.column_count());
+    std::string text = std::to_string(row.column_count());
     for (const MatchedRow::Hit& hit : row.GetHits()) {
       Collector tokens;
       const std::string_view column = row.GetColumn(hit.column);
@@ -98,13 +98,13 @@ TEST_F(FullTextTest, MatchFunctionSeesHitsAndMapsThemToTheText) {
       EXPECT_FALSE(row.Tokenize(column, &tokens));
       EXPECT_EQ(tokens.places.size(), 1u);
     }
-    result->SetText(text + " " + std::to_string(row.phrase_count()) + std::string(arguments[0].GetText()));
+    result->SetText(text + std::string(arguments[0].GetText()));
   };
   ASSERT_TRUE(AddMatchFunction(&connection_, "Mark", std::move(mark)));
   ASSERT_TRUE(Add(7, "Der Baer  im Wald", "Baer und Wald"));
   auto select = connection_.Prepare("SELECT Mark(Search, '!') FROM Search WHERE Search MATCH '\"bar im\" OR wald'");
   ASSERT_TRUE(select && select->Step());
-  EXPECT_EQ(select->GetText(0), "7/2 0:Baer  im 0:Wald 1:Wald 2!");
+  EXPECT_EQ(select->GetText(0), "2 0:Baer  im 0:Wald 1:Wald!");
   connection_.Close();
   EXPECT_EQ(held.use_count(), 1);
   EXPECT_FALSE(AddTokenizer(&connection_, "late", {}));
