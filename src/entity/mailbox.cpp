@@ -1,5 +1,7 @@
 #include "entity/mailbox.h"
 
+#include "entity/remind_state.h"
+
 namespace entity {
 
 bool Mailbox::IsTopLevel() const {
@@ -7,7 +9,7 @@ bool Mailbox::IsTopLevel() const {
 }
 
 bool Mailbox::IsRemindOn() const {
-  return Remind == 2 || (Remind != 3 && Type == kInbox);
+  return Remind == kRemindOn || (Remind != kRemindOff && Type == kInbox);
 }
 
 std::string Mailbox::Delimiter() const {

@@ -2,6 +2,7 @@
 
 #include "engine/frame/mail_server.h"
 #include "entity/account_traits.h"
+#include "entity/login_method.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_meaning.h"
@@ -16,7 +17,7 @@ template <class Server>
 void SetPassword(const std::string& password, std::shared_ptr<const Server>* server) {
   if (!*server) return;
   auto changed = std::make_shared<Server>(**server);
-  if constexpr (requires { changed->verifyMethod; }) changed->verifyMethod = 0;
+  if constexpr (requires { changed->verifyMethod; }) changed->verifyMethod = entity::kByPassword;
   changed->pass = password;
   *server = std::move(changed);
 }

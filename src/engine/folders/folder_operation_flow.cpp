@@ -10,6 +10,7 @@
 #include "engine/server_ids/mail_changes.h"
 #include "engine/uplink/changes_in_parts.h"
 #include "entity/account_traits.h"
+#include "entity/remind_state.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -43,7 +44,6 @@ std::string FindFreeNumber(const entity::Mailboxes& mailboxes) {
 
 // QX_DB. A record without id: it failed.
 entity::Mailbox InsertMailbox(const entity::AccountKey& account, const FolderOperationInfo& folder) {
-  constexpr int kRemindOff = 3;
   storage::MailboxProvider* const provider = storage::GetMailboxProvider(account.id);
   entity::Mailboxes mailboxes;
   if (!provider || !provider->ReadMailboxes(&mailboxes)) return {};
@@ -55,7 +55,7 @@ entity::Mailbox InsertMailbox(const entity::AccountKey& account, const FolderOpe
       .DisplayName = folder.display_name,
       .Type = entity::kUserFolder,
       .SyncState = entity::TraitsOf(account.kind).keeps_folders ? entity::kOnServer : entity::kMadeHere,
-      .Remind = kRemindOff,
+      .Remind = entity::kRemindOff,
       .UIFlags = 3,
   };
   const auto known = std::ranges::find(mailboxes, mailbox.Id, &entity::Mailbox::Id);

@@ -1,5 +1,6 @@
 #include "engine/folders/mailbox_util.h"
 
+#include "entity/remind_state.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
@@ -12,8 +13,6 @@
 
 namespace storage {
 namespace {
-
-enum Remind { kRemindOn = 2, kRemindOff = 3 };
 
 // The folder of the account that may take this role; a default record: none.
 entity::Mailbox FindForRole(int64_t account, const std::string& id, int role) {
@@ -48,7 +47,7 @@ void MailboxUtil::SetRemind(int64_t account, std::optional<bool> account_on,
   for (const auto& [id, on] : mailboxes) {
     entity::Mailbox mailbox = cache->GetMailbox(id);
     if (mailbox.Id.empty() || mailbox.IsRemindOn() == on) continue;
-    mailbox.Remind = on ? kRemindOn : kRemindOff;
+    mailbox.Remind = on ? entity::kRemindOn : entity::kRemindOff;
     cache->UpdateMailbox(mailbox);
     changed[id] = on;
   }

@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "entity/remind_state.h"
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -11,8 +12,6 @@
 
 namespace qx {
 namespace {
-
-enum Remind { kRemindOn = 2, kRemindOff = 3 };
 
 std::string NormalizePath(const std::string& path) {
   return platform::EqualsIgnoringCase(path, "INBOX") ? "INBOX" : path;
@@ -42,7 +41,7 @@ entity::Mailbox MakeMailbox(const entity::AccountKey& account, const mail::IMAPF
           .DisplayName = folder.GetDisplayName(),
           .Type = type,
           .SyncState = entity::kOnServer,
-          .Remind = type == entity::kInbox ? kRemindOn : kRemindOff,
+          .Remind = type == entity::kInbox ? entity::kRemindOn : entity::kRemindOff,
           .UIFlags = type == entity::kInbox ? 2 : 3,
           .Selectable = folder.IsSelectable()};
 }

@@ -48,11 +48,10 @@ bool StoreMailbox(storage::MailboxProvider* provider, const entity::Mailbox& mai
 
 // A folder that is only here is an ordinary one when the server has another in its role.
 bool YieldRoles(storage::MailboxProvider* provider, const MergedMailboxes& merged) {
-  constexpr uint8_t kOnlyHere = 4;
   entity::Mailboxes mailboxes;
   return provider->ReadMailboxes(&mailboxes) && std::ranges::all_of(mailboxes, [&](const entity::Mailbox& mailbox) {
            const bool has_role = mailbox.Type >= entity::kDrafts && mailbox.Type <= entity::kSpam;
-           return mailbox.SyncState != kOnlyHere || !has_role || !merged.HasType(mailbox.Type) ||
+           return mailbox.SyncState != entity::kNotOnServer || !has_role || !merged.HasType(mailbox.Type) ||
                   provider->UpdateImapState(mailbox.Id, entity::kUserFolder, mailbox.Selectable);
          });
 }

@@ -7,6 +7,7 @@
 #include "engine/import/cfg_table.h"
 #include "engine/import/old_paths.h"
 #include "entity/account_traits.h"
+#include "entity/remind_state.h"
 #include "platform/base/ascii.h"
 #include "platform/files/files.h"
 #include "protocol/imap/folder_name.h"
@@ -210,7 +211,7 @@ class FolderMapper {
 void SetRemind(entity::Mailboxes* mailboxes) {
   for (entity::Mailbox& mailbox : *mailboxes) {
     const bool is_inbox = mailbox.Type == entity::kInbox;
-    mailbox.Remind = is_inbox ? 2 : 3;
+    mailbox.Remind = is_inbox ? entity::kRemindOn : entity::kRemindOff;
     mailbox.UIFlags = is_inbox ? 2 : 3;
   }
 }

@@ -5,6 +5,7 @@
 #include "entity/part_kinds.h"
 #include "model/lookup/update_cache.h"
 #include "model/notify/notification_center.h"
+#include "model/notify/read_view_event.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "protocol/mime/message_builder.h"
@@ -19,7 +20,6 @@ namespace {
 
 constexpr char kErrors[] = "ReadReceipt";
 enum ErrorCode : uint32_t { kNobodyAsks = 1, kNoAnswer = 2, kCannotSend = 3 };
-constexpr int kReadViewEvent = 2;
 
 shared::ErrorPtr Fail(ErrorCode code, const char* why) {
   return shared::MakeLogicError(code, kErrors, why);
@@ -57,7 +57,7 @@ void SetReadReceiptState(const entity::MailKey& mail, ReadReceiptState state) {
   shared::Json event = shared::Json::MakeObject();
   event.Set("ReadReceiptStatus", static_cast<int>(state));
   notify::MailReadViewNotification::GetList()->Notify(&notify::MailReadViewNotification::Observer::OnReadViewEvent,
-                                                      mail.account_id, mail.mail_id, kReadViewEvent,
+                                                      mail.account_id, mail.mail_id, notify::kReadReceiptEvent,
                                                       shared::JsonWrite(event));
 }
 

@@ -1,6 +1,7 @@
 #include "model/lookup/access_token.h"
 
 #include "entity/account_traits.h"
+#include "entity/login_method.h"
 #include "platform/base/worker_pool.h"
 #include "platform/sockets/blocking_stream.h"
 #include "protocol/base/session_services.h"
@@ -9,7 +10,7 @@ namespace qx {
 
 bool UsesAccessToken(const entity::AccountConfig& config) {
   const entity::IMAPServerConfig* const server = entity::GetImapServer(config);
-  return server && server->verifyMethod == 1;
+  return server && server->verifyMethod == entity::kByToken;
 }
 
 void GetAccessToken(const entity::AccountConfig& config,

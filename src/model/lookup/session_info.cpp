@@ -1,12 +1,11 @@
 #include "model/lookup/session_info.h"
 
 #include "entity/account_traits.h"
+#include "entity/login_method.h"
 #include "model/cache/accounts.h"
 
 namespace qx {
 namespace {
-
-constexpr int kOAuth = 1;  // entity::MailServerConfig::verifyMethod
 
 template <class Info, class Config>
 std::shared_ptr<Info> CreateSessionInfo(const Config& config) {
@@ -16,7 +15,7 @@ std::shared_ptr<Info> CreateSessionInfo(const Config& config) {
 template <class Info, class Config>
 mail::SessionInfoPtr CreateOAuthSessionInfo(const Config& config) {
   auto info = CreateSessionInfo<Info>(config);
-  if (config.verifyMethod == kOAuth) {
+  if (config.verifyMethod == entity::kByToken) {
     info->SetAuthType(mail::kAuthTypeOAuth);
     info->SetOAuthToken(config.refreshToken);
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "entity/account_traits.h"
+#include "entity/login_method.h"
 #include "platform/http/url.h"
 #include "platform/sockets/dns.h"
 #include "protocol/config/local_config.h"
@@ -53,7 +54,7 @@ ServerSearch::ServerSearch(std::string service, const entity::AccountConfig& acc
   const std::string domain = shared::GetMailDomain(account.Email.empty() ? account.GetUserName() : account.Email);
   const std::string services = account.GetServerDomain();
   const auto* const imap = entity::GetImapServer(account);
-  const bool has_token = imap && imap->verifyMethod == 1;  // which is for those who have given it
+  const bool has_token = imap && imap->verifyMethod == entity::kByToken;  // which is for those who have given it
   if (!has_token && !domain.empty()) domains_.push_back(domain);
   if (!services.empty() && services != domain) domains_.push_back(services);
   if (has_token) return;

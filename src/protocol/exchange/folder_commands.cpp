@@ -1,5 +1,6 @@
 #include "protocol/exchange/folder_commands.h"
 
+#include "entity/remind_state.h"
 #include "protocol/exchange/wbxml.h"
 #include "storage/mail/local_mailboxes.h"
 
@@ -62,7 +63,7 @@ std::optional<FolderSyncResponse> FolderSyncRequestSerializer::Parse(std::string
 }
 
 std::vector<entity::Mailbox> FolderSyncItemsToMailboxes(const std::vector<FolderSyncItem>& items) {
-  constexpr int kOfUser = 1, kSent = 5, kMailsOfUser = 12, kReminds = 2, kRemindsNot = 3;
+  constexpr int kOfUser = 1, kSent = 5, kMailsOfUser = 12;
   std::vector<entity::Mailbox> mailboxes;
   for (const FolderSyncItem& item : items) {
     const int type = item.folder_type;
@@ -74,7 +75,7 @@ std::vector<entity::Mailbox> FolderSyncItemsToMailboxes(const std::vector<Folder
     mailbox.DisplayName = item.display_name;
     mailbox.Type = storage::MailboxKindFromActiveSyncType(type);
     mailbox.SyncState = entity::kOnServer;
-    mailbox.Remind = mailbox.Type == entity::kInbox ? kReminds : kRemindsNot;
+    mailbox.Remind = mailbox.Type == entity::kInbox ? entity::kRemindOn : entity::kRemindOff;
     mailbox.ActiveSyncFolderType = type;
     mailbox.ActiveSyncKey = "0";
   }

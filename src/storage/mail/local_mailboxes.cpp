@@ -1,5 +1,6 @@
 #include "storage/mail/local_mailboxes.h"
 #include "entity/account_traits.h"
+#include "entity/remind_state.h"
 
 namespace storage {
 namespace {
@@ -49,7 +50,7 @@ entity::Mailbox MakeMailbox(const entity::AccountKey& account, MailboxType type,
           .Id = std::move(id),
           .DisplayName = DefaultName(type),
           .Type = type,
-          .Remind = inbox ? 2 : 3,
+          .Remind = inbox ? entity::kRemindOn : entity::kRemindOff,
           .UIFlags = inbox ? 2 : 3};
 }
 

@@ -1,6 +1,7 @@
 #include "storage/mail/mailbox_provider.h"
 
 #include "entity/account_traits.h"
+#include "entity/remind_state.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_tables.h"
@@ -97,7 +98,7 @@ bool MailboxProvider::UpdateSyncState(const std::string& id, uint8_t state) {
 }
 
 bool MailboxProvider::SetRemind(const std::string& id, bool on) {
-  return Update({"Remind"}, id, on ? 2 : 3);
+  return Update({"Remind"}, id, on ? entity::kRemindOn : entity::kRemindOff);
 }
 
 bool MailboxProvider::UpdateImapState(const std::string& id, int32_t type, bool selectable) {

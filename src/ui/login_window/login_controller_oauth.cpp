@@ -1,5 +1,6 @@
 #include "engine/frame/mail_server.h"
 #include "entity/account_traits.h"
+#include "entity/login_method.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -11,8 +12,6 @@
 namespace ui {
 namespace {
 
-constexpr uint8_t kOAuth = 1;
-
 template <class Config>
 std::shared_ptr<const Config> MakeServer(const std::string& host, int port, entity::ConnectionSecurity security,
                                          const std::string& user, const std::string& refresh_token) {
@@ -21,14 +20,14 @@ std::shared_ptr<const Config> MakeServer(const std::string& host, int port, enti
   server->port = static_cast<uint16_t>(port);
   server->sslType = security;
   server->user = user;
-  server->verifyMethod = kOAuth;
+  server->verifyMethod = entity::kByToken;
   server->refreshToken = refresh_token;
   return server;
 }
 
 template <class Config>
 void SetToken(const std::string& refresh_token, std::shared_ptr<const Config>* server) {
-  if (!*server || (*server)->verifyMethod != kOAuth) return;
+  if (!*server || (*server)->verifyMethod != entity::kByToken) return;
   auto changed = std::make_shared<Config>(**server);
   changed->refreshToken = refresh_token;
   *server = std::move(changed);
@@ -59,7 +58,7 @@ void LoginController::OpenMailbox(const std::string& user) {
   account.meta.type = entity::kImap;
   const ServerConfig& servers = request_.provider->servers;
   const entity::IMAPServerConfig* const imap = known_ ? entity::GetImapServer(*known_) : nullptr;
-  if (imap && imap->verifyMethod == kOAuth) {
+  if (imap && imap->verifyMethod == entity::kByToken) {
     account.config.IMAPServerConfig = known_->IMAPServerConfig;
     account.config.SMTPServerConfig = known_->SMTPServerConfig;
     SetToken(refresh_token_, &account.config.IMAPServerConfig);

@@ -6,6 +6,7 @@
 #include "engine/accounts/oauth_switch_status.h"
 #include "engine/import/migration_context.h"
 #include "entity/account_traits.h"
+#include "entity/login_method.h"
 #include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "model/notify/notification_center.h"
@@ -163,10 +164,9 @@ void OnVerifyFailedChoice(const entity::AccountInfo& account, int result) {
 }
 
 bool SignsInWithOAuth(const entity::AccountConfig& config) {
-  constexpr uint8_t kOAuth = 1;
-  if (const auto* const imap = entity::GetImapServer(config)) return imap->verifyMethod == kOAuth;
+  if (const auto* const imap = entity::GetImapServer(config)) return imap->verifyMethod == entity::kByToken;
   const auto* const pop = entity::GetPopServer(config);
-  return pop && pop->verifyMethod == kOAuth;
+  return pop && pop->verifyMethod == entity::kByToken;
 }
 
 int GetQQLoginSwitch() {

@@ -6,6 +6,7 @@
 #include "engine/webmail/mail_recall_switch.h"
 #include "entity/account_traits.h"
 #include "model/notify/notification_center.h"
+#include "model/notify/read_view_event.h"
 #include "platform/base/ascii.h"
 #include "protocol/channel/pu_io_dispatcher.h"
 #include "protocol/rorav/core.h"
@@ -25,7 +26,6 @@
 namespace ui {
 namespace {
 
-constexpr int kRecallEvent = 3;     // of OnReadViewEvent
 constexpr int kMostQuestions = 30;  // about one recall: a minute
 
 // How the server counts what became of one recipient's copy; the last one is ours.
@@ -234,7 +234,7 @@ void MailRecallHelper::PublishRecallStatus(const entity::MailKey& mail, const Re
   event.Set("statusList", std::move(list));
   event.Set("expand", expand);
   notify::MailReadViewNotification::GetList()->Notify(&notify::MailReadViewNotification::Observer::OnReadViewEvent,
-                                                      mail.account_id, mail.mail_id, kRecallEvent,
+                                                      mail.account_id, mail.mail_id, notify::kRecallEvent,
                                                       shared::JsonWrite(event));
 }
 

@@ -10,6 +10,7 @@
 #include "platform/base/weak.h"
 #include "ui/mail_commands/mail_menu_handler.h"
 #include "ui/mail_read_window/mail_read_types.h"
+#include "ui/mail_write_window/mail_write_type.h"
 #include "ui/menu/menu_item.h"
 
 namespace ui {
@@ -85,7 +86,7 @@ class MailToolBar final {
   Control* GetButton(ToolButton button) const;
 
   bool OnClicked(const std::string& name);
-  void AnswerMail(int write_type);
+  void AnswerMail(MailWriteType type);
   void ShowMoveMenu();
   void ShowMoreMenu();
   void WithFacts(std::function<void(const MailFacts& facts)> then);

@@ -38,7 +38,9 @@ bool MailToolBar::OnClicked(const std::string& name) {
   } else if (name == "bb_rewrite") {
     ReWriteMail(*mail);
   } else if (name == "bb_reply" || name == "bb_reply_all" || name == "bb_forward") {
-    AnswerMail(name == "bb_reply" ? 1 : name == "bb_reply_all" ? 2 : 3);
+    AnswerMail(name == "bb_reply"       ? MailWriteType::Reply
+               : name == "bb_reply_all" ? MailWriteType::ReplyAll
+                                        : MailWriteType::Forward);
   } else if (name == "bb_delete") {
     DeleteSelection();
   } else if (name == "bb_move") {
@@ -59,25 +61,27 @@ bool MailToolBar::OnClicked(const std::string& name) {
   return true;
 }
 
-void MailToolBar::AnswerMail(int write_type) {
+void MailToolBar::AnswerMail(MailWriteType type) {
   constexpr const char* kNames[] = {"", "reply", "reply_all", "forward"};
   const entity::MailMetaPtr mail = selection_.first();
   if (!mail) return;
-  const std::string name = kNames[write_type];
+  const std::string name = kNames[static_cast<int>(type)];
   if (selection_.single && selection_.type == kMailRow) {
     Count("op_session_toolbar_button_" + name + "_one");
   } else {
     Count((selection_.IsConversation() ? "op_session_toolbar_" : "op_readmail_") + name);
   }
-  ui::AnswerMail(mail->key(), static_cast<MailWriteType>(write_type));
+  ui::AnswerMail(mail->key(), type);
 }
 
 bool MailToolBar::RunShortcut(int shortcut) {
-  constexpr std::tuple<int, ToolButton, int> kAnswers[] = {
-      {qx::kShortcutReply, kReply, 1}, {qx::kShortcutReplyAll, kReplyAll, 2}, {qx::kShortcutForward, kForward, 3}};
-  for (const auto& [known, button, write_type] : kAnswers) {
+  constexpr std::tuple<int, ToolButton, MailWriteType> kAnswers[] = {
+      {qx::kShortcutReply, kReply, MailWriteType::Reply},
+      {qx::kShortcutReplyAll, kReplyAll, MailWriteType::ReplyAll},
+      {qx::kShortcutForward, kForward, MailWriteType::Forward}};
+  for (const auto& [known, button, type] : kAnswers) {
     if (shortcut != known || !wanted_.contains(button)) continue;
-    AnswerMail(write_type);
+    AnswerMail(type);
     return true;
   }
   if (shortcut == qx::kShortcutUndo) MailOperationScheduler::GetInstance()->Undo();

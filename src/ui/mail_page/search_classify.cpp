@@ -157,7 +157,7 @@ void SearchClassify::SetSearchCounts(const Counts& counts, bool force_apply, boo
   if (force_apply) {
     StoreScope(true);
   } else if (scope_ != before) {
-    StoreScope(before.range != kAll);
+    StoreScope(before.range != cache::kAllAccounts);
   }
 }
 
@@ -165,21 +165,22 @@ void SearchClassify::SetSearchCounts(const Counts& counts, bool force_apply, boo
 SearchClassify::Scope SearchClassify::ChooseScope(const Counts& counts, bool prefer_current_folder) const {
   Scope scope = scope_;
   const bool wants_all = static_cast<const OptionBox*>(FindSubControl("ob_range_all"))->IsSelected();
-  if (prefer_current_folder && !wants_all && scope.range == kAll && GetMainWindow()) {
+  if (prefer_current_folder && !wants_all && scope.range == cache::kAllAccounts && GetMainWindow()) {
     const entity::Mailbox current = GetMainWindow()->GetCurrentMailbox();
-    if (!current.Id.empty() && GetPosition(current.Type) >= 0) scope = {kMailbox, current.account_id, current.Id};
+    if (!current.Id.empty() && GetPosition(current.Type) >= 0)
+      scope = {cache::kOneMailbox, current.account_id, current.Id};
   }
   const auto account = counts.find(scope.account);
-  const bool is_there = scope.range != kAll && account != counts.end() &&
-                        (scope.range == kAccount || account->second.contains(scope.mailbox));
+  const bool is_there = scope.range != cache::kAllAccounts && account != counts.end() &&
+                        (scope.range == cache::kOneAccount || account->second.contains(scope.mailbox));
   if (is_there) return scope;
-  return counts.size() > 1 ? Scope{} : Scope{kAccount, counts.begin()->first, ""};
+  return counts.size() > 1 ? Scope{} : Scope{cache::kOneAccount, counts.begin()->first, ""};
 }
 
 void SearchClassify::AddAccount(int64_t account, const std::map<std::string, int>& mailboxes) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
-  AddRow({kAccount, account, ""}, "account.xml", "account", meta->email, 0);
+  AddRow({cache::kOneAccount, account, ""}, "account.xml", "account", meta->email, 0);
   auto* const row = static_cast<Box*>(rows_->GetItemAt(rows_->GetCount() - 1));
   row->FindSubControl("icon")->SetBkImage(GetAccountProviderIcon(account));
   std::vector<std::tuple<int, std::string, std::string, int>> folders;
@@ -190,7 +191,7 @@ void SearchClassify::AddAccount(int64_t account, const std::map<std::string, int
   }
   std::ranges::sort(folders);
   for (const auto& [position, path, id, count] : folders)
-    AddRow({kMailbox, account, id}, "mbox.xml", "text", path, count);
+    AddRow({cache::kOneMailbox, account, id}, "mbox.xml", "text", path, count);
 }
 
 void SearchClassify::AddRow(const Scope& scope, const std::string& skin, const std::string& label,

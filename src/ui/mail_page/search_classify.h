@@ -35,10 +35,9 @@ class SearchClassify final : public VBox {
   void SetServerSearchState(int state);  // FoundMails::ServerSearchState
 
  private:
-  enum Range : int { kAll = 0, kAccount, kMailbox };
   struct Scope {
     friend bool operator==(const Scope&, const Scope&) = default;
-    Range range = kAll;
+    cache::SearchRange range = cache::kAllAccounts;
     int64_t account = 0;
     std::string mailbox;
   };

@@ -5,6 +5,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "model/lookup/mail_util.h"
+#include "model/notify/read_view_event.h"
 #include "platform/base/ascii.h"
 #include "platform/files/files.h"
 #include "shared/scheme_url.h"
@@ -146,15 +147,15 @@ void MailReadViewController::AddToConversation(const entity::MailMetas& mails) {
 void MailReadViewController::OnReadViewEvent(const entity::MailKey& mail, int kind, const std::string& json) {
   Json payload = shared::JsonRead(json);
   if (!payload.IsObject()) return;
-  if (kind == MailReadViewHelper::kMeetingEvent) {
+  if (kind == notify::kMeetingEvent) {
     calendar_timer_.Start(kMeetingMs, [this] { ResetCalendarSrcOfMeetings(); });
-  } else if (kind == MailReadViewHelper::kReadReceiptEvent) {
+  } else if (kind == notify::kReadReceiptEvent) {
     int status = 0;
     if (!payload.Get("ReadReceiptStatus", &status)) return;
     Json receipt = MakeIds(mail);
     receipt.Set("status", status);
     Call(WebUICall("notifyReadReceiptStatusChanged", shared::JsonWrite(receipt)), mail);
-  } else if (kind == MailReadViewHelper::kRecallEvent) {
+  } else if (kind == notify::kRecallEvent) {
     Call(WebUICall("updateMailRecallStatus", json), mail);
   }
 }

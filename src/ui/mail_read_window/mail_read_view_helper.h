@@ -27,8 +27,6 @@ class MailReadViewHelper {
 
   static bool ParseMailKey(const shared::Json& request, entity::MailKey* mail);
   static shared::Json BuildMailKeysJson(const std::vector<entity::MailKey>& mails);
-
-  enum EventKind : int { kMeetingEvent = 1, kReadReceiptEvent = 2, kRecallEvent = 3 };  // of MailReadViewNotification
 };
 
 }  // namespace ui

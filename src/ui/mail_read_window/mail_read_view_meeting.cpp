@@ -2,6 +2,7 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/usage/statistics.h"
 #include "model/notify/notification_center.h"
+#include "model/notify/read_view_event.h"
 #include "shared/json.h"
 #include "ui/framework/window.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
@@ -21,7 +22,7 @@ void TellMeetingStatus(const entity::MailKey& mail, int status, bool success) {
   payload.Set("MeetingStatus", status);
   payload.Set("success", success);
   notify::MailReadViewNotification::GetList()->Notify(&notify::MailReadViewNotification::Observer::OnReadViewEvent,
-                                                      mail.account_id, mail.mail_id, MailReadViewHelper::kMeetingEvent,
+                                                      mail.account_id, mail.mail_id, notify::kMeetingEvent,
                                                       shared::JsonWrite(payload));
 }
 

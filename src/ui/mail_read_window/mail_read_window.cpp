@@ -29,8 +29,6 @@
 namespace ui {
 namespace {
 
-enum { kReply = 1, kReplyAll = 2, kForward = 3 };
-
 bool IsThrownAway(int mailbox_type) {
   return mailbox_type == entity::kDeletedItems || mailbox_type == entity::kSpam ||
          mailbox_type == entity::kAdvertisements;
@@ -204,7 +202,9 @@ bool MailReadWindow::OnToolbarClicked(const std::string& name) {
     was_sent ? ReEditMail(mail->key()) : EditMail(mail->key());
     Close(1);
   } else if (name == "bb_reply" || name == "bb_reply_all" || name == "bb_forward") {
-    AnswerMail(name == "bb_reply" ? kReply : name == "bb_reply_all" ? kReplyAll : kForward);
+    AnswerMail(name == "bb_reply"       ? MailWriteType::Reply
+               : name == "bb_reply_all" ? MailWriteType::ReplyAll
+                                        : MailWriteType::Forward);
   } else if (name == "bb_delete") {
     DeleteMails();
   } else if (name == "bb_move") {
@@ -219,12 +219,12 @@ bool MailReadWindow::OnToolbarClicked(const std::string& name) {
 }
 
 // The answer takes the place of this window.
-void MailReadWindow::AnswerMail(int write_type) {
+void MailReadWindow::AnswerMail(MailWriteType type) {
   constexpr const char* kEvents[] = {"", "op_readmail_reply", "op_readmail_reply_all", "op_readmail_forward"};
   const entity::MailMetaPtr mail = GetMail();
   if (!mail) return;
-  qx::Statistics::IncreaseCount(kEvents[write_type]);
-  ui::AnswerMail(mail->key(), static_cast<MailWriteType>(write_type));
+  qx::Statistics::IncreaseCount(kEvents[static_cast<int>(type)]);
+  ui::AnswerMail(mail->key(), type);
   Close(1);
 }
 
@@ -287,12 +287,13 @@ Point MailReadWindow::GetMenuPlace(const char* button) const {
 // Keys.
 
 bool MailReadWindow::RunShortcut(int shortcut) {
-  constexpr std::tuple<int, const char*, int> kAnswers[] = {{qx::kShortcutReply, "bb_reply", kReply},
-                                                            {qx::kShortcutReplyAll, "bb_reply_all", kReplyAll},
-                                                            {qx::kShortcutForward, "bb_forward", kForward}};
-  for (const auto& [known, button, write_type] : kAnswers) {
+  constexpr std::tuple<int, const char*, MailWriteType> kAnswers[] = {
+      {qx::kShortcutReply, "bb_reply", MailWriteType::Reply},
+      {qx::kShortcutReplyAll, "bb_reply_all", MailWriteType::ReplyAll},
+      {qx::kShortcutForward, "bb_forward", MailWriteType::Forward}};
+  for (const auto& [known, button, type] : kAnswers) {
     if (shortcut != known || !FindControl(button)->IsVisible()) continue;
-    AnswerMail(write_type);
+    AnswerMail(type);
     return true;
   }
   if (shortcut == qx::kShortcutUndo) MailOperationScheduler::GetInstance()->Undo();

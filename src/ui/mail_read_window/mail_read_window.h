@@ -10,6 +10,7 @@
 #include "ui/mail_read_window/mail_read_types.h"
 #include "ui/mail_read_window/reading_window.h"
 #include "ui/mail_write_window/external_mail_holder.h"
+#include "ui/mail_write_window/mail_write_type.h"
 #include "ui/menu/menu_item.h"
 
 namespace ui {
@@ -43,7 +44,7 @@ class MailReadWindow final : public ReadingWindow {
   bool IsForAll() const;
   void UpdateToolbar();
   bool OnToolbarClicked(const std::string& name);
-  void AnswerMail(int write_type);
+  void AnswerMail(MailWriteType type);
   void DeleteMails();
   void ShowMoveMenu();
   void ShowMoreMenu();

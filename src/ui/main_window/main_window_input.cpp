@@ -26,11 +26,11 @@
 namespace ui {
 namespace {
 
-void AnswerReceivedMail(const entity::MailMetaPtr& mail, int write_type) {
+void AnswerReceivedMail(const entity::MailMetaPtr& mail, MailWriteType write_type) {
   if (!mail) return;
   const int type = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox);
   if (type != entity::kUnclassified && type != entity::kDrafts && type != entity::kOutbox)
-    AnswerMail(mail->key(), static_cast<MailWriteType>(write_type));
+    AnswerMail(mail->key(), write_type);
 }
 
 }  // namespace
@@ -138,7 +138,6 @@ bool MainWindow::OnKeyShortcut(const platform::KeyEvent& event) {
 }
 
 bool MainWindow::RunMailShortcut(int shortcut) {
-  constexpr int kReply = 1, kReplyAll = 2, kForward = 3;
   MailTabPage* const page = GetActiveMailPage();
   if (!page) return false;
   switch (shortcut) {
@@ -147,10 +146,11 @@ bool MainWindow::RunMailShortcut(int shortcut) {
       return true;
     case qx::kShortcutReply:
     case qx::kShortcutReplyAll:
-      AnswerReceivedMail(page->GetShownMail(), shortcut == qx::kShortcutReply ? kReply : kReplyAll);
+      AnswerReceivedMail(page->GetShownMail(),
+                         shortcut == qx::kShortcutReply ? MailWriteType::Reply : MailWriteType::ReplyAll);
       return true;
     case qx::kShortcutForward:
-      if (!page->IsSearchFocused()) AnswerReceivedMail(page->GetShownMail(), kForward);
+      if (!page->IsSearchFocused()) AnswerReceivedMail(page->GetShownMail(), MailWriteType::Forward);
       return true;
     case qx::kShortcutSearchMail:
       if (!page->IsSearchFocused()) page->FocusSearch();

@@ -35,12 +35,11 @@ int GetDepth(const entity::Mailbox& mailbox) {
 
 // The folders that servers have: system folders first, the others by name, each followed by those in it.
 entity::Mailboxes ListCachedMailboxes() {
-  constexpr int kHidden = 6;
   using Place = std::vector<std::tuple<int, std::string, std::string>>;
   std::map<std::pair<int64_t, Place>, entity::Mailbox> sorted;
   for (const int64_t account : cache::GetAccountIds()) {
     for (const entity::Mailbox& mailbox : cache::GetMailboxes(account)) {
-      if (mailbox.Type < 0 || mailbox.SyncState == kHidden) continue;
+      if (mailbox.Type < 0 || mailbox.SyncState == entity::kHidden) continue;
       Place place;
       for (const entity::Mailbox& step : GetAncestry(mailbox)) {
         const int position = qx::GetMailboxTypePosition(step.Type);

@@ -1,5 +1,6 @@
 #include "ui/remind/remind_items.h"
 
+#include "entity/remind_state.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "ui/framework/window_builder.h"
 #include "ui/utils/mailbox_names.h"
@@ -38,9 +39,8 @@ void MailboxRemindItem::SetIndent(int depth) {
 }
 
 entity::Mailbox MailboxRemindItem::GetMailbox() const {
-  constexpr int kRemindOn = 2, kRemindOff = 3;
   entity::Mailbox mailbox = mailbox_;
-  mailbox.Remind = check_box_->IsSelected() ? kRemindOn : kRemindOff;
+  mailbox.Remind = check_box_->IsSelected() ? entity::kRemindOn : entity::kRemindOff;
   return mailbox;
 }
 

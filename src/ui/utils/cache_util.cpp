@@ -11,11 +11,10 @@
 namespace ui {
 
 std::optional<bool> IsSpecialSyncStateMailbox(int64_t account, const std::string& mailbox) {
-  constexpr int kOnlyHere = 4, kWaitsForId = 5;
   const cache::MailboxCache* const mailboxes = cache::GetMailboxCache(account);
   const entity::Mailbox found = mailboxes ? mailboxes->GetMailbox(mailbox) : entity::Mailbox();
   if (found.Id.empty()) return std::nullopt;
-  return found.SyncState == kOnlyHere || found.SyncState == kWaitsForId;
+  return found.SyncState == entity::kNotOnServer || found.SyncState == entity::kAwaitsServerId;
 }
 
 void SortMailboxesByTypeOrder(entity::Mailboxes* mailboxes) {
