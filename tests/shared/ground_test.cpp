@@ -22,6 +22,8 @@ namespace shared {
 namespace {
 
 TEST(SecurityTest, WhatWasSealedOpensWithItsOwnKey) {
+  const test::TemporaryFolder home;  // a computer without an id keeps its secret there
+  setenv("XDG_DATA_HOME", home.path().c_str(), 1);
   const std::string plain("p\0ss\xFF", 5);
   for (size_t size : {0, 1, 15, 16, 1000}) {
     const std::string text(size, 'x');
