@@ -20,7 +20,7 @@ namespace {
 
 using Rows = std::vector<storage::ScheduledMail>;
 
-constexpr int64_t kTickMs = 10000;
+constexpr int64_t kTickMs = 10000, kDayMs = 86'400'000;
 
 // Null: it is none, or is none any more.
 entity::MailMetaPtr FindDraft(const storage::AccountStorage& storage, int64_t mail_id) {
@@ -53,7 +53,7 @@ Rows ReviveMissedMails(int64_t account) {
   std::erase_if(rows, [&](const storage::ScheduledMail& row) {
     if (row.time >= 0 || -row.time <= platform::NowMs()) return true;
     const entity::MailMetaPtr draft = FindDraft(*storage, row.mail_id);
-    return !draft || draft->LocalReceivedDate > platform::NowMs();
+    return !draft || draft->LocalReceivedDate > platform::NowMs() + kDayMs;
   });
   for (storage::ScheduledMail& row : rows) {
     row.time = -row.time;
