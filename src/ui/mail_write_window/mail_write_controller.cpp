@@ -28,11 +28,13 @@
 #include "shared/paths.h"
 #include "shared/scheme_url.h"
 #include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mail_text.h"
+#include "storage/mail/sent_mail.h"
 #include "ui/base/clipboard_util.h"
 #include "ui/base/sys_setting.h"
 #include "ui/mail_write_window/mail_subject.h"
@@ -152,7 +154,11 @@ struct StoredMail {
   bool forwards_invitation = false;
 };
 
-StoredMail ReadMail(int64_t account, int64_t id) {  // QX_DB
+// QX_DB. edits: of a failed mail the draft with which the user has gone on since, or he would write over that.
+StoredMail ReadMail(int64_t account, int64_t id, bool edits) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  const int64_t edited = storage && edits ? storage::FindEditedDraft(storage, id) : 0;
+  if (edited != 0) id = edited;
   StoredMail stored{.mail = storage::LoadFullMail(account, id)};
   if (storage::MailPropertyProvider* const properties = storage::GetMailPropertyProvider(account)) {
     properties->GetReference(id, &stored.ref_type, &stored.ref);
@@ -219,13 +225,13 @@ void MailWriteController::Load(entity::AccountKey account, int64_t mail, MailWri
   Init(account);
   type_ = type;
   shared::PostTaskForResult(
-      shared::QX_DB, [account, mail] { return ReadMail(account.id, mail); },
+      shared::QX_DB, [account, mail, type] { return ReadMail(account.id, mail, type == MailWriteType::Edit); },
       ToWeakCallback([=, this](const StoredMail& stored) {
         if (!stored.mail) {
           LOG(ERROR) << "DidLoadMail: Load mail<" << mail << "> failed.";
           return loaded(false);
         }
-        const entity::MailKey key{account.id, mail};
+        const entity::MailKey key = stored.mail->meta->key();
         const std::string& mailbox = stored.mail->meta->Mailbox;
         source_mailbox_ = storage::IsLocalDraftMailbox(account, mailbox) ? entity::kLocalDrafts
                           : storage::IsOutboxMailbox(account, mailbox)
@@ -235,7 +241,7 @@ void MailWriteController::Load(entity::AccountKey account, int64_t mail, MailWri
           association_.type = static_cast<int>(stored.ref_type);
           association_.ref = {account.id, stored.ref};
           // One that the user saved while there was no folder for it lies among the automatic ones, and is no such.
-          const bool saved_by_user = source_mailbox_ == entity::kDrafts || stored.draft == mail;
+          const bool saved_by_user = source_mailbox_ == entity::kDrafts || stored.draft == key.mail_id;
           association_.draft = saved_by_user ? key : entity::MailKey{account.id, stored.draft};
           if (source_mailbox_ == entity::kLocalDrafts && !saved_by_user) association_.auto_draft = key;
         } else {

@@ -13,6 +13,7 @@
 #include "tests/ui/support/written_mail.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/server_setting_window.h"
+#include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/sending/main_window_sending.h"
@@ -133,7 +134,14 @@ TEST_F(SendMailTest, WhoTriesAgainSendsWhatHeHasEditedSinceTheFailureAndNothingE
   edited->CopyFrom(*draft);
   edited->meta->OrigDate = platform::NowMs();
   edited->contents[0]->OrigBody = std::make_shared<std::string>("<p>Goodbye</p>");
-  Save(edited, {.draft = draft->meta->key()});
+  const entity::MailKey saved = Save(edited, {.draft = draft->meta->key()})->meta->key();
+
+  const auto writing = std::make_shared<MailWriteController>();
+  const auto loaded = client_.Expect<MailWriteController::Callback>();
+  writing->Load({account_, entity::kImap}, GetNewestInOutbox(), MailWriteType::Edit, loaded);
+  EXPECT_TRUE(std::get<0>(loaded.Wait()));
+  EXPECT_EQ(writing->source()->meta->key(), saved) << "the old text would be written over the new one";
+
   SetServer(port, "secret");
   test::Click(window, "retry");
   EXPECT_FALSE(WaitForReport());
