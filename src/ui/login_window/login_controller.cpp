@@ -205,6 +205,7 @@ void LoginController::DidSearchInVain() {
 }
 
 void LoginController::DidFindNothing() {
+  if (request_.restored) return Fail(nullptr);  // the address was right before
   const auto did_ask = [this](bool absent) {
     if (!absent) return Fail(nullptr);
     Finish({.failure = {.help = LoginFailure::kAddress, .text_id = "STRID_LOGIN_ERROR_NO_DOMAIN"}});

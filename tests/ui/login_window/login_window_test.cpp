@@ -438,21 +438,36 @@ TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
 }
 
 TEST_F(LoginWindowTest, ARemovedAccountComesBackAlsoWhenItsServersCannotBeRead) {
+  const SmtpServer sending(server_);
   const int64_t id = client_.AddIMAPAccount(server_, kAddress, "secret");
   const std::string file = cache::GetAccountMeta(id)->data_path + "/mail.db";
-  qx::AccountLifeSpan::DoRemove(id, false, [](bool) {});
-  ASSERT_TRUE(RunUntil([&] { return !cache::GetAccount(id); }));
-  storage::Connection2 connection;
-  ASSERT_TRUE(connection.Open(file, storage::Connection2::kFail));
-  ASSERT_TRUE(connection.Execute("UPDATE AccountConfig SET Value='?' WHERE Key LIKE '%ServerConfig'"));
-  connection.Close();
-  PutIntoTable(server_.imaps_port(), ConnectionSecurity::TLS);
-  Open()->SetAddress(kAddress);
-  act::Settle();
-  LogIn("secret");
-  EXPECT_EQ(ended_, kAddress);
-  ASSERT_TRUE(cache::GetAccount(id));
-  EXPECT_EQ(cache::GetAccountConfig(id)->IMAPServerConfig->host, "127.0.0.1");
+  for (const bool are_found : {true, false}) {
+    qx::AccountLifeSpan::DoRemove(id, false, [](bool) {});
+    ASSERT_TRUE(RunUntil([&] { return !cache::GetAccount(id); }));
+    storage::Connection2 connection;
+    ASSERT_TRUE(connection.Open(file, storage::Connection2::kFail));
+    ASSERT_TRUE(connection.Execute("UPDATE AccountConfig SET Value='?' WHERE Key LIKE '%ServerConfig'"));
+    connection.Close();
+    PutIntoTable(server_.imaps_port(), ConnectionSecurity::TLS, are_found ? "example.org" : "elsewhere.test");
+    ui::LoginWindow* const window = Open();
+    window->SetAddress(kAddress);
+    act::Settle();
+    LogIn("secret");
+    if (!are_found) {
+      ASSERT_TRUE(IsShown(window, "imap_edit_receive")) << "the user is asked for them";
+      const std::pair<const char*, std::string> fields[] = {
+          {"imap_edit_receive", "127.0.0.1"},
+          {"imap_receive_port_edit", std::to_string(server_.imaps_port())},
+          {"imap_edit_sent", "127.0.0.1"},
+          {"imap_sent_port_edit", std::to_string(sending.smtps_port())}};
+      for (const auto& [name, text] : fields) window->FindControl<ui::RichEdit>(name)->SetText(text);
+      Click(window, "btn_config_ok");
+      ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>(); }, 30000));
+    }
+    EXPECT_EQ(std::exchange(ended_, ""), kAddress);
+    ASSERT_TRUE(cache::GetAccount(id));
+    EXPECT_EQ(cache::GetAccountConfig(id)->IMAPServerConfig->host, "127.0.0.1");
+  }
 }
 
 TEST_F(LoginWindowTest, TheFirstLoginCanTakeAProxy) {
