@@ -10,6 +10,7 @@ namespace ui {
 namespace {
 
 constexpr int kFadeMs = 200, kShownMs = 1200;
+constexpr int kReadingMs = 50;  // for each byte, of which a Chinese character has three
 constexpr int kMostTextWidth = 114;
 constexpr Size kCorners{16, 16};
 
@@ -64,7 +65,8 @@ void ToastWindow::FitAndFadeIn() {
 
 void ToastWindow::Show() {
   FitAndFadeIn();
-  close_timer_.Start(kShownMs, [this] { FadeOut(); });
+  const int bytes = static_cast<int>(FindControl<RichEdit>("info")->GetText().size());
+  close_timer_.Start(std::max(kShownMs, bytes * kReadingMs), [this] { FadeOut(); });
 }
 
 void ToastWindow::OnInitLayout() {
