@@ -36,6 +36,11 @@ shared::Json AccountMigrationContext::ToJson() const {
   result.Set("allMailsDone", allMailsDone);
   result.Set("accountMbox", ToObject(accountMbox));
   result.Set("mboxIndex", ToObject(mboxIndex));
+  if (!wasHere) return result;
+  result.Set("wasHere", true);
+  result.Set("lastOwnMail", shared::Json::Number(lastOwnMail));
+  result.Set("mailsTaken", mailsTaken);
+  result.Set("earlierPaths", earlierPaths);
   return result;
 }
 
@@ -50,6 +55,10 @@ bool AccountMigrationContext::FromJson(const shared::Json& value) {
   value.Get("accountPath", &accountPath);
   value.Get("noImport", &noImport);
   value.Get("allMailsDone", &allMailsDone);
+  value.Get("wasHere", &wasHere);
+  value.Get("lastOwnMail", &lastOwnMail);
+  value.Get("mailsTaken", &mailsTaken);
+  value.Get("earlierPaths", &earlierPaths);
   AddMembers(value.Find("accountMbox"), &accountMbox);
   AddMembers(value.Find("mboxIndex"), &mboxIndex);
   return true;
@@ -68,6 +77,7 @@ bool IsSwitchedOff() {
 
 bool IsAccountMigrating(const entity::AccountMigrationContext& context) {
   if (IsSwitchedOff()) return true;
+  if (context.wasHere) return false;  // its user works in it
   switch (context.currentMigrationType) {
     case kUidsTaken:
     case kTakingMails:
@@ -86,7 +96,7 @@ bool IsAccountMigrating(const entity::AccountMigrationContext& context) {
 
 bool IsAccountFolderSyncBlocked(const entity::AccountMigrationContext& context) {
   const bool needs_them = context.currentMigrationType == kTakingServerMails && !context.mailboxesSynced;
-  return IsSwitchedOff() || (context.currentMigrationType != kAccountDone && !needs_them);
+  return IsSwitchedOff() || (!context.wasHere && context.currentMigrationType != kAccountDone && !needs_them);
 }
 
 }  // namespace migration

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "entity/mail_address.h"
 #include "shared/json.h"
@@ -14,7 +15,8 @@ namespace entity {
 struct AccountMigrationContext : shared::JsonSeriable {
   shared::Json ToJson() const override;
   bool FromJson(const shared::Json& value) override;
-  bool IsImapFromOriginType1() const { return originalType == kWebmail && accountType == kImap; }
+  // Before old mails come it is listed which of them the server has.
+  bool AsksServerFirst() const { return accountType == kImap && (originalType == kWebmail || wasHere); }
 
   int64_t originalType = 0;
   int64_t qxId = 0;         // the account here
@@ -26,6 +28,11 @@ struct AccountMigrationContext : shared::JsonSeriable {
   std::map<std::string, int32_t> mboxIndex;    // by mailbox id: where to go on
   bool allMailsDone = false, noImport = false;
   int32_t mailsCount = 0;
+  // The import has not made the account: its own mails have ids up to this, and may be among the old ones.
+  bool wasHere = false;
+  int64_t lastOwnMail = 0;
+  int32_t mailsTaken = 0;                 // of the old ones, which it did not have
+  std::vector<std::string> earlierPaths;  // as accountPath: what came into it before
 
   std::string email;
   bool mailboxesSynced = false;

@@ -12,7 +12,6 @@ namespace {
 
 constexpr int kOperationPriority = 3;
 
-// With the typed password only: a token would open the account whatever was typed.
 template <class Server>
 void SetPassword(const std::string& password, std::shared_ptr<const Server>* server) {
   if (!*server) return;
@@ -33,6 +32,15 @@ bool KnowsItsServer(const entity::AccountConfig& config) {
 
 }  // namespace
 
+entity::AccountConfig WithPassword(entity::AccountConfig config, const std::string& password) {
+  SetPassword(password, &config.IMAPServerConfig);
+  SetPassword(password, &config.POPServerConfig);
+  SetPassword(password, &config.SMTPServerConfig);
+  SetPassword(password, &config.RoravServerConfig);
+  SetPassword(password, &config.ActiveSyncServerConfig);
+  return config;
+}
+
 void AccountVerifier::Verify(Callback done) {
   done_ = std::move(done);
   const entity::AccountConfig& config = account_.config;
@@ -45,13 +53,8 @@ void AccountVerifier::Verify(Callback done) {
   }
 }
 
-// With the typed password only: a token would open the account whatever was typed.
 void AccountVerifier::CheckLogin() {
-  entity::AccountConfig config = account_.config;
-  SetPassword(password_, &config.IMAPServerConfig);
-  SetPassword(password_, &config.POPServerConfig);
-  SetPassword(password_, &config.RoravServerConfig);
-  SetPassword(password_, &config.ActiveSyncServerConfig);
+  const entity::AccountConfig config = WithPassword(account_.config, password_);
   MailServer::Of(config.Type)->CheckLogin(config, kOperationPriority, weak_.Bind([this](const shared::ErrorPtr& error) {
     DidCheckLogin(error);
   }));

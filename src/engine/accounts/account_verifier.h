@@ -9,6 +9,9 @@
 
 namespace qx {
 
+// The same servers, with this password only: a token would open the account whatever the password is.
+entity::AccountConfig WithPassword(entity::AccountConfig config, const std::string& password);
+
 // Checks a password that the user typed: against the stored one, else at the account's server, if the connection to it
 // is encrypted. Dropping the object drops the answer. UI thread.
 class AccountVerifier {

@@ -63,7 +63,7 @@ void SyncLocalFoldersFlow::Start() {
 
 void SyncLocalFoldersFlow::GetAllMailbox() {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
-  const bool came_over = config && config->MigrationContext && config->MigrationContext->IsImapFromOriginType1();
+  const bool came_over = config && config->MigrationContext && config->MigrationContext->AsksServerFirst();
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account_id_, came_over] { return ReadMailboxesToMake(id, came_over); },
       weak_.Bind([this](const entity::Mailboxes& mailboxes) { DidGetAllMailbox(mailboxes); }));

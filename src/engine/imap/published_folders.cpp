@@ -55,7 +55,7 @@ Stored StoreFolders(int64_t account, const mail::FoldersResult& result, bool mai
 void StorePublishedFolders(int64_t account, const mail::FoldersResult& result, DoneCallback done) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   // The mails of an account that came over from the earlier product have yet to be compared with the server's.
-  const bool mails_too = !config || !config->MigrationContext || !config->MigrationContext->IsImapFromOriginType1();
+  const bool mails_too = !config || !config->MigrationContext || !config->MigrationContext->AsksServerFirst();
   const auto reply = [account, done = std::move(done)](const Stored& stored) {
     if (stored.done) PublishRenamedMailboxes(account, stored.renamed);
     if (!stored.mailboxes.empty()) cache::UpdateMailboxes(account, stored.mailboxes);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/import/known_mails.h"
 #include "engine/usage/update_statistics.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
@@ -37,6 +38,13 @@ void FinishMails(const ContextPtr& context, platform::WeakBinder* binder) {
   if (!posted) reply(false);
 }
 
+FolderImport::Sift SiftKnownMails(const AccountRecord& account) {
+  const auto known = std::make_shared<KnownMails>(account.lastOwnMail);
+  return [known](storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
+    return known->Sift(storage, target, batch);
+  };
+}
+
 void AccountMailsState::Run() {
   AccountRecord& account = *context_->GetAccount();
   LOG(INFO) << "Migration account mails. " << account.qxId;
@@ -50,7 +58,9 @@ void AccountMailsState::LoadMailboxes() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = context_->GetAccount()->qxId] { return ReadMailboxes(id); },
       binder_.Bind([this](const entity::Mailboxes& mailboxes) {
-        import_ = std::make_unique<FolderImport>(context_, MailLoader::kLocal, 1);
+        const AccountRecord& account = *context_->GetAccount();
+        import_ = std::make_unique<FolderImport>(context_, MailLoader::kLocal, 1,
+                                                 account.wasHere ? SiftKnownMails(account) : FolderImport::Sift());
         import_->Start(mailboxes, [this] { Finish(); });
       }));
   if (!posted) context_->FailToStore("The databases are closed.");

@@ -21,6 +21,7 @@ class AccountMailsState final : public StateOf<MigrationState::kAccount> {
 // state follows.
 void FinishMails(const ContextPtr& context, platform::WeakBinder* binder);
 bool TakesMails(const AccountRecord& account);
+FolderImport::Sift SiftKnownMails(const AccountRecord& account);  // of one that was here before
 // By type, the inbox first. On QX_DB.
 entity::Mailboxes ReadMailboxes(int64_t account);
 

@@ -1,6 +1,7 @@
 #include "engine/import/account_prepare_states.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "engine/import/account_key.h"
 #include "engine/import/account_mails_state.h"
@@ -19,19 +20,24 @@
 namespace migration {
 namespace {
 
-// `store` is more that belongs into the transaction. reply: with what is stored; a failure ends the import.
-void StoreStep(const ContextPtr& context, const AccountRecord& record,
-               std::function<bool(storage::AccountStorage* storage)> store, std::function<void()> reply) {
-  const auto work = [record, store = std::move(store)] {
-    storage::AccountStorage* const storage = storage::GetAccountStorage(record.qxId);
-    return storage && storage->ExecuteInTransaction([&] { return store(storage) && StoreAccountRecord(record); });
+// `store` is more that belongs into the transaction, and may complete the record. reply: with what is stored; a failure
+// ends the import.
+void StoreStep(const ContextPtr& context, const AccountRecord& account,
+               std::function<bool(storage::AccountStorage* storage, AccountRecord* record)> store,
+               std::function<void()> reply) {
+  const auto work = [account, store = std::move(store)] {
+    AccountRecord record = account;
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account.qxId);
+    const bool stored =
+        storage && storage->ExecuteInTransaction([&] { return store(storage, &record) && StoreAccountRecord(record); });
+    return stored ? std::optional(record) : std::nullopt;
   };
-  const auto answer = [context, record, reply = std::move(reply)](bool stored) {
+  const auto answer = [context, reply = std::move(reply)](const std::optional<AccountRecord>& stored) {
     if (!stored) return context->FailToStore("An account cannot be prepared.");
-    *context->GetAccount() = record;
+    *context->GetAccount() = *stored;
     reply();
   };
-  if (!shared::PostTaskForResult(shared::QX_DB, work, answer)) answer(false);
+  if (!shared::PostTaskForResult(shared::QX_DB, work, answer)) answer(std::nullopt);
 }
 
 // What the index files say of the ids of mails.
@@ -96,7 +102,7 @@ bool StoreKnownUids(storage::AccountStorage* storage, const std::map<std::string
     all.insert(uid);
     if (!other.empty()) all.insert(other);
   }
-  return storage->pop_uid_provider()->Insert(all, 0);
+  return storage->pop_uid_provider()->InsertImported(all);
 }
 
 }  // namespace
@@ -111,22 +117,26 @@ void AccountMailboxesState::Run() {
   AccountRecord record = *context_->GetAccount();
   LOG(INFO) << "Migration account mailboxes. " << LogAccountKey(KeyOf(record));
   record.currentMigrationType = kMailboxesMade;
-  const bool takes_folders = TakesMails(record) && !record.IsImapFromOriginType1();
+  const bool takes_folders = TakesMails(record) && !record.AsksServerFirst();
   if (TakesMails(record) && !CheckOldFolder(context_)) return;
   std::vector<EarlierFolder> folders;
   if (takes_folders) folders = ReadFolders(record.accountPath);
-  MappedFolders mapped = MakeMailboxes(KeyOf(record), std::move(folders));
-  record.accountMbox = std::move(mapped.numbers);
-  const auto store = [mailboxes = mapped.mailboxes](storage::AccountStorage* storage) {
-    return std::ranges::all_of(
-        mailboxes, [&](const entity::Mailbox& mailbox) { return storage->mailbox_provider()->InsertMailbox(mailbox); });
+  const auto mailboxes = std::make_shared<entity::Mailboxes>();  // all that it has then
+  const auto store = [folders, mailboxes](storage::AccountStorage* storage, AccountRecord* account) {
+    if (account->wasHere && !storage->mailbox_provider()->ReadMailboxes(mailboxes.get())) return false;
+    const MappedFolders mapped = account->wasHere ? MapFoldersInto(KeyOf(*account), folders, *mailboxes)
+                                                  : MakeMailboxes(KeyOf(*account), folders);
+    account->accountMbox = mapped.numbers;
+    mailboxes->insert(mailboxes->end(), mapped.mailboxes.begin(), mapped.mailboxes.end());
+    return std::ranges::all_of(mapped.mailboxes, [&](const entity::Mailbox& mailbox) {
+      return storage->mailbox_provider()->InsertMailbox(mailbox);
+    });
   };
-  StoreStep(context_, record, store,
-            binder_.Bind([this, record, mapped] { DidSaveMailboxes(record, mapped.mailboxes); }));
+  StoreStep(context_, record, store, binder_.Bind([this, mailboxes] { DidSaveMailboxes(*mailboxes); }));
 }
 
-void AccountMailboxesState::DidSaveMailboxes(const AccountRecord& record, const entity::Mailboxes& mailboxes) {
-  context_->MailboxMigrateFinished(record.qxId, mailboxes);
+void AccountMailboxesState::DidSaveMailboxes(const entity::Mailboxes& mailboxes) {
+  context_->MailboxMigrateFinished(context_->GetAccount()->qxId, mailboxes);
   context_->ReportProgress(MigrationContext::kMailboxesStage, context_->GetShareOfAccount());
   context_->ContinueWith(MakePrepareAccountState());
 }
@@ -136,12 +146,13 @@ void AccountUIDLState::Run() {
   LOG(INFO) << "Migration account uidl. " << LogAccountKey(KeyOf(record));
   record.currentMigrationType = kUidsTaken;
   std::map<std::string, std::string> uids;
-  if (TraitsOf(record).keeps_ids && TakesMails(record)) {
+  if (KeepsServerIds(record) && TakesMails(record)) {
     uids = ReadKnownUids(record, [this] { return context_->IsStopping(); });
   }
   if (context_->IsStopping()) return;
   StoreStep(
-      context_, record, [uids](storage::AccountStorage* storage) { return StoreKnownUids(storage, uids); },
+      context_, record,
+      [uids](storage::AccountStorage* storage, AccountRecord*) { return StoreKnownUids(storage, uids); },
       binder_.Bind([this] { context_->ContinueWith(MakePrepareAccountState()); }));
 }
 
@@ -150,7 +161,7 @@ void AccountReadyState::Run() {
   LOG(INFO) << "Migration account ready. " << LogAccountKey(KeyOf(record));
   record.currentMigrationType = kPrepared;
   StoreStep(
-      context_, record, [](storage::AccountStorage*) { return true; },
+      context_, record, [](storage::AccountStorage*, AccountRecord*) { return true; },
       binder_.Bind([this] { context_->ContinueWith(MakePrepareAccountState()); }));
 }
 

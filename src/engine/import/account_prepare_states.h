@@ -14,7 +14,7 @@ class AccountStartState final : public StateOf<MigrationState::kAccount> {
 class AccountMailboxesState final : public StateOf<MigrationState::kAccount> {
  private:
   void Run() override;
-  void DidSaveMailboxes(const AccountRecord& record, const entity::Mailboxes& mailboxes);
+  void DidSaveMailboxes(const entity::Mailboxes& mailboxes);
 };
 
 // Which mails its server need not send again.

@@ -114,7 +114,7 @@ class AccountState final : public AccountStateBase {
       case kTakingMails:
       case kTakingServerMails: {
         if (account.allMailsDone) return std::make_unique<AccountContactsState>();
-        return MakeAccountMailsState(account.IsImapFromOriginType1() ? kTakingServerMails : kTakingMails);
+        return MakeAccountMailsState(account.AsksServerFirst() ? kTakingServerMails : kTakingMails);
       }
       case kTakingContacts:
         return std::make_unique<AccountFiltersState>();

@@ -6,7 +6,7 @@
 #include "engine/import/account_key.h"
 #include "engine/import/account_mails_state.h"
 #include "engine/import/folder_list.h"
-#include "engine/server_ids/mail_changes.h"
+#include "engine/import/known_mails.h"
 #include "model/lookup/listable_mailbox.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
@@ -72,7 +72,7 @@ class ServerCopies {
     if (!storage->search_provider()->IndexMailMetas(adopted) || !storage->sync_provider()->ApplyAndQueueAll(&changes)) {
       return false;
     }
-    Publish(storage, changes);
+    PublishChangesLater(storage->account().id, changes);
     return true;
   }
 
@@ -151,19 +151,6 @@ class ServerCopies {
     return storage::SaveMail(storage, mail);
   }
 
-  static void Publish(storage::AccountStorage* storage, const std::vector<entity::SyncInfo>& changes) {
-    std::set<int64_t> changed;
-    for (const entity::SyncInfo& change : changes) changed.insert(change.MailId);
-    if (changed.empty()) return;
-    // Behind the commit, and as it has left them.
-    shared::PostTaskToDb([account = storage->account().id, ids = std::vector(changed.begin(), changed.end())] {
-      storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
-      storage::MailChanges changes;
-      if (!provider || !provider->GetMailMetasByIds(ids, &changes.saved)) return;
-      shared::PostTaskToMain([account, changes] { qx::PublishMailChanges(account, changes); });
-    });
-  }
-
   const std::string sent_folder_;
   const ServerListing::NextUids next_uids_;  // when the listing began
 };
@@ -182,14 +169,13 @@ void AccountSyncMailsState::Run() {
   if (!is_server_skipped_) account.currentMigrationType = kTakingServerMails;
   RefreshUIAccountContext(account);
   if (!TakesMails(account)) return Finish();
-  is_server_skipped_ ? ReadServerFolders() : ListServer();
+  is_server_skipped_ ? ReadKnownFolders() : ListServer();
 }
 
 void AccountSyncMailsState::ListServer() {
   const AccountRecord& account = *context_->GetAccount();
   const std::shared_ptr<platform::TaskRunner> here = platform::TaskRunner::Current();
-  const auto answer = binder_.Bind(
-      [this](const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) { DidListServer(error, mailboxes); });
+  const auto answer = binder_.Bind([this](const shared::ErrorPtr& error) { DidListServer(error); });
   const auto begun = binder_.Bind([this](const ServerListing::NextUids& next_uids) { DidBeginListing(next_uids); });
   const double share = kHalf * context_->GetShareOfAccount();
   shared::PostTaskToMain([id = account.qxId, email = account.email, context = context_, here, answer, begun, share] {
@@ -203,9 +189,9 @@ void AccountSyncMailsState::ListServer() {
     events.saved = [=](const std::string& mailbox, const std::vector<int64_t>& mails) {
       context->MailMigrateFinished(id, mailbox, mails);
     };
-    events.done = [=](const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) {
+    events.done = [=](const shared::ErrorPtr& error) {
       platform::Lazy<RunningListing>::Get()->listing.reset();
-      here->Post([reply = answer, error, mailboxes]() mutable { reply(error, mailboxes); });
+      here->Post([reply = answer, error]() mutable { reply(error); });
     };
     auto& running = platform::Lazy<RunningListing>::Get()->listing;
     running = std::make_unique<ServerListing>(id, email, std::move(events));
@@ -222,7 +208,7 @@ void AccountSyncMailsState::DidBeginListing(const ServerListing::NextUids& next_
   shared::PostTaskToDb([record = account] { StoreAccountRecord(record); });
 }
 
-void AccountSyncMailsState::DidListServer(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) {
+void AccountSyncMailsState::DidListServer(const shared::ErrorPtr& error) {
   AccountRecord& account = *context_->GetAccount();
   if (error && storage::AccountPathProvider::GetInstance()->GetAccountPath(account.qxId).empty()) {
     account.currentMigrationType = kAccountDone;  // the user has removed it meanwhile
@@ -231,25 +217,26 @@ void AccountSyncMailsState::DidListServer(const shared::ErrorPtr& error, const e
   if (error) return context_->Fail(error);
   account.mailboxesSynced = true;
   RefreshUIAccountContext(account);
-  MakeMailboxes(mailboxes);
+  ReadKnownFolders();
 }
 
-void AccountSyncMailsState::ReadServerFolders() {
+void AccountSyncMailsState::ReadKnownFolders() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = context_->GetAccount()->qxId] { return ReadMailboxes(id); },
       binder_.Bind([this](const entity::Mailboxes& mailboxes) { MakeMailboxes(mailboxes); }));
   if (!posted) context_->FailToStore("The databases are closed.");
 }
 
-void AccountSyncMailsState::MakeMailboxes(const entity::Mailboxes& on_server) {
+void AccountSyncMailsState::MakeMailboxes(const entity::Mailboxes& known) {
   AccountRecord record = *context_->GetAccount();
   if (!record.accountMbox.empty()) return LoadMailboxes();  // an interrupted import goes on with the same folders
   entity::Mailboxes listable;
-  std::ranges::copy_if(on_server, std::back_inserter(listable), qx::IsListableRemoteMailbox);
+  std::ranges::copy_if(known, std::back_inserter(listable), qx::IsListableRemoteMailbox);
   std::vector<EarlierFolder> folders = ReadFolders(record.accountPath);
-  const bool was_listed = !is_server_skipped_ || listable.size() > 1;  // each account has an inbox
-  MappedFolders mapped = was_listed ? MapFoldersToServer(KeyOf(record), std::move(folders), listable)
-                                    : migration::MakeMailboxes(KeyOf(record), std::move(folders));
+  const bool was_listed = record.wasHere || !is_server_skipped_ || listable.size() > 1;  // each account has an inbox
+  MappedFolders mapped = was_listed
+                             ? MapFoldersInto(KeyOf(record), std::move(folders), record.wasHere ? known : listable)
+                             : migration::MakeMailboxes(KeyOf(record), std::move(folders));
   LOG(INFO) << "Migration account save new mailboxes count " << mapped.mailboxes.size();
   record.accountMbox = std::move(mapped.numbers);
   const auto store = [record, made = mapped.mailboxes] {
@@ -270,19 +257,24 @@ void AccountSyncMailsState::MakeMailboxes(const entity::Mailboxes& on_server) {
   if (!shared::PostTaskForResult(shared::QX_DB, store, binder_.Bind(reply))) reply({});
 }
 
-void AccountSyncMailsState::LoadMailboxes() {
-  const auto& folders = context_->GetAccount()->accountMbox;
+// What an account has that was here before may come from elsewhere than its server.
+FolderImport::Sift AccountSyncMailsState::MakeSift() const {
+  const AccountRecord& account = *context_->GetAccount();
+  if (account.wasHere) return SiftKnownMails(account);
+  const auto& folders = account.accountMbox;
   const auto sent =
       std::ranges::find(folders, int32_t{EarlierFolder::kSent}, [](const auto& each) { return each.second; });
-  const auto copies =
-      std::make_shared<ServerCopies>(sent == folders.end() ? "" : sent->first, GetNextUids(*context_->GetAccount()));
-  const auto sift = [copies](storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
+  const auto copies = std::make_shared<ServerCopies>(sent == folders.end() ? "" : sent->first, GetNextUids(account));
+  return [copies](storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
     return copies->Sift(storage, target, batch);
   };
-  const auto reply = [this, sift](const entity::Mailboxes& mailboxes) {
-    import_ = std::make_unique<FolderImport>(context_,
-                                             is_server_skipped_ ? MailLoader::kBeforeServer : MailLoader::kBesideServer,
-                                             is_server_skipped_ ? 1 : kHalf, sift);
+}
+
+void AccountSyncMailsState::LoadMailboxes() {
+  const auto reply = [this](const entity::Mailboxes& mailboxes) {
+    const MailLoader::Purpose listed = context_->GetAccount()->wasHere ? MailLoader::kLocal : MailLoader::kBesideServer;
+    import_ = std::make_unique<FolderImport>(context_, is_server_skipped_ ? MailLoader::kBeforeServer : listed,
+                                             is_server_skipped_ ? 1 : kHalf, MakeSift());
     import_->Start(mailboxes, [this] { Finish(); });
   };
   const bool posted = shared::PostTaskForResult(

@@ -22,10 +22,11 @@ class AccountSyncMailsState final : public StateOf<MigrationState::kAccount> {
   // The steps, in the order in which they run.
   void ListServer();
   void DidBeginListing(const ServerListing::NextUids& next_uids);
-  void DidListServer(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes);
-  void ReadServerFolders();  // in place of the listing
-  void MakeMailboxes(const entity::Mailboxes& on_server);
+  void DidListServer(const shared::ErrorPtr& error);
+  void ReadKnownFolders();
+  void MakeMailboxes(const entity::Mailboxes& known);
   void LoadMailboxes();
+  FolderImport::Sift MakeSift() const;
   void Finish();
 
   bool is_server_skipped_ = false;

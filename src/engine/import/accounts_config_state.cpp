@@ -1,10 +1,16 @@
 #include <charconv>
+#include <optional>
 
+#include "engine/accounts/account_life_span.h"
 #include "engine/accounts/account_loading.h"
+#include "engine/accounts/account_verifier.h"
+#include "engine/frame/mail_server.h"
 #include "engine/import/account_conversion.h"
 #include "engine/import/account_mails.h"
 #include "engine/import/migration_states.h"
 #include "engine/import/qx_info.h"
+#include "entity/account_state.h"
+#include "entity/account_traits.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
@@ -14,15 +20,21 @@
 #include "platform/files/path.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 
 namespace migration {
 
 struct AccountsConfigState::Plan {
   std::vector<entity::AccountInfo> accounts;  // of the context's records, in their order
+  std::set<std::string> taken;                // old folders that have come already
+  std::vector<entity::AccountInfo> removed;   // by the user, and to be restored
+  std::vector<AccountRecord> before;          // of accounts that were here
   std::vector<qx::AccountContext> added;
   std::string root;  // where their folders go
   int64_t bytes = 0;
@@ -34,15 +46,36 @@ namespace {
 using Plan = AccountsConfigState::Plan;
 using storage::MainStorage;
 
-// In lower case, of rows that are active (1), or not deleted (2).
-std::set<std::string> ReadKnownAddresses(int32_t highest_state) {
-  std::set<std::string> known;
+std::optional<entity::AccountMeta> FindAccount(const std::string& email, entity::AccountState state) {
   std::vector<entity::AccountMeta> rows;
   if (auto* const provider = MainStorage::GetInstance()->account_meta_provider()) provider->ReadAll(&rows);
-  for (const entity::AccountMeta& row : rows) {
-    if (row.valid > 0 && row.valid <= highest_state) known.insert(platform::ToLowerAscii(row.email));
+  const auto found = std::ranges::find_if(rows, [&](const entity::AccountMeta& row) {
+    return row.valid == state && platform::EqualsIgnoringCase(row.email, email);
+  });
+  return found == rows.end() ? std::nullopt : std::optional(*found);
+}
+
+// The account that the user had with this address and has removed, to be opened with the password of the old data.
+std::optional<entity::AccountInfo> FindRemovedAccount(const entity::AccountInfo& found) {
+  const std::string password = found.config.GetPassword();
+  const auto removed = FindAccount(found.meta.email, entity::kAccountDeactivated);
+  entity::AccountConfig config;
+  if (!removed || password.empty() || !entity::TraitsOf(removed->type).has_earlier_files ||
+      FindAccount(found.meta.email, entity::kAccountActive) || !storage::ReadAccount(removed->data_path, &config)) {
+    return std::nullopt;
   }
-  return known;
+  return entity::AccountInfo{*removed, qx::WithPassword(config, password)};
+}
+
+// Its mails are for whoever can log in. Else the old data become an account of their own. UI thread.
+void RestoreAccount(const entity::AccountInfo& account, std::function<void()> done) {
+  constexpr int kPriority = 3;
+  const auto did_check = [account, done = std::move(done)](const shared::ErrorPtr& error) {
+    if (error) return done();
+    qx::AccountLifeSpan::DoActive(
+        account.meta.id, [done](bool) { done(); }, std::make_shared<entity::AccountConfig>(account.config));
+  };
+  qx::MailServer::Of(account.meta.type)->CheckLogin(account.config, kPriority, did_check);
 }
 
 int64_t GetReservedBytes() {
@@ -95,27 +128,64 @@ bool IsTaken(const AccountRecord& found) {
   return std::ranges::any_of(LoadAccountRecords("/"), [&](const AccountRecord& record) {
     const bool has_moved = record.zpId == found.zpId && platform::EqualsIgnoringCase(record.email, found.email) &&
                            !platform::IsFolder(record.accountPath);
-    return record.accountPath == found.accountPath || has_moved;
+    return record.accountPath == found.accountPath || has_moved ||
+           std::ranges::count(record.earlierPaths, found.accountPath) > 0;
   });
+}
+
+// What was found goes into the account that has its address. False: it cannot be stored.
+bool JoinAccount(const entity::AccountMeta& known, MigrationContext* context, AccountRecord* found, Plan* plan) {
+  const auto has_become = [&](AccountOutcome::Kind kind) {
+    context->outcomes.push_back({known.email, kind});
+    return true;
+  };
+  if (IsTaken(*found)) {
+    const bool is_restored =
+        std::ranges::any_of(plan->removed, [&](const auto& each) { return each.meta.id == known.id; });
+    return has_become(is_restored ? AccountOutcome::kImported : AccountOutcome::kExists);
+  }
+  if (!entity::TraitsOf(known.type).has_earlier_files) {
+    context->AddFailedAccount(known.email, AccountFault::kTakesNone);
+    return true;
+  }
+  const storage::AccountStorage* const storage = storage::GetAccountStorage(known.id);
+  std::shared_ptr<const AccountRecord> last;
+  if (storage) storage->config_provider()->GetMigrationContext(&last);
+  if (!storage || (last && last->currentMigrationType != kAccountDone)) {  // one after the other
+    context->AddLoss({.kind = Loss::kKnownAccount, .email = found->email, .name = found->accountPath});
+    context->outcomes.push_back({.email = known.email, .fault = AccountFault::kNotYet});
+    return true;
+  }
+  AccountRecord before;  // of none
+  before.currentMigrationType = kAccountDone;
+  if (last) before = *last;
+  before.qxId = known.id;
+  AccountRecord record = *found;
+  record.qxId = known.id;
+  record.accountType = known.type;
+  record.wasHere = true;
+  record.lastOwnMail = storage->mailmeta_provider()->GetLastMailId();
+  record.earlierPaths = before.earlierPaths;
+  if (!before.accountPath.empty()) record.earlierPaths.push_back(before.accountPath);
+  plan->before.push_back(std::move(before));
+  if (!StoreAccountRecord(record)) return false;
+  *found = std::move(record);
+  return has_become(AccountOutcome::kImported);
 }
 
 // All accounts that can be added, with the note that the import goes on from here, or none. QX_DB.
 bool AddAccounts(MigrationContext* context, Plan* plan) {
-  std::set<std::string> known = ReadKnownAddresses(2);
   const bool stored = MainStorage::GetInstance()->ExecuteInTransaction([&] {
     bool has_failed = false, has_moved = false;
     for (size_t i = 0; i < plan->accounts.size(); ++i) {
       entity::AccountInfo& account = plan->accounts[i];
-      if (!known.insert(platform::ToLowerAscii(account.meta.email)).second) {
-        context->outcomes.push_back({account.meta.email, AccountOutcome::kExists});
-        const AccountRecord& found = context->accounts[i];
-        has_moved = FollowOldFolder(found) || has_moved;
-        if (!found.noImport && !IsTaken(found)) {
-          context->AddLoss({.kind = Loss::kKnownAccount, .email = found.email, .name = found.accountPath});
-        }
+      AccountRecord& record = context->accounts[i];
+      if (const auto known = FindAccount(account.meta.email, entity::kAccountActive)) {
+        has_moved = FollowOldFolder(record) || has_moved;
+        if (!JoinAccount(*known, context, &record, plan)) return false;
         continue;
       }
-      if (qx::AccountContext added; AddAccount(&account, &context->accounts[i], &added)) {
+      if (qx::AccountContext added; AddAccount(&account, &record, &added)) {
         plan->added.push_back(std::move(added));
         context->outcomes.push_back({account.meta.email, AccountOutcome::kImported});
         if (!account.config.Authentication) context->AddLoss({.kind = Loss::kServer, .email = account.meta.email});
@@ -127,16 +197,18 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
       account.meta.id = 0;
       context->AddFailedAccount(account.meta.email, AccountFault::kNotStored);
     }
+    std::erase_if(context->accounts, [](const AccountRecord& record) { return record.qxId == 0; });
     plan->is_disk_full = has_failed && platform::CanCreateIn(plan->root) && !HasRoomForAccount(plan->root);
     // With none at all it is no account's fault either.
-    if (plan->is_disk_full || (has_failed && plan->added.empty())) return false;
-    std::erase_if(context->accounts, [](const AccountRecord& record) { return record.qxId == 0; });
+    if (plan->is_disk_full || (has_failed && context->accounts.empty())) return false;
     storage::AppConfigProvider* const settings = storage::GetAppConfigProvider();
     context->TakeOver(settings->GetMigrationContext(), has_moved);
     return settings->SetMigrationContext(context->Save());
   });
-  if (!stored) std::ranges::for_each(plan->accounts, Forget);
-  return stored;
+  if (stored) return true;
+  std::ranges::for_each(plan->accounts, Forget);
+  std::ranges::for_each(plan->before, StoreAccountRecord);
+  return false;
 }
 
 // Of several folders with one address only the first comes. Where their list is lost, that may be a forgotten one.
@@ -187,15 +259,22 @@ void AccountsConfigState::Run() {
     return true;
   });
   if (!CheckDataFolder(context_)) return;
-  shared::PostTaskForResult(
-      shared::QX_DB, [] { return ReadKnownAddresses(1); },
-      binder_.Bind([this](const std::set<std::string>& known) { DidReadAccounts(known); }));
+  const auto read = [context = context_, plan = plan_] {
+    for (const AccountRecord& record : context->accounts) {
+      if (IsTaken(record)) plan->taken.insert(record.accountPath);
+    }
+    for (const entity::AccountInfo& account : plan->accounts) {
+      if (const auto removed = FindRemovedAccount(account)) plan->removed.push_back(*removed);
+    }
+    return true;
+  };
+  shared::PostTaskForResult(shared::QX_DB, read, binder_.Bind([this](bool) { DidReadAccounts(); }));
 }
 
-void AccountsConfigState::DidReadAccounts(const std::set<std::string>& known) {
+void AccountsConfigState::DidReadAccounts() {
   int64_t bytes = 0;
   for (AccountRecord& record : context_->accounts) {
-    if (record.noImport || known.contains(platform::ToLowerAscii(record.email))) continue;
+    if (record.noImport || plan_->taken.contains(record.accountPath)) continue;
     const MailCount count = CountMails(record);
     record.mailsCount = count.mails;
     bytes += count.bytes;
@@ -215,6 +294,23 @@ void AccountsConfigState::DidReadAccounts(const std::set<std::string>& known) {
   LOG(INFO) << "Migration to path " << root;
   plan_->root = root;
   plan_->bytes = bytes;
+  RestoreAccounts();
+}
+
+void AccountsConfigState::RestoreAccounts() {
+  if (plan_->removed.empty()) return DoAddAccounts();
+  const auto did_restore = binder_.Bind([this] {
+    if (--removed_ == 0) DoAddAccounts();
+  });
+  removed_ = plan_->removed.size();
+  shared::PostTaskToMain([here = platform::TaskRunner::Current(), accounts = plan_->removed, did_restore] {
+    for (const entity::AccountInfo& account : accounts) {
+      RestoreAccount(account, [=] { here->Post([reply = did_restore]() mutable { reply(); }); });
+    }
+  });
+}
+
+void AccountsConfigState::DoAddAccounts() {
   shared::PostTaskForResult(
       shared::QX_DB,
       [context = context_, plan = plan_] {

@@ -26,7 +26,7 @@ void ErrorState::Run() {
   LOG(ERROR) << "Migration error: " << shared::ToText(error_);
   const AccountRecord* const account = context_->GetAccount();
   auto error = std::make_shared<shared::Error>(*error_);
-  const bool of_server = account && account->IsImapFromOriginType1() && error->category == shared::Error::kNet;
+  const bool of_server = account && account->AsksServerFirst() && error->category == shared::Error::kNet;
   bool check_network = false;
   if (of_server) {
     check_network = !shared::IsSignInError(error_) && mail::MeaningOf(error_) != mail::Meaning::kLoginRefused;

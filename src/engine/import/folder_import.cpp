@@ -71,7 +71,7 @@ bool NoteUids(storage::AccountStorage* storage, const MailBatch& batch) {
   for (const auto& mail : batch.mails) {
     if (storage::IsValidRemoteId(mail->meta->RemoteId)) uids.insert(mail->meta->RemoteId);
   }
-  return provider->Insert(uids, 0) && provider->Remove(batch.lost_uids);
+  return provider->InsertImported(uids) && provider->Remove(batch.lost_uids);
 }
 
 // Where a mail has two, the server of today knows the second.
@@ -249,7 +249,7 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const A
   for (const auto& mail : batch->mails) deleter.Add(record.qxId, *mail);
   storage::AccountStorage* const storage = storage::GetAccountStorage(record.qxId);
   if (!storage) return {.result = kAccountGone};
-  Saved saved;
+  Saved saved{.record = record};
   std::vector<entity::MailPtr> mails;
   bool takes_files = true;  // the disk
   const auto save = [&](const std::shared_ptr<entity::Mail>& mail) {
@@ -265,10 +265,11 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const A
   for (const auto& mail : batch->mails) saved.refused_uids.push_back(mail->meta->RemoteId);
   std::vector<int64_t> replaced;
   const bool stored = storage->ExecuteInTransaction([&] {
-    return TakeSecondIds(storage, batch) && ReplaceCopies(storage, target, batch, &replaced) &&
-           (!sift || sift(storage, target, batch)) && std::ranges::all_of(batch->mails, save) &&
-           storage->search_provider()->IndexMails(mails) && NoteUids(storage, *batch) && StoreAccountRecord(record) &&
-           (takes_files = storage->vfs()->Flush());
+    if (!TakeSecondIds(storage, batch)) return false;
+    if (!(sift ? sift(storage, target, batch) : ReplaceCopies(storage, target, batch, &replaced))) return false;
+    saved.record.mailsTaken += static_cast<int32_t>(batch->mails.size());
+    return std::ranges::all_of(batch->mails, save) && storage->search_provider()->IndexMails(mails) &&
+           NoteUids(storage, *batch) && StoreAccountRecord(saved.record) && (takes_files = storage->vfs()->Flush());
   });
   if (!stored) {
     LOG(ERROR) << "Migration save mail failure.";
@@ -313,7 +314,7 @@ void FolderImport::SaveSingly(const AccountRecord& record, size_t count, size_t 
 // A POP3 server tells one of two, and the earlier list has both.
 void FolderImport::AddSecondIds(std::vector<std::string>* uids) {
   const AccountRecord& account = *context_->GetAccount();
-  if (uids->empty() || !TraitsOf(account).keeps_ids) return;
+  if (uids->empty() || !KeepsServerIds(account)) return;
   if (!second_ids_) {
     second_ids_.emplace();
     UidlFile file(KeyOf(account).kind, account.accountPath);
@@ -334,7 +335,7 @@ void FolderImport::DidSaveBatch(const AccountRecord& record, size_t count, size_
   if (saved.result == kRefused && mails == 0) return context_->FailToStore("Mails cannot be stored.");
   if (saved.result == kRefused) return SaveSingly(record, count, mails, saved);
   LOG(INFO) << "Migrate save mail count " << saved.mails.size();
-  *context_->GetAccount() = record;
+  *context_->GetAccount() = saved.record;
   const Source& source = sources_[next_ - 1];
   if (!saved.mails.empty()) context_->MailMigrateFinished(record.qxId, source.target.Id, saved.mails);
   const auto add = [](int64_t sum, const AccountRecord& account) { return sum + account.mailsCount; };

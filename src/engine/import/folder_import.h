@@ -47,6 +47,7 @@ class FolderImport {
   enum Result { kStored, kRefused, kFailed, kAccountGone };
   struct Saved {
     Result result = kFailed;
+    AccountRecord record;  // as it is stored then
     std::string first_subject;
     std::vector<std::string> refused_uids;
     std::vector<int64_t> mails;

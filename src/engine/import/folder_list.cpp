@@ -87,8 +87,8 @@ void CutLoose(std::vector<EarlierFolder>* folders) {
 
 class FolderMapper {
  public:
-  // server_first: where two share a name, the one that the server has keeps it.
-  FolderMapper(const entity::AccountKey& account, std::vector<EarlierFolder> folders, bool server_first)
+  // Where two share a name, the one that the server has keeps it.
+  FolderMapper(const entity::AccountKey& account, std::vector<EarlierFolder> folders)
       : account_(account),
         folders_(std::move(folders)),
         has_paths_(entity::TraitsOf(account.kind).folder_ids_are_paths) {
@@ -100,8 +100,8 @@ class FolderMapper {
       order.push_back(&folder);
     }
     std::ranges::stable_sort(order, {}, [&](const EarlierFolder* folder) {
-      const bool later = server_first && has_paths_ && folder->number != EarlierFolder::kInbox &&
-                         !(folder->flags & EarlierFolder::kOnServer);
+      const bool later =
+          has_paths_ && folder->number != EarlierFolder::kInbox && !(folder->flags & EarlierFolder::kOnServer);
       return std::pair(later, folder->number);
     });
     for (const EarlierFolder* folder : order) names_[folder->number] = TakeName(*folder);
@@ -208,6 +208,16 @@ class FolderMapper {
   std::set<entity::MailboxType> recognised_;
 };
 
+MappedFolders MakeFolders(const entity::AccountKey& account, std::vector<EarlierFolder> folders) {
+  FolderMapper mapper(account, std::move(folders));
+  MappedFolders mapped;
+  for (const EarlierFolder& folder : mapper.folders()) {
+    mapped.mailboxes.push_back(mapper.MakeMailbox(folder));
+    mapped.numbers[mapped.mailboxes.back().Id] = folder.number;
+  }
+  return mapped;
+}
+
 void SetRemind(entity::Mailboxes* mailboxes) {
   for (entity::Mailbox& mailbox : *mailboxes) {
     const bool is_inbox = mailbox.Type == entity::kInbox;
@@ -215,6 +225,94 @@ void SetRemind(entity::Mailboxes* mailboxes) {
     mailbox.UIFlags = is_inbox ? 2 : 3;
   }
 }
+
+// Puts folders that were made as for a new account among those that an account has.
+class FolderPlacer {
+ public:
+  FolderPlacer(MappedFolders made, const entity::Mailboxes& known) : made_(std::move(made)) {
+    for (const entity::Mailbox& mailbox : known) ids_.insert(mailbox.Id);
+    std::ranges::copy_if(known, std::back_inserter(known_), [](const entity::Mailbox& mailbox) {
+      return mailbox.Type > 0 && mailbox.SyncState != entity::kHidden;
+    });
+  }
+
+  MappedFolders PlaceAll() {
+    for (const entity::Mailbox& mailbox : made_.mailboxes) {
+      if (mailbox.Type != entity::kUserFolder) Place(mailbox);
+    }
+    for (const entity::Mailbox& mailbox : made_.mailboxes) Place(mailbox);
+    SetRemind(&placed_.mailboxes);
+    return std::move(placed_);
+  }
+
+ private:
+  // Its id here.
+  std::string Place(entity::Mailbox mailbox) {
+    const std::string made_id = mailbox.Id;
+    if (const auto known = places_.find(made_id); known != places_.end()) return known->second;
+    if (!mailbox.Parent.empty()) Follow(&mailbox);
+    if (const entity::Mailbox* const same = FindSame(mailbox)) {
+      mailbox.Id = same->Id;
+    } else {
+      MakeOwn(&mailbox);
+      placed_.mailboxes.push_back(mailbox);
+    }
+    placed_.numbers[mailbox.Id] = made_.numbers.at(made_id);
+    return places_[made_id] = mailbox.Id;
+  }
+
+  // Where the folder above it has gone.
+  void Follow(entity::Mailbox* mailbox) {
+    const std::string made_parent = mailbox->Parent;
+    const auto above = std::ranges::find(made_.mailboxes, made_parent, &entity::Mailbox::Id);
+    if (above == made_.mailboxes.end()) return;
+    mailbox->Parent = Place(*above);
+    if (entity::TraitsOf(mailbox->account_kind).folder_ids_are_paths) {
+      mailbox->Id.replace(0, made_parent.size(), mailbox->Parent);
+    }
+  }
+
+  const entity::Mailbox* FindSame(const entity::Mailbox& mailbox) const {
+    const bool has_role = mailbox.Type != entity::kUserFolder;
+    const bool has_path = entity::TraitsOf(mailbox.account_kind).folder_ids_are_paths;
+    const auto find = [&](const auto& is_same) -> const entity::Mailbox* {
+      const auto found = std::ranges::find_if(known_, [&](const entity::Mailbox& each) {
+        return !placed_.numbers.contains(each.Id) && is_same(each);  // else another folder has taken its place
+      });
+      return found == known_.end() ? nullptr : &*found;
+    };
+    const entity::Mailbox* const same =
+        has_role ? find([&](const entity::Mailbox& each) { return each.Type == mailbox.Type; }) : nullptr;
+    return same ? same : find([&](const entity::Mailbox& each) {
+      return (has_path && each.Id == mailbox.Id) ||
+             (each.Parent == mailbox.Parent && each.DisplayName == mailbox.DisplayName);
+    });
+  }
+
+  void MakeOwn(entity::Mailbox* mailbox) {
+    const entity::AccountTraits& traits = entity::TraitsOf(mailbox->account_kind);
+    if (mailbox->Type != entity::kDrafts) mailbox->Type = entity::kUserFolder;
+    if (traits.folder_ids_are_paths) {
+      mailbox->SyncState = entity::kNotOnServer;
+      for (int number = 1; !ids_.insert(mailbox->Id).second; ++number) {
+        mailbox->DisplayName += std::to_string(number);
+        mailbox->Id += std::to_string(number);
+      }
+      return;
+    }
+    int64_t number = std::max<int64_t>(std::abs(ReadNumber<int64_t>(mailbox->Id)), 1000);
+    do {
+      mailbox->Id = std::to_string(traits.keeps_folders ? -number : number);
+      ++number;
+    } while (!ids_.insert(mailbox->Id).second);
+  }
+
+  const MappedFolders made_;
+  MappedFolders placed_;
+  entity::Mailboxes known_;
+  std::set<std::string> ids_;                  // that are taken
+  std::map<std::string, std::string> places_;  // ids here, by those that were made
+};
 
 }  // namespace
 
@@ -250,15 +348,11 @@ std::vector<EarlierFolder> ReadFolders(const std::string& account_folder) {
 }
 
 MappedFolders MapFolders(const entity::AccountKey& account, std::vector<EarlierFolder> folders) {
-  const bool by_name = entity::TraitsOf(account.kind).folder_ids_are_paths;
-  FolderMapper mapper(account, std::move(folders), true);
-  MappedFolders mapped;
-  for (const EarlierFolder& folder : mapper.folders()) {
-    mapped.mailboxes.push_back(mapper.MakeMailbox(folder));
-    entity::Mailbox& mailbox = mapped.mailboxes.back();
+  MappedFolders mapped = MakeFolders(account, std::move(folders));
+  if (!entity::TraitsOf(account.kind).folder_ids_are_paths) return mapped;
+  for (entity::Mailbox& mailbox : mapped.mailboxes) {
     // The others are known by their names.
-    if (by_name && folder.number != EarlierFolder::kDrafts) mailbox.Type = entity::kUnclassified;
-    mapped.numbers[mailbox.Id] = folder.number;
+    if (mailbox.Type != entity::kDrafts) mailbox.Type = entity::kUnclassified;
   }
   return mapped;
 }
@@ -278,30 +372,11 @@ MappedFolders MakeMailboxes(const entity::AccountKey& account, std::vector<Earli
   return mapped;
 }
 
-MappedFolders MapFoldersToServer(const entity::AccountKey& account, std::vector<EarlierFolder> folders,
-                                 const entity::Mailboxes& on_server) {
-  FolderMapper mapper(account, std::move(folders), false);
-  MappedFolders mapped;
-  for (const EarlierFolder& folder : mapper.folders()) {
-    entity::Mailbox mailbox = mapper.MakeMailbox(folder);
-    mailbox.SyncState = entity::kNotOnServer;
-    const auto same = std::ranges::find_if(on_server, [&](const entity::Mailbox& each) {
-      return mailbox.Type == entity::kUserFolder ? each.Id == mailbox.Id : each.Type == mailbox.Type;
-    });
-    if (same != on_server.end() && mapped.numbers.emplace(same->Id, folder.number).second) continue;
-    // Another folder has taken its place, or the server has none.
-    for (int number = 1;
-         mapped.numbers.contains(mailbox.Id) || std::ranges::count(on_server, mailbox.Id, &entity::Mailbox::Id) > 0;
-         ++number) {
-      mailbox.DisplayName += std::to_string(number);
-      mailbox.Id += std::to_string(number);
-    }
-    if (mailbox.Type != entity::kDrafts) mailbox.Type = entity::kUserFolder;
-    mapped.numbers[mailbox.Id] = folder.number;
-    mapped.mailboxes.push_back(std::move(mailbox));
-  }
-  SetRemind(&mapped.mailboxes);
-  return mapped;
+MappedFolders MapFoldersInto(const entity::AccountKey& account, std::vector<EarlierFolder> folders,
+                             const entity::Mailboxes& known) {
+  MappedFolders made = MakeFolders(account, std::move(folders));
+  if (entity::TraitsOf(account.kind).folder_ids_are_paths) storage::AssignSpecialMailboxTypes(&made.mailboxes);
+  return FolderPlacer(std::move(made), known).PlaceAll();
 }
 
 }  // namespace migration

@@ -34,8 +34,8 @@ struct MappedFolders {
 MappedFolders MapFolders(const entity::AccountKey& account, std::vector<EarlierFolder> folders);
 // The same with those that a new account has.
 MappedFolders MakeMailboxes(const entity::AccountKey& account, std::vector<EarlierFolder> folders);
-// Where the server has told its folders already. `mailboxes` are those that it lacks.
-MappedFolders MapFoldersToServer(const entity::AccountKey& account, std::vector<EarlierFolder> folders,
-                                 const entity::Mailboxes& on_server);
+// Among those that the account has: one with the same role or name is the same. `mailboxes` are those that it lacks.
+MappedFolders MapFoldersInto(const entity::AccountKey& account, std::vector<EarlierFolder> folders,
+                             const entity::Mailboxes& known);
 
 }  // namespace migration

@@ -93,7 +93,7 @@ std::vector<AccountRecord> LoadAccountRecords(const std::string& data_folder) {
   }
   std::ranges::sort(records, {}, &AccountRecord::qxId);
   // The import ends where a server is out of reach: what needs none has come by then.
-  std::ranges::stable_partition(records, [](const AccountRecord& record) { return !record.IsImapFromOriginType1(); });
+  std::ranges::stable_partition(records, [](const AccountRecord& record) { return !record.AsksServerFirst(); });
   return records;
 }
 
@@ -164,7 +164,7 @@ void CheckAccountsState::Run() {
   LOG(INFO) << "Migration check accounts.";
   const bool found = SelectAccount(context_.get(), [](int32_t step) { return step != kAccountDone; });
   // Those that need their server come last. It may refuse them for days, and what all accounts share does not wait.
-  if (found && (context_->is_late || !context_->GetAccount()->IsImapFromOriginType1())) {
+  if (found && (context_->is_late || !context_->GetAccount()->AsksServerFirst())) {
     return context_->ContinueWith(MakeAccountState());
   }
   if (context_->is_late) return context_->ContinueWith(std::make_unique<FinishState>(false));

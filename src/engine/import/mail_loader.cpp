@@ -230,7 +230,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
     } else {
       LOG(ERROR) << "Load mail failure, entry " << entry.id;
       batch.losses.push_back(MakeLoss(Loss::kMail, MakeTitle(entry), entry));
-      if (!entry.uid.empty()) batch.lost_uids.push_back(entry.uid);
+      if (!entry.uid.empty() && KeepsServerIds(account_)) batch.lost_uids.push_back(entry.uid);
     }
   }
   // Here, so that the database need not wait for it.
@@ -274,7 +274,7 @@ void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity:
     meta.ReceivedDate = entry.receivedTime * kSecond;
   }
   // Where ids may change the server may have given others since. Its next listing finds the mails that it has.
-  meta.RemoteId = traits.keeps_ids ? entry.uid : entity::kIdLost;
+  meta.RemoteId = KeepsServerIds(account_) ? entry.uid : entity::kIdLost;
   const bool was_received = name_ != MailboxTypeName(EarlierFolder::kSent);
   const bool may_be_elsewhere = purpose_ != kLocal && was_received && !qx::IsListableRemoteMailbox(target_);
   meta.Imported = (traits.keeps_ids && traits.keeps_folders) || may_be_elsewhere ? entity::kNotReconciled

@@ -54,7 +54,7 @@ class MigrationState {
 using StatePtr = std::unique_ptr<MigrationState>;
 
 // Why an account cannot be taken over.
-enum class AccountFault : int32_t { kNone, kNoFolder, kNoSettings, kUnknownKind, kNotStored };
+enum class AccountFault : int32_t { kNone, kNoFolder, kNoSettings, kUnknownKind, kNotStored, kTakesNone, kNotYet };
 
 // Something that could not be taken over. The user is told at the end, by name.
 struct Loss {

@@ -36,7 +36,8 @@ class GlobalConfigState final : public StateOf<MigrationState::kGlobalConfig> {
   void Run() override;
 };
 
-// Makes an account of each folder, all of them in one transaction that also says that the import has begun.
+// Makes an account of each folder, all of them in one transaction that also says that the import has begun. Where one
+// with the address is here, the old data go into that; one that the user has removed is restored for them.
 class AccountsConfigState final : public StateOf<MigrationState::kAccountsConfig> {
  public:
   struct Plan;  // what becomes of each record
@@ -44,10 +45,13 @@ class AccountsConfigState final : public StateOf<MigrationState::kAccountsConfig
  private:
   // The steps, in the order in which they run.
   void Run() override;
-  void DidReadAccounts(const std::set<std::string>& known);
+  void DidReadAccounts();
+  void RestoreAccounts();
+  void DoAddAccounts();
   void DidAddAccounts(bool stored);
 
   std::shared_ptr<Plan> plan_;
+  size_t removed_ = 0;  // accounts whose login is still being tried
 };
 
 // Goes on from what the stores say, also in a first run.

@@ -109,7 +109,7 @@ void ServerListing::DidReadMails(const shared::ErrorPtr& error, uint32_t uid_val
 void ServerListing::Finish(const shared::ErrorPtr& error) {
   if (error) LOG(WARNING) << "Migration sync mails failure: " << error;
   // A task of its own: who hears it may let this go.
-  shared::PostTaskToMain([done = std::move(events_.done), error, mailboxes = mailboxes_] { done(error, mailboxes); });
+  shared::PostTaskToMain([done = std::move(events_.done), error] { done(error); });
 }
 
 }  // namespace migration

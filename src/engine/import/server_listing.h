@@ -25,7 +25,7 @@ class ServerListing {
     std::function<void(const NextUids& next_uids)> begun;  // what comes into a folder from now on has such an id
     std::function<void(double share)> progress;            // of one more folder
     std::function<void(const std::string& mailbox, const std::vector<int64_t>& mails)> saved;
-    std::function<void(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes)> done;  // once, at the end
+    std::function<void(const shared::ErrorPtr& error)> done;  // once, at the end
   };
   ServerListing(int64_t account, std::string address, Events events);
   void Start();

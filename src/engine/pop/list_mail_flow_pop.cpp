@@ -261,7 +261,8 @@ bool ListMailFlowPOP::Recognise(int64_t account, const entity::MailMeta& mail, c
   const auto same = std::ranges::find_if(known, [&](const entity::MailMetaPtr& each) {
     const bool has_lost_id = each->RemoteId == entity::kIdLost ||  // imported without one
                              (storage::IsValidRemoteId(each->RemoteId) && !on_server.contains(each->RemoteId));
-    return has_lost_id && each->OrigDate == mail.OrigDate && each->Size == mail.Size;
+    const bool has_come = each->RemoteId == mail.RemoteId;  // by an import, since the listing began
+    return has_come || (has_lost_id && each->OrigDate == mail.OrigDate && each->Size == mail.Size);
   });
   return same != known.end() && storage->ExecuteInTransaction([&] {
     return storage->mailmeta_provider()->SetRemoteId((*same)->LocalId, mail.RemoteId) &&

@@ -162,7 +162,7 @@ void SyncUplinkImportMailFlowScheduler::Start(const entity::AccountKey& account)
     if (webmail_flows_.Find(account.id)) return;
     return webmail_flows_.Add(account.id, std::make_shared<SyncUplinkImportMailFlowRorav>(account))->Start();
   }
-  if (!config->MigrationContext->IsImapFromOriginType1() || flows_.Find(account.id)) return;
+  if (!config->MigrationContext->AsksServerFirst() || flows_.Find(account.id)) return;
   flows_.Add(account.id, std::make_shared<SyncUplinkImportMailFlowIMAP>(account))->Start();
 }
 

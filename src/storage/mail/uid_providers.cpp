@@ -41,11 +41,29 @@ bool PopUidProvider::Insert(const std::set<std::string>& uids, int64_t received_
                             [&](const std::string& uid) { return RunWith(statement.get(), uid, received_time); });
 }
 
+bool PopUidProvider::InsertImported(const std::set<std::string>& uids) {
+  const StatementPtr statement = table_->PrepareInsert({"uid", "received_time"}, InsertMode::kIgnore);
+  return ForEachInSavepoint(connection_, statement.get(), uids,
+                            [&](const std::string& uid) { return RunWith(statement.get(), uid, 0); });
+}
+
 bool PopUidProvider::Remove(const std::vector<std::string>& uids) {
   if (uids.empty()) return true;
   const StatementPtr statement = table_->PrepareDelete("WHERE uid=?");
   return ForEachInSavepoint(connection_, statement.get(), uids,
                             [&](const std::string& uid) { return RunWith(statement.get(), uid); });
+}
+
+bool PopUidProvider::FindReceived(const std::set<std::string>& uids, std::set<std::string>* received) {
+  received->clear();
+  const StatementPtr statement = table_->PrepareSelect({"1"}, "WHERE uid=? AND received_time>0");
+  const bool read = ForEachInSavepoint(connection_, statement.get(), uids, [&](const std::string& uid) {
+    if (!statement->BindText(0, uid)) return false;
+    if (statement->Step()) received->insert(uid);
+    return statement->ok();
+  });
+  if (!read) received->clear();
+  return read;
 }
 
 bool PopUidProvider::GetUidsWithoutMail(int64_t before, std::set<std::string>* uids) {

@@ -21,7 +21,9 @@ class PopUidProvider {  // POP3
   // Received now, or when its mail was (ms) if the clock is behind that.
   bool InsertUid(const std::string& uid, int64_t mail_date);
   bool Insert(const std::set<std::string>& uids, int64_t received_time);  // seconds
+  bool InsertImported(const std::set<std::string>& uids);                 // without a time; known ones keep theirs
   bool Remove(const std::vector<std::string>& uids);
+  bool FindReceived(const std::set<std::string>& uids, std::set<std::string>* received);  // those with a time
   // Of messages that came before that time (seconds), and of which no mail is here any more: the user has deleted them.
   // What an import brought along has no time, and is not among them. None while the clock is far ahead.
   bool GetUidsWithoutMail(int64_t before, std::set<std::string>* uids);

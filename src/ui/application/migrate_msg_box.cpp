@@ -216,16 +216,22 @@ void ShowMigrateError(WindowId owner, const shared::ErrorPtr& error) {
   box->ShowModal(owner, [problem](int result) { OnAnswer(problem, result); });
 }
 
-void ShowMigrateLosses(const std::set<Loss>& losses, size_t count) {
-  if (losses.empty()) return;
+void ShowMigrateReport(const std::map<std::string, int>& joined, const std::set<Loss>& losses, size_t count) {
+  if (joined.empty() && losses.empty()) return;
   std::string names;
+  for (const auto& [email, mails] : joined) {
+    names += (names.empty() ? "" : "\n") + email + "：";
+    names += mails > 0 ? FormatString(GetStringById("STRID_MIGRATE_JOINED"), mails)
+                       : GetStringById("STRID_MIGRATE_JOINED_NOTHING");
+  }
   for (const Loss& loss : losses) names += (names.empty() ? "" : "\n") + DescribeLoss(loss);
   if (count > losses.size()) names += "\n…";
   auto* const box = new MigrateMsgBox(names);
-  box->SetWindowId("MigrateLosses");  // an error does not take its place
+  box->SetWindowId("MigrateReport");  // an error does not take its place
   box->SetTitleById("STRID_LMD_LOAD_ZEPHY_RINE");
-  box->SetSubject(FormatString(GetStringById("STRID_MIGRATE_LOSSES"), count));
-  box->SetIconType(MsgBox::kIconWarning);
+  box->SetSubject(losses.empty() ? GetStringById("STRID_MIGRATE_DONE")
+                                 : FormatString(GetStringById("STRID_MIGRATE_LOSSES"), count));
+  box->SetIconType(losses.empty() ? MsgBox::kIconCorrect : MsgBox::kIconWarning);
   box->SetButtonTexts("STRID_KNOWN", "", "");
   box->ShowModal(GetMainWindowHWND(), [](int) { migration::ForgetLosses(); });
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <set>
 #include <string>
 
@@ -24,7 +25,8 @@ class MigrateMsgBox final : public MsgBox {
 // Says why the import of the earlier product's data has stopped, and offers the ways on. Closed by its cross it leaves
 // everything for later. In place of an open one; owner 0: there is no window yet.
 void ShowMigrateError(WindowId owner, const shared::ErrorPtr& error);
-// What could not be taken over, by name, when the import has ended.
-void ShowMigrateLosses(const std::set<migration::Loss>& losses, size_t count);
+// When the import has ended: how many old mails have come into accounts that were here before, by address, and what
+// could not be taken over, by name. Nothing, when there is neither.
+void ShowMigrateReport(const std::map<std::string, int>& joined, const std::set<migration::Loss>& losses, size_t count);
 
 }  // namespace ui

@@ -1,5 +1,8 @@
 #include "ui/application/startup_window.h"
 
+#include <map>
+#include <utility>
+
 #include "engine/application/startup_state.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
@@ -67,6 +70,12 @@ void RefreshImportedMailbox(int64_t account, const std::string& mailbox, const s
   ReloadImportedList(account, false);
 }
 
+// Old mails that have come into accounts that were here before, by address, until the user is told.
+std::map<std::string, int>& GetJoinedMails() {
+  static std::map<std::string, int> mails;
+  return mails;
+}
+
 void OnAccountImported(int64_t account) {
   const entity::Mailboxes mailboxes = cache::GetMailboxes(account);
   const auto inbox = std::ranges::find(mailboxes, entity::kInbox, &entity::Mailbox::Type);
@@ -76,7 +85,8 @@ void OnAccountImported(int64_t account) {
   if (!info) return;
   // The import has asked for the password, and the user skips this server.
   const auto& record = info->config.MigrationContext;
-  const bool was_asked = record && record->IsImapFromOriginType1() && !info->config.Authentication;
+  if (record && record->wasHere) GetJoinedMails()[info->meta.email] = record->mailsTaken;
+  const bool was_asked = record && record->AsksServerFirst() && !info->config.Authentication;
   if (was_asked) SetLoginAsked(account, LoginQuestion::kAnswered);
   using Events = notify::AccountNotification;
   Events::GetList()->Invoke(Events::kImported, info->meta);
@@ -108,16 +118,19 @@ void OnImportDone(const std::vector<migration::AccountOutcome>& accounts) {
   if (cache::GetAccountCount() > 0) MainWindow::Get()->AfterFirstPaint(show);
 }
 
-// One after the other: what came of the accounts, then what is missing in them.
+// One after the other: what came of the accounts, then what came into them, and what is missing.
 void OnImportFinished(const std::set<migration::Loss>& losses, size_t count) {
   LoadMailDataWindow* const window = FindLoadWindow();
-  if (!window) return ShowMigrateLosses(losses, count);
+  const std::map<std::string, int> joined = std::exchange(GetJoinedMails(), {});
+  if (!window) return ShowMigrateReport(joined, losses, count);
   std::set<migration::Loss> others = losses;
   std::erase_if(others, [&](const migration::Loss& loss) {
     return loss.kind == migration::Loss::kAccount && window->Names(loss.email + loss.name);
   });
-  window->RunWhenClosed([others, count = count - (losses.size() - others.size())] {
-    if (GetMainWindow()) others.empty() ? migration::ForgetLosses() : ShowMigrateLosses(others, count);
+  window->RunWhenClosed([joined, others, count = count - (losses.size() - others.size())] {
+    if (!GetMainWindow()) return;
+    if (others.empty()) migration::ForgetLosses();
+    ShowMigrateReport(joined, others, count);
   });
 }
 

@@ -1,4 +1,5 @@
 #include "engine/accounts/account_life_span.h"
+#include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "platform/base/ascii.h"
 #include "shared/address_text.h"
@@ -13,6 +14,7 @@ namespace ui {
 
 int64_t LoginWindow::FindDeactivatedAccount() const {
   const std::string address = GetAddress();
+  if (cache::FindAccountByEmail(address)) return 0;  // an import has brought another one
   for (const entity::AccountMeta& removed : cache::GetCacheManager()->removed_accounts()) {
     if (platform::EqualsIgnoringCase(removed.email, address)) return removed.id;
   }

@@ -65,7 +65,7 @@ bool IsBeingMended(int64_t account) {
 bool WillImportAsk(int64_t account) {
   const cache::AccountInfoPtr info = cache::GetAccount(account);
   const auto record = info ? info->config.MigrationContext : nullptr;
-  return record && record->IsImapFromOriginType1() && !record->allMailsDone &&
+  return record && record->AsksServerFirst() && !record->allMailsDone &&
          record->currentMigrationType != migration::kTakingMails && qx::GetServices().import->IsRunning();
 }
 

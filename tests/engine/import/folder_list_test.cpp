@@ -50,20 +50,36 @@ TEST(FolderList, EveryFolderHasItsOwnPlace) {
   for (const auto& [kind, list, expected] : cases) EXPECT_EQ(Map(kind, list), expected);
 }
 
-TEST(FolderList, FoldersOfTheServerTakeTheMails) {
-  const auto mailbox = [](const char* id, entity::MailboxType type) {
-    return entity::Mailbox{.account_kind = entity::kImap, .Id = id, .Type = type, .SyncState = entity::kOnServer};
+TEST(FolderList, FoldersThatTheAccountHasTakeTheMails) {
+  const auto mailbox = [](const char* id, entity::MailboxType type, const char* name = "", const char* parent = "") {
+    return entity::Mailbox{.Id = id, .Parent = parent, .DisplayName = name, .Type = type};
   };
-  const entity::Mailboxes on_server = {mailbox("INBOX", entity::kInbox), mailbox("Sent Items", entity::kSent),
-                                       mailbox("Work", entity::kUserFolder)};
-  const MappedFolders mapped = MapFoldersToServer(
-      {7, entity::kImap},
-      ReadFolderList("1\t-1\t1\tI\r\n4\t-1\t1\tSent\r\n5\t-1\t1\tSpam\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine"),
-      on_server);
-  EXPECT_EQ(Describe(mapped), "Spam Spam 20<5\nMine Mine 20<11\n");
-  EXPECT_EQ(mapped.numbers.at("INBOX"), 1);
-  EXPECT_EQ(mapped.numbers.at("Sent Items"), 4);
-  EXPECT_EQ(mapped.numbers.at("Work"), 10);
+  const std::string list =
+      "1\t-1\t1\tI\r\n4\t-1\t1\tSent\r\n5\t-1\t1\tSpam\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine\r\n12\t10\t0\tDone";
+  const struct {
+    entity::AccountKind kind;
+    entity::Mailboxes known;
+    std::string made;
+    std::map<std::string, int32_t> numbers;
+  } cases[] = {
+      {entity::kImap,
+       {mailbox("INBOX", entity::kInbox), mailbox("Sent Items", entity::kSent), mailbox("Work", entity::kUserFolder),
+        mailbox("Work.Done", entity::kUserFolder, "Done", "Work")},
+       "Spam Spam 20<5\nMine Mine 20<11\n",
+       {{"INBOX", 1}, {"Sent Items", 4}, {"Spam", 5}, {"Work", 10}, {"Mine", 11}, {"Work.Done", 12}}},
+      // The numbers are those of other folders here.
+      {entity::kPop,
+       {mailbox("1", entity::kInbox), mailbox("3", entity::kSent), mailbox("5", entity::kSpam),
+        mailbox("1000", entity::kUserFolder, "Mine"), mailbox("1001", entity::kUserFolder, "Done", "1000"),
+        mailbox("1002", entity::kUserFolder, "Work")},
+       "1003 Done 20<12 in 1002\n",
+       {{"1", 1}, {"3", 4}, {"5", 5}, {"1002", 10}, {"1000", 11}, {"1003", 12}}},
+  };
+  for (const auto& each : cases) {
+    const MappedFolders mapped = MapFoldersInto({7, each.kind}, ReadFolderList(list), each.known);
+    EXPECT_EQ(Describe(mapped), each.made);
+    EXPECT_EQ(mapped.numbers, each.numbers);
+  }
 }
 
 }  // namespace

@@ -152,6 +152,35 @@ TEST_P(ImportBesideServerTest, AFolderThatWasOnlyHereStaysHere) {
   EXPECT_EQ(states["Sorted"], entity::kOnServer);
 }
 
+// He works with it since, here and elsewhere.
+TEST_P(ImportBesideServerTest, AnAccountThatWasHereGetsWhatItLacks) {
+  for (const char* name : {"same", "sorted", "new"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "Work/Done", Message("filed since"));
+  server_.Deliver(kUser, "Sent Items", Message("sent"));
+  WriteOldAccount(old_.path(), 3,
+                  "1\t-1\t1\tI\r\n4\t-1\t1\t已发送\r\n10\t-1\t1\tWork\r\n11\t10\t1\tDone\r\n12\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), sent(old_ / "acc/sent"), done(old_ / "acc/custom_2"),
+        mine(old_ / "acc/custom_3");
+    for (const char* name : {"same", "filed since", "gone there"}) in.Add(Message(name), {.flags = 1, .uid = "1"});
+    sent.Add(Message("sent"));
+    done.Add(Message("old"));
+    for (const char* name : {"sorted", "only here"}) mine.Add(Message(name));
+  }
+  Start();
+  Sync();
+  server_.Deliver(kUser, "INBOX", Message("newest"));
+  EXPECT_FALSE(Import(old_.path()));
+  const auto expected =
+      UnorderedElementsAre("In/same u", "In/new u", "In/newest u", "In/gone there ", "Sent Items/sent u",
+                           "Done/filed since u", "Done/old u", "Mine/sorted u", "Mine/only here u");
+  EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  Replay();
+  EXPECT_THAT(Sync(), expected);
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_THAT(Sync(), expected);
+}
+
 TEST_P(ImportBesideServerTest, ATextThatIsOnTheServerAloneIsThereWhenItIsRead) {
   for (const char* name : {"a", "b"}) server_.Deliver(kUser, "INBOX", Message(name));
   WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");

@@ -31,6 +31,16 @@ class ImportMailsTest : public testing::Test {
     test::WriteCfg(old_ / "global.cfg", {});
   }
   void WriteFolders(const std::string& list) { test::WriteCfg(old_ / "acc/Account.cfg", {{"mboxs", list}}); }
+  // As the earlier client leaves it. type: 2 POP3, 3 IMAP.
+  static void WriteOldAccount(const std::string& data, int type, const std::string& folders) {
+    for (const char* file : {"/global.cfg", "/acc/Account.cfg"}) platform::DeletePath(data + file, false);
+    test::WriteCfg(data + "/global.cfg", {{"accounts", "12*acc"}});
+    test::WriteCfg(data + "/acc/Account.cfg", {{"account_type", std::to_string(type)},
+                                               {"account_mailaddr", "anna@example.org"},
+                                               {"account_pass", test::SealOldPassword("secret")},
+                                               {"server_recv", "127.0.0.1"},
+                                               {"mboxs", folders}});
+  }
   static std::string Message(const std::string& name, const std::string& more = "") {
     return "Subject: " + name + "\r\nMessage-ID: <" + name + "@x>\r\n" + more + "\r\nText of " + name + "\r\n";
   }
@@ -78,8 +88,10 @@ class ImportMailsTest : public testing::Test {
     });
   }
 
-  shared::ErrorPtr Import() {  // goes on with it
+  // folder "": goes on with what was interrupted.
+  shared::ErrorPtr Import(const std::string& folder = "") {
     MigrationEvents events;
+    events.accounts_imported = [this](const std::vector<AccountOutcome>& accounts) { outcomes_ = accounts; };
     events.mailboxes_imported = cache::UpdateMailboxes;
     events.mails_imported = [this](int64_t, const std::string&, const std::vector<int64_t>&) {
       if (const auto action = std::exchange(on_first_mails_, {})) action();
@@ -87,7 +99,7 @@ class ImportMailsTest : public testing::Test {
     events.finished = [this](const std::set<Loss>& losses, size_t) {
       for (const Loss& loss : losses) losses_.push_back(loss.folder + ":" + loss.name);
     };
-    return test::RunImport("", std::move(events));
+    return test::RunImport(folder, std::move(events));
   }
 
   // "Inbox/a ur": the folder, the subject, and what is known of each: unread, answered, forwarded, starred.
@@ -111,6 +123,7 @@ class ImportMailsTest : public testing::Test {
 
   const test::TemporaryFolder profile_, old_;
   std::vector<std::string> losses_;
+  std::vector<AccountOutcome> outcomes_;
   std::function<void()> on_first_mails_;
 };
 

@@ -212,18 +212,21 @@ TEST_F(ImportTest, AnImportThatTakesThePlaceOfAnotherBringsWhatThatOneHadLeft) {
             kAccountDone);
 }
 
-TEST_F(ImportTest, OldMailsOfAnAccountThatIsHereAlreadyAreNamed) {
+TEST_F(ImportTest, AnAccountThatTakesNoOldMailsIsNamed) {
   AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
   WriteGlobal();
-  const test::TemporaryFolder other;
-  std::filesystem::copy(old_.path(), other.path(), std::filesystem::copy_options::recursive);
   test::Client client(profile_.path());
-  ASSERT_TRUE(Import(old_.path()) && Import(old_.path()));
-  EXPECT_THAT(losses_, IsEmpty());
-  ASSERT_TRUE(Import(other.path()));
+  entity::AccountInfo account;
+  account.meta.type = account.config.Type = entity::kActiveSync;
+  account.meta.email = account.config.Email = "li@ostrel.example";
+  const auto server = std::make_shared<entity::ActiveSyncServerConfig>();
+  server->user = account.meta.email;
+  account.config.ActiveSyncServerConfig = server;
+  client.AddAccount(account);
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_EQ(cache::GetAccountCount(), 1);
   ASSERT_EQ(losses_.size(), 1u);
-  EXPECT_EQ(losses_.begin()->kind, Loss::kKnownAccount);
-  EXPECT_EQ(losses_.begin()->name, other / "Mail/li@ostrel.example");
+  EXPECT_EQ(losses_.begin()->fault, AccountFault::kTakesNone);
 }
 
 TEST_F(ImportTest, AccountsComeAlsoWhenTheirListIsDamaged) {

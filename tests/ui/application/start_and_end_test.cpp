@@ -80,7 +80,7 @@ TEST_F(StartTest, ANewImportShowsNothingUntilItIsDoneAndAnInterruptedOneDoes) {
 TEST_F(StartTest, WhatAnImportCouldNotBringIsToldBesideTheServerThatItWaitsFor) {
   AddAccount("anna@example.org");
   Open();
-  ui::ShowMigrateLosses({{.kind = migration::Loss::kMail, .name = "a"}}, 1);
+  ui::ShowMigrateReport({}, {{.kind = migration::Loss::kMail, .name = "a"}}, 1);
   for (int attempt = 0; attempt < 2; ++attempt) {
     ui::ShowMigrateError(handle(), std::make_shared<shared::Error>(shared::Error::kMigration,
                                                                    migration::MigrationContext::kNoNetwork, "", ""));

@@ -1,0 +1,124 @@
+#include "engine/import/known_mails.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "engine/server_ids/mail_changes.h"
+#include "entity/account_traits.h"
+#include "shared/thread_manager.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/outgoing_mail.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/sync_provider.h"
+#include "storage/mail/uid_providers.h"
+
+namespace migration {
+
+bool KnownMails::Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
+  inbox_ = storage::FindMailboxOfType(storage, entity::kInbox).Id;
+  sent_folder_ = storage::FindMailboxOfType(storage, entity::kSent).Id;
+  std::set<std::string> known_ids;
+  std::vector<entity::SyncInfo> changes;
+  if (!FindByIds(storage, *batch, &known_ids)) return false;
+  for (auto& mail : batch->mails) {
+    entity::MailMetaPtr known;
+    if (!Find(storage, target, *mail->meta, &known)) return false;
+    if (!known && !known_ids.contains(mail->meta->RemoteId)) continue;
+    if (known && !known->Deleted) AddChanges(storage->account(), *known, target, *mail->meta, &changes);
+    mail = nullptr;
+  }
+  std::erase(batch->mails, nullptr);
+  storage::SyncProvider* const store = storage->sync_provider();
+  const bool is_told = entity::TraitsOf(storage->account().kind).learns_changes;
+  if (!(is_told ? store->ApplyAndQueueAll(&changes) : store->ApplyAll(changes))) return false;
+  PublishChangesLater(storage->account().id, changes);
+  return true;
+}
+
+// What the server has sent here, also when the user has deleted it since.
+bool KnownMails::FindByIds(storage::AccountStorage* storage, const MailBatch& batch, std::set<std::string>* ids) const {
+  std::set<std::string> asked;
+  for (const auto& mail : batch.mails) {
+    if (storage::IsValidRemoteId(mail->meta->RemoteId)) asked.insert(mail->meta->RemoteId);
+  }
+  storage::PopUidProvider* const received = storage->pop_uid_provider();
+  std::unordered_map<std::string, int64_t> stored;
+  if ((received && !received->FindReceived(asked, ids)) ||
+      !storage->mailmeta_provider()->FindRemoteIds(received ? inbox_ : "", {asked.begin(), asked.end()}, &stored)) {
+    return false;
+  }
+  for (const auto& [id, mail] : stored) {
+    // A POP3 server that was rebuilt may give an id once more: what lies in the inbox is compared by itself.
+    if (received) {
+      ids->erase(id);
+    } else {
+      ids->insert(id);
+    }
+  }
+  return true;
+}
+
+// One that lies in the same folder comes first, and one that the user has deleted last.
+bool KnownMails::Find(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& old,
+                      entity::MailMetaPtr* known) const {
+  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
+  constexpr int64_t kMostApart = 60'000;  // the earlier client may have noted another second of its arrival
+  const int64_t time = old.ReceivedDate;
+  std::vector<int64_t> ids;
+  std::vector<entity::MailSizeMetaPtr> near;
+  entity::MailMetas mails;
+  if (!old.MessageId.empty()) {
+    if (!provider->GetMailIdsByMessageId(old.MessageId, &ids)) return false;
+  } else if (time > 0 && !provider->GetMailboxMetasInRange(target.Id, time - kMostApart, time + kMostApart, &near)) {
+    return false;
+  }
+  for (const entity::MailSizeMetaPtr& mail : near) ids.push_back(mail->LocalId);
+  if (!provider->GetMailMetasByIds(ids, &mails, storage::RowScope::kAll)) return false;
+  std::erase_if(mails, [&](const entity::MailMetaPtr& mail) { return !IsSame(*mail, target, old); });
+  const auto best = std::ranges::min_element(
+      mails, {}, [&](const entity::MailMetaPtr& mail) { return std::pair(mail->Deleted, mail->Mailbox != target.Id); });
+  if (best != mails.end()) *known = *best;
+  return true;
+}
+
+// Senders may give many mails one Message-ID, but not one date. Whoever wrote to himself has what he sent, and what he
+// got: that is longer by the lines of the servers on its way.
+bool KnownMails::IsSame(const entity::MailMeta& mail, const entity::Mailbox& target,
+                        const entity::MailMeta& old) const {
+  const bool is_of_import = mail.LocalId > last_own_mail_ && mail.Imported != entity::kNotImported;
+  if (is_of_import || mail.MessageId != old.MessageId) return false;
+  if (old.MessageId.empty()) return mail.Size == old.Size;
+  const bool has_its_date = mail.OrigDate == old.OrigDate || mail.OrigDate == 0;
+  return has_its_date && (mail.Size == old.Size || (mail.Mailbox == sent_folder_) == (target.Id == sent_folder_));
+}
+
+void KnownMails::AddChanges(const entity::AccountKey& account, const entity::MailMeta& known,
+                            const entity::Mailbox& target, const entity::MailMeta& old,
+                            std::vector<entity::SyncInfo>* changes) const {
+  // Other servers tell by themselves which mails are read.
+  if (known.Unread && !old.Unread && !entity::TraitsOf(account.kind).learns_changes) {
+    changes->push_back(storage::MakeReadSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, true));
+  }
+  if (old.Starred && !known.Starred) {
+    changes->push_back(storage::MakeStarSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, true));
+  }
+  if (known.Mailbox == inbox_ && target.Type == entity::kUserFolder && target.SyncState != entity::kAwaitsServerId) {
+    changes->push_back(storage::MakeMoveSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, target.Id));
+  }
+}
+
+void PublishChangesLater(int64_t account, const std::vector<entity::SyncInfo>& changes) {
+  std::set<int64_t> changed;
+  for (const entity::SyncInfo& change : changes) changed.insert(change.MailId);
+  if (changed.empty()) return;
+  // Behind the commit, and as it has left them.
+  shared::PostTaskToDb([account, ids = std::vector(changed.begin(), changed.end())] {
+    storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+    storage::MailChanges changes;
+    if (!provider || !provider->GetMailMetasByIds(ids, &changes.saved)) return;
+    shared::PostTaskToMain([account, changes] { qx::PublishMailChanges(account, changes); });
+  });
+}
+
+}  // namespace migration

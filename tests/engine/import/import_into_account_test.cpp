@@ -1,0 +1,163 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "engine/accounts/account_life_span.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/rules/filter_manager.h"
+#include "entity/migration_context.h"
+#include "model/cache/accounts.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/outgoing_mail.h"
+#include "tests/engine/import/import_mails.h"
+#include "tests/engine/import/old_folder.h"
+
+namespace migration {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
+using testing::UnorderedElementsAre;
+
+// Who adds his account first, and brings the data of the earlier client later.
+class ImportIntoAccountTest : public ImportMailsTest {
+ protected:
+  static constexpr char kUser[] = "anna@example.org";
+  static constexpr char kFolders[] = "1\t-1\t0\tIn\r\n4\t-1\t0\tSent\r\n10\t-1\t0\tMine\r\n11\t10\t0\tDeep";
+
+  ImportIntoAccountTest() { server_.AddUser(kUser, "secret"); }
+
+  void List(int64_t account) {
+    const auto listed = client_->Expect<qx::ListMailCallback>();
+    qx::ListNewMails(cache::GetMailboxById(account, "1"), {}, qx::kAllMails, 2, listed);
+    EXPECT_FALSE(std::get<0>(listed.Wait()));
+  }
+  entity::MailMetaPtr FindMail(int64_t account, const std::string& subject) {
+    for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account, "1")) {
+      if (mail->Subject == subject) return mail;
+    }
+    return nullptr;
+  }
+  bool Remove(int64_t account) {
+    const auto removed = client_->Expect<std::function<void(bool)>>();
+    qx::AccountLifeSpan::DoRemove(account, false, removed);
+    return std::get<0>(removed.Wait());
+  }
+
+  test::Dovecot server_;
+  std::unique_ptr<test::Client> client_;
+};
+
+TEST_F(ImportIntoAccountTest, EachOldMailIsThereOnceAndWhatWasDeletedHereStaysAway) {
+  for (const char* name : {"same", "read", "sorted", "deleted", "thrown away", "new", "to himself"}) {
+    server_.Deliver(kUser, "INBOX", "Received: by x\r\n" + Message(name));
+  }
+  client_ = std::make_unique<test::Client>(profile_.path());
+  const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  List(account);
+  const entity::MailMetaPtr deleted = FindMail(account, "deleted"), thrown = FindMail(account, "thrown away");
+  ASSERT_TRUE(deleted && thrown);
+  const entity::Mailbox trash = cache::GetMailboxByType(account, entity::kDeletedItems);
+  ASSERT_TRUE(client_->OnDb([&] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    return storage->DeleteMail(deleted->LocalId) && storage->mailmeta_provider()->MoveMails({thrown->LocalId}, trash);
+  }));
+  WriteOldAccount(old_.path(), 2, kFolders);
+  {
+    test::OldFolder in(old_ / "acc/in"), sent(old_ / "acc/sent"), mine(old_ / "acc/custom_1"),
+        deep(old_ / "acc/custom_2");
+    const std::string received = "Received: by x\r\n";
+    in.Add(received + Message("same"));
+    in.Add(received + Message("read"), {.starred = 1, .flags = 1});
+    in.Add(received + Message("deleted"), {.uid = deleted->RemoteId});
+    in.Add(received + Message("thrown away"));
+    in.Add(received + Message("to himself"));
+    in.Add(Message("old"), {.flags = 1, .uid = "left the server"});
+    in.Add(Message("old", "X: 1\r\n"), {.sent = 2000});  // the sender gives all his mails one id
+    sent.Add(Message("to himself"));
+    mine.Add(received + Message("sorted"), {.flags = 1});
+    deep.Add(Message("deep"));
+  }
+  EXPECT_FALSE(Import(old_.path()));
+  ASSERT_EQ(outcomes_.size(), 1u);
+  EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kImported);
+  EXPECT_THAT(losses_, IsEmpty());
+  const auto expected =
+      UnorderedElementsAre("In/same u", "In/read s", "In/new u", "In/to himself u", "In/old ", "In/old u",
+                           "已发送/to himself u", "Mine/sorted ", "Deep/deep u", trash.DisplayName + "/thrown away u");
+  EXPECT_THAT(ReadMails(client_.get(), account), expected);
+  EXPECT_EQ(cache::GetAccount(account)->config.MigrationContext->mailsTaken, 4);
+  List(account);
+  EXPECT_THAT(ReadMails(client_.get(), account), expected);
+
+  // Again, and from a copy that nobody has seen.
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kExists);
+  const test::TemporaryFolder copy;
+  std::filesystem::copy(old_.path(), copy.path(), std::filesystem::copy_options::recursive);
+  EXPECT_FALSE(Import(copy.path()));
+  EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kImported);
+  EXPECT_THAT(ReadMails(client_.get(), account), expected);
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kExists);
+}
+
+TEST_F(ImportIntoAccountTest, ARemovedAccountComesBackForWhoeverHasItsPassword) {
+  WriteOldAccount(old_.path(), 2, kFolders);
+  test::OldFolder(old_ / "acc/in").Add(Message("old"));
+  client_ = std::make_unique<test::Client>(profile_.path());
+  const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  server_.Deliver(kUser, "INBOX", Message("new"));
+  List(account);
+  ASSERT_TRUE(Remove(account));
+  EXPECT_FALSE(Import(old_.path()));
+  ASSERT_EQ(cache::GetAccountCount(), 1);
+  EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/new u", "In/old u"));
+
+  // With all that it had, also where nothing is left to import.
+  ASSERT_TRUE(Remove(account));
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kImported);
+  EXPECT_EQ(ReadMails(client_.get(), account).size(), 2u);
+
+  ASSERT_TRUE(Remove(account));
+  const test::TemporaryFolder strange;
+  std::filesystem::copy(old_.path(), strange.path(), std::filesystem::copy_options::recursive);
+  platform::DeletePath(strange / "acc/Account.cfg", false);
+  test::WriteCfg(strange / "acc/Account.cfg",
+                 {{"account_type", "2"}, {"account_mailaddr", kUser}, {"account_pass", test::SealOldPassword("x")}});
+  EXPECT_FALSE(Import(strange.path()));
+  ASSERT_EQ(cache::GetAccountCount(), 1);
+  EXPECT_NE(cache::FindAccountByEmail(kUser)->meta.id, account);
+}
+
+TEST_F(ImportIntoAccountTest, AnImportThatIsKilledDoublesNothing) {
+  constexpr int kMails = 600;
+  WriteOldAccount(old_.path(), 2, kFolders);
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    for (int i = 0; i < kMails; ++i) (i % 2 ? in : mine).Add(Message(std::to_string(i)), {.sent = i});
+  }
+  for (int i = 0; i < 20; ++i) server_.Deliver(kUser, "INBOX", Message(std::to_string(i * 30)));
+  client_ = std::make_unique<test::Client>(profile_.path());
+  const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  List(account);
+  client_.reset();
+  for (int reports = 3; reports < 12; reports += 2) {
+    test::ClientProcess process(profile_.path(), [&](test::Client& client) { test::RunImport(&client, old_.path()); });
+    process.WaitForSteps(reports);
+    process.Kill();
+  }
+  client_ = std::make_unique<test::Client>(profile_.path());
+  EXPECT_FALSE(Import(old_.path()));
+  std::vector<std::string> mails = ReadMails(client_.get(), account);
+  std::ranges::sort(mails);
+  EXPECT_EQ(mails.size(), kMails);
+  EXPECT_EQ(std::ranges::adjacent_find(mails), mails.end());
+}
+
+}  // namespace
+}  // namespace migration
