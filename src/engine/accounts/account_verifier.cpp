@@ -1,6 +1,7 @@
 #include "engine/accounts/account_verifier.h"
 
 #include "engine/frame/mail_server.h"
+#include "engine/lock/app_locker.h"
 #include "entity/account_traits.h"
 #include "entity/login_method.h"
 #include "platform/base/ascii.h"
@@ -21,9 +22,12 @@ void SetPassword(const std::string& password, std::shared_ptr<const Server>* ser
   *server = std::move(changed);
 }
 
-// Who has the computer also has its network: over an open connection anybody can play the server and say yes.
+// Who has the computer also has its network: over an open connection anybody can play the server and say yes. Only
+// where the data has come from another computer nothing else is left to ask, and its files are open to whoever brought
+// them.
 bool KnowsItsServer(const entity::AccountConfig& config) {
   constexpr auto kOpen = entity::ConnectionSecurity::Clear;
+  if (!AppLocker::GetInstance()->CanCheckCode()) return true;
   if (const auto* const imap = entity::GetImapServer(config)) return imap->sslType != kOpen;
   if (const auto* const pop = entity::GetPopServer(config)) return pop->sslType != kOpen;
   const auto* const exchange = entity::GetActiveSyncServer(config);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "entity/sealed_text.h"
 #include "model/cache/accounts.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/command_line.h"
@@ -34,6 +35,13 @@ void WriteLockRecord(const AppLockRecord& record) {
                                        : settings->SetLockPassword(record.sealed_code));
   });
   if (!stored) LOG(ERROR) << "AppLocker: The lock could not be stored";
+}
+
+// None: it was sealed elsewhere. Earlier versions took a key that every client has.
+std::optional<std::string> OpenCode(const std::string& sealed) {
+  std::string code = entity::OpenSealedText(sealed).value_or("");
+  if (code.empty()) code = shared::DecryptWithFixedKey(sealed);
+  return code.empty() ? std::nullopt : std::optional(code);
 }
 
 void StoreHint(std::string_view key, bool shown) {
@@ -79,6 +87,10 @@ bool AppLocker::EnableLock(std::string_view code) {
   return true;
 }
 
+bool AppLocker::CanCheckCode() const {
+  return !IsEnabled() || OpenCode(record_.sealed_code);
+}
+
 bool AppLocker::ChangeCode(std::string_view code) {
   return !IsLocked() && SetCode(code);
 }
@@ -86,7 +98,7 @@ bool AppLocker::ChangeCode(std::string_view code) {
 bool AppLocker::SetCode(std::string_view code) {
   std::string sealed;
   if (!code.empty()) {
-    sealed = shared::EncryptWithFixedKey(code);
+    sealed = entity::SealText(code);
     if (sealed.empty() || !CanAskForCode()) return false;
   }
   record_.sealed_code = std::move(sealed);
@@ -117,7 +129,8 @@ bool AppLocker::Unlock(std::string_view code, int* failures) {
 }
 
 bool AppLocker::VerifyCode(std::string_view code, int* failures) {
-  const bool right = IsEnabled() && shared::EncryptWithFixedKey(code) == record_.sealed_code;
+  const bool right = IsEnabled() && OpenCode(record_.sealed_code) == code;
+  if (const std::string sealed = right ? entity::SealText(code) : ""; !sealed.empty()) record_.sealed_code = sealed;
   record_.failures = right ? 0 : record_.failures + 1;
   SetAppLock();
   if (failures) *failures = record_.failures;

@@ -68,6 +68,8 @@ class AppLocker final {
 
   bool CanAskForCode() const { return desktop_.show_unlock_window != nullptr; }
   bool IsEnabled() const { return !record_.sealed_code.empty(); }
+  // False: the code was set on another computer, or by another user, and only an account opens the client.
+  bool CanCheckCode() const;
   bool IsLocked() const { return has_accounts_ && IsEnabled() && record_.state == AppLockRecord::kLocked; }
   int GetFailedTrials() const { return record_.failures; }
   int idle_timeout_seconds() const { return idle_timeout_seconds_; }

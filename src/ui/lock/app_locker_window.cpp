@@ -73,7 +73,8 @@ void AppLockerWindow::InitWindow() {
 }
 
 void AppLockerWindow::Begin() {
-  SwitchMode(purpose_ != kSetCode && GetLocker()->GetFailedTrials() >= kMaxTrials ? kVerifyAccount : purpose_);
+  const bool needs_account = GetLocker()->GetFailedTrials() >= kMaxTrials || !GetLocker()->CanCheckCode();
+  SwitchMode(purpose_ != kSetCode && needs_account ? kVerifyAccount : purpose_);
 }
 
 void AppLockerWindow::SwitchMode(Mode mode) {
@@ -238,8 +239,9 @@ void AppLockerWindow::ShowAccount() {
     return Close(1);
   }
   const bool by_password = verify_kind_ != kRelogin;
-  FindControl<Label>("text")->SetTextId("STRID_GUIDE_EXCEED_TRIAL");
-  FindControl("text")->SetVisible(GetLocker()->GetFailedTrials() >= kMaxTrials);
+  const bool is_from_here = GetLocker()->CanCheckCode();
+  FindControl<Label>("text")->SetTextId(is_from_here ? "STRID_GUIDE_EXCEED_TRIAL" : "STRID_GUIDE_CODE_OF_OTHER");
+  FindControl("text")->SetVisible(!is_from_here || GetLocker()->GetFailedTrials() >= kMaxTrials);
   FindControl<Label>("account_label")->SetText(account_->meta.email);
   FindControl("box_password_edit")->SetVisible(by_password);
   FindControl("tip_auth_key")->SetVisible(verify_kind_ == kAuthCode);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/lock/app_locker.h"
 #include "engine/pop/pop_server.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/run_loop.h"
@@ -77,12 +78,17 @@ TEST_F(AccountVerifierTest, TheServerKnowsANewerPassword) {
 TEST_F(AccountVerifierTest, AServerThatIsReachedInTheOpenIsNotAsked) {
   server_ = std::make_unique<test::Server>([](test::Peer& peer) {
     peer.Write("+OK\r\n");
-    while (!peer.ReadLine().empty()) peer.Write("+OK\r\n");
+    for (std::string line = peer.ReadLine(); !line.empty(); line = peer.ReadLine()) {
+      peer.Write(line.starts_with("CAPA") || line.starts_with("AUTH") ? "-ERR\r\n" : "+OK\r\n");
+    }
   });
   constexpr auto kOpen = entity::ConnectionSecurity::Clear;
   EXPECT_EQ(Verify("old", "old", kOpen), AccountVerifier::kVerified);
   EXPECT_EQ(Verify("old", "any", kOpen), AccountVerifier::kWrongPassword);
   EXPECT_EQ(server_->connections(), 0);
+  // But for data of another computer, on which no stored password can be read.
+  AppLocker::GetInstance()->Load({.sealed_code = "there"});
+  EXPECT_EQ(Verify("", "any", kOpen), AccountVerifier::kVerified);
 }
 
 // Accounts that log in with a token have none stored.

@@ -13,6 +13,7 @@
 #include "model/cache/accounts.h"
 #include "shared/channel_name.h"
 #include "shared/paths.h"
+#include "shared/security.h"
 #include "tests/engine/offline_account.h"
 
 namespace qx {
@@ -85,6 +86,28 @@ TEST_F(AppLockerTest, WrongCodesAreCountedAlsoWhenTheClientIsKilled) {
   test::Client client(profile_.path());
   Start();
   EXPECT_FALSE(Locker()->IsEnabled() || Locker()->IsLocked());
+}
+
+// Who has a copy of the data, and the keys that come with every client, does not learn it.
+TEST_F(AppLockerTest, ACodeIsKnownOnlyWhereItWasSet) {
+  const auto be_at = [](const char* computer) {
+    shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF", computer});
+  };
+  test::Client client(profile_.path());
+  Start();
+  test::AddOfflineAccount(&client);
+  be_at("S-1-5-here");
+  const std::string earlier = shared::EncryptWithFixedKey("1234");  // as earlier versions did
+  Locker()->Load({.state = AppLockRecord::kLocked, .sealed_code = earlier});
+  EXPECT_FALSE(Locker()->Unlock("4321", nullptr));
+  EXPECT_TRUE(Locker()->Unlock("1234", nullptr));
+  const std::string stored = client.OnDb([] { return AppLocker::ReadLockRecord().sealed_code; });
+  EXPECT_EQ(shared::DecryptWithFixedKey(stored), "");
+
+  be_at("S-1-5-elsewhere");
+  EXPECT_FALSE(Locker()->CanCheckCode() || Locker()->VerifyCode("1234", nullptr));
+  be_at("S-1-5-here");
+  EXPECT_TRUE(Locker()->CanCheckCode() && Locker()->VerifyCode("1234", nullptr));
 }
 
 TEST_F(AppLockerTest, AStartWithoutAccountsDoesNotPassIt) {

@@ -51,6 +51,16 @@ class AppLockerWindowTest : public ShellTest {
   int64_t account_ = 0;
 };
 
+TEST_F(AppLockerWindowTest, DataOfAnotherComputerOpensWithAnAccount) {
+  Locker()->Load({.sealed_code = "sealed there"});
+  AppLockerWindow* const window = LockAndWait();
+  SavePicture(window->GetHandle(), "lock_of_other");
+  EXPECT_EQ(TextOf(window, "text"), GetStringById("STRID_GUIDE_CODE_OF_OTHER"));
+  act::Type("secret");
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(RunUntil([] { return !Locker()->IsLocked(); }));
+}
+
 TEST_F(AppLockerWindowTest, ACodeIsSetChangedAndRemoved) {
   AppLockerWindow* window = Open(AppLockerWindow::kSetCode);
   act::Type("12x");
