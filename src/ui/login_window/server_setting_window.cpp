@@ -179,8 +179,10 @@ void ServerSettingWindow::Save(bool save_only) {
   dav_->HideError();
   const std::optional<std::vector<qx::DetectInfo>> servers = ReadServers();
   if (!servers) return;
-  SetBusy(true, !save_only);
-  controller_.SaveConfig(*servers, dav_->Read(), save_only, [this](const shared::ErrorPtr& error) { DidSave(error); });
+  std::unique_ptr<qx::TypedServers> typed = dav_->Read();
+  SetBusy(true, !save_only || typed);
+  controller_.SaveConfig(*servers, std::move(typed), save_only,
+                         [this](const shared::ErrorPtr& error) { DidSave(error); });
 }
 
 void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
