@@ -11,8 +11,10 @@
 #include "entity/attachment_file.h"
 #include "entity/attachment_scanners.h"
 #include "entity/ical.h"
+#include "entity/login_address.h"
 #include "entity/part_kinds.h"
 #include "entity/send_state.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
@@ -39,7 +41,6 @@
 #include "ui/base/sys_setting.h"
 #include "ui/mail_write_window/mail_subject.h"
 #include "ui/utils/embedded_pictures.h"
-#include "ui/utils/mail_window_util.h"
 #include "ui/webview/copied_pictures.h"
 
 namespace ui {
@@ -372,7 +373,11 @@ void MailWriteController::ExamineInvitation() {
   const std::string text = GetInvitation();
   if (passes_invitation_on_ || !goes_on || !calendar.Parse(text) || calendar.events.empty()) return;
   const std::string organizer = calendar.events.front()->GetOrganizerEmail();
-  passes_invitation_on_ = !organizer.empty() && !IsOwnAddress(account().id, organizer);
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account().id);
+  passes_invitation_on_ =
+      !organizer.empty() && config && std::ranges::none_of(entity::GetOwnAddresses(*config), [&](const auto& own) {
+        return platform::EqualsIgnoringCase(own, organizer);
+      });
 }
 
 void MailWriteController::SetInvitation(std::string text) {
