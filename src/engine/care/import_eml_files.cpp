@@ -18,6 +18,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/mime/message_header.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
@@ -191,14 +192,28 @@ class Upload : public Drop, public std::enable_shared_from_this<Upload> {
   const std::set<std::string> there_;  // Message-IDs
 };
 
-void Start(const DropFiles& files) {
-  const entity::AccountKind kind = files.mailbox.account_kind;
-  if (!entity::TraitsOf(kind).takes_messages) return std::make_shared<LocalImport>(files)->ImportNext();
-  const auto upload = [files](const std::set<std::string>& there) {
-    const auto started = std::make_shared<Upload>(files, there);
-    for (const std::string& path : files.paths) started->Start(path);
+void StartUpload(const DropFiles& files, const std::set<std::string>& there) {
+  const auto upload = std::make_shared<Upload>(files, there);
+  for (const std::string& path : files.paths) upload->Start(path);
+}
+
+// A computer that has just started may have no network yet: the files wait for it.
+void GoOnWithUpload(const DropFiles& files) {
+  if (!cache::GetAccountMeta(files.mailbox.account_id)) return;  // removed meanwhile
+  const auto go_on = [files](const shared::ErrorPtr& error, const std::set<std::string>& there) {
+    constexpr int64_t kPauseMs = 10'000;
+    if (mail::MeaningOf(error) != mail::Meaning::kNoConnection) return StartUpload(files, there);
+    shared::PostDelayedTask(shared::QX_MAIN, std::bind_front(GoOnWithUpload, files), kPauseMs);
   };
-  files.goes_on ? MailServer::Of(kind)->ReadNewestIds(files.mailbox, kPriority, upload) : upload({});
+  MailServer::Of(files.mailbox.account_kind)->ReadNewestIds(files.mailbox, kPriority, go_on);
+}
+
+void Start(const DropFiles& files) {
+  if (!entity::TraitsOf(files.mailbox.account_kind).takes_messages) {
+    std::make_shared<LocalImport>(files)->ImportNext();
+  } else {
+    files.goes_on ? GoOnWithUpload(files) : StartUpload(files, {});
+  }
 }
 
 }  // namespace

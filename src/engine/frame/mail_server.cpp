@@ -85,7 +85,7 @@ void MailServer::UploadMessage(const entity::Mailbox&, const std::string&, int64
 }
 
 void MailServer::ReadNewestIds(const entity::Mailbox&, int, MessageIds callback) {
-  callback({});
+  callback(Refuse("Messages of this kind of account have no ids on the server."), {});
 }
 
 FlowOrRefusal<SyncDownlinkStep> MailServer::MakeSyncStatesFlow(const entity::Mailbox&, std::vector<int64_t>, int) {

@@ -86,8 +86,8 @@ class MailServer {
   // A message file comes into a folder. received: the date that the server is to tell of it (ms).
   virtual void UploadMessage(const entity::Mailbox& mailbox, const std::string& path, int64_t received, int priority,
                              DoneCallback done);
-  // The Message-IDs of those that came last into a folder; none when the server does not answer.
-  using MessageIds = std::function<void(const std::set<std::string>& ids)>;
+  // The Message-IDs of those that came last into a folder.
+  using MessageIds = std::function<void(const shared::ErrorPtr& error, const std::set<std::string>& ids)>;
   virtual void ReadNewestIds(const entity::Mailbox& mailbox, int priority, MessageIds callback);
 
   // What other clients did to mails: to these, or to all of a mailbox, and which ones are gone.

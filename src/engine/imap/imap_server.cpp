@@ -122,7 +122,7 @@ void ImapServer::ReadNewestIds(const entity::Mailbox& mailbox, int priority, Mes
                ids.insert(message->ToMail({mailbox.account_id, mailbox.account_kind}, mailbox.Id)->meta->MessageId);
              }
              ids.erase("");
-             callback(ids);
+             callback(error, ids);
            });
 }
 

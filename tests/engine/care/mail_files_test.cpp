@@ -5,11 +5,13 @@
 #include "engine/care/import_record.h"
 #include "engine/care/mail_export_manager.h"
 #include "engine/care/mail_for_others.h"
+#include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "protocol/base/error_meaning.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/mail/load_mail.h"
 #include "tests/engine_harness/client.h"
@@ -195,6 +197,7 @@ TEST_F(MailFilesTest, AnUploadThatWasCutOffGoesOnAndNamesWhatFails) {
   SettleImport(WriteImportRecord(account_folder, "Work", files), files[0]);
 
   client_.reset();
+  server_.Stop();  // as for a computer that has no network yet
   client_ = std::make_unique<test::Client>(profile_.path());
   std::vector<std::string> failed;
   SetImportFailures([&](const entity::Mailbox& mailbox, const std::vector<std::string>& paths) {
@@ -202,7 +205,11 @@ TEST_F(MailFilesTest, AnUploadThatWasCutOffGoesOnAndNamesWhatFails) {
     failed = paths;
   });
   GoOnWithImports(account);
-  ASSERT_TRUE(test::RunUntil([&] { return !failed.empty(); }));
+  const auto asked = client_->Expect<std::function<void(const shared::ErrorPtr&, const std::set<std::string>&)>>();
+  MailServer::Of(entity::kImap)->ReadNewestIds(cache::GetMailboxById(account, "Work"), 1, asked);
+  EXPECT_EQ(mail::MeaningOf(std::get<0>(asked.Wait())), mail::Meaning::kNoConnection);
+  server_.Start();
+  ASSERT_TRUE(test::RunUntil([&] { return !failed.empty(); }, 30000));
   EXPECT_EQ(failed, std::vector{files[2]});
   EXPECT_EQ(ReadServer("Work"),
             (std::vector<std::string>{MakeMessage("there", "there"), MakeMessage("waits", "waits")}));
