@@ -104,8 +104,8 @@ void NewMailNotifier::DidListAllNew(const entity::Mailbox& listed) {
   const auto read = [=, account = listed.account_id, id = listed.Id] {
     return ReadNewestDate(account, {id, inbox}, known);
   };
-  shared::PostTaskForResult(shared::QX_DB, read, weak_.Bind([this, mailbox = MailboxKey(listed)](int64_t newest) {
-    if (newest < GetStamp(mailbox)) SetStamp(mailbox, newest);
+  shared::PostTaskForResult(shared::QX_DB, read, weak_.Bind([=, this, mailbox = MailboxKey(listed)](int64_t newest) {
+    if (newest < known && GetStamp(mailbox) == known) SetStamp(mailbox, newest);  // else one was announced meanwhile
   }));
 }
 
