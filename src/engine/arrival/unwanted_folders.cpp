@@ -18,8 +18,12 @@ namespace {
 
 constexpr int kPriority = 1;
 
+bool IsBeingDeleted(int64_t account, const std::string& id) {
+  return FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>()->IsDeleting(account, id);
+}
+
 void GoOnWith(int64_t account, const std::string& id) {
-  if (FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>()->IsDeleting(account, id)) return;
+  if (IsBeingDeleted(account, id)) return;
   const entity::Mailbox mailbox = cache::GetMailboxById(account, id);
   if (!CanListNewMails(mailbox) || !cache::FindMailboxesByName(account, id).empty()) {
     shared::PostTaskToDb([account, id] {
@@ -28,7 +32,8 @@ void GoOnWith(int64_t account, const std::string& id) {
     return;
   }
   BringIntoStep(mailbox, kPriority, [mailbox](const shared::ErrorPtr& error) {
-    if (error) return;  // the next time
+    const bool is_same = cache::GetMailboxById(mailbox.account_id, mailbox.Id).DisplayName == mailbox.DisplayName;
+    if (error || !is_same || IsBeingDeleted(mailbox.account_id, mailbox.Id)) return;  // the next time
     DeleteEmptyFolder(mailbox.account_id, {.mailbox_id = mailbox.Id, .display_name = mailbox.DisplayName}, kPriority);
   });
 }

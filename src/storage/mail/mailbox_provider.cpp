@@ -75,7 +75,7 @@ bool MailboxProvider::InsertMailbox(const entity::Mailbox& mailbox) {
 }
 
 bool MailboxProvider::DeleteMailbox(const std::string& id) {
-  return table_->DeleteByKey(id);
+  return table_->DeleteByKey(id) && SetUnwanted(id, false);
 }
 
 template <class... T>
@@ -84,11 +84,12 @@ bool MailboxProvider::Update(const Columns& columns, const std::string& id, cons
 }
 
 bool MailboxProvider::UpdateDisplayName(const std::string& id, const std::string& name) {
-  return Update({"DisplayName"}, id, name);
+  return Update({"DisplayName"}, id, name) && SetUnwanted(id, false);
 }
 
 bool MailboxProvider::UpdateMailboxPath(const std::string& old_id, const std::string& new_id,
                                         const std::string& new_parent, const std::string& display_name) {
+  if (!SetUnwanted(old_id, false)) return false;
   if (display_name.empty()) return Update({"Id", "Parent"}, old_id, new_id, new_parent);
   return Update({"Id", "Parent", "DisplayName"}, old_id, new_id, new_parent, display_name);
 }

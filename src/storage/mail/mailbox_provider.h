@@ -50,7 +50,7 @@ class MailboxProvider {
   bool UpdateSyncState(const std::string& id, uint8_t state);
   bool SetRemind(const std::string& id, bool on);
   // The user has deleted it. A client that ends before that is done goes on with it
-  // (engine/arrival/unwanted_folders.h).
+  // (engine/arrival/unwanted_folders.h), unless somebody has renamed it or made it anew.
   bool SetUnwanted(const std::string& id, bool unwanted);
   bool GetUnwanted(std::vector<std::string>* ids);
 

@@ -34,6 +34,18 @@ TEST_F(MailboxProviderTest, RowsOfEachKind) {
   }
 }
 
+TEST_F(MailboxProviderTest, AFolderThatIsRenamedOrMadeAnewIsWantedAgain) {
+  MailboxProvider* const mailboxes = AddAccount(entity::kImap)->mailbox_provider();
+  std::vector<std::string> unwanted;
+  for (const char* const id : {"renamed", "moved", "anew", "old"}) {
+    ASSERT_TRUE(mailboxes->InsertMailbox({.Id = id, .DisplayName = id}) && mailboxes->SetUnwanted(id, true));
+  }
+  EXPECT_TRUE(mailboxes->UpdateDisplayName("renamed", "new") && mailboxes->UpdateMailboxPath("moved", "new", "", "") &&
+              mailboxes->DeleteMailbox("anew") && mailboxes->InsertMailbox({.Id = "anew"}));
+  EXPECT_TRUE(mailboxes->GetUnwanted(&unwanted));
+  EXPECT_EQ(unwanted, std::vector<std::string>{"old"});
+}
+
 TEST(MailboxNamesTest, SpecialFoldersByName) {
   struct Case {
     std::vector<std::pair<const char*, int32_t>> given;  // name, type
