@@ -11,7 +11,7 @@
 namespace qx {
 
 // A folder keeps its id, whatever its name. The key that the server answers is stored behind the change: when the
-// client ends in between, the next list of folders tells of it once more.
+// client ends in between, the next list of folders tells of it.
 class FolderOperationFlowActiveSync final : public FolderOperationFlow {
  public:
   FolderOperationFlowActiveSync(const entity::AccountMeta& account, int priority)
@@ -26,7 +26,9 @@ class FolderOperationFlowActiveSync final : public FolderOperationFlow {
   // then(answer): the server has done it.
   template <class Serializer, class Then>
   void Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then, bool may_start_over = true);
-  void StartOver(const RequestPtr& request, const shared::ErrorPtr& error, std::function<void()> then);
+  void StartOver(const RequestPtr& request, const shared::ErrorPtr& error, as::StatusOf kind,
+                 std::function<void()> then);
+  bool TakeWhatIsDone(const RequestPtr& request, as::StatusOf kind);  // the list of folders has just come
   void StoreKeyBehind(const RequestPtr& request, const std::string& sync_key);
 
   const int priority_;

@@ -1,12 +1,30 @@
 #include "engine/exchange/hierarchy_command.h"
 
 #include "engine/exchange/exchange_account.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 
 namespace qx {
 
 std::string HierarchyCommand::GetKey(int64_t account) {
   const as::ServerPtr server = GetExchangeServer(account);
   return server ? server->sync_key : "";
+}
+
+void HierarchyCommand::StoreKey(int64_t account, const std::string& key, std::function<void(bool stored)> done) {
+  const auto store = [=] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    return storage && storage->ExecuteInTransaction([&] {
+      return ChangeStoredExchangeServer(storage, [&](auto* server) { server->sync_key = key; });
+    });
+  };
+  if (!done) return (void)shared::PostTaskToDb([store] { store(); });
+  if (!shared::PostTaskForResult(shared::QX_DB, store, done)) done(false);
+}
+
+void HierarchyCommand::ForgetKey(int64_t account) {
+  ChangeCachedExchangeServer(account, [](auto* server) { server->sync_key.clear(); });
 }
 
 }  // namespace qx

@@ -57,10 +57,7 @@ entity::Mailboxes SelectGone(const entity::Mailboxes& known, const entity::Mailb
 }  // namespace
 
 void SyncFoldersFlowActiveSync::SyncInternal() {
-  const as::ServerPtr server = GetExchangeServer(account_id_);
-  if (!server) return Finish({}, MakeNoAccountError(kName));
-  is_full_ = server->sync_key.empty() || server->sync_key == "0";
-  DoSyncFolder();
+  GetExchangeServer(account_id_) ? DoSyncFolder() : Finish({}, MakeNoAccountError(kName));
 }
 
 void SyncFoldersFlowActiveSync::DoSyncFolder() {
@@ -73,23 +70,23 @@ void SyncFoldersFlowActiveSync::DoSyncFolder() {
 void SyncFoldersFlowActiveSync::DidSyncFolder(const std::shared_ptr<as::FolderSyncResponse>& answer,
                                               const shared::ErrorPtr& error) {
   if (error) return Finish({}, error);
-  if (answer->status == kKeyMismatch && !is_full_) {
+  const bool is_full = command_.lists_all();
+  if (answer->status == kKeyMismatch && !is_full) {
     LOG(INFO) << "Exchange full sync happen.";
-    is_full_ = true;
     command_.StartOver();
     return DoSyncFolder();
   }
   if (answer->status != 1) return Finish({}, as::CreateStatusError(as::StatusOf::kFolderCreate, answer->status));
   // A server that cannot read its mails just now may list none of their folders. They and their mails stay here.
   const bool had_inbox = cache::GetMailboxByType(account_id_, entity::kInbox).SyncState == entity::kOnServer;
-  if (is_full_ && had_inbox && std::ranges::count(answer->added, kInboxType, &as::FolderSyncItem::folder_type) == 0) {
+  if (is_full && had_inbox && std::ranges::count(answer->added, kInboxType, &as::FolderSyncItem::folder_type) == 0) {
     return Finish({}, shared::MakeNetError(0, "Net", "Exchange.The list of folders has no inbox"));
   }
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
   const bool keep_mails = config && config->MailBackupType != 0;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [id = account_id_, answer, is_full = is_full_, keep_mails] { return Store(id, *answer, is_full, keep_mails); },
+      [id = account_id_, answer, is_full, keep_mails] { return Store(id, *answer, is_full, keep_mails); },
       weak_.Bind([this, answer](const Stored& stored) { DidUpdateOnDB(answer->sync_key, stored); }));
   if (!posted) Finish({}, MakeNoAccountError(kName));
 }

@@ -32,7 +32,6 @@ class SyncFoldersFlowActiveSync final : public SyncFoldersFlow {
   void DidUpdateOnDB(const std::string& sync_key, const Stored& stored);
 
   HierarchyCommand command_;
-  bool is_full_ = false;
 };
 
 }  // namespace qx

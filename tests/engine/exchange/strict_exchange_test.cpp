@@ -364,6 +364,42 @@ TEST_F(StrictExchangeTest, FoldersFollowOtherClients) {
   EXPECT_FALSE(Folder("Fourth").Id.empty());
 }
 
+// Some servers do not tell a client again of what it has done.
+TEST_F(StrictExchangeTest, AFolderIsWhatTheUserHasMadeOfItThoughTheAnswerIsLost) {
+  AddAccount();
+  const test::HttpAnswer reset{.talk = [](test::Peer& peer) { peer.Reset(); }};
+  const auto run = [&](const char* command, const auto& change, FolderOperationInfo folder) {
+    server_->AnswerNext(command, reset, true);
+    const auto changed = client_->Expect<FolderOperationCallback>();
+    change(folder, changed);
+    EXPECT_FALSE(std::get<1>(changed.Wait())) << command << ": " << shared::ToText(std::get<1>(changed.Wait()));
+    EXPECT_EQ(server_->Requests(command).size(), 1u);
+    return std::get<0>(changed.Wait()).mailbox_id;
+  };
+  const std::string id =
+      run("FolderCreate", [&](auto folder, auto done) { CreateFolder(account_, {}, folder, 2, done); },
+          {.display_name = "Old"});
+  EXPECT_EQ(Folder("Old").Id, id);
+  run("FolderUpdate", [&](auto folder, auto done) { RenameFolder(account_, folder, 2, done); },
+      {.mailbox_id = id, .display_name = "New"});
+  EXPECT_EQ(Folder("New").Id, id);
+  run("FolderDelete", [&](auto folder, auto done) { DeleteFolder(account_, folder, 2, done); },
+      {.mailbox_id = id, .display_name = "New"});
+  EXPECT_EQ(Folder("New").Id, "");
+
+  // The client ends before the answer has come.
+  server_->AnswerNext("FolderCreate", {.talk = [](test::Peer& peer) { peer.ReadLine(); }}, true);
+  CreateFolder(account_, {}, {.display_name = "Late"}, 2, {});
+  EXPECT_TRUE(test::Becomes([&] { return server_->FolderNames(); }, testing::Contains("Late")));
+  client_.reset();
+  client_.emplace(profile_.path());
+  SyncFolders();
+  std::string key;
+  server_->Requests("FolderSync").back().Take("FolderHierarchy:SyncKey", &key);
+  EXPECT_EQ(key, "0");
+  EXPECT_NE(Folder("Late").Id, "");
+}
+
 TEST_F(StrictExchangeTest, LocalFoldersAreMadeOneAfterTheOther) {
   AddAccount();
   server_->AddFolder("Second");  // as it is when the client was killed before it stored the answer
