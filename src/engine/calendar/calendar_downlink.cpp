@@ -109,11 +109,13 @@ void CalendarDownlink::DoGetEvents(const ChangedCalendar& calendar, const std::v
 }
 
 void CalendarDownlink::DidGetEvents(const ChangedCalendar& calendar, std::string answer) {
-  const std::function<void(bool)> did_store = weak_.Bind([=, this](bool stored) {
-    stored ? EndCalendar(calendar) : FailCalendar(MakeDatabase("replace events on db fail."));
+  const std::function<void(bool, bool)> did_store = weak_.Bind([=, this](bool stored, bool waits_for_user) {
+    ChangedCalendar ended = calendar;
+    ended.waits_for_user = waits_for_user;
+    stored ? EndCalendar(ended) : FailCalendar(MakeDatabase("replace events on db fail."));
   });
-  const std::function<void(bool)> done = [did_store](bool stored) {
-    shared::PostTaskToMain([did_store, stored] { did_store(stored); });
+  const std::function<void(bool)> done = [did_store, id = calendar.id](bool stored) {
+    shared::PostTaskToMain([did_store, stored, waits = WaitsForUser(id)] { did_store(stored, waits); });
   };
   shared::PostTaskToDb([id = calendar.id, answer = std::move(answer), done] {
     auto events = caldav::ReadEventData(answer);

@@ -105,6 +105,16 @@ bool ReadStates(int64_t calendar, StatesByHref* states) {
   return true;
 }
 
+// What the server has not had yet: the events that were made or changed here.
+bool ReadUnsent(int64_t calendar, std::set<int64_t>* events) {
+  std::map<int64_t, storage::DirtyEvents> unsent;
+  if (!storage::GetCalendarProvider()->GetDirtyEvents({calendar}, &unsent)) return false;
+  for (const storage::EventGroups& groups : {unsent[calendar].created, unsent[calendar].changed}) {
+    for (const auto& [name, group] : groups) events->insert(group.front()->Id);
+  }
+  return true;
+}
+
 bool IsLoss(size_t gone, size_t known) {
   constexpr size_t kFew = 3, kTimesAsMany = 4;
   return gone > kFew && gone >= kTimesAsMany * known;
@@ -148,17 +158,23 @@ class CalendarMerger {
     return (!changed && !was_unknown && was_primary == server.is_primary) || provider_->UpdateCalendar(*calendar);
   }
 
-  // One that the server never had waits for the day on which it takes it, one of many events for the user's word.
+  // One that the server never had waits for the day on which it takes it, one of many events, or with some that have
+  // not gone there yet, for the user's word.
   bool DropVanished(const CalendarMeta& calendar, bool knows_others) {
     if (calendar.SyncId.empty()) return true;
     const auto loss = GetLosses().find(calendar.Id);
     const bool waits = loss != GetLosses().end() && loss->second.whole_calendar;
-    StatesByHref events;
-    if (!calendar.Deleted && (waits || (!knows_others && caldav::CanCreateEvents(calendar.Privileges)))) {
-      if (!ReadStates(calendar.Id, &events)) return false;
-      if (waits || IsLoss(events.size(), 0)) {
-        Loss& lost = GetLosses()[calendar.Id] = {.whole_calendar = true};
-        for (const auto& [href, state] : events) lost.events.insert(state.event_id);
+    if (!calendar.Deleted) {
+      StatesByHref events;
+      Loss lost{.whole_calendar = true};
+      if (!ReadStates(calendar.Id, &events) || !ReadUnsent(calendar.Id, &lost.events)) return false;
+      const bool may_be_lost = !knows_others && caldav::CanCreateEvents(calendar.Privileges);
+      const bool asks = waits || !lost.events.empty() || (may_be_lost && IsLoss(events.size(), 0));
+      for (const auto& [href, state] : events) {
+        if (!state.deleted) lost.events.insert(state.event_id);
+      }
+      if (asks && !lost.events.empty()) {
+        GetLosses()[calendar.Id] = std::move(lost);
         changed_.push_back({.id = calendar.Id, .waits_for_user = true});
         return true;
       }
@@ -214,6 +230,9 @@ bool StoreFile(int64_t calendar, int64_t stored, const EventFile& file) {
   if (!provider->GetEventFile(calendar, first->Uid, &old) || !provider->DeleteEventsByUid(calendar, first->Uid) ||
       (stored != 0 && !provider->DeleteEvent(stored))) {
     return false;
+  }
+  if (const auto loss = GetLosses().find(calendar); loss != GetLosses().end()) {  // it was there by another name
+    for (const EventPtr& event : old) loss->second.events.erase(event->Id);
   }
   for (const EventPtr& event : file.events) {
     event->CalendarId = calendar;
@@ -276,7 +295,9 @@ std::optional<std::vector<std::string>> CompareEvents(const std::map<std::string
       if (!node || (!node.mapped().deleted && (etag.empty() || node.mapped().etag != etag))) wanted.push_back(href);
     }
     std::set<int64_t> gone;
-    for (const auto& [href, state] : stored) gone.insert(state.event_id);
+    for (const auto& [href, state] : stored) {
+      if (!state.dirty) gone.insert(state.event_id);
+    }
     Loss loss = std::exchange(GetLosses()[calendar->id], {});
     std::erase_if(loss.events, [&](int64_t event) { return !gone.contains(event); });
     std::erase_if(stored, [&](const auto& entry) { return loss.events.contains(entry.second.event_id); });
@@ -296,6 +317,34 @@ std::optional<std::vector<std::string>> CompareEvents(const std::map<std::string
     return std::ranges::all_of(stored, [&](const auto& entry) { return provider->DeleteEvent(entry.second.event_id); });
   });
   return compared ? std::optional(std::move(wanted)) : std::nullopt;
+}
+
+bool WaitsForUser(int64_t calendar) {
+  const auto loss = GetLosses().find(calendar);
+  return loss != GetLosses().end() && !loss->second.events.empty();
+}
+
+bool LeaveServer(int64_t account) {
+  return RunInTransaction([&] {
+    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
+    std::vector<ical::CalendarMetaPtr> calendars;
+    if (!provider->GetCalendars(account, storage::RowScope::kAll, &calendars)) return false;
+    return std::ranges::all_of(calendars, [&](const ical::CalendarMetaPtr& calendar) {
+      if (calendar->SyncId.empty()) return true;
+      if (calendar->Deleted) return provider->DeleteCalendar(calendar->Id);  // another one may have its name there
+      StatesByHref events;
+      if (!ReadStates(calendar->Id, &events)) return false;
+      Loss loss{.whole_calendar = true};
+      for (const auto& [href, state] : events) {
+        if (state.deleted) continue;
+        loss.events.insert(state.event_id);
+        const bool was_on_its_way = state.dirty && state.etag.empty();
+        if (was_on_its_way && !provider->ForgetUpload(state.event_id)) return false;
+      }
+      loss.events.empty() ? void(GetLosses().erase(calendar->Id)) : void(GetLosses()[calendar->Id] = std::move(loss));
+      return provider->SetCalendarSyncId(calendar->Id, kNoToken);
+    });
+  });
 }
 
 bool DecideLoss(int64_t account, bool restore) {

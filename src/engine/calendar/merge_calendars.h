@@ -33,6 +33,10 @@ std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
 // The answer: those that have to be fetched, by the hrefs of the server.
 std::optional<std::vector<std::string>> CompareEvents(const std::map<std::string, std::string>& etags,
                                                       ChangedCalendar* calendar);
+bool WaitsForUser(int64_t calendar);
+// The account gets another server. What that one lacks stays here until the user has decided, be it ever so little: the
+// old server may be gone for good.
+bool LeaveServer(int64_t account);
 // They go up again with the next run, or from here.
 bool DecideLoss(int64_t account, bool restore);
 // The user gives up a change that the server refuses: its own version comes with the next run.

@@ -1,5 +1,6 @@
 #include "engine/calendar/typed_servers.h"
 
+#include "engine/calendar/merge_calendars.h"
 #include "engine/calendar/sync_calendar_flow_scheduler.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/frame/flow_manager.h"
@@ -11,6 +12,8 @@
 #include "shared/net_util.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
 #include "storage/mail/account_storage.h"
 
 namespace qx {
@@ -25,10 +28,26 @@ TypedServers::Fault GetFault(const shared::ErrorPtr& error) {
   return error->code == 401 || error->code == 403 ? TypedServers::kLogin : TypedServers::kNothingThere;
 }
 
+// The same for contacts as LeaveServer does for calendars: cards without an etag go only when the user says so.
+bool LeaveContactServer(int64_t account) {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  std::vector<entity::VCard> cards;
+  if (!storage->vcard_provider() ||
+      !storage->vcard_provider()->GetVCardsOfAccount(account, false, entity::kCardInStep, false, &cards)) {
+    return false;
+  }
+  std::vector<int64_t> ids;
+  for (const entity::VCard& card : cards) ids.push_back(card.CID);
+  return storage->ClearEtags(ids);
+}
+
 // QX_DB.
 bool WriteServers(int64_t account, const entity::AccountConfig& changed) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  if (!storage) return false;
+  if (!storage || (changed.CalendarConfig && !LeaveServer(account)) ||
+      (changed.ContactConfig && !LeaveContactServer(account))) {
+    return false;
+  }
   storage::AccountConfigProvider* const provider = storage->config_provider();
   return storage->ExecuteInTransaction([&] {
     return (!changed.CalendarConfig || (provider->SetCalendarConfig(changed.CalendarConfig) &&

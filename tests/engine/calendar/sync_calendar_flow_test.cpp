@@ -80,6 +80,9 @@ class SyncCalendarFlowTest : public testing::Test {
       return event;
     });
   }
+  ical::Event MakeHere(const std::string& uid) {
+    return {.CalendarId = Calendars().front()->Id, .Uid = uid, .DTStart = Time("20300107"), .AllDay = true};
+  }
   // "01-07 09:00-10:30 Title", by the clock on this wall.
   std::vector<std::string> Show() {
     const auto events = client_->OnDb([] { return shared::GetEventInstances({Time("20300101"), Time("20300201")}); });
@@ -470,6 +473,66 @@ TEST_F(SyncCalendarFlowTest, WhoMissesAllCalendarsIsNotGivenThemUnasked) {
     if (restore) EXPECT_EQ(server_.List(kWork).size(), 4u);
     server_.Delete("/anna/new/");
     ASSERT_EQ(Sync(), -1);
+  }
+}
+
+// It waits for the next run when another device deletes its calendar.
+TEST_F(SyncCalendarFlowTest, WhatHasNotBeenSentDoesNotGoWithItsCalendar) {
+  server_.AddCalendar("/anna/other/");
+  server_.Put(kWork + "a.ics", MakeFile("a", "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\n"));
+  ASSERT_EQ(Sync(), -1);
+  ical::Event event = MakeHere("here");
+  Change([&](storage::CalendarProvider* provider) { return provider->SaveEvent(&event, true); });
+  server_.Delete(kWork);
+  ASSERT_EQ(Sync(), 0);
+  EXPECT_EQ(Show().size(), 2u);
+  Change([&](storage::CalendarProvider*) { return DecideLoss(account_, true); });
+  ASSERT_EQ(Sync(), -1);
+  EXPECT_EQ(server_.List(kWork).size(), 2u);
+}
+
+// The old one may be gone for good. The user may have taken his events along, under other names.
+TEST_F(SyncCalendarFlowTest, NothingIsLostOnTheWayToAnotherServer) {
+  const std::string when = "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\n";
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  for (const char* uid : {"moved", "left", "edited"}) server_.Put(kWork + uid + ".ics", MakeFile(uid, when));
+  for (const std::string& there : {"/anna/office/", "/anna/home/"}) {
+    SCOPED_TRACE(there);
+    if (there != kWork) {  // back to the first one, as it was
+      Change([&](storage::CalendarProvider* provider) { return provider->DeleteAccountCalendars(account_); });
+    }
+    UseServer(server_.address());
+    cache::ChangeAccount(account_, [](entity::AccountInfo* info) { info->config.CalendarHomeSet.clear(); });
+    ASSERT_EQ(Sync(), -1);
+    ASSERT_EQ(Show().size(), 3u);
+    ical::Event edited = Find("edited"), made = MakeHere("made");
+    edited.Summary = "Edited";
+    Change([&](storage::CalendarProvider* provider) {
+      return provider->SaveEvent(&edited, true) && provider->SaveEvent(&made, true) &&
+             provider->WillUpload({std::make_shared<ical::Event>(made)}, "/old/made.ics");  // and nobody answered
+    });
+
+    test::Radicale other;
+    other.AddUser("anna", "secret");
+    other.AddCalendar(there);
+    other.Put(there + "otherwise.ics", MakeFile("moved", when));
+    TypedServers typed;
+    typed.calendars = "localhost:" + std::to_string(other.StartTls());
+    const auto done = client_->Expect<TypedServers::Callback>();
+    typed.Try("anna", "secret", done);
+    ASSERT_EQ(std::get<0>(done.Wait()).fault, TypedServers::kNone);
+    const auto stored = client_->Expect<std::function<void(bool)>>();
+    typed.Store(account_, stored);
+    ASSERT_TRUE(std::get<0>(stored.Wait()));
+
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(Sync(), 0);
+      EXPECT_GE(Show().size(), 4u);
+    }
+    Change([&](storage::CalendarProvider*) { return DecideLoss(account_, true); });
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Sync(), -1);
+    EXPECT_EQ(other.List(kWork).size(), 4u);
+    EXPECT_NE(other.Get(kWork + "edited.ics").find("Edited"), std::string::npos);
   }
 }
 

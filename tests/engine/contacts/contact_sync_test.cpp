@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "engine/calendar/typed_servers.h"
 #include "engine/contacts/enterprise_book.h"
 #include "engine/contacts/group_card.h"
 #include "engine/contacts/refused_login.h"
@@ -260,6 +261,31 @@ TEST_F(ContactSyncTest, AServerThatHasLostItsCardsGetsThemFromTheUser) {
   EXPECT_NE(Sync(), nullptr);
   EXPECT_EQ(GetProblem().kind, ContactSyncProblem::kOther);
   EXPECT_EQ(Contacts(), all);
+}
+
+// The old one may be gone for good.
+TEST_F(ContactSyncTest, NothingIsLostOnTheWayToAnotherServer) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  for (const char* uid : {"a", "b"}) PutThere(uid, "FN:" + std::string(uid) + "\r\nN:;;;;");
+  ASSERT_EQ(Sync(), nullptr);
+  SaveHere(CidOf("b"), "b", "FN:edited\r\nN:;;;;");
+  test::Radicale other;
+  other.AddUser("anna@example.org", "secret");
+  other.AddAddressBook(Path());
+  TypedServers typed;
+  typed.contacts = "localhost:" + std::to_string(other.StartTls());
+  const auto done = client_.Expect<TypedServers::Callback>();
+  typed.Try("anna@example.org", "secret", done);
+  ASSERT_EQ(std::get<0>(done.Wait()).fault, TypedServers::kNone);
+  const auto stored = client_.Expect<std::function<void(bool)>>();
+  typed.Store(account_, stored);
+  ASSERT_TRUE(std::get<0>(stored.Wait()));
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(Sync(), nullptr);
+    EXPECT_EQ(Contacts(), "a=a b=edited ");
+    EXPECT_EQ(GetProblem().cards, 1u);
+    EXPECT_THAT(other.Get(Path("b.vcf")), HasSubstr("edited"));
+  }
 }
 
 TEST_F(ContactSyncTest, WhatKeepsACardFromItsServerIsKnown) {
