@@ -7,11 +7,13 @@
 
 #include "platform/base/command_line.h"
 #include "platform/files/files.h"
+#include "platform/files/path.h"
 #include "shared/buffered_file_writer.h"
 #include "shared/error.h"
 #include "shared/file_util.h"
 #include "shared/ini_file.h"
 #include "shared/paths.h"
+#include "shared/profile.h"
 #include "shared/security.h"
 #include "shared/version.h"
 #include "shared/win.h"
@@ -70,6 +72,27 @@ TEST(PathsTest, TheDataFolderMayLieElsewhere) {
   EXPECT_EQ(GetPath(paths::FILE_APP_LOG), root + "/logs/app.log");
   EXPECT_EQ(GetLogFilePath(platform::CommandLine::Parse("x --log-file=/tmp/y")), "/tmp/y");
   RegisterPathProvider("");
+}
+
+TEST(ProfileTest, AFolderThatHasLostItsDiskIsMissingButANewOneIsNot) {
+  test::TemporaryFolder home;
+  setenv("XDG_DATA_HOME", home.path().c_str(), 1);
+  const std::string profile = GetPath(paths::FILE_PROFILE_INI), disk = home / "disk";
+  ASSERT_TRUE(platform::CreateFolder(platform::FolderOf(profile)) && platform::CreateFolder(disk));
+  test::WriteText(profile, "DataPath=" + disk);
+  RememberDataDisk();
+  EXPECT_EQ(ReadDataPathFromProfile(), disk);
+  EXPECT_EQ(FindMissingDataPath(), "");
+  test::WriteText(profile, "DataPath=/proc");  // a disk is mounted there
+  RememberDataDisk();
+  EXPECT_EQ(ReadDataPathFromProfile(), "/proc");
+  std::string remembered = test::ReadText(profile);
+  while (remembered.contains("/proc")) remembered.replace(remembered.find("/proc"), 5, disk);
+  test::WriteText(profile, remembered);
+  EXPECT_EQ(ReadDataPathFromProfile(), "");
+  EXPECT_EQ(FindMissingDataPath(), disk);
+  test::WriteText(disk + "/app.db", "");
+  EXPECT_EQ(ReadDataPathFromProfile(), disk);
 }
 
 TEST(IniFileTest, KeysOfAllSectionsAndWhatASaveKeeps) {

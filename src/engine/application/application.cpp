@@ -110,7 +110,7 @@ bool Application::BecomeTheOnlyOne() {
 // Without its disk the client would greet a new user, and whatever he did then would be missing when the disk is back.
 bool Application::FindData() {
   std::string missing = shared::FindMissingDataPath();
-  if (missing.empty()) return true;
+  const bool is_there = missing.empty();
   for (; !missing.empty(); missing = shared::FindMissingDataPath()) {
     LOG(ERROR) << "The data are not there: " << missing;
     const std::string reason = "找不到存放邮件的文件夹 " + missing + "。连接它所在的磁盘后重试";
@@ -120,6 +120,8 @@ bool Application::FindData() {
     exit_code_ = 1;
     return false;
   }
+  shared::RememberDataDisk();
+  if (is_there) return true;
   shared::RegisterPathProvider(shared::ReadDataPathFromProfile());
   StartupState::GetInstance()->first_run = !platform::PathExists(shared::GetPath(shared::paths::FILE_APP_DB));
   return true;

@@ -152,4 +152,12 @@ std::optional<Volume> GetVolumeOf(const std::string& path) {
   }
 }
 
+bool IsMountPoint(const std::string& folder) {
+  char real[PATH_MAX];
+  if (!realpath(folder.c_str(), real)) return false;
+  const auto mounts = ReadMounts();
+  const auto found = mounts.find(real);
+  return found != mounts.end() && found->second.type != "autofs";  // which waits for a disk
+}
+
 }  // namespace platform

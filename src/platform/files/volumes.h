@@ -17,5 +17,6 @@ struct Volume {
 
 std::vector<Volume> ListVolumes();  // one for each device, the shortest mount point; no pseudo file systems
 std::optional<Volume> GetVolumeOf(const std::string& path);
+bool IsMountPoint(const std::string& folder);
 
 }  // namespace platform
