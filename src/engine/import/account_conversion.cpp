@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "engine/import/account_key.h"
 #include "engine/import/cfg_table.h"
 #include "engine/import/old_paths.h"
 #include "entity/account_traits.h"
@@ -20,8 +21,6 @@ namespace migration {
 namespace {
 
 using entity::ConnectionSecurity;
-
-enum OldType : int64_t { kMakersMail = 1, kOldPop, kOldImap };
 
 struct OldSettings {
   std::string GetText(std::string_view name) const {

@@ -12,10 +12,11 @@ inline const entity::AccountTraits& TraitsOf(const AccountRecord& account) {
   return entity::TraitsOf(KeyOf(account).kind);
 }
 
+enum OldType : int64_t { kMakersMail = 1, kOldPop, kOldImap };  // AccountRecord::originalType
+
 // The ids that old mails have of their server name them here, too. An account that was here before may ask it in
 // another way today.
 inline bool KeepsServerIds(const AccountRecord& account) {
-  constexpr int64_t kMakersMail = 1, kOldPop = 2;
   const entity::AccountTraits& traits = TraitsOf(account);
   return traits.keeps_ids && account.originalType == (traits.keeps_folders ? kMakersMail : kOldPop);
 }

@@ -39,7 +39,7 @@ void FinishMails(const ContextPtr& context, platform::WeakBinder* binder) {
 }
 
 FolderImport::Sift SiftKnownMails(const AccountRecord& account) {
-  const auto known = std::make_shared<KnownMails>(account.lastOwnMail);
+  const auto known = std::make_shared<KnownMails>(account);
   return [known](storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
     return known->Sift(storage, target, batch);
   };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "engine/import/account_key.h"
 #include "engine/import/account_mails_state.h"
@@ -37,8 +38,10 @@ ServerListing::NextUids GetNextUids(const AccountRecord& account) {
 // On QX_DB, from here on.
 class ServerCopies {
  public:
-  ServerCopies(std::string sent_folder, ServerListing::NextUids next_uids)
-      : sent_folder_(std::move(sent_folder)), next_uids_(std::move(next_uids)) {}
+  ServerCopies(const AccountRecord& account, std::string sent_folder)
+      : sent_folder_(std::move(sent_folder)),
+        folders_of_server_(FindFoldersOfServer(account)),
+        next_uids_(GetNextUids(account)) {}
 
   // Takes what the server has out of the batch.
   bool Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
@@ -55,7 +58,8 @@ class ServerCopies {
         changes.push_back(
             storage::MakeStarSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, true));
       }
-      if (known.Mailbox != target.Id && !known.Deleted && !HasComeSince(known)) {
+      const bool was_sorted_here = known.Mailbox != target.Id && !folders_of_server_.contains(target.Id);
+      if (was_sorted_here && !known.Deleted && !HasComeSince(known)) {
         changes.push_back(
             storage::MakeMoveSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, target.Id));
       }
@@ -152,6 +156,7 @@ class ServerCopies {
   }
 
   const std::string sent_folder_;
+  const std::set<std::string> folders_of_server_;
   const ServerListing::NextUids next_uids_;  // when the listing began
 };
 
@@ -264,7 +269,7 @@ FolderImport::Sift AccountSyncMailsState::MakeSift() const {
   const auto& folders = account.accountMbox;
   const auto sent =
       std::ranges::find(folders, int32_t{EarlierFolder::kSent}, [](const auto& each) { return each.second; });
-  const auto copies = std::make_shared<ServerCopies>(sent == folders.end() ? "" : sent->first, GetNextUids(account));
+  const auto copies = std::make_shared<ServerCopies>(account, sent == folders.end() ? "" : sent->first);
   return [copies](storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
     return copies->Sift(storage, target, batch);
   };

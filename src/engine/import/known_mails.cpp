@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "engine/import/account_key.h"
+#include "engine/import/folder_list.h"
 #include "engine/server_ids/mail_changes.h"
 #include "entity/account_traits.h"
 #include "shared/thread_manager.h"
@@ -15,6 +17,24 @@
 
 namespace migration {
 
+std::set<std::string> FindFoldersOfServer(const AccountRecord& account) {
+  std::set<std::string> ids;
+  if (account.originalType == kOldPop) return ids;
+  std::set<int32_t> numbers = {EarlierFolder::kInbox};
+  for (const EarlierFolder& folder : ReadFolders(account.accountPath)) {
+    if (folder.flags & EarlierFolder::kOnServer) numbers.insert(folder.number);
+  }
+  for (const auto& [id, number] : account.accountMbox) {
+    if (numbers.contains(number)) ids.insert(id);
+  }
+  return ids;
+}
+
+KnownMails::KnownMails(const AccountRecord& account)
+    : last_own_mail_(account.lastOwnMail),
+      is_first_import_(account.earlierPaths.empty()),
+      folders_of_server_(FindFoldersOfServer(account)) {}
+
 bool KnownMails::Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
   inbox_ = storage::FindMailboxOfType(storage, entity::kInbox).Id;
   sent_folder_ = storage::FindMailboxOfType(storage, entity::kSent).Id;
@@ -25,7 +45,8 @@ bool KnownMails::Sift(storage::AccountStorage* storage, const entity::Mailbox& t
     entity::MailMetaPtr known;
     if (!Find(storage, target, *mail->meta, &known)) return false;
     if (!known && !known_ids.contains(mail->meta->RemoteId)) continue;
-    if (known && !known->Deleted) AddChanges(storage->account(), *known, target, *mail->meta, &changes);
+    const bool takes_changes = known && !known->Deleted && is_first_import_;
+    if (takes_changes) AddChanges(storage->account(), *known, target, *mail->meta, &changes);
     mail = nullptr;
   }
   std::erase(batch->mails, nullptr);
@@ -103,7 +124,8 @@ void KnownMails::AddChanges(const entity::AccountKey& account, const entity::Mai
   if (old.Starred && !known.Starred) {
     changes->push_back(storage::MakeStarSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, true));
   }
-  if (known.Mailbox == inbox_ && target.Type == entity::kUserFolder && target.SyncState != entity::kAwaitsServerId) {
+  const bool was_sorted_here = target.Type == entity::kUserFolder && !folders_of_server_.contains(target.Id);
+  if (known.Mailbox == inbox_ && was_sorted_here && target.SyncState != entity::kAwaitsServerId) {
     changes->push_back(storage::MakeMoveSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, target.Id));
   }
 }

@@ -15,14 +15,19 @@ class AccountStorage;
 
 namespace migration {
 
+// Here, by their ids. What lay in them lies today where the server says: a mail that is elsewhere was moved since, or
+// thrown away.
+std::set<std::string> FindFoldersOfServer(const AccountRecord& account);
+
 // Which old mails an account has that was here before the import: from its server, from another import, or it had them
 // and the user has deleted them. Asks the store alone, so it knows them also in a second run. On QX_DB.
 class KnownMails {
  public:
-  explicit KnownMails(int64_t last_own_mail) : last_own_mail_(last_own_mail) {}
+  explicit KnownMails(const AccountRecord& account);  // whose folders have their places
 
   // Takes them out of the batch. What the user had done to them there is done to those here: he had read a mail, given
-  // it a star, or put it into a folder of his own while it still lies in the inbox here.
+  // it a star, or put it into a folder of his own while it still lies in the inbox here. But not a second time, since
+  // he works with them here by then.
   bool Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch);
 
  private:
@@ -34,6 +39,8 @@ class KnownMails {
                   const entity::MailMeta& old, std::vector<entity::SyncInfo>* changes) const;
 
   const int64_t last_own_mail_;
+  const bool is_first_import_;
+  const std::set<std::string> folders_of_server_;
   std::string inbox_, sent_folder_;
 };
 

@@ -87,7 +87,8 @@ bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& 
       changes.push_back(
           storage::MakeStarSyncInfo(storage->account(), mail->LocalId, mail->RemoteId, mail->Mailbox, true));
     }
-    if (folder != mail->Mailbox) {
+    // All mails come into the inbox: one that is elsewhere by now was moved since, or thrown away.
+    if (folder != mail->Mailbox && mailbox.Type != entity::kInbox) {
       changes.push_back(
           storage::MakeMoveSyncInfo(storage->account(), mail->LocalId, mail->RemoteId, folder, mail->Mailbox));
     }

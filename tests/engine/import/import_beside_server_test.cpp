@@ -103,6 +103,7 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
 // The user sorted mails there that his server has in its inbox.
 TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   for (const char* name : {"a", "b", "c"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "Trash", Message("thrown away since"));
   server_.Deliver(kUser, "INBOX", "Subject: without id\r\n\r\nT");
   server_.DeliverAs(kUser, "INBOX", kNameless, "", 946'700'000);
   WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine");
@@ -111,6 +112,7 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
     in.Add(Message("a"), {.starred = 1});
     in.Add("Subject: c\r\nMessage-ID: <c@x>\r\n\r\n", {.high_flags = 2});  // its text is on the server alone
     in.Add(Message("only here"));
+    in.Add(Message("thrown away since"));
     in.Add("Subject: another without id\r\n\r\nT");
     in.Add(kNameless, {.received = 946'700'007});
     mine.Add(Message("b"));
@@ -119,8 +121,9 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   Start();
   Prepare(client_.get(), account_, entity::kImap, 1);
   EXPECT_FALSE(Import());
-  const auto expected = UnorderedElementsAre("In/a us", "In/c u", "In/without id u", "In/only here u", "In/nameless u",
-                                             "In/another without id u", "Mine/b u", "Mine/b u");
+  const auto expected =
+      UnorderedElementsAre("In/a us", "In/c u", "In/without id u", "In/only here u", "In/nameless u",
+                           "In/another without id u", "Mine/b u", "Mine/b u", "Trash/thrown away since u");
   EXPECT_THAT(ReadMails(client_.get(), account_), expected);
   for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, "INBOX")) {
     EXPECT_EQ(!mail->Summary, mail->Subject == "c" || mail->Subject == "without id") << mail->Subject;
@@ -178,6 +181,53 @@ TEST_P(ImportBesideServerTest, AnAccountThatWasHereGetsWhatItLacks) {
   Replay();
   EXPECT_THAT(Sync(), expected);
   EXPECT_FALSE(Import(old_.path()));
+  EXPECT_THAT(Sync(), expected);
+}
+
+// What lies in a folder of the server is older news than what the server says today.
+TEST_P(ImportBesideServerTest, AMailThatHasLeftAFolderOfTheServerDoesNotGoBackThere) {
+  for (const char* name : {"taken out", "sorted"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "Work", Message("w"));
+  WriteOldAccount(old_.path(), 3, "1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine");
+  {
+    test::OldFolder work(old_ / "acc/custom_1"), mine(old_ / "acc/custom_2");
+    for (const char* name : {"taken out", "w"}) work.Add(Message(name));
+    mine.Add(Message("sorted"));
+  }
+  Start();
+  Sync();
+  EXPECT_FALSE(Import(old_.path()));
+  Replay();
+  EXPECT_THAT(Sync(), UnorderedElementsAre("In/taken out u", "Work/w u", "Mine/sorted u"));
+}
+
+TEST_P(ImportBesideServerTest, AnAccountThatWasHereTakesOldMailsWithoutItsServerToo) {
+  for (const char* name : {"same", "sorted"}) server_.Deliver(kUser, "INBOX", Message(name));
+  Start();
+  Sync();
+  for (const char* name : {"later", "sorted later"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Stop();
+  WriteOldAccount(old_.path(), 3, "1\t-1\t1\tI\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    for (const char* name : {"same", "later", "gone there"}) in.Add(Message(name));
+    for (const char* name : {"sorted", "sorted later", "only here"}) mine.Add(Message(name));
+  }
+  EXPECT_TRUE(Import(old_.path()));
+  ASSERT_TRUE(
+      client_->OnDb([&] { return storage::GetAccountConfigProvider(account_)->SetMigrationType(kTakingMails); }));
+  EXPECT_FALSE(Import());
+  const auto expected = UnorderedElementsAre("In/same u", "In/later u", "In/gone there u", "Mine/sorted u",
+                                             "Mine/sorted later u", "Mine/only here u");
+  EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  server_.Start();
+  Replay();
+  Sync();
+  const auto synced = client_->Expect<qx::DoneCallback>();
+  qx::FlowManager::GetInstance()->Get<qx::SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, "INBOX"),
+                                                                              2, {.done = synced});
+  EXPECT_FALSE(std::get<0>(synced.Wait()));
+  Replay();
   EXPECT_THAT(Sync(), expected);
 }
 

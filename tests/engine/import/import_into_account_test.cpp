@@ -3,15 +3,26 @@
 #include <filesystem>
 
 #include "engine/accounts/account_life_span.h"
+#include "engine/downlink/sync_downlink_flow.h"
+#include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/rules/filter_manager.h"
+#include "engine/uplink/uplink_service.h"
+#include "engine/webmail/request_context_getter.h"
 #include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/sockets/network_monitor.h"
+#include "protocol/channel/session_manager.h"
+#include "protocol/rorav/core.h"
+#include "shared/service_settings.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/outgoing_mail.h"
 #include "tests/engine/import/import_mails.h"
 #include "tests/engine/import/old_folder.h"
+#include "tests/engine_harness/webmail_account.h"
+#include "tests/peers/channel_services.h"
 
 namespace migration {
 namespace {
@@ -132,6 +143,74 @@ TEST_F(ImportIntoAccountTest, ARemovedAccountComesBackForWhoeverHasItsPassword) 
   EXPECT_FALSE(Import(strange.path()));
   ASSERT_EQ(cache::GetAccountCount(), 1);
   EXPECT_NE(cache::FindAccountByEmail(kUser)->meta.id, account);
+}
+
+// Some of his mails are not listed here yet.
+TEST_F(ImportIntoAccountTest, WhatWasSortedOrThrownAwaySinceOnTheWebStaysThere) {
+  test::ChannelServices services;
+  platform::SetLoopbackCounts(true);
+  shared::SetServiceSettings(shared::JsonRead(services.settings()));
+  client_ = std::make_unique<test::Client>(profile_.path());
+  shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Startup(); });
+  rorav::Core::GetInstance()->SetContextProvider(std::make_shared<qx::RequestContextGetter>());
+  const int64_t account = client_->AddAccount(test::MakeWebmailAccount("anna@mail.example", "anna"));
+  const auto deliver = [&](const std::string& subject) {
+    services.Order(R"({"do":"mail","user":"anna@mail.example","subject":")" + subject + "\"}");
+  };
+  for (const char* subject : {"taken out", "filed", "thrown away"}) deliver(subject);
+  List(account);
+  const auto created = client_->Expect<qx::FolderOperationCallback>();
+  qx::CreateFolder(account, {}, {.display_name = "Work"}, 2, created);
+  const int work = std::stoi(std::get<0>(created.Wait()).mailbox_id);
+  for (const char* subject : {"new", "filed, new", "thrown away, new"}) deliver(subject);
+
+  const auto ask_server = [&] { return services.Order(R"({"do":"mails","user":"anna@mail.example"})"); };
+  const shared::Json on_server = shared::JsonRead(ask_server());
+  WriteOldAccount(old_.path(), 1, "1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine", "anna@mail.example");
+  {
+    test::OldFolder in(old_ / "acc/in"), work_there(old_ / "acc/custom_1"), mine(old_ / "acc/custom_2");
+    for (const shared::Json& mail : on_server.Find("mails")->items()) {
+      const std::string subject = mail.Get("subject", std::string()), id = mail.Get("mid", std::string());
+      (subject == "taken out" ? work_there : in)
+          .Add("Subject: " + subject + "\r\nMessage-ID: " + mail.Get("message_id", std::string()) + "\r\n\r\nT\r\n",
+               {.sent = mail.Get("sent", 0), .uid = "e" + id.substr(2)});
+      const int folder = subject.starts_with("filed")    ? work
+                         : subject.starts_with("thrown") ? entity::kDeletedItems
+                                                         : 0;
+      if (folder == 0) continue;
+      const auto moved = client_->Expect<std::function<void(const shared::ErrorPtr&)>>();
+      rorav::Core::GetInstance()->UpdateMessageInfos(account, {id}, {.folder = folder}, moved);
+      EXPECT_FALSE(std::get<0>(moved.Wait()));
+    }
+    in.Add(Message("gone there"), {.uid = "e9"});
+    mine.Add(Message("only here"));
+  }
+  const std::string before = ask_server();
+  EXPECT_FALSE(Import(old_.path()));
+  const auto synchronise = [&] {
+    for (const entity::Mailbox& mailbox : cache::GetMailboxes(account)) {
+      const auto listed = client_->Expect<qx::ListMailCallback>();
+      qx::ListNewMails(mailbox, {}, qx::kAllMails, 2, listed);
+      listed.Wait();
+      const auto synced = client_->Expect<qx::DoneCallback>();
+      qx::FlowManager::GetInstance()->Get<qx::SyncDownlinkFlowScheduler>()->Start(mailbox, 2, {.done = synced});
+      synced.Wait();
+    }
+    std::vector<std::string> mails = ReadMails(client_.get(), account);
+    std::ranges::sort(mails);
+    return mails;
+  };
+  const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).DisplayName;
+  std::vector<std::string> expected = {
+      "In/taken out u", "In/new u",          "In/gone there u",        "Mine/only here u",
+      "Work/filed u",   "Work/filed, new u", trash + "/thrown away u", trash + "/thrown away, new u"};
+  std::ranges::sort(expected);
+  EXPECT_TRUE(test::RunUntil([&] { return synchronise() == expected; })) << testing::PrintToString(synchronise());
+  const auto replayed = client_->Expect<std::function<void()>>();
+  qx::StartSyncUplinkLoop(account, 2, replayed);
+  replayed.Wait();
+  EXPECT_EQ(ask_server(), before);
+  shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
 }
 
 TEST_F(ImportIntoAccountTest, AnImportThatIsKilledDoublesNothing) {

@@ -31,12 +31,13 @@ class ImportMailsTest : public testing::Test {
     test::WriteCfg(old_ / "global.cfg", {});
   }
   void WriteFolders(const std::string& list) { test::WriteCfg(old_ / "acc/Account.cfg", {{"mboxs", list}}); }
-  // As the earlier client leaves it. type: 2 POP3, 3 IMAP.
-  static void WriteOldAccount(const std::string& data, int type, const std::string& folders) {
+  // As the earlier client leaves it. type: 1 the maker's mail, 2 POP3, 3 IMAP.
+  static void WriteOldAccount(const std::string& data, int type, const std::string& folders,
+                              const std::string& address = "anna@example.org") {
     for (const char* file : {"/global.cfg", "/acc/Account.cfg"}) platform::DeletePath(data + file, false);
     test::WriteCfg(data + "/global.cfg", {{"accounts", "12*acc"}});
     test::WriteCfg(data + "/acc/Account.cfg", {{"account_type", std::to_string(type)},
-                                               {"account_mailaddr", "anna@example.org"},
+                                               {"account_mailaddr", address},
                                                {"account_pass", test::SealOldPassword("secret")},
                                                {"server_recv", "127.0.0.1"},
                                                {"mboxs", folders}});
