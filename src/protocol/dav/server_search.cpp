@@ -114,16 +114,18 @@ void ServerSearch::Ask(const std::string& path, std::function<void(const Probe& 
 void ServerSearch::DidTryHost(const Probe& probe) {
   const bool is_there = probe.code == 401 || probe.code == 207;
   if (!is_there) return TryHost();
-  if (probe.speaks_dav || host_.is_for_service) return Answer(probe.url);
-  const std::string path = ParseServerPlace(probe.url).path;
-  const bool was_led_on = !path.starts_with("/.well-known/" + service_);
+  const ServerPlace place = ParseServerPlace(probe.url);
+  const bool was_named = host_.is_for_service && place.host == host_.name;  // not only the host that leads there
+  if (probe.speaks_dav || was_named) return Answer(probe.url);
+  const bool was_led_on = !place.path.starts_with("/.well-known/" + service_);
   was_led_on ? CheckWebsite(probe.url) : TryHost();
 }
 
 // Some lead everybody to their front page, whatever they ask for, and want a login there.
 void ServerSearch::CheckWebsite(const std::string& url) {
   Ask("/.well-known/nothing-is-here", [this, url](const Probe& probe) {
-    const bool leads_anybody = probe.url == url || probe.code == 0;
+    const ServerPlace place = ParseServerPlace(url), other = ParseServerPlace(probe.url);
+    const bool leads_anybody = (place.host == other.host && place.path == other.path) || probe.code == 0;
     leads_anybody ? TryHost() : Answer(url);
   });
 }

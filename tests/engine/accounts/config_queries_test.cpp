@@ -115,6 +115,11 @@ TEST_F(ConfigQueriesTest, CalendarsAreFoundInTheOwnDomainAlone) {
        "anna.test /dav/"},
       {"a server without that way", {{"anna.test", {401, "", {"DAV: 1, 3"}}}}, "anna.test " + known},
       {"a name for calendars", {{"anna.test", closed}, {"caldav.anna.test", closed}}, "caldav.anna.test " + known},
+      {"a name that leads everybody to a login elsewhere",
+       {{"caldav.anna.test" + known, lead_to("https://mail.test/login?to=calendars")},
+        {"caldav.anna.test", lead_to("https://mail.test/login?to=nothing")},
+        {"mail.test/login?to=calendars", closed},
+        {"mail.test/login?to=nothing", closed}}},
       {"the host of the mails", {{"mail.test" + known, lead_to("/c/")}, {"mail.test", closed}}, "mail.test /c/"},
   };
   LocalConfig::GetInstance()->SetTableForTests({{"elsewhere.test", {}}});
