@@ -14,6 +14,7 @@
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/outgoing_mail.h"
 
 namespace qx {
 namespace {
@@ -43,10 +44,20 @@ Rows ReadWaitingMails(int64_t account) {
   return rows;
 }
 
+// The mail server has noted a later time. On a computer that another system shares a clock starts so, until it is set:
+// a mail that waits again then would go out at once, long after the user was told that it did not. QX_DB.
+bool IsClockBehind(storage::AccountStorage* storage) {
+  constexpr int64_t kClocksDiffer = 1'800'000;  // ms
+  const std::string inbox = storage::FindMailboxOfType(storage, entity::kInbox).Id;
+  entity::MailMetas newest;
+  return storage->mailmeta_provider()->GetMailsOfMailbox(inbox, 0, 1, 0, &newest) && !newest.empty() &&
+         newest.front()->ReceivedDate > platform::NowMs() + kClocksDiffer;
+}
+
 // The time of a mail that has missed it is kept with a minus once the user knows: the clock may have been ahead. It
-// waits again when the time is still to come, and the clock is none that has lost its date. QX_DB.
+// waits again when the time is still to come, and the clock neither behind nor one that has lost its date. QX_DB.
 Rows ReviveMissedMails(int64_t account) {
-  const storage::AccountStorage* storage = storage::GetAccountStorage(account);
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   Rows rows;
   if (!storage || !storage->schedule_mail_provider()) return rows;
   storage->schedule_mail_provider()->GetAll(&rows);
@@ -55,6 +66,7 @@ Rows ReviveMissedMails(int64_t account) {
     const entity::MailMetaPtr draft = FindDraft(*storage, row.mail_id);
     return !draft || draft->LocalReceivedDate > platform::NowMs() + kDayMs;
   });
+  if (rows.empty() || IsClockBehind(storage)) return {};
   for (storage::ScheduledMail& row : rows) {
     row.time = -row.time;
     storage->schedule_mail_provider()->Set(row.mail_id, row.time);

@@ -15,6 +15,8 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
 #include "tests/support/becomes.h"
 
@@ -192,18 +194,28 @@ TEST_F(ScheduleMailCheckerTest, AMailWaitsAgainWhenOnlyTheClockWasAhead) {
     Restart();
     account_ = test::AddOfflineAccount(&*client_);
     Save("ahead", 2);
+    ASSERT_TRUE(client_->OnDb([&] {
+      storage::AccountStorage* const storage = storage::GetAccountStorage(account_);
+      const auto received = test::MakeIMAPMail(account_, "received");
+      received->meta->Mailbox = "INBOX";
+      received->meta->ReceivedDate = start_;
+      entity::Mailbox inbox;
+      inbox.Id = "INBOX";
+      inbox.Type = entity::kInbox;
+      return storage->mailbox_provider()->InsertMailbox(inbox) && storage::SaveMail(storage, received);
+    }));
     platform::SetClockForTests(start_ + 8 * kHourMs);
     Restart();
     size_t told = 0;
     Checker()->SetOutdatedCallback([&](const auto& mails) { told += mails.size(); });
     EXPECT_TRUE(test::Becomes([&] { return told; }, 1)) << restarts;
-    // A clock that has lost its date says nothing; the right one does.
-    for (const int64_t now : {int64_t{1000}, start_ + kHourMs}) {
+    // A clock that has lost its date, or is behind, says nothing; the right one does.
+    for (const int64_t now : {int64_t{1000}, start_ - kHourMs, start_ + kHourMs}) {
       platform::SetClockForTests(now);
       if (restarts) Restart();
       notify::TimeChangedNotification::GetList()->NotifyTimeChanged();
       for (int step = 0; step < 3; ++step) test::AwaitDatabase(&*client_);
-      EXPECT_EQ(Checker()->IsEmpty(), now == 1000) << restarts;
+      EXPECT_EQ(Checker()->IsEmpty(), now < start_) << restarts;
     }
     TickAfter(2);
     EXPECT_EQ(client_->ReadStoredMails(account_, outbox()).size(), 1u) << restarts;
