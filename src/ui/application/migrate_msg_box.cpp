@@ -219,13 +219,14 @@ void ShowMigrateError(WindowId owner, const shared::ErrorPtr& error) {
 void ShowMigrateReport(const std::map<std::string, int>& joined, const std::set<Loss>& losses, size_t count) {
   if (joined.empty() && losses.empty()) return;
   std::string names;
+  for (const Loss& loss : losses) names += (names.empty() ? "" : "\n") + DescribeLoss(loss);
+  if (count > losses.size()) names += "\n…";
+  if (!losses.empty() && !joined.empty()) names += "\n";  // they are nothing that is missing
   for (const auto& [email, mails] : joined) {
     names += (names.empty() ? "" : "\n") + email + "：";
     names += mails > 0 ? FormatString(GetStringById("STRID_MIGRATE_JOINED"), mails)
                        : GetStringById("STRID_MIGRATE_JOINED_NOTHING");
   }
-  for (const Loss& loss : losses) names += (names.empty() ? "" : "\n") + DescribeLoss(loss);
-  if (count > losses.size()) names += "\n…";
   auto* const box = new MigrateMsgBox(names);
   box->SetWindowId("MigrateReport");  // an error does not take its place
   box->SetTitleById("STRID_LMD_LOAD_ZEPHY_RINE");

@@ -92,6 +92,31 @@ TEST_F(StartTest, WhatAnImportCouldNotBringIsToldBesideTheServerThatItWaitsFor) 
   EXPECT_TRUE(Becomes(count_boxes, 2));
 }
 
+TEST_F(StartTest, AnImportTellsHowManyOldMailsHaveComeIntoAnAccountThatWasHere) {
+  const int64_t account = AddAccount("anna@example.org");
+  Open();
+  const auto import = [&](int mails, const std::set<migration::Loss>& losses) {
+    auto record = std::make_shared<entity::AccountMigrationContext>();
+    record->wasHere = true;
+    record->mailsTaken = mails;
+    cache::ChangeAccount(account, [&](entity::AccountInfo* info) { info->config.MigrationContext = record; });
+    ui::ImportFromLoadWindow("/old/data");
+    migration_->events.account_imported(account);
+    migration_->events.finished(losses, losses.size());
+    auto* const box = ui::WindowsManager::GetInstance()->FindWindow<ui::MigrateMsgBox>("MigrateReport");
+    if (!box) return std::string("no report");
+    SaveScreen("import_joined_" + std::to_string(mails));
+    const std::string text = TextOf(box, "re_error");
+    Click(box, "btn_yes");
+    EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::MigrateMsgBox>(); }));
+    return text;
+  };
+  EXPECT_EQ(import(25, {}), "anna@example.org：新增了25封旧邮件");
+  EXPECT_EQ(import(0, {}), "anna@example.org：旧邮件这里都有了");
+  EXPECT_THAT(import(3, {{.kind = migration::Loss::kMail, .name = "a"}}),
+              testing::MatchesRegex("[^\n]*a\n\nanna@example.org：新增了3封旧邮件"));
+}
+
 // The user has looked at the login, so there is a main window that waits unseen for its first account.
 TEST_F(StartTest, AnImportThatBringsNoAccountLeavesAWindowToGoOnWith) {
   state_->first_run = true;
