@@ -541,5 +541,29 @@ TEST_F(ComposeWindowTest, AnswersKeepPicturesAndThreadForwardedMailsAlsoFiles) {
   EXPECT_FALSE(forwarded.data.contains("In-Reply-To"));
 }
 
+TEST_F(ComposeWindowTest, WhoGotAMailForHimselfIsNotNamedToTheOthersLater) {
+  StartServers();
+  const auto mail = test::MakeIMAPMail(account_, "Moon");
+  mail->meta->Tos = std::vector<entity::MailAddress>{{"Bert", "bert@example.com"}, {"Carl", "carl@example.com"}};
+  mail->meta->ShowOneRcpt = true;
+  ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
+  ASSERT_TRUE(AnswerMail(mail->meta->key(), MailWriteType::Forward));
+  ASSERT_TRUE(WaitForPage());
+  const std::string text = Eval("document.querySelector('.writing').parentElement.innerText");
+  EXPECT_TRUE(text.contains(kUser) && !text.contains("bert@") && !text.contains("carl@")) << text;
+  GetWindow()->CloseWithoutSaving();
+  ASSERT_TRUE(test::RunUntil([&] { return !GetWindow(); }));
+
+  ASSERT_TRUE(AnswerMail(mail->meta->key(), MailWriteType::Reply));
+  ASSERT_TRUE(WaitForPage());
+  EXPECT_TRUE(test::RunUntil([&] { return GetWindow()->FindControl("btnbox_send")->IsEnabled(); }, 20000));
+  test::Click(GetWindow(), "btnbox_send");
+  const std::vector<test::ReceivedMail> received = WaitForMails(2);
+  ASSERT_EQ(received.size(), 2u);
+  for (const test::ReceivedMail& one : received) {
+    EXPECT_NE(one.data.contains("bert@"), one.data.contains("carl@")) << one.data;
+  }
+}
+
 }  // namespace
 }  // namespace ui

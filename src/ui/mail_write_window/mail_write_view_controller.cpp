@@ -188,7 +188,10 @@ shared::Json MailWriteViewController::MakeMeta() const {
     const bool goes_on = model_.type >= MailWriteType::Edit;
     meta.Set("atMe", goes_on && mail.IsAtMe());
     if (goes_on && mail.GetAts(&mentions)) meta.Set("atContacts", mentions);
-    meta.Set("reference", shared::MailMetaToJson(mail, false));
+    entity::MailMeta quoted = mail;
+    // Each of them got a mail that named nobody else.
+    if (mail.ShowOneRcpt && mail.Tos.items().size() + mail.Ccs.items().size() > 1) quoted.Tos = quoted.Ccs = {};
+    meta.Set("reference", shared::MailMetaToJson(quoted, false));
     entity::Mail shown = *model_.mail;
     if (IsReply(model_.type)) {
       std::erase_if(shown.attachments, [](const auto& file) { return file->AttachmentType != entity::kInlineFile; });

@@ -68,8 +68,10 @@ void MailWriteWindow::FillRecipientsByWriteType(const entity::MailMeta& source) 
   rows_->Add(people);
   subject_->SetText(model_->MakeSubject(source.Subject));
   if (!subject_->GetText().empty()) platform::SetTitle(GetHandle(), subject_->GetText());
+  // An answer to a mail of one's own goes to the same people, who do not know of each other.
+  const bool goes_on = model_->type() >= MailWriteType::Edit || IsOwnAddress(source.account_id, source.Froms.mail);
+  if (goes_on) rows_->SetSeparate(source.ShowOneRcpt);
   if (model_->type() < MailWriteType::Edit) return;
-  rows_->SetSeparate(source.ShowOneRcpt);
   LoadMeeting();
   FindControl<CheckBox>("checkbox_read_receipt")->Selected(!source.DispositionNotifycationTos.empty());
   if (model_->type() != MailWriteType::Edit) return;
