@@ -205,16 +205,19 @@ bool RoravUidTable::CreateTable() {
   return true;
 }
 
-// `deleted` tells mails whose rows were deleted here from those that damage has taken.
+// `deleted` tells mails that were deleted here from those that damage has taken.
 bool PopUidTable::CreateTable() {
   constexpr char kCreate[] =
       "CREATE TABLE IF NOT EXISTS pop_uid_table(uid TEXT PRIMARY KEY,received_time INTEGER,deleted INTEGER DEFAULT 0)";
   constexpr char kAddDeleted[] =  // in a file of an earlier version whatever has no mail any more was deleted
       "ALTER TABLE pop_uid_table ADD COLUMN deleted INTEGER DEFAULT 0;"
-      "UPDATE pop_uid_table SET deleted=1 WHERE uid NOT IN (SELECT RemoteId FROM MailMeta WHERE RemoteId NOTNULL)";
+      "UPDATE pop_uid_table SET deleted=1 "
+      "WHERE uid NOT IN (SELECT RemoteId FROM MailMeta WHERE Deleted=0 AND RemoteId NOTNULL)";
   constexpr char kMarkDeleted[] =
       "CREATE TRIGGER IF NOT EXISTS MarkDeletedPopUid AFTER DELETE ON MailMeta "
-      "BEGIN UPDATE pop_uid_table SET deleted=1 WHERE uid=OLD.RemoteId; END";
+      "BEGIN UPDATE pop_uid_table SET deleted=1 WHERE uid=OLD.RemoteId; END;"
+      "CREATE TRIGGER IF NOT EXISTS MarkRecycledPopUid AFTER UPDATE OF Deleted ON MailMeta "
+      "BEGIN UPDATE pop_uid_table SET deleted=NEW.Deleted WHERE uid=NEW.RemoteId; END";
   return connection()->Execute(kCreate) &&
          (std::ranges::count(ReadColumnNames(), "deleted") > 0 || connection()->Execute(kAddDeleted)) &&
          connection()->Execute(kMarkDeleted);

@@ -72,8 +72,8 @@ bool PopUidProvider::GetUidsWithoutMail(int64_t before, std::set<std::string>* u
   if (asks_for_old && MailMetaTable(connection_, entity::kPop).IsClockFarAhead()) return true;
   const StatementPtr statement =
       table_->PrepareSelect({"uid"},
-                            "WHERE received_time>0 AND received_time<? AND uid NOT IN (SELECT RemoteId FROM MailMeta "
-                            "WHERE Deleted=0 AND RemoteId NOTNULL)");
+                            "WHERE received_time>0 AND received_time<? AND deleted=1 AND uid NOT IN "
+                            "(SELECT RemoteId FROM MailMeta WHERE Deleted=0 AND RemoteId NOTNULL)");
   const bool read = statement && BindValues(statement.get(), 0, before) &&
                     ReadRows(statement.get(), [&](const Statement& row) { uids->emplace(row.GetText(0)); });
   if (!read) uids->clear();

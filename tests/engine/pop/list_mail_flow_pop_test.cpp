@@ -137,6 +137,15 @@ TEST_F(ListMailFlowPOPTest, AMailThatWasLostByDamageHereComesAgainButNoDeletedOn
   client.reset();
   storage::Connection2 connection;
   ASSERT_TRUE(connection.Open(file, storage::Connection2::kFail));
+  ASSERT_TRUE(
+      connection.Execute("DROP TRIGGER MarkDeletedPopUid;DROP TRIGGER MarkRecycledPopUid;"
+                         "ALTER TABLE pop_uid_table DROP COLUMN deleted"))
+      << "as an earlier version has left it";
+  connection.Close();
+  client.emplace(profile_.path());
+  EXPECT_EQ(ListNew(&*client, cache::GetMailboxByType(account, 1)), "");
+  client.reset();
+  ASSERT_TRUE(connection.Open(file, storage::Connection2::kFail));
   ASSERT_TRUE(connection.Execute("DROP TRIGGER MarkDeletedPopUid;DELETE FROM MailMeta WHERE Subject='2'"));
   connection.Close();
   storage::MarkForRescue(file);

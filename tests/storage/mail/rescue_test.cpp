@@ -136,11 +136,14 @@ TEST_F(RescueTest, ALostMailIsNotTakenForADeletedOne) {
   const auto fresh = std::make_shared<entity::MailMeta>();  // by which the clock is known to be right
   fresh->Mailbox = "INBOX";
   fresh->OrigDate = fresh->ReceivedDate = platform::NowMs();
-  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({fresh}));
-  ASSERT_TRUE(storage->pop_uid_provider()->Insert({"lost"}, 5));
+  const auto old = std::make_shared<entity::MailMeta>(*fresh);
+  old->RemoteId = "deleted";
+  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({fresh, old}));
+  ASSERT_TRUE(storage->pop_uid_provider()->Insert({"lost", "deleted"}, 5));
+  ASSERT_TRUE(storage->DeleteMail(old->LocalId));
   std::set<std::string> deleted;
   ASSERT_TRUE(storage->pop_uid_provider()->GetUidsWithoutMail(9, &deleted));
-  EXPECT_EQ(deleted, std::set<std::string>{"lost"});
+  EXPECT_EQ(deleted, std::set<std::string>{"deleted"}) << "also before anybody has seen the damage";
   MarkForRescue(file);
   storage = Reopen(account);
   ASSERT_TRUE(storage);
