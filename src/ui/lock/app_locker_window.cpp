@@ -224,8 +224,10 @@ AppLockerWindow::VerifyKind AppLockerWindow::GetVerifyKind(const entity::Account
 
 void AppLockerWindow::SelectVerifyAccount() {
   account_ = nullptr;
-  for (const int64_t id : cache::GetAccountIds()) {
-    const cache::AccountInfoPtr account = cache::GetAccount(id);
+  const auto ids = cache::GetAccountIds();
+  if (std::ranges::all_of(ids, [this](int64_t id) { return silent_.contains(id); })) silent_.clear();
+  for (const int64_t id : ids) {
+    const cache::AccountInfoPtr account = silent_.contains(id) ? nullptr : cache::GetAccount(id);
     if (!account || (account_ && GetVerifyKind(*account) >= verify_kind_)) continue;
     account_ = account;
     verify_kind_ = GetVerifyKind(*account);
@@ -278,12 +280,24 @@ void AppLockerWindow::OnAccountVerified(bool verified, int result) {
   }
   const bool by_login = verify_kind_ == kRelogin;
   FindControl<Label>("login_tips")->SetTextId(by_login ? "STRID_LOGIN_ERROR_UNKOWN" : kReasons[result]);
+  if (!by_login && result != qx::AccountVerifier::kWrongPassword) AskForOtherAccount();
   FindControl("error_box")->SetVisible(true);
   FindControl("tip_auth_key")->SetVisible(false);
   FitToContent();
   if (!by_login) return FindControl("password_edit")->SetFocus();
   FindControl<Button>("btn_yes")->SetTextId("STRID_BUTTON_REVERIFY_GMAIL");
   ShowWindow();
+}
+
+// A provider may have closed for good, and the code may have been set on another computer.
+void AppLockerWindow::AskForOtherAccount() {
+  const cache::AccountInfoPtr silent = account_;
+  silent_.insert(silent->meta.id);
+  ShowAccount();
+  if (!account_ || account_->meta.id == silent->meta.id) return;
+  FindControl<RichEdit>("password_edit")->SetText("");
+  FindControl<Label>("login_tips")
+      ->SetText(FormatString(GetStringById("STRID_GUIDE_OTHER_ACCOUNT"), silent->meta.email));
 }
 
 // It is hidden while the account logs in in a window of its own, which may lie behind others.

@@ -6,6 +6,7 @@
 // first one comes. Moving the data and tidying the databases do not load the lock: their windows must show no mail.
 
 #include <memory>
+#include <set>
 #include <string>
 
 #include "engine/accounts/account_verifier.h"
@@ -56,12 +57,14 @@ class AppLockerWindow final : public DialogWindow {
   void ShowAccount();
   void VerifyAccount();
   void OnAccountVerified(bool verified, int result);
+  void AskForOtherAccount();
 
   const Mode purpose_;
   Mode mode_;
   std::string entered_, first_entry_;
   bool changing_ = false;  // the old code was right, and a new one is being set
   cache::AccountInfoPtr account_;
+  std::set<int64_t> silent_;  // accounts whose servers did not answer: it may be the turn of another one
   VerifyKind verify_kind_ = kPassword;
   std::unique_ptr<qx::AccountVerifier> verifier_;
 };

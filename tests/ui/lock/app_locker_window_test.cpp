@@ -61,6 +61,28 @@ TEST_F(AppLockerWindowTest, DataOfAnotherComputerOpensWithAnAccount) {
   EXPECT_TRUE(RunUntil([] { return !Locker()->IsLocked(); }));
 }
 
+TEST_F(AppLockerWindowTest, AnAccountWhoseServerIsGoneIsNotTheOnlyWayIn) {
+  Dovecot other;
+  other.AddUser("ben@example.org", "open");
+  client_.AddIMAPAccount(other, "ben@example.org", "open");
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    auto server = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);
+    server->port = 1;
+    server->pass = "";
+    info->config.IMAPServerConfig = server;
+  });
+  Locker()->Load({.sealed_code = "sealed there"});
+  AppLockerWindow* const window = LockAndWait();
+  act::Type("secret");
+  act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(RunUntil([&] { return IsShown(window, "error_box"); }));
+  EXPECT_EQ(TextOf(window, "account_label"), "ben@example.org");
+  SavePicture(window->GetHandle(), "lock_other_account");
+  act::Type("open");
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(RunUntil([] { return !Locker()->IsLocked(); }));
+}
+
 TEST_F(AppLockerWindowTest, ACodeIsSetChangedAndRemoved) {
   AppLockerWindow* window = Open(AppLockerWindow::kSetCode);
   act::Type("12x");
