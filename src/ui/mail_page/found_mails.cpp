@@ -100,10 +100,8 @@ void FoundMails::OnSearchMailIds(const cache::SearchMailCondition& searched, con
 void FoundMails::FollowNews() {
   constexpr int64_t kLearnMs = 2000;  // by then the index knows a few mails
   if (model_->key().mode != MailListKey::kSearch || !searched_.expression || news_.IsRunning()) return;
-  news_.Start(kLearnMs, [this] {
-    index_search_.Cancel();
-    SearchAgain();
-  });
+  // One that is under way may take longer, and would never answer if each new mail began it anew.
+  news_.Start(kLearnMs, [this] { index_search_.HasUsed() ? FollowNews() : SearchAgain(); });
 }
 
 // While the index is learning, as after an import, a search is repeated, and finds more and more. Who has found so much
