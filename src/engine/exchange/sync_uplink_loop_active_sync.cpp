@@ -104,12 +104,18 @@ void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const a
 
 void SyncUplinkLoopActiveSync::DoMoveMails(const std::string& target, DoneCallback done) {
   if (cache::GetMailboxById(account().id, target).SyncState == entity::kNotOnServer) return DoMakeTarget(target, done);
+  has_waiting_ = has_moved_again_ = false;
+  Move(batch(), target, done);
+}
+
+void SyncUplinkLoopActiveSync::Move(const Batch& moves, const std::string& target, const DoneCallback& done) {
+  moving_ = moves;
   as::MoveItemsRequestSerializer command;
-  for (const entity::SyncInfo& move : batch()) command.moves.push_back({move.RemoteId, move.Mailbox, target});
+  for (const entity::SyncInfo& move : moves) command.moves.push_back({move.RemoteId, move.Mailbox, target});
   move_command_.Run(
       account().id, std::move(command),
-      weak_.Bind([this, done](const std::shared_ptr<as::MoveItemsResponse>& answer, const shared::ErrorPtr& error) {
-        error ? done(error) : DidMoveMails(*answer, done);
+      weak_.Bind([=, this](const std::shared_ptr<as::MoveItemsResponse>& answer, const shared::ErrorPtr& error) {
+        error ? done(error) : DidMoveMails(*answer, target, done);
       }));
 }
 
@@ -152,12 +158,14 @@ SyncUplinkLoopActiveSync::Moves SyncUplinkLoopActiveSync::SortMoves(const Batch&
   return moves;
 }
 
-void SyncUplinkLoopActiveSync::DidMoveMails(const as::MoveItemsResponse& answer, const DoneCallback& done) {
-  const auto moves = std::make_shared<Moves>(SortMoves(batch(), answer));
+void SyncUplinkLoopActiveSync::DidMoveMails(const as::MoveItemsResponse& answer, const std::string& target,
+                                            const DoneCallback& done) {
+  const auto moves = std::make_shared<Moves>(SortMoves(moving_, answer));
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account().id, moves] { return StoreMoves(id, moves.get()); },
-      weak_.Bind([this, moves, done](bool stored) {
-        stored ? DidStoreMoves(*moves, done) : done(MakeTryAgainError());  // those that were moved are found then
+      weak_.Bind([=, this](bool stored) {
+        stored ? DidStoreMoves(*moves, target, done)
+               : done(MakeTryAgainError());  // those that were moved are found then
       }));
   if (!posted) done(MakeTryAgainError());
 }
@@ -179,16 +187,18 @@ bool SyncUplinkLoopActiveSync::StoreMoves(int64_t account, Moves* moves) {
   return true;
 }
 
-void SyncUplinkLoopActiveSync::DidStoreMoves(const Moves& moves, const DoneCallback& done) {
+void SyncUplinkLoopActiveSync::DidStoreMoves(const Moves& moves, const std::string& target, const DoneCallback& done) {
   cache::TakeRemoteIds(account().id, moves.moved);
   PublishRestoredMails(account().id, moves.restored);
   if (!moves.restored.empty()) SyncFolders(account().id, priority(), {});  // the target may be gone
-  if (!moves.unknown.empty()) return LookForUnknown(moves.unknown, done);
-  done(moves.has_waiting ? MakeTryAgainError() : nullptr);
+  has_waiting_ |= moves.has_waiting;
+  if (!moves.unknown.empty()) return LookForUnknown(moves.unknown, target, done);
+  done(has_waiting_ ? MakeTryAgainError() : nullptr);
 }
 
 // An earlier attempt may have moved them without an answer, another client may have, or the folder has other ids.
-void SyncUplinkLoopActiveSync::LookForUnknown(const Batch& unknown, const DoneCallback& done) {
+void SyncUplinkLoopActiveSync::LookForUnknown(const Batch& unknown, const std::string& target,
+                                              const DoneCallback& done) {
   const auto list = [this, done](const std::string& mailbox, std::function<void()> then) {
     ListNewMails(cache::GetMailboxById(account().id, mailbox), {}, kAllMails, priority(),
                  weak_.Bind([done, then = std::move(then)](const shared::ErrorPtr& error, const entity::MailMetas&,
@@ -202,7 +212,9 @@ void SyncUplinkLoopActiveSync::LookForUnknown(const Batch& unknown, const DoneCa
     list(first.MailboxDest, [=, this] {
       const bool posted = shared::PostTaskForResult(
           shared::QX_DB, [id = account().id, unknown] { return FindLostMails(id, unknown); },
-          weak_.Bind([=, this](const std::optional<std::vector<int64_t>>& lost) { DidLookForUnknown(lost, done); }));
+          weak_.Bind([=, this](const std::optional<std::vector<int64_t>>& lost) {
+            DidLookForUnknown(unknown, lost, target, done);
+          }));
       if (!posted) done(MakeTryAgainError());
     });
   });
@@ -223,11 +235,15 @@ std::optional<std::vector<int64_t>> SyncUplinkLoopActiveSync::FindLostMails(int6
   return lost;
 }
 
-void SyncUplinkLoopActiveSync::DidLookForUnknown(const std::optional<std::vector<int64_t>>& lost,
-                                                 const DoneCallback& done) {
+// While somebody renames a folder some servers find none of its mails.
+void SyncUplinkLoopActiveSync::DidLookForUnknown(Batch unknown, const std::optional<std::vector<int64_t>>& lost,
+                                                 const std::string& target, const DoneCallback& done) {
   if (!lost) return done(MakeTryAgainError());
-  RemoveLostMails(account().id, *lost,
-                  weak_.Bind([done](const shared::ErrorPtr& error) { done(error ? MakeTryAgainError() : nullptr); }));
+  std::erase_if(unknown, [&](const entity::SyncInfo& move) { return std::ranges::count(*lost, move.MailId) == 0; });
+  if (!unknown.empty() && !std::exchange(has_moved_again_, true)) return Move(unknown, target, done);
+  RemoveLostMails(account().id, *lost, weak_.Bind([this, done](const shared::ErrorPtr& error) {
+    done(error || has_waiting_ ? MakeTryAgainError() : nullptr);
+  }));
 }
 
 }  // namespace qx

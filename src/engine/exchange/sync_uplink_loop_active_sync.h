@@ -43,13 +43,17 @@ class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
 
   void Run(as::SyncRequestSerializer::Mode mode, const as::SyncCollection& change, DoneCallback done);
   void DoMakeTarget(const std::string& target, const DoneCallback& done);
-  void DidMoveMails(const as::MoveItemsResponse& answer, const DoneCallback& done);
-  void DidStoreMoves(const Moves& moves, const DoneCallback& done);
-  void LookForUnknown(const Batch& unknown, const DoneCallback& done);
-  void DidLookForUnknown(const std::optional<std::vector<int64_t>>& lost, const DoneCallback& done);
+  void Move(const Batch& moves, const std::string& target, const DoneCallback& done);
+  void DidMoveMails(const as::MoveItemsResponse& answer, const std::string& target, const DoneCallback& done);
+  void DidStoreMoves(const Moves& moves, const std::string& target, const DoneCallback& done);
+  void LookForUnknown(const Batch& unknown, const std::string& target, const DoneCallback& done);
+  void DidLookForUnknown(Batch unknown, const std::optional<std::vector<int64_t>>& lost, const std::string& target,
+                         const DoneCallback& done);
 
   std::unique_ptr<CollectionSync> sync_;
   ExchangeCommand move_command_;
+  Batch moving_;                                        // what that moves
+  bool has_waiting_ = false, has_moved_again_ = false;  // of this batch
 };
 
 }  // namespace qx

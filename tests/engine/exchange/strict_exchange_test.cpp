@@ -246,7 +246,7 @@ TEST_F(StrictExchangeTest, AServerThatHasRefusedThePasswordIsAskedAgainWhenTheUs
 
 TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   const std::string work = server_->AddFolder("Work"), archive = server_->AddFolder("Archive");
-  for (const char* const subject : {"refused", "lost", "silent", "moved", "further"}) {
+  for (const char* const subject : {"refused", "lost", "silent", "moved", "further", "unseen"}) {
     server_->Deliver("in", MakeMessage(subject));
   }
   AddAccount();
@@ -291,6 +291,12 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   ASSERT_EQ(Find(work, "lost").size(), 1u);
   EXPECT_EQ(Find(work, "lost")[0]->LocalId, lost);
   EXPECT_THAT(server_->Subjects(work), UnorderedElementsAre("silent!", "lost!"));
+
+  // The server does not find it for a moment, as while somebody renames the folder.
+  server_->AnswerNext("MoveItems", answer(Find("in", "unseen")[0]->RemoteId, 1));
+  Move("unseen", work);
+  EXPECT_EQ(Find(work, "unseen").size(), 1u);
+  EXPECT_THAT(server_->Subjects(work), testing::Contains("unseen!"));
 
   // The user moves it on before it is found.
   server_->AnswerNext("MoveItems", reset, true);
