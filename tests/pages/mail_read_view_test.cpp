@@ -151,6 +151,7 @@ TEST_F(MailReadViewTest, AHostileMailReachesNothing) {
       <script>parent.reached = 'script'</script><img src=x onerror="parent.reached = 'handler'">
       <meta http-equiv=refresh content="0;url=https://example.com/"><base href="https://example.com/">
       <form action="https://example.com/"><button id=send>Win</button></form>
+      <input type=file><input type=color>
       <iframe src="quorvane://webui/pages/mailViewer/mailViewer.html"></iframe>
       <img id=part src="quorvane://webui/mailpart/1/1/secret.png"><a id=link href="javascript:parent.reached=1">a</a>)");
   Show({mail});
@@ -159,6 +160,11 @@ TEST_F(MailReadViewTest, AHostileMailReachesNothing) {
   const std::string place = Eval("location.href"),
                     head = Eval("document.querySelector('h1').getBoundingClientRect().y+''");
   for (const char* id : {"link", "send"}) Eval(text + ".getElementById('" + id + "')?.click(), ''");
+  EXPECT_EQ(Eval("[..." + text +
+                 ".querySelectorAll('input')].map(one => one.dispatchEvent(new MouseEvent('click', "
+                 "{bubbles: true, cancelable: true}))) + ''"),
+            "false,false")
+      << "the engine would open a box of its own";
   Pause(300);  // what a page that was left would need
   EXPECT_EQ(Eval("'' + window.reached"), "undefined");
   EXPECT_EQ(Eval("location.href"), place);

@@ -131,7 +131,10 @@ export const openLink = (url: string) => tell("ui.webviewLinkClicked", { url });
 // The policy refuses a navigation by showing an error page in place of the mail, so none may begin.
 function guardLinks(inside: Document, onLink: (url: string) => void): void {
   const take = (event: MouseEvent) => {
-    const link = (event.target as Element).closest?.("a[href], area[href]");
+    const target = event.target as Element;
+    // The engine's boxes for these would ask in the name of the client.
+    if (target.matches?.("input[type=file], input[type=color]")) return event.preventDefault();
+    const link = target.closest?.("a[href], area[href]");
     if (!link) return;
     event.preventDefault();
     const href = link.getAttribute("href")!;
