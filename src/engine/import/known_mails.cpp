@@ -19,7 +19,7 @@ namespace migration {
 
 std::set<std::string> FindFoldersOfServer(const AccountRecord& account) {
   std::set<std::string> ids;
-  if (account.originalType == kOldPop) return ids;
+  if (account.originalType == kOldPop || !TraitsOf(account).keeps_folders) return ids;
   std::set<int32_t> numbers = {EarlierFolder::kInbox};
   for (const EarlierFolder& folder : ReadFolders(account.accountPath)) {
     if (folder.flags & EarlierFolder::kOnServer) numbers.insert(folder.number);

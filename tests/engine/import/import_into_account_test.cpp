@@ -213,6 +213,26 @@ TEST_F(ImportIntoAccountTest, WhatWasSortedOrThrownAwaySinceOnTheWebStaysThere) 
   shared::PostTaskToMail([] { xqp::SessionManager::GetInstance()->Shutdown(); });
 }
 
+// The earlier client saw his folders there, which POP3 does not show.
+TEST_F(ImportIntoAccountTest, AnAccountOfPopTakesFoldersThatTheServerHad) {
+  const auto make_message = [](const char* name) { return Message(name, "Date: Mon, 5 Jan 2026 10:00:00 +0000\r\n"); };
+  for (const char* name : {"same", "sorted"}) server_.Deliver(kUser, "INBOX", make_message(name));
+  client_ = std::make_unique<test::Client>(profile_.path());
+  const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  List(account);
+  server_.Deliver(kUser, "INBOX", make_message("later"));
+  WriteOldAccount(old_.path(), 3, "1\t-1\t1\tIn\r\n10\t-1\t1\tWork");
+  {
+    test::OldFolder in(old_ / "acc/in"), work(old_ / "acc/custom_1");
+    for (const char* name : {"same", "later", "old"}) in.Add(make_message(name), {.uid = "7"});
+    for (const char* name : {"sorted", "filed"}) work.Add(make_message(name), {.uid = "7"});
+  }
+  EXPECT_FALSE(Import(old_.path()));
+  List(account);
+  EXPECT_THAT(ReadMails(client_.get(), account),
+              UnorderedElementsAre("In/same u", "In/later u", "In/old u", "Work/sorted u", "Work/filed u"));
+}
+
 TEST_F(ImportIntoAccountTest, AnImportThatIsKilledDoublesNothing) {
   constexpr int kMails = 600;
   WriteOldAccount(old_.path(), 2, kFolders);
