@@ -249,23 +249,30 @@ bool ListMailFlowPOP::SaveReceivedMail(int64_t account, const std::shared_ptr<en
 
 // A stored mail, or one that the user has deleted, whose id the server does not know any more: the same message twice
 // on the server stays two mails. Without a Message-ID nothing is sure: a device may send the same alarm again and
-// again, and better one comes twice than another never.
+// again, and better one comes twice than another never. What an import has brought since the listing began has its id.
 bool ListMailFlowPOP::Recognise(int64_t account, const entity::MailMeta& mail, const Uids& on_server) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
   std::vector<int64_t> ids;
   entity::MailMetas known;
-  if (mail.MessageId.empty() || !storage->mailmeta_provider()->GetMailIdsByMessageId(mail.MessageId, &ids) ||
-      !storage->mailmeta_provider()->GetMailMetasByIds(ids, &known, storage::RowScope::kAll)) {
-    return false;
-  }
+  const auto read_by_id = [&] {
+    return storage->pop_uid_provider()->Has(mail.RemoteId) &&
+           provider->GetMailMetasByRemoteIds("", {mail.RemoteId}, storage::RowScope::kAll, &known);
+  };
+  const auto read_by_message_id = [&] {
+    return provider->GetMailIdsByMessageId(mail.MessageId, &ids) &&
+           provider->GetMailMetasByIds(ids, &known, storage::RowScope::kAll);
+  };
+  if (!(mail.MessageId.empty() ? read_by_id() : read_by_message_id())) return false;
   const auto same = std::ranges::find_if(known, [&](const entity::MailMetaPtr& each) {
     const bool has_lost_id = each->RemoteId == entity::kIdLost ||  // imported without one
                              (storage::IsValidRemoteId(each->RemoteId) && !on_server.contains(each->RemoteId));
-    const bool has_come = each->RemoteId == mail.RemoteId;  // by an import, since the listing began
-    return has_come || (has_lost_id && each->OrigDate == mail.OrigDate && each->Size == mail.Size);
+    const bool has_come = each->RemoteId == mail.RemoteId;  // by an import
+    const bool is_equal = each->OrigDate == mail.OrigDate && each->Size == mail.Size;
+    return (has_come && !mail.MessageId.empty()) || ((has_come || has_lost_id) && is_equal);
   });
   return same != known.end() && storage->ExecuteInTransaction([&] {
-    return storage->mailmeta_provider()->SetRemoteId((*same)->LocalId, mail.RemoteId) &&
+    return provider->SetRemoteId((*same)->LocalId, mail.RemoteId) &&
            storage->pop_uid_provider()->InsertUid(mail.RemoteId, mail.ReceivedDate);
   });
 }

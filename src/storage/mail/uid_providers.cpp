@@ -54,6 +54,11 @@ bool PopUidProvider::Remove(const std::vector<std::string>& uids) {
                             [&](const std::string& uid) { return RunWith(statement.get(), uid); });
 }
 
+bool PopUidProvider::Has(const std::string& uid) {
+  const StatementPtr statement = table_->PrepareSelect({"1"}, "WHERE uid=?");
+  return statement && statement->BindText(0, uid) && statement->Step();
+}
+
 bool PopUidProvider::FindReceived(const std::set<std::string>& uids, std::set<std::string>* received) {
   received->clear();
   const StatementPtr statement = table_->PrepareSelect({"1"}, "WHERE uid=? AND received_time>0");

@@ -233,6 +233,35 @@ TEST_F(ImportIntoAccountTest, AnAccountOfPopTakesFoldersThatTheServerHad) {
               UnorderedElementsAre("In/same u", "In/later u", "In/old u", "Work/sorted u", "Work/filed u"));
 }
 
+// His first mails are still coming when he begins the import.
+TEST_F(ImportIntoAccountTest, AMailThatIsBeingReceivedMeanwhileIsThereOnce) {
+  constexpr int kMails = 300;
+  test::Dovecot server("pop3_uidl_format = %u\n");
+  server.AddUser(kUser, "secret");
+  WriteOldAccount(old_.path(), 2, kFolders);
+  {
+    test::OldFolder in(old_ / "acc/in");
+    for (int i = 1; i <= kMails; ++i) {
+      const std::string name = std::to_string(i), date = "Date: Mon, 5 Jan 2026 10:00:00 +0000\r\n";
+      const std::string text =
+          i % 2 ? Message(name, date) : "Subject: " + name + "\r\n" + date + "\r\n" + name + "\r\n";
+      server.Deliver(kUser, "INBOX", text);
+      in.Add(text, {.uid = name});
+    }
+  }
+  client_ = std::make_unique<test::Client>(profile_.path());
+  const int64_t account = client_->AddPOPAccount(server, kUser, "secret");
+  const auto listed = client_->Expect<qx::ListMailCallback>();
+  qx::ListNewMails(cache::GetMailboxById(account, "1"), {}, qx::kAllMails, 2, listed);
+  EXPECT_TRUE(test::RunUntil([&] { return !client_->ReadStoredMails(account, "1").empty(); }));
+  EXPECT_FALSE(Import(old_.path()));
+  listed.Wait();
+  std::vector<std::string> mails = ReadMails(client_.get(), account);
+  std::ranges::sort(mails);
+  EXPECT_EQ(mails.size(), kMails);
+  EXPECT_EQ(std::ranges::adjacent_find(mails), mails.end());
+}
+
 TEST_F(ImportIntoAccountTest, AnImportThatIsKilledDoublesNothing) {
   constexpr int kMails = 600;
   WriteOldAccount(old_.path(), 2, kFolders);
