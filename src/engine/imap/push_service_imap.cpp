@@ -65,9 +65,14 @@ void PushServiceIMAP::DoIdleInternal(int64_t account, bool is_new) {
         OnIdleDone(account, mail::CodeOf(error), news);
       }));
   idle.started_at = platform::TicksMs();
-  // Once it waits, nothing that comes is missed; what came before is looked for then.
+  // Once it waits, nothing that comes is missed; what came before is looked for then. A slow server is asked twice.
   idle.timer.Stop();
-  if (is_new) idle.timer.Start(kSettled, [this, account] { Push(account); });
+  if (is_new) {
+    idle.timer.Start(kSettled, [this, account] { Push(account); });
+    idle.operation->SetProgressCallback(idle.weak.Bind([this, account](uint64_t, uint64_t) {
+      if (!idles_[account].timer.IsRunning()) Push(account);
+    }));
+  }
   mail::GetIMAPOperationManager()->Add(idle.operation);
 }
 

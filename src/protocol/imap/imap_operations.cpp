@@ -299,6 +299,7 @@ void IMAPIdleOperation::Work(Session* session) {
   // Who had the connection meanwhile may have heard what this one waits for.
   result_.messages = code == ErrorCode::None && extent_ && *extent_ != imap->GetExtent();
   if (result_.messages) return;
+  if (code == ErrorCode::None && !extent_) ReportProgress(0, 0);
   do {
     // The network or the proxy is another one.
     while (code == ErrorCode::Connection && imap->interrupted()) code = imap->Reselect();

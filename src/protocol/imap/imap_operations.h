@@ -251,7 +251,8 @@ class IMAPAppendMailOperation final : public IMAPOperation<AppendResult> {
   int64_t date_;
 };
 
-// Waits for news in INBOX. Answers without error when messages came or went, or got other marks.
+// Waits for news in INBOX. Answers without error when messages came or went, or got other marks. It tells of progress
+// once, when it begins to hear them.
 class IMAPIdleOperation final : public IMAPOperation<IdleResult> {
  public:
   IMAPIdleOperation(SessionInfoPtr info, int priority) : IMAPOperation(std::move(info), priority) {
