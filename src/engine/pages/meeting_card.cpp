@@ -53,7 +53,17 @@ int GetOwnStatus(const std::vector<storage::CalendarReply>& replies, const std::
   return GetStatus(status);
 }
 
-Json MakeReplies(const std::vector<storage::CalendarReply>& replies) {
+// A guest's own word counts before what others say for him, and those can speak for no one else.
+Json MakeReplies(std::vector<storage::CalendarReply> replies, const std::set<std::string>& keys,
+                 const ical::Event& event) {
+  const auto for_others = std::ranges::stable_partition(
+      replies, [&](const storage::CalendarReply& reply) { return keys.contains(reply.Uid); });
+  const auto strange = std::ranges::remove_if(for_others, [&](const storage::CalendarReply& reply) {
+    return std::ranges::none_of(event.attendees, [&](const ical::Attendee& guest) {
+      return platform::EqualsIgnoringCase(guest.Email, reply.Replyer);
+    });
+  });
+  replies.erase(strange.begin(), replies.end());
   int accepted = 0, declined = 0, tentative = 0;
   shared::CountMeetingReplies(replies, &accepted, &declined, &tentative);
   Json json = Json::MakeObject();
@@ -150,7 +160,7 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::vector<
   for (const std::string& address : own_addresses) keys.insert(shared::GetMeetingKey(event, address));
   json.Set("attendees", std::move(attendees));
   json.Set("status", GetOwnStatus(replies, keys, event, own_addresses));
-  json.Set("replies", MakeReplies(replies));
+  json.Set("replies", MakeReplies(replies, keys, event));
   json.Set("update", GetUpdate(provider, event, sender, calendar.method == ical::kRequest));
   json.Set("before", MakeBefore(account, event, sender));
   json.Set("calendar", shared::CalendarAppStorage(account).GetCalendarName(event, sender));

@@ -208,6 +208,32 @@ TEST_F(MeetingReplyFlowTest, AStrangerWhoNamesAMeetingHearsTheAnswerHimself) {
   EXPECT_EQ(ReadCard(genuine, "status"), 2);
 }
 
+TEST_F(MeetingReplyFlowTest, NobodySpeaksForAGuestWhoHasAnswered) {
+  const int64_t own = StoreInvitation("Plans", "boss@example.com", kInvitation);
+  const struct {
+    const char *sender, *guest;
+    MeetingReply reply;
+    int accepted, declined;
+  } answers[] = {{"anna@home.example", kUser, MeetingReply::kAccept, 1, 0},  // from another of her addresses
+                 {kUser, kUser, MeetingReply::kDecline, 0, 1},
+                 {"evil@example.com", kUser, MeetingReply::kAccept, 0, 1},
+                 {"evil@example.com", "friend@example.com", MeetingReply::kAccept, 0, 1}};  // whom nobody has invited
+  for (int64_t time = platform::NowMs(); const auto& answer : answers) {
+    const std::shared_ptr<entity::Mail> mail = test::MakeIMAPMail(account_, "Answer");
+    mail->meta->Froms.mail = answer.sender;
+    mail->meta->Tos = std::vector<entity::MailAddress>{{"", "boss@example.com"}};
+    mail->meta->OrigDate = time += 60'000;
+    mail->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
+    mail->contents[0]->ContentType = entity::kCalendarBody;
+    mail->contents[0]->OrigBody =
+        std::make_shared<std::string>(MakeMeetingReplyText(kInvitation, answer.guest, answer.reply));
+    ASSERT_TRUE(client_->OnDb([&] { return shared::SaveCalendarHelper({mail}, account_); }));
+    const shared::Json card = ReadCard(own, std::vector<std::string>{"boss@example.com"});
+    EXPECT_EQ(card.Find("replies")->Get("accepted", -1), answer.accepted) << answer.sender;
+    EXPECT_EQ(card.Find("replies")->Get("declined", -1), answer.declined) << answer.sender;
+  }
+}
+
 // As a calendar service does for its users.
 TEST_F(MeetingReplyFlowTest, WhoeverHasSentTheAcceptedInvitationCancelsIt) {
   std::string cancellation = kInvitation;
