@@ -33,7 +33,9 @@ BubblePlace PlaceBubble(const Rect& anchor, const Rect& bounds) {
 }
 
 void OpenBubble(ArrowWindow* bubble, const Rect& anchor) {
-  if (bubble->Create({.owner = GetMainWindow()->GetHandle(), .rect = anchor})) bubble->ShowAt(anchor);
+  if (!bubble->Create({.owner = GetMainWindow()->GetHandle(), .rect = anchor})) return;
+  bubble->ShowAt(anchor);
+  bubble->HoldFocus();
 }
 
 }  // namespace ui

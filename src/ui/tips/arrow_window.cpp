@@ -1,6 +1,5 @@
 #include "ui/tips/arrow_window.h"
 
-#include "platform/base/time.h"
 #include "platform/window/placement.h"
 #include "platform/window/screen.h"
 #include "ui/framework/box.h"
@@ -88,7 +87,6 @@ void ArrowWindow::PlaceAt(const Rect& target) {
 void ArrowWindow::ShowAt(const Rect& target, bool show, platform::Show how) {
   UpdateArrow();
   PlaceAt(target);
-  shown_at_ = platform::TicksMs();
   ShowWindow(show, how);
 }
 
@@ -99,10 +97,17 @@ void ArrowWindow::CloseWindowAfter(int64_t ms) {
   });
 }
 
+// The second click may have come before the focus did, and on a busy machine it is heard of late.
+void ArrowWindow::HoldFocus() {
+  constexpr int64_t kDoubleClickMs = 400, kLateMs = 100;
+  hold_timer_.Start(kDoubleClickMs, [this] {
+    hold_timer_.Start(kLateMs, [] {});
+    TakesFocusBack();
+  });
+}
+
 bool ArrowWindow::TakesFocusBack() {
-  constexpr int64_t kDoubleClickMs = 400;
-  if (shown_at_ == 0 || platform::TicksMs() - shown_at_ > kDoubleClickMs) return false;
-  if (platform::GetActiveWindow() != platform::GetOwner(GetHandle())) return false;
+  if (!hold_timer_.IsRunning() || platform::GetActiveWindow() != platform::GetOwner(GetHandle())) return false;
   ActivateWindow();
   return true;
 }
@@ -113,7 +118,7 @@ void ArrowWindow::OnFocus(bool focused) {
 }
 
 void ArrowWindow::Destroy() {
-  shown_at_ = 0;
+  hold_timer_.Stop();
   WindowEx::Destroy();
 }
 

@@ -21,6 +21,7 @@ class ArrowWindow : public WindowEx {
   WindowId Create(const WindowOptions& options) override;  // always a tool window
   void ShowAt(const Rect& target, bool show = true, platform::Show how = platform::Show::kNormal);  // on the screen
   void CloseWindowAfter(int64_t ms);  // but not under the pointer
+  void HoldFocus();                   // for what a click on a page opens: a double click would close it
   void UpdateArrow();
   void PlaceAt(const Rect& target);
 
@@ -34,9 +35,7 @@ class ArrowWindow : public WindowEx {
  protected:
   virtual void InitContent() = 0;  // fills content_box_
   virtual void InitData() {}
-  // For what a click on a page opens. The second one of a double click gives the focus back to the window below. False:
-  // it was something else.
-  bool TakesFocusBack();
+  bool TakesFocusBack();  // false: the window below has it for another reason, or another one has it
 
   Box* content_box_ = nullptr;
 
@@ -48,8 +47,7 @@ class ArrowWindow : public WindowEx {
   const Direction direction_;
   const Position position_;
   Control* arrow_ = nullptr;
-  platform::Timer close_timer_;
-  int64_t shown_at_ = 0;  // ticks; 0: it closes
+  platform::Timer close_timer_, hold_timer_;
 };
 
 }  // namespace ui

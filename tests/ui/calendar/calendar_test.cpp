@@ -465,8 +465,11 @@ TEST_F(CalendarTest, ADrawnEventIsMadeAndDeletedInBubbles) {
   drawn.DTStart = At(5, 14, 13);
   drawn.DTEnd = At(5, 14, 15);
   ui::ShowEventEditBubble(cell, bounds, drawn);
-  act::Settle();
-  ASSERT_TRUE(FindOpen<ui::CalendarBubble>());
+  platform::ActivateWindow(main->GetHandle());  // by the second click of a double click
+  ASSERT_TRUE(RunUntil([] {
+    auto* const bubble = FindOpen<ui::CalendarBubble>();
+    return bubble && platform::GetActiveWindow() == bubble->GetHandle();
+  }));
   act::Type("读书会");
   ASSERT_TRUE(FindOpen<ui::CalendarBubble>());
   SavePicture(FindOpen<ui::CalendarBubble>()->GetHandle(), "event_bubble");
