@@ -19,8 +19,8 @@ using platform::ToLowerAscii;
 using shared::Quote;
 
 // One line in UTF-8, because in other charsets a "\" or "|" may be half a character.
-std::string Unfold(std::string_view raw) {
-  std::string text = shared::IsUtf8(raw) ? std::string(raw) : shared::ConvertCharsetToUtf8(raw);
+std::string Unfold(std::string_view raw, std::string_view charset) {
+  std::string text = shared::IsUtf8(raw) ? std::string(raw) : shared::ConvertCharsetToUtf8(raw, charset);
   std::erase_if(text, [](char c) { return c == '\r' || c == '\n'; });
   return text;
 }
@@ -135,9 +135,9 @@ bool SplitPieceName(std::string* name, int* number, bool* encoded) {
   return true;
 }
 
-std::string DecodeValue(std::string_view name, std::string_view value) {
+std::string DecodeValue(std::string_view name, std::string_view value, std::string_view charset) {
   if (name == "boundary") return std::string(value);  // compared with the text as it is
-  const std::string text = DecodeHeaderText(value);
+  const std::string text = DecodeHeaderText(value, charset);
   return IsFileName(name) ? CleanFileName(text) : text;
 }
 
@@ -148,7 +148,8 @@ bool IsPlain(std::string_view name) {
 
 }  // namespace
 
-std::map<std::string, std::string> DecodeParameters(const std::vector<std::pair<std::string, std::string>>& raw) {
+std::map<std::string, std::string> DecodeParameters(const std::vector<std::pair<std::string, std::string>>& raw,
+                                                    std::string_view charset) {
   std::map<std::string, std::string> result;
   std::map<std::string, Pieces> in_pieces;
   for (const auto& [raw_name, value] : raw) {
@@ -158,17 +159,17 @@ std::map<std::string, std::string> DecodeParameters(const std::vector<std::pair<
     if (SplitPieceName(&name, &number, &encoded)) {
       in_pieces[name].pieces.try_emplace(number, value, encoded);
     } else {
-      result.try_emplace(name, DecodeValue(name, value));
+      result.try_emplace(name, DecodeValue(name, value, charset));
     }
   }
   for (const auto& [name, pieces] : in_pieces) {
-    if (std::string value = DecodeValue(name, pieces.Join()); !value.empty()) result[name] = std::move(value);
+    if (std::string value = DecodeValue(name, pieces.Join(), {}); !value.empty()) result[name] = std::move(value);
   }
   return result;
 }
 
-ParameterField ParseParameterField(std::string_view raw) {
-  const std::string text = Unfold(raw);
+ParameterField ParseParameterField(std::string_view raw, std::string_view charset) {
+  const std::string text = Unfold(raw, charset);
   ParameterReader reader(text);
   ParameterField field;
   field.value = ToLowerAscii(CutComment(reader.TakeBare()));

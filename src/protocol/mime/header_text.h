@@ -23,15 +23,16 @@ std::vector<entity::MailAddress> ParseAddressField(std::string_view raw, std::st
 std::string FormatAddressField(const std::vector<entity::MailAddress>& addresses, size_t column);
 
 // "text/plain; charset=utf-8": the value in lower case and the parameters, names in lower case, values decoded
-// (encoded words, RFC 2231 with its pieces).
+// (encoded words, RFC 2231 with its pieces). charset: see DecodeHeaderText.
 struct ParameterField {
   std::string value;
   std::map<std::string, std::string> parameters;
 };
-ParameterField ParseParameterField(std::string_view raw);
+ParameterField ParseParameterField(std::string_view raw, std::string_view charset = {});
 // The same for parameters that are split already, as a server's BODYSTRUCTURE gives them. Of two with one name the
 // first counts.
-std::map<std::string, std::string> DecodeParameters(const std::vector<std::pair<std::string, std::string>>& raw);
+std::map<std::string, std::string> DecodeParameters(const std::vector<std::pair<std::string, std::string>>& raw,
+                                                    std::string_view charset = {});
 // ";\r\n name=…" in encoded words and ";\r\n filename=…" by RFC 2231, to be put behind the value of a field.
 std::string FormatNameParameter(std::string_view name);
 std::string FormatFileNameParameter(std::string_view name);

@@ -125,12 +125,7 @@ int64_t MessageHeader::GetReceivedDate() const {
   return date == received.npos ? 0 : ParseDate(received.substr(date + 1));
 }
 
-void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view text_charset) const {
-  // Programs write US-ASCII without looking. Of the Unicode ones UTF-8 shows by itself, and a header can't have others:
-  // in UTF-16 it would lose its addresses.
-  const bool tells_nothing = platform::EqualsIgnoringCase(text_charset, "us-ascii") ||
-                             platform::EqualsIgnoringCase(text_charset.substr(0, 4), "utf-");
-  const std::string_view charset = tells_nothing ? "" : text_charset;
+void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view charset) const {
   meta->Subject = DecodeHeaderText(Get("Subject"), charset);
   meta->Froms = GetAddress("From", charset);
   meta->Sender = GetAddress("Sender", charset);

@@ -29,8 +29,8 @@ class MessageHeader {
   std::string_view Get(std::string_view name) const;  // first field of that name, raw; "" when missing
   std::vector<std::string_view> GetAll(std::string_view name) const;
   size_t size() const { return size_; }  // where the body begins
-  // text_charset: the one that the mail's text names. Letters that stand in the header as they are have it, too.
-  void FillMailMeta(entity::MailMeta* meta, std::string_view text_charset = {}) const;
+  // charset: what FindTextCharset says. Letters that stand in the header as they are have it, too.
+  void FillMailMeta(entity::MailMeta* meta, std::string_view charset = {}) const;
   int64_t GetReceivedDate() const;  // 0: no server has noted it
 
  private:

@@ -5,8 +5,17 @@
 #include "platform/base/ascii.h"
 
 namespace mime {
+namespace {
 
 using platform::EqualsIgnoringCase;
+
+// Programs write US-ASCII without looking. Of the Unicode ones UTF-8 shows by itself, and a header can't have others:
+// in UTF-16 it would lose its addresses.
+bool IsUsedInHeaders(std::string_view charset) {
+  return !EqualsIgnoringCase(charset, "us-ascii") && !EqualsIgnoringCase(charset.substr(0, 4), "utf-");
+}
+
+}  // namespace
 
 void Part::SetDisposition(std::string_view value) {
   is_attachment = EqualsIgnoringCase(value, "attachment");
@@ -44,7 +53,9 @@ std::string FindTextCharset(const Part& root) {
     const Part& part = *waiting.back();
     waiting.pop_back();
     const auto charset = part.parameters.find("charset");
-    if (charset != part.parameters.end() && !part.is_attachment) return charset->second;
+    if (charset != part.parameters.end() && !part.is_attachment) {
+      return IsUsedInHeaders(charset->second) ? charset->second : "";
+    }
     if (part.kind == Part::Kind::Single) continue;
     for (auto child = part.children.rbegin(); child != part.children.rend(); ++child) waiting.push_back(&*child);
   }

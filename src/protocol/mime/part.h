@@ -41,7 +41,7 @@ struct Part {
 Part::Kind GetKindOfMultipart(std::string_view subtype);
 
 Part ParseStructure(std::string_view message);
-// Which the first text of a message names that names any; "" for none.
+// Which the first text of a message names that names any, for bare letters in headers; "": none that they could have.
 std::string FindTextCharset(const Part& root);
 
 // Adds a content or an attachment record of the account's kind to the mail for each leaf, without data.

@@ -109,8 +109,8 @@ class StructureParser {
   void ReadPart(size_t begin, const std::string& default_type, Part* part) {
     part->header = begin;
     part->body = ReadFields(begin);
-    const ParameterField type = ParseParameterField(GetField("Content-Type"));
-    const ParameterField disposition = ParseParameterField(GetField("Content-Disposition"));
+    const ParameterField type = ParseParameterField(GetField("Content-Type"), charset_);
+    const ParameterField disposition = ParseParameterField(GetField("Content-Disposition"), charset_);
     part->type = MendType(type.value, default_type);
     part->parameters = type.parameters;
     if (const auto name = disposition.parameters.find("filename"); name != disposition.parameters.end()) {
@@ -125,6 +125,7 @@ class StructureParser {
     if (part->type.starts_with("multipart/")) return OpenPart(part, disposition.value);
     if (part->type == "message/rfc822" && part->GetName().empty()) part->parameters["name"] = NameOfMessage(*part);
     part->SetDisposition(disposition.value);
+    if (charset_.empty()) charset_ = FindTextCharset(*part);
     leaf_ = part;
   }
 
@@ -220,6 +221,7 @@ class StructureParser {
   std::map<std::string, std::vector<size_t>, std::less<>> levels_;  // in open_, by boundary
   Part* leaf_ = nullptr;                                            // whose end is not known yet
   size_t parts_ = 0;
+  std::string charset_;              // of the text, and so of bare letters in the names of the files behind it
   std::vector<HeaderField> fields_;  // of the header that was read last
 };
 

@@ -86,8 +86,11 @@ class IMAPOperationsTest : public test::SessionTest, public testing::WithParamIn
 TEST_P(IMAPOperationsTest, ListsMessagesAsMails) {
   Deliver(MakeMessage("=?utf-8?B?5Lya6K6u?="));
   Deliver(kWithParts);
+  Deliver(
+      "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: text/plain; charset=iso-8859-1\r\n\r\n"
+      "\r\n--b\r\nContent-Type: a/b\r\nContent-Disposition: attachment; filename=\"M\xE4rz\"\r\n\r\n\r\n--b--");
   const auto messages = Fetch(kFetchListing);
-  ASSERT_EQ(messages.size(), 2u);
+  ASSERT_EQ(messages.size(), 3u);
   const auto mail = messages[0]->ToMail({7, entity::kImap}, "INBOX");
   EXPECT_EQ(mail->meta->Subject, "会议");
   EXPECT_EQ(mail->meta->Froms.mail, "li@example.com");
@@ -105,10 +108,13 @@ TEST_P(IMAPOperationsTest, ListsMessagesAsMails) {
   EXPECT_EQ(with_parts->attachments[1]->Name, "inner.eml");
   EXPECT_EQ(dynamic_cast<entity::IMFMailAttachment&>(*with_parts->attachments[1]).RemoteId, "3");
   EXPECT_TRUE(with_parts->meta->HasAttachments);
+  const auto with_bare_letters = messages[2]->ToMail({7, entity::kImap}, "INBOX");
+  ASSERT_EQ(with_bare_letters->attachments.size(), 1u);
+  EXPECT_EQ(with_bare_letters->attachments[0]->Name, "März");
 
   for (const int kind : {kFetchFlags, kFetchIdentity}) {
     const auto small = Fetch(kind);
-    ASSERT_EQ(small.size(), 2u);
+    ASSERT_EQ(small.size(), 3u);
     EXPECT_EQ(small[1]->size, messages[1]->size);
     EXPECT_EQ(small[0]->header.empty(), kind == kFetchFlags);
   }

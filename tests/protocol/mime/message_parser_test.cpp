@@ -168,6 +168,10 @@ TEST(MessageParser, BareLettersInTheHeaderAreThoseOfTheText) {
       EXPECT_EQ(mail->meta->Subject, text);
       EXPECT_EQ(mail->meta->Froms.name, text);
     }
+    const std::string file = "\n--b\nContent-Type: a/b; name=\"" + bytes + ".pdf\"\n\nC\n--b--";
+    const auto mail = Parse("Content-Type: multipart/mixed; boundary=b\n\n--b\n" + type + "\nB" + file, folder.path());
+    ASSERT_EQ(mail->attachments.size(), 1u);
+    EXPECT_EQ(mail->attachments[0]->Name, text + std::string(".pdf"));
   }
   const auto wide = Parse("From: Gültig <a@example.org>\nContent-Type: text/plain; charset=utf-16\n\nB", folder.path());
   EXPECT_EQ(wide->meta->Froms.mail, "a@example.org");
