@@ -89,7 +89,8 @@ bool CalendarLookWindow::OnKey(const platform::KeyEvent& event) {
 }
 
 void CalendarLookWindow::OnFocus(bool focused) {
-  !focused&& TakesFocusBack() ? WindowEx::OnFocus(focused) : ArrowWindow::OnFocus(focused);
+  if (!focused && TakesFocusBack()) return WindowEx::OnFocus(focused);
+  ArrowWindow::OnFocus(focused);
 }
 
 void ShowEventLookWindow(int64_t id, int64_t occurrence_start, int64_t occurrence_end, const Rect& anchor,
