@@ -26,6 +26,7 @@
 #include "platform/system/shell.h"
 #include "protocol/mime/header_text.h"
 #include "protocol/mime/message_header.h"
+#include "protocol/mime/part.h"
 #include "shared/address_text.h"
 #include "shared/paths.h"
 #include "shared/scheme_url.h"
@@ -139,7 +140,7 @@ std::string ReadMailSubject(const entity::MailAttachment& file) {
   text.resize(std::max<int64_t>(opened.ReadAt(0, text.data(), static_cast<int64_t>(text.size())), 0));
   mime::MessageHeader header;
   header.Parse(text);
-  return mime::DecodeHeaderText(header.Get("Subject"));
+  return mime::DecodeHeaderText(header.Get("Subject"), mime::FindTextCharset(mime::ParseStructure(text)));
 }
 
 std::string ReadInvitation(const entity::Mail& mail) {
