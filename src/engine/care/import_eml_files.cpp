@@ -197,12 +197,15 @@ void StartUpload(const DropFiles& files, const std::set<std::string>& there) {
   for (const std::string& path : files.paths) upload->Start(path);
 }
 
-// A computer that has just started may have no network yet: the files wait for it.
+// A computer that has just started may have no network yet, and a server may still count the connections of a client
+// that was killed: the files wait.
 void GoOnWithUpload(const DropFiles& files) {
   if (!cache::GetAccountMeta(files.mailbox.account_id)) return;  // removed meanwhile
   const auto go_on = [files](const shared::ErrorPtr& error, const std::set<std::string>& there) {
     constexpr int64_t kPauseMs = 10'000;
-    if (mail::MeaningOf(error) != mail::Meaning::kNoConnection) return StartUpload(files, there);
+    const mail::Meaning meaning = mail::MeaningOf(error);
+    const bool may_answer_later = meaning == mail::Meaning::kNoConnection || meaning == mail::Meaning::kLater;
+    if (!may_answer_later) return StartUpload(files, there);
     shared::PostDelayedTask(shared::QX_MAIN, std::bind_front(GoOnWithUpload, files), kPauseMs);
   };
   MailServer::Of(files.mailbox.account_kind)->ReadNewestIds(files.mailbox, kPriority, go_on);

@@ -12,6 +12,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "protocol/base/error_meaning.h"
+#include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/mail/load_mail.h"
 #include "tests/engine_harness/client.h"
@@ -205,6 +206,10 @@ TEST_F(MailFilesTest, AnUploadThatWasCutOffGoesOnAndNamesWhatFails) {
     failed = paths;
   });
   GoOnWithImports(account);
+  const auto read = client_->Expect<std::function<void()>>();
+  shared::PostTaskAndReply(
+      shared::QX_FILE, [] {}, std::function<void()>(read));
+  read.Wait();
   const auto asked = client_->Expect<std::function<void(const shared::ErrorPtr&, const std::set<std::string>&)>>();
   MailServer::Of(entity::kImap)->ReadNewestIds(cache::GetMailboxById(account, "Work"), 1, asked);
   EXPECT_EQ(mail::MeaningOf(std::get<0>(asked.Wait())), mail::Meaning::kNoConnection);
