@@ -123,11 +123,12 @@ bool FollowOldFolder(const AccountRecord& found) {
   return false;
 }
 
-// What lies in this folder was taken over, or will be. An account of the same address may have come another way.
+// What lies in this folder was taken over, or will be. An account of the same address may have come another way. One
+// that has moved is known by its number there and its mails, when they are counted: each computer has an account 1.
 bool IsTaken(const AccountRecord& found) {
   return std::ranges::any_of(LoadAccountRecords("/"), [&](const AccountRecord& record) {
     const bool has_moved = record.zpId == found.zpId && platform::EqualsIgnoringCase(record.email, found.email) &&
-                           !platform::IsFolder(record.accountPath);
+                           record.mailsCount == found.mailsCount && !platform::IsFolder(record.accountPath);
     return record.accountPath == found.accountPath || has_moved ||
            std::ranges::count(record.earlierPaths, found.accountPath) > 0;
   });

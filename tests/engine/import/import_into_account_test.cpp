@@ -116,6 +116,28 @@ TEST_F(ImportIntoAccountTest, EachOldMailIsThereOnceAndWhatWasDeletedHereStaysAw
   EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kExists);
 }
 
+// The earlier client counts its accounts on each computer, so the first ones have the same number.
+TEST_F(ImportIntoAccountTest, TheDataOfASecondComputerAreNotTakenForThoseOfTheFirst) {
+  client_ = std::make_unique<test::Client>(profile_.path());
+  const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  const auto import = [&](const std::string& subjects) {
+    const test::TemporaryFolder stick;
+    ASSERT_TRUE(platform::CreateFolder(stick / "acc"));
+    WriteOldAccount(stick.path(), 2, kFolders);
+    {
+      test::OldFolder in(stick / "acc/in");
+      for (const char subject : subjects) in.Add(Message(std::string(1, subject)));
+    }
+    EXPECT_FALSE(Import(stick.path()));
+  };
+  import("ab");
+  import("bcd");
+  EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kImported);
+  EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/a u", "In/b u", "In/c u", "In/d u"));
+  import("bcd");
+  EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kExists);
+}
+
 TEST_F(ImportIntoAccountTest, ARemovedAccountComesBackForWhoeverHasItsPassword) {
   WriteOldAccount(old_.path(), 2, kFolders);
   test::OldFolder(old_ / "acc/in").Add(Message("old"));
