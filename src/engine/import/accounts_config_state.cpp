@@ -1,4 +1,5 @@
 #include <charconv>
+#include <map>
 #include <optional>
 
 #include "engine/accounts/account_life_span.h"
@@ -32,7 +33,7 @@ namespace migration {
 
 struct AccountsConfigState::Plan {
   std::vector<entity::AccountInfo> accounts;  // of the context's records, in their order
-  std::set<std::string> taken;                // old folders that have come already
+  std::map<std::string, int64_t> sizes;       // of the old folders that are new here
   std::vector<entity::AccountInfo> removed;   // by the user, and to be restored
   std::vector<AccountRecord> before;          // of accounts that were here
   std::vector<qx::AccountContext> added;
@@ -123,14 +124,19 @@ bool FollowOldFolder(const AccountRecord& found) {
   return false;
 }
 
-// What lies in this folder was taken over, or will be. An account of the same address may have come another way. One
-// that has moved is known by its number there and its mails, when they are counted: each computer has an account 1.
+// The folder that came last into an account, wherever it lies now.
+bool IsLastFolder(const AccountRecord& record, const AccountRecord& found) {
+  const bool has_moved = record.zpId == found.zpId && platform::EqualsIgnoringCase(record.email, found.email) &&
+                         !platform::IsFolder(record.accountPath);
+  return record.accountPath == found.accountPath || has_moved;
+}
+
+// What lies in this folder was taken over, or will be. The earlier client may have got more mails since, or the data of
+// another computer lie there: then they are not as many as they were.
 bool IsTaken(const AccountRecord& found) {
   return std::ranges::any_of(LoadAccountRecords("/"), [&](const AccountRecord& record) {
-    const bool has_moved = record.zpId == found.zpId && platform::EqualsIgnoringCase(record.email, found.email) &&
-                           record.mailsCount == found.mailsCount && !platform::IsFolder(record.accountPath);
-    return record.accountPath == found.accountPath || has_moved ||
-           std::ranges::count(record.earlierPaths, found.accountPath) > 0;
+    if (!IsLastFolder(record, found)) return std::ranges::count(record.earlierPaths, found.accountPath) > 0;
+    return record.currentMigrationType != kAccountDone || record.mailsCount == found.mailsCount;
   });
 }
 
@@ -260,9 +266,18 @@ void AccountsConfigState::Run() {
     return true;
   });
   if (!CheckDataFolder(context_)) return;
+  for (AccountRecord& record : context_->accounts) {
+    if (record.noImport) continue;
+    const MailCount count = CountMails(record);
+    record.mailsCount = count.mails;
+    plan_->sizes[record.accountPath] = count.bytes;
+    if (context_->IsStopping()) return;
+  }
   const auto read = [context = context_, plan = plan_] {
-    for (const AccountRecord& record : context->accounts) {
-      if (IsTaken(record)) plan->taken.insert(record.accountPath);
+    const std::vector<AccountRecord> known = LoadAccountRecords("/");
+    for (const AccountRecord& found : context->accounts) {
+      const bool has_come = std::ranges::any_of(known, [&](const auto& record) { return IsLastFolder(record, found); });
+      if (has_come) plan->sizes.erase(found.accountPath);  // at most a few mails are missing
     }
     for (const entity::AccountInfo& account : plan->accounts) {
       if (const auto removed = FindRemovedAccount(account)) plan->removed.push_back(*removed);
@@ -274,13 +289,7 @@ void AccountsConfigState::Run() {
 
 void AccountsConfigState::DidReadAccounts() {
   int64_t bytes = 0;
-  for (AccountRecord& record : context_->accounts) {
-    if (record.noImport || plan_->taken.contains(record.accountPath)) continue;
-    const MailCount count = CountMails(record);
-    record.mailsCount = count.mails;
-    bytes += count.bytes;
-    if (context_->IsStopping()) return;
-  }
+  for (const auto& [folder, size] : plan_->sizes) bytes += size;
   PutFullestFirst(&context_->accounts, &plan_->accounts);
   const int64_t reserved = GetReservedBytes();
   LOG(INFO) << "Migration data size " << bytes << ", reserve " << reserved;

@@ -61,7 +61,7 @@ bool PopUidProvider::Has(const std::string& uid) {
 
 bool PopUidProvider::FindReceived(const std::set<std::string>& uids, std::set<std::string>* received) {
   received->clear();
-  const StatementPtr statement = table_->PrepareSelect({"1"}, "WHERE uid=? AND received_time>0");
+  const StatementPtr statement = table_->PrepareSelect({"1"}, "WHERE uid=? AND (received_time>0 OR deleted=1)");
   const bool read = ForEachInSavepoint(connection_, statement.get(), uids, [&](const std::string& uid) {
     if (!statement->BindText(0, uid)) return false;
     if (statement->Step()) received->insert(uid);

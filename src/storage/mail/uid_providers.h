@@ -24,7 +24,8 @@ class PopUidProvider {  // POP3
   bool InsertImported(const std::set<std::string>& uids);                 // without a time; known ones keep theirs
   bool Remove(const std::vector<std::string>& uids);
   bool Has(const std::string& uid);
-  bool FindReceived(const std::set<std::string>& uids, std::set<std::string>* received);  // those with a time
+  // Those with a time, and those whose mail was deleted here.
+  bool FindReceived(const std::set<std::string>& uids, std::set<std::string>* received);
   // Of messages that came before that time (seconds), and of which no mail is here any more: the user has deleted them.
   // What an import brought along has no time, and is not among them. None while the clock is far ahead.
   bool GetUidsWithoutMail(int64_t before, std::set<std::string>* uids);

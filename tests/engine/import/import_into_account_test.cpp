@@ -138,6 +138,28 @@ TEST_F(ImportIntoAccountTest, TheDataOfASecondComputerAreNotTakenForThoseOfTheFi
   EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kExists);
 }
 
+// He has tried this client, has gone on with the earlier one, and comes back.
+TEST_F(ImportIntoAccountTest, MailsThatTheEarlierClientHasGotSinceComeWithTheNextImport) {
+  client_ = std::make_unique<test::Client>(profile_.path());
+  WriteOldAccount(old_.path(), 2, kFolders);
+  const auto import = [&](const std::string& subjects) {
+    {
+      test::OldFolder in(old_ / "acc/in");
+      for (const char subject : subjects) in.Add(Message(std::string(1, subject)), {.uid = std::string(1, subject)});
+    }
+    EXPECT_FALSE(Import(old_.path()));
+    return outcomes_[0].kind;
+  };
+  EXPECT_EQ(import("ab"), AccountOutcome::kImported);
+  const int64_t account = cache::FindAccountByEmail(kUser)->meta.id;
+  const entity::MailMetaPtr deleted = FindMail(account, "a");
+  ASSERT_TRUE(deleted);
+  ASSERT_TRUE(client_->OnDb([&] { return storage::GetAccountStorage(account)->DeleteMail(deleted->LocalId); }));
+  EXPECT_EQ(import("ab"), AccountOutcome::kExists);
+  EXPECT_EQ(import("abc"), AccountOutcome::kImported);
+  EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/b u", "In/c u"));
+}
+
 TEST_F(ImportIntoAccountTest, ARemovedAccountComesBackForWhoeverHasItsPassword) {
   WriteOldAccount(old_.path(), 2, kFolders);
   test::OldFolder(old_ / "acc/in").Add(Message("old"));
