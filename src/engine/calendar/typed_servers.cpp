@@ -44,10 +44,7 @@ bool LeaveContactServer(int64_t account) {
 // QX_DB.
 bool WriteServers(int64_t account, const entity::AccountConfig& changed) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  if (!storage || (changed.CalendarConfig && !LeaveServer(account)) ||
-      (changed.ContactConfig && !LeaveContactServer(account))) {
-    return false;
-  }
+  if (!storage) return false;
   storage::AccountConfigProvider* const provider = storage->config_provider();
   return storage->ExecuteInTransaction([&] {
     return (!changed.CalendarConfig || (provider->SetCalendarConfig(changed.CalendarConfig) &&
@@ -57,6 +54,7 @@ bool WriteServers(int64_t account, const entity::AccountConfig& changed) {
   });
 }
 
+// What runs has begun with the old ones, and would take what lies here for known.
 void UseServers(int64_t account, const entity::AccountConfig& changed) {
   cache::ChangeAccount(account, [&](entity::AccountInfo* info) {
     if (changed.CalendarConfig) {
@@ -67,7 +65,18 @@ void UseServers(int64_t account, const entity::AccountConfig& changed) {
     if (changed.ContactConfig) info->config.ContactConfig = changed.ContactConfig;
   });
   ForgetRefusals(account);
-  // A run that is under way has begun with the old ones.
+  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+  if (changed.CalendarConfig && meta)
+    FlowManager::GetInstance()->Get<SyncCalendarFlowScheduler>()->OnAccountEvent(*meta);
+  if (changed.ContactConfig) SyncContactService::Stop(account);
+}
+
+// QX_DB.
+bool LeaveServers(int64_t account, const entity::AccountConfig& changed) {
+  return (!changed.CalendarConfig || LeaveServer(account)) && (!changed.ContactConfig || LeaveContactServer(account));
+}
+
+void SyncWithServers(int64_t account, const entity::AccountConfig& changed) {
   if (changed.CalendarConfig) FlowManager::GetInstance()->Get<SyncCalendarFlowScheduler>()->DelaySync(account, {});
   if (!changed.ContactConfig) return;
   cache::HasContactServer(account) ? SyncContactService::SyncLater(std::set{account})
@@ -153,9 +162,21 @@ void TypedServers::Store(int64_t account, std::function<void(bool stored)> done)
   if (contacts) changed.ContactConfig = std::make_shared<const entity::ContactConfig>(contact_server_);
   changed.CalendarHomeSet = found_calendars_.home_set;
   changed.CalendarAllowedOptions = static_cast<int64_t>(found_calendars_.allowed_methods);
-  const auto did_store = [=, done = std::move(done)](bool stored) {
-    if (stored) UseServers(account, changed);
-    done(stored);
+  const auto did_leave = [=](bool left) {
+    if (!left) LOG(ERROR) << "What came from the old servers of account " << account << " is not marked";
+    SyncWithServers(account, changed);
+    done(true);
+  };
+  const auto leave = [=] {
+    if (!shared::PostTaskForResult(
+            shared::QX_DB, [=] { return LeaveServers(account, changed); }, did_leave)) {
+      did_leave(false);
+    }
+  };
+  const auto did_store = [=](bool stored) {
+    if (!stored) return done(false);
+    UseServers(account, changed);
+    shared::PostTaskToMain(leave);  // runs that were ended go in a task of their own
   };
   if (!shared::PostTaskForResult(
           shared::QX_DB, [=] { return WriteServers(account, changed); }, did_store)) {

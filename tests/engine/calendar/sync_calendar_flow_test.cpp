@@ -522,6 +522,7 @@ TEST_F(SyncCalendarFlowTest, NothingIsLostOnTheWayToAnotherServer) {
     typed.Try("anna", "secret", done);
     ASSERT_EQ(std::get<0>(done.Wait()).fault, TypedServers::kNone);
     const auto stored = client_->Expect<std::function<void(bool)>>();
+    FlowManager::GetInstance()->Get<SyncCalendarFlowScheduler>()->Sync(account_, {});  // with the old one
     typed.Store(account_, stored);
     ASSERT_TRUE(std::get<0>(stored.Wait()));
 

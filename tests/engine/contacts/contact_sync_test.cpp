@@ -278,6 +278,7 @@ TEST_F(ContactSyncTest, NothingIsLostOnTheWayToAnotherServer) {
   typed.Try("anna@example.org", "secret", done);
   ASSERT_EQ(std::get<0>(done.Wait()).fault, TypedServers::kNone);
   const auto stored = client_.Expect<std::function<void(bool)>>();
+  SyncContactService::SyncAccount(account_);  // with the old one
   typed.Store(account_, stored);
   ASSERT_TRUE(std::get<0>(stored.Wait()));
   for (int i = 0; i < 2; ++i) {
