@@ -21,21 +21,21 @@ namespace qx {
 namespace {
 
 // On QX_DB. It stays only here: another client has deleted the folder, or it came over from the earlier product, and no
-// mail of it has turned out to be on the server.
+// mail of it has turned out to be on the server. While an import runs the mails of an empty one are still to come.
 bool IsBackup(storage::AccountStorage* storage, const entity::Mailbox& mailbox,
-              const std::vector<entity::SyncInfo>& changes, bool came_over) {
+              const std::vector<entity::SyncInfo>& changes, bool came_over, bool is_importing) {
   std::vector<int64_t> mails, kept, undecided;
   const bool gets_mails = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
     return change.Type == entity::kMoveMail && change.MailboxDest == mailbox.Id;
   });
   storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-  return !gets_mails && provider->GetMailIdsOfMailbox(mailbox.Id, &mails) && !mails.empty() &&
+  return !gets_mails && provider->GetMailIdsOfMailbox(mailbox.Id, &mails) && (is_importing || !mails.empty()) &&
          provider->GetMailIdsByImported(entity::kNothingToUpload, mailbox.Id, &kept) &&
          (!came_over || provider->GetMailIdsByImported(entity::kNotReconciled, mailbox.Id, &undecided)) &&
          kept.size() + undecided.size() == mails.size();
 }
 
-entity::Mailboxes ReadMailboxesToMake(int64_t account, bool came_over) {
+entity::Mailboxes ReadMailboxesToMake(int64_t account, bool came_over, bool is_importing) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::Mailboxes mailboxes;
   std::vector<entity::SyncInfo> changes;
@@ -44,7 +44,7 @@ entity::Mailboxes ReadMailboxesToMake(int64_t account, bool came_over) {
     return {};
   }
   std::erase_if(mailboxes, [&](const entity::Mailbox& mailbox) {
-    return mailbox.SyncState != entity::kNotOnServer || IsBackup(storage, mailbox, changes, came_over);
+    return mailbox.SyncState != entity::kNotOnServer || IsBackup(storage, mailbox, changes, came_over, is_importing);
   });
   return mailboxes;
 }
@@ -63,9 +63,11 @@ void SyncLocalFoldersFlow::Start() {
 
 void SyncLocalFoldersFlow::GetAllMailbox() {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);
-  const bool came_over = config && config->MigrationContext && config->MigrationContext->AsksServerFirst();
+  const auto record = config ? config->MigrationContext : nullptr;
+  const bool came_over = record && record->AsksServerFirst();
+  const bool is_importing = record && record->wasHere && !record->allMailsDone;
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [id = account_id_, came_over] { return ReadMailboxesToMake(id, came_over); },
+      shared::QX_DB, [=, id = account_id_] { return ReadMailboxesToMake(id, came_over, is_importing); },
       weak_.Bind([this](const entity::Mailboxes& mailboxes) { DidGetAllMailbox(mailboxes); }));
   if (!posted) Finish(false, MakeNoAccountError("qx::SyncLocalFoldersFlow"));
 }

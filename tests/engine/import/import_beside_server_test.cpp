@@ -6,6 +6,7 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/uplink/uplink_service.h"
+#include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/mail/load_mail.h"
@@ -153,6 +154,30 @@ TEST_P(ImportBesideServerTest, AFolderThatWasOnlyHereStaysHere) {
   for (const entity::Mailbox& mailbox : cache::GetMailboxes(account_)) states[mailbox.DisplayName] = mailbox.SyncState;
   EXPECT_EQ(states["Mine"], entity::kNotOnServer);
   EXPECT_EQ(states["Sorted"], entity::kOnServer);
+}
+
+// Its mails show whether it is: the server gets none before they are here.
+TEST_P(ImportBesideServerTest, AFolderWhoseMailsAreStillToComeIsNotMadeThere) {
+  Start();
+  ASSERT_TRUE(client_->OnDb([&] {
+    return storage::GetMailboxProvider(account_)->InsertMailbox({.account_id = account_,
+                                                                 .account_kind = entity::kImap,
+                                                                 .Id = "Mine",
+                                                                 .DisplayName = "Mine",
+                                                                 .Type = entity::kUserFolder,
+                                                                 .SyncState = entity::kNotOnServer});
+  }));
+  for (const bool all_mails_done : {false, true}) {
+    cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+      auto record = std::make_shared<AccountRecord>();
+      record->wasHere = true;
+      record->allMailsDone = all_mails_done;
+      info->config.MigrationContext = record;
+    });
+    const auto made = client_->Expect<qx::SyncLocalFoldersCallback>();
+    qx::SyncLocalFolders(account_, 2, made);
+    EXPECT_EQ(std::get<1>(made.Wait()), all_mails_done);
+  }
 }
 
 // He works with it since, here and elsewhere.
