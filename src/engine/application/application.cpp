@@ -110,7 +110,6 @@ bool Application::BecomeTheOnlyOne() {
 // Without its disk the client would greet a new user, and whatever he did then would be missing when the disk is back.
 bool Application::FindData() {
   std::string missing = shared::FindMissingDataPath();
-  const bool is_there = missing.empty();
   for (; !missing.empty(); missing = shared::FindMissingDataPath()) {
     LOG(ERROR) << "The data are not there: " << missing;
     const std::string reason = "找不到存放邮件的文件夹 " + missing + "。连接它所在的磁盘后重试";
@@ -121,8 +120,9 @@ bool Application::FindData() {
     return false;
   }
   shared::RememberDataDisk();
-  if (is_there) return true;
-  shared::RegisterPathProvider(shared::ReadDataPathFromProfile());
+  const std::string folder = shared::ReadDataPathFromProfile();
+  if (folder.empty()) return true;
+  shared::RegisterPathProvider(folder);  // its disk may have come since the process began
   StartupState::GetInstance()->first_run = !platform::PathExists(shared::GetPath(shared::paths::FILE_APP_DB));
   return true;
 }

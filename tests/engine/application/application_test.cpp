@@ -151,6 +151,8 @@ TEST_F(ApplicationTest, WhoseDiskIsNotThereIsNotGreetedAsANewUser) {
   };
   frontend.ask_to_retry = [&](const std::string&) { return platform::CreateFolder(missing); };
   EXPECT_EQ(Run(frontend), 0);
+  shared::RegisterPathProvider("");  // the disk comes just after the process has begun
+  EXPECT_EQ(Run(frontend), 0);
 }
 
 TEST_F(ApplicationTest, WithoutABrowserNoWindowOpens) {
