@@ -44,6 +44,7 @@ void CollectionSync::Run(Job job, DoneCallback done) {
   job_ = std::make_shared<const Job>(std::move(job));
   done_ = std::move(done);
   has_synced_folders_ = false;
+  first_key_.clear();
   restarts_ = listings_ = delays_ = 0;
   WaitForTurn(job_->urgent);
 }
@@ -64,16 +65,17 @@ void CollectionSync::WaitForTurn(bool urgent) {
 
 void CollectionSync::DoPrepare() {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [job = job_] { return Prepare(*job); },
+      shared::QX_DB, [job = job_, first_key = first_key_] { return Prepare(*job, first_key); },
       weak_.Bind([this](const Prepared& prepared) { DidPrepare(prepared); }));
   if (!posted) End(MakeNoAccountError(kName));
 }
 
-CollectionSync::Prepared CollectionSync::Prepare(const Job& job) {
+CollectionSync::Prepared CollectionSync::Prepare(const Job& job, const std::string& first_key) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(job.mailbox.account_id);
   Prepared prepared;
   if (!storage || !IsOnServer(storage, job.mailbox.Id)) return prepared;
   prepared.is_there = storage->mailbox_provider()->GetActiveSyncKey(job.mailbox.Id, &prepared.wanted.sync_key);
+  if (!HasKey(prepared.wanted.sync_key)) prepared.wanted.sync_key = first_key;
   prepared.wanted.collection_id = job.mailbox.Id;
   prepared.has_work = !job.fill || job.fill(storage, &prepared.wanted);
   return prepared;
@@ -150,20 +152,24 @@ void CollectionSync::Read(const std::shared_ptr<as::SyncResponse>& response) {
   if (!posted) End(MakeNoAccountError(kName));
 }
 
+// The first key is stored with the first page: to a change that names it some servers answer a key behind all mails,
+// which are never listed then.
 void CollectionSync::Store(const std::shared_ptr<as::SyncResponse>& response) {
-  const auto store = [job = job_, response, is_first = gets_first_key_] {
+  if (gets_first_key_) {
+    first_key_ = response->collections[0].sync_key;
+    return DoPrepare();
+  }
+  const auto store = [job = job_, response, first_key = first_key_] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(job->mailbox.account_id);
     as::SyncCollectionResult& answer = response->collections[0];
     return storage && storage->ExecuteInTransaction([&] {
-      return (is_first || !job->store || job->store(storage, &answer)) &&
-             (answer.sync_key.empty() ||
-              storage->mailbox_provider()->UpdateActiveSyncKey(job->mailbox.Id, answer.sync_key));
+      const std::string& key = answer.sync_key.empty() ? first_key : answer.sync_key;
+      return (!job->store || job->store(storage, &answer)) &&
+             (key.empty() || storage->mailbox_provider()->UpdateActiveSyncKey(job->mailbox.Id, key));
     });
   };
-  const bool posted = shared::PostTaskForResult(shared::QX_DB, store, weak_.Bind([this](bool stored) {
-    if (!stored) return End(MakeStorageError());
-    gets_first_key_ ? DoPrepare() : End(nullptr);
-  }));
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, store, weak_.Bind([this](bool stored) { End(stored ? nullptr : MakeStorageError()); }));
   if (!posted) End(MakeNoAccountError(kName));
 }
 
@@ -184,6 +190,7 @@ void CollectionSync::SyncFoldersFirst(const shared::ErrorPtr& error) {
 // An id may name another mail from now on.
 void CollectionSync::StartOver(const shared::ErrorPtr& error) {
   if (restarts_++ > 0) return End(error);
+  first_key_.clear();
   const entity::Mailbox& mailbox = job_->mailbox;
   LOG(INFO) << "Exchange.The server knows the client no more: " << mailbox << " starts over.";
   cache::ForgetRemoteIds(mailbox.account_id, mailbox.Id);

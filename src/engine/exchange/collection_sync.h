@@ -43,7 +43,7 @@ class CollectionSync {
     bool is_there = false, has_work = false;
     as::SyncCollection wanted;
   };
-  static Prepared Prepare(const Job& job);  // QX_DB
+  static Prepared Prepare(const Job& job, const std::string& first_key);  // QX_DB
 
   // The steps, in the order in which they run.
   void WaitForTurn(bool urgent);
@@ -68,6 +68,7 @@ class CollectionSync {
   FolderTurns::Turn turn_;
   bool waits_for_turn_ = false;
   bool gets_first_key_ = false, has_synced_folders_ = false;
+  std::string first_key_;  // of a folder that begins anew
   int restarts_ = 0, listings_ = 0, delays_ = 0;
   ExchangeCommand command_;
   platform::Timer pause_;

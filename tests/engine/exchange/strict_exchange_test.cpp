@@ -334,6 +334,33 @@ TEST_F(StrictExchangeTest, StartsOverWithAFolderThatIsEmptyByNow) {
   EXPECT_THAT(List("in"), IsEmpty());
 }
 
+// Some servers would take a change with the first key for a sign that the mails have come.
+TEST_F(StrictExchangeTest, TheFirstKeyCountsOnceThereIsAListWithIt) {
+  server_->Deliver("in", MakeMessage("a"));
+  AddAccount();
+  as::WbxmlWriter first_key;
+  first_key.Add("AirSync:Sync", [&] {
+    first_key.Add("AirSync:Collections", [&] {
+      first_key.Add("AirSync:Collection", [&] {
+        first_key.Add("AirSync:SyncKey", "-1");
+        first_key.Add("AirSync:CollectionId", "in");
+        first_key.Add("AirSync:Status", 1);
+      });
+    });
+  });
+  server_->AnswerNext("Sync", {200, first_key.Take()});
+  const test::HttpAnswer reset{.talk = [](test::Peer& peer) { peer.Reset(); }};
+  for (int i = 0; i < 2; ++i) server_->AnswerNext("Sync", reset);
+  EXPECT_TRUE(TryToList("in"));
+  EXPECT_EQ(client_->OnDb([&] {
+    std::string key;
+    storage::GetMailboxProvider(account_)->GetActiveSyncKey("in", &key);
+    return key;
+  }),
+            "0");
+  EXPECT_THAT(List("in"), ElementsAre("a!"));
+}
+
 TEST_F(StrictExchangeTest, FoldersFollowOtherClients) {
   const std::string old = server_->AddFolder("Old"), gone = server_->AddFolder("Gone");
   AddAccount();
