@@ -330,19 +330,19 @@ bool LeaveServer(int64_t account) {
     std::vector<ical::CalendarMetaPtr> calendars;
     if (!provider->GetCalendars(account, storage::RowScope::kAll, &calendars)) return false;
     return std::ranges::all_of(calendars, [&](const ical::CalendarMetaPtr& calendar) {
-      if (calendar->SyncId.empty()) return true;
       if (calendar->Deleted) return provider->DeleteCalendar(calendar->Id);  // another one may have its name there
+      const bool is_new = calendar->SyncId.empty();  // it goes to the other one, with all that the old one has taken
       StatesByHref events;
       if (!ReadStates(calendar->Id, &events)) return false;
       Loss loss{.whole_calendar = true};
       for (const auto& [href, state] : events) {
         if (state.deleted) continue;
-        loss.events.insert(state.event_id);
+        if (!is_new) loss.events.insert(state.event_id);
         const bool was_on_its_way = state.dirty && state.etag.empty();
-        if (was_on_its_way && !provider->ForgetUpload(state.event_id)) return false;
+        if ((is_new || was_on_its_way) && !provider->ForgetUpload(state.event_id)) return false;
       }
       loss.events.empty() ? void(GetLosses().erase(calendar->Id)) : void(GetLosses()[calendar->Id] = std::move(loss));
-      return provider->SetCalendarSyncId(calendar->Id, kNoToken);
+      return is_new || provider->SetCalendarSyncId(calendar->Id, kNoToken);
     });
   });
 }

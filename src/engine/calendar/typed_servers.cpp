@@ -7,6 +7,8 @@
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/access_token.h"
+#include "model/lookup/calendar_sync_error.h"
+#include "model/notify/notification_center.h"
 #include "platform/base/log.h"
 #include "shared/mail_domains.h"
 #include "shared/net_util.h"
@@ -42,9 +44,14 @@ bool LeaveContactServer(int64_t account) {
 }
 
 // QX_DB.
+bool LeaveServers(int64_t account, const entity::AccountConfig& changed) {
+  return (!changed.CalendarConfig || LeaveServer(account)) && (!changed.ContactConfig || LeaveContactServer(account));
+}
+
+// QX_DB.
 bool WriteServers(int64_t account, const entity::AccountConfig& changed) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  if (!storage) return false;
+  if (!storage || !LeaveServers(account, changed)) return false;
   storage::AccountConfigProvider* const provider = storage->config_provider();
   return storage->ExecuteInTransaction([&] {
     return (!changed.CalendarConfig || (provider->SetCalendarConfig(changed.CalendarConfig) &&
@@ -66,14 +73,14 @@ void UseServers(int64_t account, const entity::AccountConfig& changed) {
   });
   ForgetRefusals(account);
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (changed.CalendarConfig && meta)
+  if (changed.CalendarConfig && meta) {
     FlowManager::GetInstance()->Get<SyncCalendarFlowScheduler>()->OnAccountEvent(*meta);
+    // Who still answered what the old one had lost would decide about all events.
+    ui::SetCalendarSyncError(account, nullptr);
+    notify::CalendarNotification::GetList()->Notify(&notify::CalendarNotification::Observer::OnCalendarsSynced, account,
+                                                    nullptr);
+  }
   if (changed.ContactConfig) SyncContactService::Stop(account);
-}
-
-// QX_DB.
-bool LeaveServers(int64_t account, const entity::AccountConfig& changed) {
-  return (!changed.CalendarConfig || LeaveServer(account)) && (!changed.ContactConfig || LeaveContactServer(account));
 }
 
 void SyncWithServers(int64_t account, const entity::AccountConfig& changed) {
@@ -176,7 +183,7 @@ void TypedServers::Store(int64_t account, std::function<void(bool stored)> done)
   const auto did_store = [=](bool stored) {
     if (!stored) return done(false);
     UseServers(account, changed);
-    shared::PostTaskToMain(leave);  // runs that were ended go in a task of their own
+    shared::PostTaskToMain(leave);  // once more, for what has run meanwhile; ended runs go in a task of their own
   };
   if (!shared::PostTaskForResult(
           shared::QX_DB, [=] { return WriteServers(account, changed); }, did_store)) {

@@ -42,6 +42,20 @@ class SyncCalendarFlowTest : public testing::Test {
     cache::SetCalendarConfig(account_, &config);
   }
 
+  // While the client synchronises with the one before.
+  void TypeServer(test::Radicale* server) {
+    platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+    TypedServers typed;
+    typed.calendars = "localhost:" + std::to_string(server->StartTls());
+    const auto done = client_->Expect<TypedServers::Callback>();
+    typed.Try("anna", "secret", done);
+    ASSERT_EQ(std::get<0>(done.Wait()).fault, TypedServers::kNone);
+    const auto stored = client_->Expect<std::function<void(bool)>>();
+    FlowManager::GetInstance()->Get<SyncCalendarFlowScheduler>()->Sync(account_, {});
+    typed.Store(account_, stored);
+    ASSERT_TRUE(std::get<0>(stored.Wait()));
+  }
+
   // The error's code; -1: none.
   int64_t Sync() {
     const auto done = client_->Expect<SyncCalendarCallback>();
@@ -494,7 +508,6 @@ TEST_F(SyncCalendarFlowTest, WhatHasNotBeenSentDoesNotGoWithItsCalendar) {
 // The old one may be gone for good. The user may have taken his events along, under other names.
 TEST_F(SyncCalendarFlowTest, NothingIsLostOnTheWayToAnotherServer) {
   const std::string when = "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\n";
-  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
   for (const char* uid : {"moved", "left", "edited"}) server_.Put(kWork + uid + ".ics", MakeFile(uid, when));
   for (const std::string& there : {"/anna/office/", "/anna/home/"}) {
     SCOPED_TRACE(there);
@@ -516,15 +529,7 @@ TEST_F(SyncCalendarFlowTest, NothingIsLostOnTheWayToAnotherServer) {
     other.AddUser("anna", "secret");
     other.AddCalendar(there);
     other.Put(there + "otherwise.ics", MakeFile("moved", when));
-    TypedServers typed;
-    typed.calendars = "localhost:" + std::to_string(other.StartTls());
-    const auto done = client_->Expect<TypedServers::Callback>();
-    typed.Try("anna", "secret", done);
-    ASSERT_EQ(std::get<0>(done.Wait()).fault, TypedServers::kNone);
-    const auto stored = client_->Expect<std::function<void(bool)>>();
-    FlowManager::GetInstance()->Get<SyncCalendarFlowScheduler>()->Sync(account_, {});  // with the old one
-    typed.Store(account_, stored);
-    ASSERT_TRUE(std::get<0>(stored.Wait()));
+    TypeServer(&other);
 
     for (int i = 0; i < 2; ++i) {
       EXPECT_EQ(Sync(), 0);
@@ -535,6 +540,37 @@ TEST_F(SyncCalendarFlowTest, NothingIsLostOnTheWayToAnotherServer) {
     EXPECT_EQ(other.List(kWork).size(), 4u);
     EXPECT_NE(other.Get(kWork + "edited.ics").find("Edited"), std::string::npos);
   }
+}
+
+TEST_F(SyncCalendarFlowTest, WhoTakesTheOldServerBackHasAllAsBefore) {
+  FillCalendar();
+  test::Radicale other;
+  other.AddUser("anna", "secret");
+  other.AddCalendar("/anna/empty/");
+  TypeServer(&other);
+  ASSERT_EQ(Sync(), 0);
+  ASSERT_EQ(ui::GetCalendarSyncErrorSource(account_), "lost");
+  TypeServer(&server_);
+  EXPECT_EQ(ui::GetCalendarSyncErrorSource(account_), "") << "the answer would concern all events";
+  EXPECT_EQ(Sync(), -1);
+  EXPECT_EQ(Show().size(), 4u);
+  EXPECT_EQ(server_.List(kWork).size(), 4u);
+}
+
+// The old one has taken its events, and not been asked for its calendars since.
+TEST_F(SyncCalendarFlowTest, ANewCalendarGoesToTheOtherServerWithItsEvents) {
+  server_.Put(kWork + "a.ics", MakeFile("a", "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\n"));
+  ASSERT_EQ(Sync(), -1);
+  test::Radicale other;
+  other.AddUser("anna", "secret");
+  other.AddCalendar("/anna/empty/");
+  server_.Delete(kWork);  // the run that is under way does not list it, either
+  const int64_t calendar = Calendars().front()->Id;
+  Change([&](storage::CalendarProvider* provider) { return provider->SetCalendarSyncId(calendar, ""); });
+  TypeServer(&other);
+  EXPECT_EQ(Sync(), -1);
+  EXPECT_EQ(Show().size(), 1u);
+  EXPECT_EQ(other.List(kWork).size(), 1u);
 }
 
 TEST_F(SyncCalendarFlowTest, CalendarsThemselvesTravel) {
