@@ -97,11 +97,15 @@ void ArrowWindow::CloseWindowAfter(int64_t ms) {
   });
 }
 
-// The second click may have come before the focus did, and on a busy machine it is heard of late.
+// The second click may have come before the focus did, and on a busy machine it is heard of late. When each of them has
+// opened one, the first may never have had the focus that it could lose.
 void ArrowWindow::HoldFocus() {
   constexpr int64_t kDoubleClickMs = 400, kLateMs = 100;
   hold_timer_.Start(kDoubleClickMs, [this] {
-    hold_timer_.Start(kLateMs, [] {});
+    hold_timer_.Start(kLateMs, [this] {
+      const WindowId active = platform::GetActiveWindow();
+      if (active && active != GetHandle() && active != platform::GetOwner(GetHandle())) OnFocus(false);
+    });
     TakesFocusBack();
   });
 }
