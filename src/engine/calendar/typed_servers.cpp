@@ -169,21 +169,22 @@ void TypedServers::Store(int64_t account, std::function<void(bool stored)> done)
   if (contacts) changed.ContactConfig = std::make_shared<const entity::ContactConfig>(contact_server_);
   changed.CalendarHomeSet = found_calendars_.home_set;
   changed.CalendarAllowedOptions = static_cast<int64_t>(found_calendars_.allowed_methods);
-  const auto did_leave = [=](bool left) {
-    if (!left) LOG(ERROR) << "What came from the old servers of account " << account << " is not marked";
+  const auto did_write_again = [=](bool written) {
+    if (!written) LOG(ERROR) << "The servers of account " << account << " are not written again";
     SyncWithServers(account, changed);
     done(true);
   };
-  const auto leave = [=] {
+  // A run that began with the old ones may have stored them, and its events as known, since.
+  const auto write_again = [=] {
     if (!shared::PostTaskForResult(
-            shared::QX_DB, [=] { return LeaveServers(account, changed); }, did_leave)) {
-      did_leave(false);
+            shared::QX_DB, [=] { return WriteServers(account, changed); }, did_write_again)) {
+      did_write_again(false);
     }
   };
   const auto did_store = [=](bool stored) {
     if (!stored) return done(false);
     UseServers(account, changed);
-    shared::PostTaskToMain(leave);  // once more, for what has run meanwhile; ended runs go in a task of their own
+    shared::PostTaskToMain(write_again);  // ended runs go in a task of their own
   };
   if (!shared::PostTaskForResult(
           shared::QX_DB, [=] { return WriteServers(account, changed); }, did_store)) {
