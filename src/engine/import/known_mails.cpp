@@ -33,11 +33,13 @@ std::set<std::string> FindFoldersOfServer(const AccountRecord& account) {
 KnownMails::KnownMails(const AccountRecord& account)
     : last_own_mail_(account.lastOwnMail),
       is_first_import_(account.earlierPaths.empty()),
+      copies_have_own_ids_(TraitsOf(account).ids_count_per_folder),
       folders_of_server_(FindFoldersOfServer(account)) {}
 
 bool KnownMails::Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
   inbox_ = storage::FindMailboxOfType(storage, entity::kInbox).Id;
   sent_folder_ = storage::FindMailboxOfType(storage, entity::kSent).Id;
+  trash_ = storage::FindMailboxOfType(storage, entity::kDeletedItems).Id;
   std::set<std::string> known_ids;
   std::vector<entity::SyncInfo> changes;
   if (!FindByIds(storage, *batch, &known_ids)) return false;
@@ -109,9 +111,16 @@ bool KnownMails::IsSame(const entity::MailMeta& mail, const entity::Mailbox& tar
                         const entity::MailMeta& old) const {
   const bool is_of_import = mail.LocalId > last_own_mail_ && mail.Imported != entity::kNotImported;
   if (is_of_import || mail.MessageId != old.MessageId) return false;
+  // He may have cleared the server of what he keeps there: a copy that passes away does not stand for it.
+  const bool passes_away = mail.Deleted || (mail.Mailbox == trash_ && is_first_import_);
+  if (passes_away && copies_have_own_ids_ && WasOnlyThere(target)) return false;
   if (old.MessageId.empty()) return mail.Size == old.Size;
   const bool has_its_date = mail.OrigDate == old.OrigDate || mail.OrigDate == 0;
   return has_its_date && (mail.Size == old.Size || (mail.Mailbox == sent_folder_) == (target.Id == sent_folder_));
+}
+
+bool KnownMails::WasOnlyThere(const entity::Mailbox& target) const {
+  return target.Type == entity::kUserFolder && !folders_of_server_.contains(target.Id);
 }
 
 void KnownMails::AddChanges(const entity::AccountKey& account, const entity::MailMeta& known,
@@ -124,8 +133,7 @@ void KnownMails::AddChanges(const entity::AccountKey& account, const entity::Mai
   if (old.Starred && !known.Starred) {
     changes->push_back(storage::MakeStarSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, true));
   }
-  const bool was_sorted_here = target.Type == entity::kUserFolder && !folders_of_server_.contains(target.Id);
-  if (known.Mailbox == inbox_ && was_sorted_here && target.SyncState != entity::kAwaitsServerId) {
+  if (known.Mailbox == inbox_ && WasOnlyThere(target) && target.SyncState != entity::kAwaitsServerId) {
     changes->push_back(storage::MakeMoveSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, target.Id));
   }
 }

@@ -35,13 +35,15 @@ class KnownMails {
   bool Find(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& old,
             entity::MailMetaPtr* known) const;
   bool IsSame(const entity::MailMeta& mail, const entity::Mailbox& target, const entity::MailMeta& old) const;
+  bool WasOnlyThere(const entity::Mailbox& target) const;  // a folder of his own that no server had
   void AddChanges(const entity::AccountKey& account, const entity::MailMeta& known, const entity::Mailbox& target,
                   const entity::MailMeta& old, std::vector<entity::SyncInfo>* changes) const;
 
   const int64_t last_own_mail_;
   const bool is_first_import_;
+  const bool copies_have_own_ids_;
   const std::set<std::string> folders_of_server_;
-  std::string inbox_, sent_folder_;
+  std::string inbox_, sent_folder_, trash_;
 };
 
 // Tells windows and caches, behind the commit, what changes of stored mails have made of these.

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
@@ -9,6 +11,7 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "storage/account/account_config_provider.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_provider.h"
@@ -224,6 +227,26 @@ TEST_P(ImportBesideServerTest, AMailThatHasLeftAFolderOfTheServerDoesNotGoBackTh
   EXPECT_FALSE(Import(old_.path()));
   Replay();
   EXPECT_THAT(Sync(), UnorderedElementsAre("In/taken out u", "Work/w u", "Mine/sorted u"));
+}
+
+// He has cleared the server of them since.
+TEST_P(ImportBesideServerTest, WhatTheUserKeepsInAFolderOfHisOwnDoesNotPassAwayWithTheServersCopy) {
+  for (const char* folder : {"INBOX", "Trash"}) server_.Deliver(kUser, folder, Message(folder));
+  WriteOldAccount(old_.path(), 3, "1\t-1\t1\tI\r\n10\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    for (const char* name : {"INBOX", "Trash"}) mine.Add(Message(name));
+    in.Add(Message("Trash"));
+  }
+  Start();
+  Sync();
+  for (const char* const folder : {"/new", "/cur"}) std::filesystem::remove_all(server_.mail_folder(kUser) + folder);
+  const std::vector<entity::MailMetaPtr> cleared = client_->ReadStoredMails(account_, "INBOX");
+  ASSERT_EQ(cleared.size(), 1u);
+  ASSERT_TRUE(client_->OnDb([&] { return storage::GetAccountStorage(account_)->RecycleMails({cleared[0]->LocalId}); }));
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_THAT(ReadMails(client_.get(), account_),
+              UnorderedElementsAre("Mine/INBOX u", "Mine/Trash u", "Trash/Trash u"));
 }
 
 TEST_P(ImportBesideServerTest, AnAccountThatWasHereTakesOldMailsWithoutItsServerToo) {
