@@ -146,6 +146,8 @@ class CalendarMerger {
  private:
   bool MergeKnown(const ServerCalendar& server, CalendarMeta* calendar) {
     if (calendar->Deleted) return true;  // it goes there with the next run
+    if (const auto loss = GetLosses().find(calendar->Id); loss != GetLosses().end())
+      loss->second.whole_calendar = false;
     const std::string& token = server.properties.GetToken();
     if (token.empty() || token != calendar->SyncId || stale_.contains(calendar->Id)) {
       changed_.push_back(
@@ -162,8 +164,7 @@ class CalendarMerger {
   // not gone there yet, for the user's word.
   bool DropVanished(const CalendarMeta& calendar, bool knows_others) {
     if (calendar.SyncId.empty()) return true;
-    const auto loss = GetLosses().find(calendar.Id);
-    const bool waits = loss != GetLosses().end() && loss->second.whole_calendar;
+    const bool waits = GetLosses().contains(calendar.Id);
     if (!calendar.Deleted) {
       StatesByHref events;
       Loss lost{.whole_calendar = true};
@@ -337,7 +338,7 @@ bool LeaveServer(int64_t account) {
       Loss loss{.whole_calendar = true};
       for (const auto& [href, state] : events) {
         if (state.deleted) continue;
-        if (!is_new) loss.events.insert(state.event_id);
+        if (!is_new && !state.dirty) loss.events.insert(state.event_id);
         const bool was_on_its_way = state.dirty && state.etag.empty();
         if ((is_new || was_on_its_way) && !provider->ForgetUpload(state.event_id)) return false;
       }

@@ -557,6 +557,29 @@ TEST_F(SyncCalendarFlowTest, WhoTakesTheOldServerBackHasAllAsBefore) {
   EXPECT_EQ(server_.List(kWork).size(), 4u);
 }
 
+// The new server has the calendar, and has not said yet what lies in it.
+TEST_F(SyncCalendarFlowTest, WhatIsNotComparedYetKeepsItsEdits) {
+  FillCalendar();
+  ical::Event edited = Find("a");
+  edited.Summary = "Edited";
+  const std::string collection = Calendars().front()->CollectionName;
+  Change([&](storage::CalendarProvider* provider) {
+    return provider->SaveEvent(&edited, true) && LeaveServer(account_) &&
+           MergeCalendars(account_, {{.collection = collection}}, {}) && DecideLoss(account_, false);
+  });
+  EXPECT_EQ(Show(), std::vector<std::string>{"01-07 09:00-01-07 10:00 Edited"});
+}
+
+TEST_F(SyncCalendarFlowTest, WhatWaitsForTheUserDoesNotGoWithItsCalendar) {
+  server_.AddCalendar("/anna/other/");
+  FillCalendar();
+  for (const char* uid : {"a", "b", "c", "d"}) server_.Delete(kWork + uid + ".ics");
+  ASSERT_EQ(Sync(), 0);
+  server_.Delete(kWork);
+  EXPECT_EQ(Sync(), 0);
+  EXPECT_EQ(Show().size(), 4u);
+}
+
 // The old one has taken its events, and not been asked for its calendars since.
 TEST_F(SyncCalendarFlowTest, ANewCalendarGoesToTheOtherServerWithItsEvents) {
   server_.Put(kWork + "a.ics", MakeFile("a", "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\n"));
