@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "engine/import/account_key.h"
 #include "engine/import/account_mails.h"
 #include "engine/import/contacts_migrate_helper.h"
@@ -67,7 +69,9 @@ class AccountFiltersState final : public AccountStateBase {
     AccountRecord& account = *context_->GetAccount();
     LOG(INFO) << "Migration account filters. " << LogAccountKey(KeyOf(account));
     account.currentMigrationType = kTakingFilters;
-    if (HasSwitch("no-migration-filters")) return Finish();
+    // A second time they would bring back what he has changed or deleted here since.
+    const bool have_come = std::ranges::count(account.earlierPaths, account.accountPath) > 0;
+    if (have_come || HasSwitch("no-migration-filters")) return Finish();
     MigrateFilters(context_, binder_.Bind([this](bool stored) {
       stored ? Finish() : context_->FailToStore("The rules of an account cannot be stored");
     }));

@@ -142,6 +142,7 @@ TEST_F(ImportIntoAccountTest, TheDataOfASecondComputerAreNotTakenForThoseOfTheFi
 TEST_F(ImportIntoAccountTest, MailsThatTheEarlierClientHasGotSinceComeWithTheNextImport) {
   client_ = std::make_unique<test::Client>(profile_.path());
   WriteOldAccount(old_.path(), 2, kFolders);
+  test::WriteText(old_ / "acc/black", "blocked@example.org\r\n");
   const auto import = [&](const std::string& subjects) {
     {
       test::OldFolder in(old_ / "acc/in");
@@ -155,9 +156,12 @@ TEST_F(ImportIntoAccountTest, MailsThatTheEarlierClientHasGotSinceComeWithTheNex
   const entity::MailMetaPtr deleted = FindMail(account, "a");
   ASSERT_TRUE(deleted);
   ASSERT_TRUE(client_->OnDb([&] { return storage::GetAccountStorage(account)->DeleteMail(deleted->LocalId); }));
+  EXPECT_EQ(qx::FilterManager::GetInstance()->GetRules(account).size(), 1u);
+  qx::FilterManager::GetInstance()->set_rules(account, {});
   EXPECT_EQ(import("ab"), AccountOutcome::kExists);
   EXPECT_EQ(import("abc"), AccountOutcome::kImported);
   EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/b u", "In/c u"));
+  EXPECT_THAT(qx::FilterManager::GetInstance()->GetRules(account), IsEmpty());
 }
 
 TEST_F(ImportIntoAccountTest, ARemovedAccountComesBackForWhoeverHasItsPassword) {
