@@ -49,7 +49,7 @@ void FolderOperationFlowActiveSync::StartOver(const RequestPtr& request, const s
       account_.id, priority_,
       weak_.Bind([=, this, name = get_name()](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
         if (!fault && TakeWhatIsDone(request, kind)) return;
-        fault || get_name() != name ? Answer(request, error) : then();
+        fault || get_name() != name ? Answer(request, error) : RunWhenEmpty(request, then);
       }));
 }
 

@@ -1,12 +1,16 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "engine/accounts/log_in.h"
 #include "engine/accounts/login_hosts.h"
 #include "engine/care/mail_space_manager.h"
 #include "engine/exchange/active_sync_ping.h"
 #include "engine/fetching/fetch_message_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
+#include "engine/folders/folder_operation_flow_scheduler.h"
 #include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
@@ -431,6 +435,29 @@ TEST_F(StrictExchangeTest, AFolderIsWhatTheUserHasMadeOfItThoughTheAnswerIsLost)
   server_->Requests("FolderSync").back().Take("FolderHierarchy:SyncKey", &key);
   EXPECT_EQ(key, "0");
   EXPECT_NE(Folder("Late").Id, "");
+}
+
+TEST_F(StrictExchangeTest, AFolderThatGoesOnlyWhenEmptyKeepsTheMailThatCameWhileTheAnswerWasLost) {
+  const std::string old = server_->AddFolder("Old");
+  server_->Deliver("in", MakeMessage("kept"));
+  AddAccount();
+  List("in");
+  std::promise<void> moved;
+  server_->AnswerNext("FolderDelete", {.talk = [&](test::Peer& peer) {
+                        moved.get_future().wait();
+                        peer.Reset();
+                      }});
+  DeleteEmptyFolder(account_, {.mailbox_id = old, .display_name = "Old"}, 2);
+  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("FolderDelete").size(); }, 1));
+  MarkMoved(Find("in", "kept"), old);
+  EXPECT_TRUE(test::Becomes([&] { return Find(old, "kept").size(); }, 1));
+  moved.set_value();
+  auto* const deletions = FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>();
+  EXPECT_TRUE(test::RunUntil([&] { return !deletions->IsDeleting(account_, old); }));
+  ASSERT_THAT(server_->FolderNames(), testing::Contains("Old"));
+  SyncUp();
+  EXPECT_THAT(server_->Subjects(old), ElementsAre("kept!"));
+  EXPECT_EQ(Find(old, "kept").size(), 1u);
 }
 
 TEST_F(StrictExchangeTest, LocalFoldersAreMadeOneAfterTheOther) {
