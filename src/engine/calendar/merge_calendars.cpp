@@ -149,7 +149,8 @@ class CalendarMerger {
     if (const auto loss = GetLosses().find(calendar->Id); loss != GetLosses().end())
       loss->second.whole_calendar = false;
     const std::string& token = server.properties.GetToken();
-    if (token.empty() || token != calendar->SyncId || stale_.contains(calendar->Id)) {
+    // What waits for the user may be there again.
+    if (WaitsForUser(calendar->Id) || token.empty() || token != calendar->SyncId || stale_.contains(calendar->Id)) {
       changed_.push_back(
           {calendar->Id, calendar->CollectionName, token, caldav::CanCreateEvents(server.properties.privileges)});
     }

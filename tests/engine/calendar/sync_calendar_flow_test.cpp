@@ -580,6 +580,16 @@ TEST_F(SyncCalendarFlowTest, WhatWaitsForTheUserDoesNotGoWithItsCalendar) {
   EXPECT_EQ(Show().size(), 4u);
 }
 
+// The next answer, about another calendar, must not concern it.
+TEST_F(SyncCalendarFlowTest, ACalendarThatComesBackUnchangedWaitsForNobody) {
+  FillCalendar();
+  Change(
+      [&](storage::CalendarProvider*) { return MergeCalendars(account_, {{.collection = "other"}}, {}).has_value(); });
+  ASSERT_EQ(Sync(), -1);
+  Change([&](storage::CalendarProvider*) { return DecideLoss(account_, false); });
+  EXPECT_EQ(Show().size(), 4u);
+}
+
 // The old one has taken its events, and not been asked for its calendars since.
 TEST_F(SyncCalendarFlowTest, ANewCalendarGoesToTheOtherServerWithItsEvents) {
   server_.Put(kWork + "a.ics", MakeFile("a", "DTSTART:20300107T080000Z\r\nDTEND:20300107T090000Z\r\n"));
