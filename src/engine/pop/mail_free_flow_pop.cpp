@@ -50,7 +50,7 @@ void MailFreeFlowPop::DeleteThoseLeft(const Uids& uids, DoneCallback done) {
 void MailFreeFlowPop::DeleteByParts(std::vector<std::string> there, const Uids& uids, DoneCallback done) {
   if (there.empty()) {
     shared::PostTaskToDb([account = account_.id, uids] {
-      if (storage::PopUidProvider* const provider = storage::GetPopUidProvider(account)) provider->Insert(uids, 0);
+      if (storage::PopUidProvider* const provider = storage::GetPopUidProvider(account)) provider->ForgetTimes(uids);
     });
     return done(nullptr);
   }

@@ -85,6 +85,12 @@ bool PopUidProvider::GetUidsWithoutMail(int64_t before, std::set<std::string>* u
   return read;
 }
 
+bool PopUidProvider::ForgetTimes(const std::set<std::string>& uids) {
+  const StatementPtr statement = table_->PrepareUpdate({"received_time"}, "WHERE uid=?");
+  return ForEachInSavepoint(connection_, statement.get(), uids,
+                            [&](const std::string& uid) { return RunWith(statement.get(), 0, uid); });
+}
+
 bool PopUidProvider::ForgetLostMails() {
   const StatementPtr lost = table_->PrepareDelete(
       "WHERE received_time>0 AND deleted=0 AND uid NOT IN (SELECT RemoteId FROM MailMeta WHERE RemoteId NOTNULL)");

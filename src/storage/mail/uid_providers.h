@@ -29,6 +29,7 @@ class PopUidProvider {  // POP3
   // Of messages that came before that time (seconds), and of which no mail is here any more: the user has deleted them.
   // What an import brought along has no time, and is not among them. None while the clock is far ahead.
   bool GetUidsWithoutMail(int64_t before, std::set<std::string>* uids);
+  bool ForgetTimes(const std::set<std::string>& uids);  // once the server has none of them; they stay known as deleted
   // After damage: their messages come again. Of the rest nobody can be sure, and the server, which may have the only
   // copy, is to keep it.
   bool ForgetLostMails();

@@ -23,6 +23,7 @@
 #include "storage/base/damaged_databases.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/uid_providers.h"
 #include "tests/engine_harness/client.h"
 #include "tests/support/becomes.h"
 
@@ -124,6 +125,11 @@ TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
     EXPECT_EQ(server_.ReadMails(kUser, "INBOX").size(), days == 9 ? 0u : 5u);
   }
   EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "4 1 ");
+  std::set<std::string> known;
+  EXPECT_TRUE(client.OnDb([&] {
+    return storage::GetPopUidProvider(account)->FindReceived({mails[1]->RemoteId, mails[2]->RemoteId}, &known);
+  }));
+  EXPECT_EQ(known.size(), 2u) << "an import must not bring them back";
 }
 
 TEST_F(ListMailFlowPOPTest, AMailThatWasLostByDamageHereComesAgainButNoDeletedOne) {
