@@ -58,7 +58,7 @@ bool FolderOperationFlowActiveSync::TakeWhatIsDone(const RequestPtr& request, as
   const entity::Mailbox now = cache::GetMailboxById(account_.id, folder.mailbox_id);
   if (kind == as::StatusOf::kFolderDelete) {
     if (!now.Id.empty() && now.SyncState == entity::kOnServer) return false;
-    DidAfterDeleteSuccess(request);
+    RunWhenEmpty(request, [this, request] { DidAfterDeleteSuccess(request); });
   } else if (kind == as::StatusOf::kFolderUpdate) {
     if (now.DisplayName != folder.display_name) return false;
     TakeNewName(request);

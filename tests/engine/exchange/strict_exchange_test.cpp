@@ -460,6 +460,31 @@ TEST_F(StrictExchangeTest, AFolderThatGoesOnlyWhenEmptyKeepsTheMailThatCameWhile
   EXPECT_EQ(Find(old, "kept").size(), 1u);
 }
 
+TEST_F(StrictExchangeTest, AMailOnItsWayToAFolderThatGoesOnlyWhenEmptyOutlivesIt) {
+  const std::string old = server_->AddFolder("Old");
+  server_->Deliver("in", MakeMessage("kept"));
+  AddAccount();
+  List("in");
+  std::promise<void> moved;
+  const test::HttpAnswer reset{.talk = [](test::Peer& peer) { peer.Reset(); }};
+  server_->AnswerNext("FolderDelete",
+                      {.talk =
+                           [&](test::Peer& peer) {
+                             moved.get_future().wait();
+                             peer.Reset();
+                           }},
+                      true);
+  DeleteEmptyFolder(account_, {.mailbox_id = old, .display_name = "Old"}, 2);
+  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("FolderDelete").size(); }, 1));
+  server_->AnswerNext("MoveItems", reset);
+  Move("kept", old);
+  moved.set_value();
+  auto* const deletions = FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>();
+  EXPECT_TRUE(test::RunUntil([&] { return !deletions->IsDeleting(account_, old); }));
+  SyncUp();
+  EXPECT_EQ(Find("in", "kept").size() + Find(Folder("Old").Id, "kept").size(), 1u);
+}
+
 TEST_F(StrictExchangeTest, LocalFoldersAreMadeOneAfterTheOther) {
   AddAccount();
   server_->AddFolder("Second");  // as it is when the client was killed before it stored the answer
