@@ -58,7 +58,8 @@ void ExchangeRequest::Start() {
 void ExchangeRequest::Fetch(const platform::http::ContextPtr& relay) {
   const entity::ActiveSyncServerConfig& server = *command_->server;
   fetch_ = std::make_unique<http::URLRequest>(
-      MakeCommandURL(server.url, server.user, server.device_id, command_->command()), http::Method::kPost);
+      MakeCommandURL(server.url, server.user, server.device_id, command_->command()) + command_->GetParameters(),
+      http::Method::kPost);
   if (relay) fetch_->SetProxyContext(relay);
   fetch_->SetFetcherSetupCallback([this](Fetcher* fetcher) { SetUp(*command_, fetcher); });
   fetch_->SetCompletionCallback([this](Fetcher* fetcher) { DidFetch(fetcher); });

@@ -32,7 +32,8 @@ struct RequestSerializer {
   virtual ~RequestSerializer() = default;
   virtual Command command() const = 0;
   virtual RequestBody MakeBody() const = 0;
-  virtual int GetIdleLimit() const { return 300; }  // seconds in which the server says nothing
+  virtual std::string GetParameters() const { return ""; }  // of the command, behind its name: "&Name=value"
+  virtual int GetIdleLimit() const { return 300; }          // seconds in which the server says nothing
 
   ServerPtr server;
 };

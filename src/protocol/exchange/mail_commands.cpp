@@ -4,11 +4,24 @@
 #include "protocol/exchange/wbxml.h"
 
 namespace as {
+namespace {
+
+// Without a place for anything else.
+bool TakesBareMails(const entity::ActiveSyncServerConfig& server) {
+  return static_cast<uint32_t>(server.supported_version) < kVersion14_0;
+}
+
+}  // namespace
 
 SendEmailRequestSerializer::SendEmailRequestSerializer() : client_id(platform::NewGuid()) {}
 
+// Unless it is told to, the server keeps no copy.
+std::string SendEmailRequestSerializer::GetParameters() const {
+  return TakesBareMails(*server) && save_in_sent_items ? "&SaveInSent=T" : "";
+}
+
 RequestBody SendEmailRequestSerializer::MakeBody() const {
-  if (static_cast<uint32_t>(server->supported_version) < kVersion14_0) return {"message/rfc822", *mime};
+  if (TakesBareMails(*server)) return {"message/rfc822", *mime};
   WbxmlWriter body;
   body.Add("ComposeMail:SendMail", [&] {
     body.Add("ComposeMail:ClientId", client_id);
@@ -27,8 +40,11 @@ std::optional<SendEmailResponse> SendEmailRequestSerializer::Parse(std::string_v
   return response;
 }
 
+// A request that came twice, through a relay or after a repair, was taken the first time.
 shared::ErrorPtr SendEmailRequestSerializer::MakeError(const SendEmailResponse& response) const {
-  return response.status == 1 ? nullptr : CreateStatusError(StatusOf::kGlobal, response.status);
+  constexpr int kSent = 1, kSentBefore = 118;
+  const bool is_sent = response.status == kSent || response.status == kSentBefore;
+  return is_sent ? nullptr : CreateStatusError(StatusOf::kGlobal, response.status);
 }
 
 RequestBody MoveItemsRequestSerializer::MakeBody() const {

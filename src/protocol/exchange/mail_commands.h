@@ -17,6 +17,7 @@ struct SendEmailRequestSerializer : CommandSerializer<SendEmailResponse> {
   SendEmailRequestSerializer();
   Command command() const override { return kSendMail; }
   RequestBody MakeBody() const override;
+  std::string GetParameters() const override;
   std::optional<Result> Parse(std::string_view body) const override;
   shared::ErrorPtr MakeError(const Result& result) const override;
 

@@ -111,9 +111,9 @@ TEST_F(ExchangeRequestTest, SaysWhoAsksAndWhat) {
   const std::string mail = "Subject: x\r\n\r\n]]>\xe4\r\n" + std::string(20'000, 'y');
   SendEmailRequestSerializer command;
   command.mime = std::make_shared<const std::string>(mail);
-  EXPECT_TRUE(Ask(std::move(command)));
+  EXPECT_TRUE(Ask(command));
   ASSERT_EQ(requests_.size(), 1u);
-  const test::HttpRequest& request = requests_[0];
+  const test::HttpRequest request = requests_[0];
   EXPECT_EQ(request.target, "/as?User=anna%2Ba%26b%40example.org&DeviceId=D1&DeviceType=PC&Cmd=SendMail");
   EXPECT_EQ(request.Header("authorization"),
             "Basic " + platform::crypto::Base64Encode("OFFICE\\anna+a&b@example.org:secret"));
@@ -125,6 +125,19 @@ TEST_F(ExchangeRequestTest, SaysWhoAsksAndWhat) {
   body->Take("ComposeMail:Mime", &sent);
   EXPECT_EQ(sent, mail);
   EXPECT_THAT(WBXMLToXML(request.body), testing::Not(HasSubstr("Subject")));  // which the log gets
+
+  for (const int status : {118, 120}) {  // who hears that it was sent before has sent it
+    WbxmlWriter answer;
+    answer.Add("ComposeMail:SendMail", [&] { answer.Add("ComposeMail:Status", status); });
+    answer_ = [text = answer.Take()](const test::HttpRequest&) { return test::HttpAnswer{200, text}; };
+    EXPECT_EQ(Ask(command) != nullptr, status == 118);
+  }
+  answer_ = [&](const test::HttpRequest&) { return test::HttpAnswer{}; };
+  server_.supported_version = 0x8;
+  EXPECT_TRUE(Ask(command));
+  EXPECT_THAT(requests_.back().target, testing::EndsWith("Cmd=SendMail&SaveInSent=T"));
+  EXPECT_EQ(requests_.back().body, mail);
+  server_.supported_version = 0x50;
 
   // The first key comes alone; only with it there are changes to get.
   for (const std::string key : {"", "0", "5"}) {
