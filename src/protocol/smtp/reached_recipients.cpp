@@ -1,5 +1,6 @@
 #include "protocol/smtp/reached_recipients.h"
 
+#include <algorithm>
 #include <functional>
 #include <future>
 #include <map>
@@ -71,6 +72,21 @@ bool AskStore(int64_t account, std::function<bool(storage::MailPropertyProvider*
 }
 
 }  // namespace
+
+std::vector<std::string> CollectRecipients(const entity::Mail* mail, std::vector<entity::MailAddress> others) {
+  if (others.empty() && mail) {
+    for (const auto* list : {&mail->meta->Tos, &mail->meta->Ccs, &mail->meta->Bccs}) {
+      others.insert(others.end(), list->begin(), list->end());
+    }
+  }
+  std::vector<std::string> once;
+  for (const entity::MailAddress& address : others) {
+    const bool known = std::ranges::any_of(
+        once, [&](const std::string& other) { return platform::EqualsIgnoringCase(other, address.mail); });
+    if (!known) once.push_back(address.mail);
+  }
+  return once;
+}
 
 ReachedRecipients::ReachedRecipients(const entity::Mail& mail)
     : account_(mail.meta->account_id), message_id_(mail.meta->MessageId), text_(MakeFingerprint(mail)) {

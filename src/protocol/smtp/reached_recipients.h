@@ -3,14 +3,18 @@
 #include <cstdint>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "entity/mail.h"
 
 namespace mail {
 
+// To whom a mail goes: To, Cc and Bcc, or `others` in place of them. Each once.
+std::vector<std::string> CollectRecipients(const entity::Mail* mail, std::vector<entity::MailAddress> others = {});
+
 // Whom a mail that is sent separately has reached. When it is sent again, after a broken connection or by the next run
-// of the client, it goes to the others only. One whose text or files were changed is another mail. Session thread; each
-// call waits for the disk.
+// of the client, it goes to the others only. One whose text or files were changed is another mail. On a thread that may
+// wait, as a session's: each call does so for the disk.
 class ReachedRecipients {
  public:
   explicit ReachedRecipients(const entity::Mail& mail);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/base/ascii.h"
 #include "protocol/base/message_source.h"
 #include "protocol/mime/message_header.h"
 #include "protocol/smtp/reached_recipients.h"
@@ -24,7 +23,7 @@ AsyncMailOperationManager* GetSMTPOperationManager() {
 void SMTPSendOperation::Work(Session* session) {
   auto* const smtp = static_cast<SMTPSession*>(session);
   if (sender_.mail.empty() && mail_) sender_ = mail_->meta->Froms;
-  const std::vector<std::string> recipients = CollectRecipients();
+  const std::vector<std::string> recipients = CollectRecipients(mail_.get(), recipients_);
   ErrorCode code = ErrorCode::Send;
   if (mail_ || message_) {
     const bool separately = mail_ && mail_->meta->ShowOneRcpt && recipients.size() > 1;
@@ -32,22 +31,6 @@ void SMTPSendOperation::Work(Session* session) {
   }
   result_ = smtp->TakeResult();
   SetError(code, smtp->server_text());
-}
-
-std::vector<std::string> SMTPSendOperation::CollectRecipients() const {
-  std::vector<entity::MailAddress> all = recipients_;
-  if (all.empty() && mail_) {
-    for (const auto* list : {&mail_->meta->Tos, &mail_->meta->Ccs, &mail_->meta->Bccs}) {
-      all.insert(all.end(), list->begin(), list->end());
-    }
-  }
-  std::vector<std::string> once;
-  for (const entity::MailAddress& address : all) {
-    const bool known = std::ranges::any_of(
-        once, [&](const std::string& other) { return platform::EqualsIgnoringCase(other, address.mail); });
-    if (!known) once.push_back(address.mail);
-  }
-  return once;
 }
 
 ErrorCode SMTPSendOperation::SendToAll(SMTPSession* session, const std::vector<std::string>& recipients) {

@@ -28,7 +28,6 @@ class SMTPSendOperation final : public OperationWithResult<SendResult> {
   void Work(Session* session) override;
 
  private:
-  std::vector<std::string> CollectRecipients() const;  // each once
   ErrorCode SendToAll(SMTPSession* session, const std::vector<std::string>& recipients);
   // Each gets a mail in which no other is named.
   ErrorCode SendSeparately(SMTPSession* session, std::vector<std::string> recipients);

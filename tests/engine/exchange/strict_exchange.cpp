@@ -178,7 +178,7 @@ HttpAnswer StrictExchange::Do(const std::string& command, const HttpRequest& req
   if (command.starts_with("Folder")) return {200, ChangeFolders(command, &*body)};
   if (command != "SendMail") return {501};
   sent_.push_back(TextOf(&*body, "ComposeMail:Mime"));
-  AddMail(&folders_.at("out"), {sent_.back(), true});
+  if (body->Find("ComposeMail:SaveInSentItems")) AddMail(&folders_.at("out"), {sent_.back(), true});
   return {200, ""};
 }
 

@@ -27,6 +27,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
+#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_cache.h"
@@ -124,6 +125,26 @@ class StrictExchangeTest : public testing::Test {
     bool done = false;
     StartSyncUplinkLoop(account_, 2, [&] { done = true; });
     EXPECT_TRUE(test::RunUntil([&] { return done; }));
+  }
+  std::shared_ptr<entity::Mail> Write(const std::string& subject) {
+    auto mail = std::make_shared<entity::Mail>();
+    mail->meta = std::make_shared<entity::MailMeta>();
+    mail->meta->account_id = account_;
+    mail->meta->account_kind = entity::kActiveSync;
+    mail->meta->Subject = subject;
+    mail->meta->Froms = {"Anna", kAnna};
+    mail->meta->Tos = entity::ParseMailAddressList("bert@example.org");
+    mail->contents = {entity::CreateMailContentForAccountType(entity::kActiveSync)};
+    mail->contents[0]->ContentType = 1;
+    mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hi</p>");
+    return mail;
+  }
+  shared::ErrorPtr Send(const entity::MailPtr& mail) {
+    const auto outgoing = client_->Expect<WriteMailCallback>();
+    SaveMailToOutbox(mail, {}, outgoing);
+    const auto reported = client_->Expect<SendReportCallback>();
+    SendMail(std::get<0>(outgoing.Wait()), {}, {}, reported);
+    return std::get<0>(reported.Wait(30'000)).at(0).error;
   }
   as::ServerPtr settings() { return cache::GetAccountConfig(account_)->ActiveSyncServerConfig; }
 
@@ -583,23 +604,10 @@ const test::HttpAnswer kNoAnswer = {.talk = [](test::Peer&) {}};
 TEST_F(StrictExchangeTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   AddAccount();
   List("out");
-  const auto mail = std::make_shared<entity::Mail>();
-  mail->meta = std::make_shared<entity::MailMeta>();
-  mail->meta->account_id = account_;
-  mail->meta->account_kind = entity::kActiveSync;
-  mail->meta->Subject = "in doubt";
-  mail->meta->Froms = {"Anna", kAnna};
-  mail->meta->Tos = entity::ParseMailAddressList("bert@example.org");
-  mail->contents = {entity::CreateMailContentForAccountType(entity::kActiveSync)};
-  mail->contents[0]->ContentType = 1;
-  mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hi</p>");
+  const auto mail = Write("in doubt");
   const auto send = [&](bool does_it) {
     server_->AnswerNext("SendMail", kNoAnswer, does_it);
-    const auto outgoing = client_->Expect<WriteMailCallback>();
-    SaveMailToOutbox(mail, {}, outgoing);
-    const auto reported = client_->Expect<SendReportCallback>();
-    SendMail(std::get<0>(outgoing.Wait()), {}, {}, reported);
-    return std::get<0>(reported.Wait(30'000)).at(0).error;
+    return Send(mail);
   };
   const shared::ErrorPtr error = send(true);
   EXPECT_FALSE(error) << shared::ToText(error);
@@ -610,6 +618,32 @@ TEST_F(StrictExchangeTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   mail->meta->MessageId.clear();
   EXPECT_TRUE(IsInDoubt(send(false)));
   EXPECT_EQ(server_->sent().size(), 1u);
+}
+
+TEST_F(StrictExchangeTest, WhoIsToSeeOnlyHimselfGetsAMailOfHisOwnOnce) {
+  AddAccount();
+  List("out");
+  const auto mail = Write("to each");
+  mail->meta->ShowOneRcpt = true;
+  mail->meta->Tos = entity::ParseMailAddressList("bert@example.org, carl@example.org");
+  mail->meta->Bccs = entity::ParseMailAddressList("dora@example.org");
+  server_->AnswerNext("SendMail", {200}, true);
+  server_->AnswerNext("SendMail", {503});
+  EXPECT_TRUE(Send(mail));
+  const std::string outbox = storage::GetOutboxMailboxId({account_, entity::kActiveSync});
+  const int64_t failed = Find(outbox, "to each").at(0)->LocalId;
+  EXPECT_FALSE(Send(client_->OnDb([&] { return storage::LoadFullMail(account_, failed); })));
+
+  const std::vector<std::string> sent = server_->sent();
+  const char* const recipients[] = {"bert@", "carl@", "dora@"};
+  ASSERT_EQ(sent.size(), std::size(recipients));
+  for (size_t i = 0; i < sent.size(); ++i) {
+    for (size_t j = 0; j < sent.size(); ++j) EXPECT_EQ(sent[i].contains(recipients[j]), i == j) << sent[i];
+  }
+  EXPECT_THAT(List("out"), ElementsAre("to each"));
+  const entity::MailMetaPtr copy = Find("out", "to each").at(0);
+  EXPECT_TRUE(storage::IsValidRemoteId(copy->RemoteId));
+  EXPECT_EQ(copy->Tos.items().size(), 2u) << "here all are named";
 }
 
 TEST_F(StrictExchangeTest, AFolderLivesOnWhateverTheServerSaysOfItsKey) {
