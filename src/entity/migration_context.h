@@ -26,6 +26,7 @@ struct AccountMigrationContext : shared::JsonSeriable {
   std::string accountPath;
   std::map<std::string, int32_t> accountMbox;  // by mailbox id: the mailbox's number there
   std::map<std::string, int32_t> mboxIndex;    // by mailbox id: where to go on
+  std::vector<std::string> ownFolders;         // webmail, by name: folders of the user that no server had
   bool allMailsDone = false, noImport = false;
   int32_t mailsCount = 0;
   // The import has not made the account: its own mails have ids up to this, and may be among the old ones.

@@ -12,6 +12,14 @@
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
+namespace {
+
+// Their mails are not shown here: they count as gone from the server.
+bool IsHidden(int32_t folder) {
+  return folder == entity::kVirus || folder == entity::kPopDeletedItems;
+}
+
+}  // namespace
 
 void SyncUplinkImportMailFlowRorav::Start() {
   LOG(INFO) << "Uplink imported mail start. " << LogAccountKey(account_);
@@ -53,18 +61,20 @@ void SyncUplinkImportMailFlowRorav::AskServer(const Batch& batch) {
 
 void SyncUplinkImportMailFlowRorav::DidAskServer(const MailIds& mails, const Infos& infos) {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [id = account_.id, mails, infos] { return SettleMails(id, mails, infos); },
+      shared::QX_DB,
+      [id = account_.id, mails, infos, own = own_folders_] { return SettleMails(id, mails, infos, own); },
       weak_.Bind([this](bool settled) { settled ? CheckMails() : Finish(); }));
   if (!posted) Finish();
 }
 
-bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& mails, const Infos& infos) {
+bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& mails, const Infos& infos,
+                                                const Names& own_folders) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::MailMetas stored;
   if (!storage || !storage->mailmeta_provider()->GetMailMetasByIds(mails, &stored)) return false;
   std::map<std::string, rorav::MessageInfoPtr> by_id;
   for (const rorav::MessageInfoPtr& info : infos) {
-    if (!info->deleted) by_id[info->mid] = info;
+    if (!info->deleted && !IsHidden(info->folder_id)) by_id[info->mid] = info;
   }
   MailIds only_here, on_server;
   std::vector<entity::SyncInfo> changes;
@@ -75,22 +85,25 @@ bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& 
       continue;
     }
     const auto info = by_id.find(mail->RemoteId);
+    const int32_t place = info == by_id.end() ? 0 : info->second->folder_id;
+    const bool is_own = mailbox.Type == entity::kUserFolder && std::ranges::count(own_folders, mailbox.DisplayName) > 0;
+    // He may have cleared the server of what he keeps for himself.
+    const bool passes_away = place == entity::kDeletedItems || place == entity::kSpam;
     const bool is_here =
         !has_folder || mailbox.SyncState == entity::kNotOnServer || mailbox.SyncState == entity::kHidden;
-    if (is_here || info == by_id.end()) {
+    if (is_here || place == 0 || (is_own && passes_away)) {
       only_here.push_back(mail->LocalId);
       continue;
     }
     on_server.push_back(mail->LocalId);
-    const std::string folder = std::to_string(info->second->folder_id);
     if (mail->Starred && info->second->label0 != 1) {
       changes.push_back(
           storage::MakeStarSyncInfo(storage->account(), mail->LocalId, mail->RemoteId, mail->Mailbox, true));
     }
-    // All mails come into the inbox: one that is elsewhere by now was moved since, or thrown away.
-    if (folder != mail->Mailbox && mailbox.Type != entity::kInbox) {
-      changes.push_back(
-          storage::MakeMoveSyncInfo(storage->account(), mail->LocalId, mail->RemoteId, folder, mail->Mailbox));
+    // All mails come into the inbox: one that is elsewhere by now was moved since.
+    if (is_own && place == entity::kInbox) {
+      changes.push_back(storage::MakeMoveSyncInfo(storage->account(), mail->LocalId, mail->RemoteId,
+                                                  std::to_string(place), mail->Mailbox));
     }
   }
   return storage->ExecuteInTransaction([&] {

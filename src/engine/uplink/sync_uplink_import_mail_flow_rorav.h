@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/frame/mission_complete.h"
@@ -13,11 +14,14 @@
 namespace qx {
 
 // Mails that were brought over from the earlier product may lie in other folders than on the webmail server, and have
-// other stars. Those that it has are as they are here afterwards, and ordinary mails from then on. What waits for its
-// folder is looked at again in the next run.
+// other stars. Those that it has get their stars there, and are ordinary mails from then on. They lie where the server
+// has them today: it follows only into folders that the user had made for himself, and that no server knew. What waits
+// for its folder is looked at again in the next run.
 class SyncUplinkImportMailFlowRorav final : public MissionComplete {
  public:
-  explicit SyncUplinkImportMailFlowRorav(const entity::AccountKey& account) : account_(account) {}
+  using Names = std::vector<std::string>;
+  SyncUplinkImportMailFlowRorav(const entity::AccountKey& account, Names own_folders)
+      : account_(account), own_folders_(std::move(own_folders)) {}
   void Start();
   void Abort(const shared::ErrorPtr&) { Complete(); }
 
@@ -28,8 +32,8 @@ class SyncUplinkImportMailFlowRorav final : public MissionComplete {
     MailIds mails;
     std::vector<std::string> remote_ids;
   };
-  static Batch ReadBatch(int64_t account, int64_t after);                              // QX_DB
-  static bool SettleMails(int64_t account, const MailIds& mails, const Infos& infos);  // likewise
+  static Batch ReadBatch(int64_t account, int64_t after);  // QX_DB
+  static bool SettleMails(int64_t account, const MailIds& mails, const Infos& infos, const Names& own_folders);  // too
 
   // The steps, in the order in which they run.
   void CheckMails();
@@ -38,6 +42,7 @@ class SyncUplinkImportMailFlowRorav final : public MissionComplete {
   void Finish();
 
   const entity::AccountKey account_;
+  const Names own_folders_;
   int64_t last_ = 0;  // the last mail that was looked at
 };
 

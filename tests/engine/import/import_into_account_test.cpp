@@ -210,21 +210,32 @@ TEST_F(ImportIntoAccountTest, WhatWasSortedOrThrownAwaySinceOnTheWebStaysThere) 
   const auto created = client_->Expect<qx::FolderOperationCallback>();
   qx::CreateFolder(account, {}, {.display_name = "Work"}, 2, created);
   const int work = std::stoi(std::get<0>(created.Wait()).mailbox_id);
-  for (const char* subject : {"new", "filed, new", "thrown away, new"}) deliver(subject);
+  for (const char* subject : {"new", "filed, new", "thrown away, new", "worked on, thrown away", "worked on, spam",
+                              "worked on, taken out", "restored", "kept, thrown away"}) {
+    deliver(subject);
+  }
 
   const auto ask_server = [&] { return services.Order(R"({"do":"mails","user":"anna@mail.example"})"); };
   const shared::Json on_server = shared::JsonRead(ask_server());
-  WriteOldAccount(old_.path(), 1, "1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine", "anna@mail.example");
+  WriteOldAccount(old_.path(), 1, "1\t-1\t1\tI\r\n6\t-1\t1\tT\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine",
+                  "anna@mail.example");
   {
-    test::OldFolder in(old_ / "acc/in"), work_there(old_ / "acc/custom_1"), mine(old_ / "acc/custom_2");
+    test::OldFolder in(old_ / "acc/in"), work_there(old_ / "acc/custom_1"), mine(old_ / "acc/custom_2"),
+        trash_there(old_ / "acc/deleted");
+    const auto find_old_folder = [&](const std::string& subject) -> test::OldFolder& {
+      if (subject == "restored") return trash_there;
+      if (subject.starts_with("kept")) return mine;
+      return subject == "taken out" || subject.starts_with("worked on") ? work_there : in;
+    };
     for (const shared::Json& mail : on_server.Find("mails")->items()) {
       const std::string subject = mail.Get("subject", std::string()), id = mail.Get("mid", std::string());
-      (subject == "taken out" ? work_there : in)
-          .Add("Subject: " + subject + "\r\nMessage-ID: " + mail.Get("message_id", std::string()) + "\r\n\r\nT\r\n",
-               {.sent = mail.Get("sent", 0), .uid = "e" + id.substr(2)});
-      const int folder = subject.starts_with("filed")    ? work
-                         : subject.starts_with("thrown") ? entity::kDeletedItems
-                                                         : 0;
+      find_old_folder(subject).Add(
+          "Subject: " + subject + "\r\nMessage-ID: " + mail.Get("message_id", std::string()) + "\r\n\r\nT\r\n",
+          {.sent = mail.Get("sent", 0), .uid = "e" + id.substr(2)});
+      const int folder = subject.starts_with("filed")      ? work
+                         : subject.ends_with("spam")       ? entity::kSpam
+                         : subject.contains("thrown away") ? entity::kDeletedItems
+                                                           : 0;
       if (folder == 0) continue;
       const auto moved = client_->Expect<std::function<void(const shared::ErrorPtr&)>>();
       rorav::Core::GetInstance()->UpdateMessageInfos(account, {id}, {.folder = folder}, moved);
@@ -250,8 +261,19 @@ TEST_F(ImportIntoAccountTest, WhatWasSortedOrThrownAwaySinceOnTheWebStaysThere) 
   };
   const std::string trash = cache::GetMailboxByType(account, entity::kDeletedItems).DisplayName;
   std::vector<std::string> expected = {
-      "In/taken out u", "In/new u",          "In/gone there u",        "Mine/only here u",
-      "Work/filed u",   "Work/filed, new u", trash + "/thrown away u", trash + "/thrown away, new u"};
+      "In/taken out u",
+      "In/new u",
+      "In/gone there u",
+      "Mine/only here u",
+      "Work/filed u",
+      "Work/filed, new u",
+      trash + "/thrown away u",
+      trash + "/thrown away, new u",
+      "In/worked on, taken out u",
+      "In/restored u",
+      trash + "/worked on, thrown away u",
+      cache::GetMailboxByType(account, entity::kSpam).DisplayName + "/worked on, spam u",
+      "Mine/kept, thrown away u"};  // no server knew that folder: he may have cleared it
   std::ranges::sort(expected);
   EXPECT_TRUE(test::RunUntil([&] { return synchronise() == expected; })) << testing::PrintToString(synchronise());
   const auto replayed = client_->Expect<std::function<void()>>();

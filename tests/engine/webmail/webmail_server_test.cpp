@@ -80,12 +80,15 @@ TEST_F(WebmailServerTest, AMailIsNotListedBesideTheOneOfAnEarlierProduct) {
   EXPECT_EQ(List("1"), "new ");
 }
 
-// The earlier client knew its mails by other ids, and the user had sorted them there.
+// The earlier client knew its mails by other ids, and the user had sorted them there into a folder of his own.
 TEST_F(WebmailServerTest, AnImportedMailIsBoundAndTheServerFollows) {
   for (const char* const subject : {"a", "b"}) Deliver(subject);
   const std::string answer = services_.Order(R"({"do":"mail","user":"anna@mail.example","subject":"old"})");
   const std::string id = shared::JsonRead(answer).Get("mid", std::string()), second_id = "e" + id.substr(2);
   List("3");  // logs in
+  const auto created = client_.Expect<FolderOperationCallback>();
+  CreateFolder(account_, {}, {.display_name = "Mine"}, 2, created);
+  const std::string mine = std::get<0>(created.Wait()).mailbox_id;
   const auto import = [&](const std::string& subject, const std::string& remote_id, const std::string& mailbox) {
     const auto mail = Write(subject);
     mail->meta->RemoteId = remote_id;
@@ -95,28 +98,29 @@ TEST_F(WebmailServerTest, AnImportedMailIsBoundAndTheServerFollows) {
     return storage::SaveMail(mail);
   };
   client_.OnDb([&] {
-    return storage::GetRoravUidProvider(account_)->Insert({{"7", second_id}}) && import("old", second_id, "3") &&
+    return storage::GetRoravUidProvider(account_)->Insert({{"7", second_id}}) && import("old", second_id, mine) &&
            import("only here", "8", "1");
   });
   cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
     auto context = std::make_shared<entity::AccountMigrationContext>();
     context->currentMigrationType = 8;
+    context->ownFolders = {"Mine"};
     info->config.MigrationContext = context;
   });
   EXPECT_EQ(List("1"), "b a ");
   FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start({account_, entity::kWebmail});
   const auto mails_of_server = [&] { return services_.Order(R"({"do":"mails","user":"anna@mail.example"})"); };
   const auto is_settled = [&] {
-    const auto mail = client_.ReadStoredMails(account_, "3");
+    const auto mail = client_.ReadStoredMails(account_, mine);
     return mail.size() == 1 && mail[0]->RemoteId == id && mail[0]->Imported == entity::kQueuedForUpload;
   };
   EXPECT_TRUE(test::RunUntil(is_settled)) << mails_of_server();
   SyncDownlinkMails(cache::GetMailboxById(account_, "1"), 2, [](const auto&) {});
   EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 3);
   List("1");
-  List("3");
+  List(mine);
   EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 3);
-  EXPECT_EQ(client_.ReadStoredMails(account_, "3").size(), 1);
+  EXPECT_EQ(client_.ReadStoredMails(account_, mine).size(), 1);
 }
 
 TEST_F(WebmailServerTest, AnImportedFolderIsTheServersOfItsNameOrNewThere) {
