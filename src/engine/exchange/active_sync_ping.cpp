@@ -100,12 +100,15 @@ void ActiveSyncPing::DidPing(const std::shared_ptr<as::PingResponse>& answer, co
     case kChanges:
       retry_delay_ = kFirstDelay;
       return BringIntoStep({answer->changed_folders.begin(), answer->changed_folders.end()});
-    case kInterval:
+    case kInterval: {
+      constexpr int kMost = 3540;  // that the protocol knows
+      const int wanted = std::min(answer->heartbeat_interval, kMost);
       LOG(ERROR) << "Exchange.Invalid heartbeat interval: " << interval_;
       folders_.clear();
-      if (answer->heartbeat_interval <= 0 || answer->heartbeat_interval == interval_) return DelayDoPing();
-      interval_ = answer->heartbeat_interval;
+      if (wanted <= 0 || wanted == interval_) return DelayDoPing();
+      interval_ = wanted;
       return GoOn();
+    }
     case kTooManyFolders: {
       const size_t fewer = std::max<size_t>(folders_.size(), 2) - 1;
       most_folders_ = answer->max_folders > 0 ? std::min(fewer, static_cast<size_t>(answer->max_folders)) : fewer;

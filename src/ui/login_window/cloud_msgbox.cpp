@@ -29,22 +29,33 @@ void RemoveAccount(int64_t account, const std::string& email) {
   });
 }
 
-void QueryEmailDeleted(int64_t account, const std::string& email) {
-  LOG(INFO) << "QueryEmailDeleted: account=" << account;
-  const MainWindowBase* const main = GetMainWindow();
-  if (!main || !cache::GetAccountMeta(account)) return;
-  const std::string id = email + ".PushDelEmail";
-  if (auto* const open = WindowsManager::GetInstance()->FindWindow<MsgBox>(id)) return open->ActivateWindow();
+// Nobody has asked for these boxes, so they keep nobody from his work. Null: it is open already, or the account or the
+// main window is gone.
+MsgBox* MakeBox(int64_t account, const std::string& id) {
+  if (!GetMainWindow() || !cache::GetAccountMeta(account) || WindowsManager::GetInstance()->FindWindow<MsgBox>(id)) {
+    return nullptr;
+  }
   auto* const box = new MsgBox;
   box->SetWindowId(id);
-  box->SetIconType(MsgBox::kIconNone);
   box->SetTitleById("STRID_TIPS");
+  box->CloseOnAccountEvent(account);
+  return box;
+}
+
+void QueryEmailDeleted(int64_t account, const std::string& email) {
+  LOG(INFO) << "QueryEmailDeleted: account=" << account;
+  MsgBox* const box = MakeBox(account, email + ".PushDelEmail");
+  if (!box) return;
+  box->SetIconType(MsgBox::kIconNone);
   box->SetSubject(FormatString(GetStringById("STRID_CLOUD_MSGBOX_EMAIL_DELETED"), email));
   box->SetButtonTexts("STRID_CLOUD_MSGBOX_BTN_DELETE", "STRID_CLOUD_MSGBOX_BTN_ENABLE", "");
-  box->ShowModal(main->GetHandle(), [account, email](int result) {
+  const auto answer = [account, email](int result) {
     if (result == MsgBox::kYes) return RemoveAccount(account, email);
     qx::CloudLifespan::GetInstance()->DontRemoveFromCloud(email);
-  });
+  };
+  box->Show(answer, platform::Show::kNoActivate);
+  // Some desktops hand it the keys all the same. The next Return of whoever is typing must not remove his account.
+  if (Control* const keep = box->FindControl("btn_no")) keep->SetFocus();
 }
 
 void DidGetRelateEmails(const std::vector<std::string>& related) {
@@ -66,18 +77,16 @@ void CloudMsgbox::CheckCloudEmails(const std::vector<std::string>& removed) {
 }
 
 void CloudMsgbox::TellReturnedRules(int64_t account) {
-  constexpr char kId[] = "CloudReturnedRules";
-  const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta || !GetMainWindow() || WindowsManager::GetInstance()->FindWindow<MsgBox>(kId)) return;
-  auto* const box = new MsgBox;
-  box->SetWindowId(kId);
+  MsgBox* const box = MakeBox(account, "CloudReturnedRules" + std::to_string(account));
+  if (!box) return;
   box->SetIconType(MsgBox::kIconWarning);
-  box->SetTitleById("STRID_TIPS");
-  box->SetSubject(FormatString(GetStringById("STRID_CLOUD_MSGBOX_RULES_RETURNED"), meta->email));
+  box->SetSubject(
+      FormatString(GetStringById("STRID_CLOUD_MSGBOX_RULES_RETURNED"), cache::GetAccountMeta(account)->email));
   box->SetButtonTexts("STRID_SEND_MAIL_ERROR_VIEW", "", "STRID_OK");
-  box->ShowModal(GetMainWindow()->GetHandle(), [](int result) {
+  const auto answer = [](int result) {
     if (result == MsgBox::kYes && GetMainWindow()) GetMainWindow()->GotoSettingsLabel("rules");
-  });
+  };
+  box->Show(answer, platform::Show::kNoActivate);
 }
 
 void CloudMsgbox::QueryLogout(platform::WindowId owner, std::function<void()> done) {

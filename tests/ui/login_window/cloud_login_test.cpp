@@ -3,10 +3,13 @@
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
 #include "engine/cloud/cloud_syncer.h"
+#include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/channel/session_manager.h"
+#include "protocol/cloud/cloud_bodies.h"
+#include "protocol/cloud/token_registry.h"
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 #include "tests/peers/channel_services.h"
@@ -17,8 +20,10 @@
 #include "ui/cloud_profile/modify_profile_window.h"
 #include "ui/cloud_profile/profile_windows.h"
 #include "ui/framework/global_resources.h"
+#include "ui/login_window/cloud_msgbox.h"
 #include "ui/login_window/tavik_login_window.h"
 #include "ui/login_window/tavik_security_auth_window.h"
+#include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 
 namespace test {
@@ -244,6 +249,52 @@ TEST_F(CloudLoginTest, TheLoginsAndTheProfileAreChanged) {
   ui::ShowLogoutArrowWindow(host->GetHandle(), {20, 20, 70, 80});
   act::Settle();
   SavePicture(FindOpen<ui::LogoutArrowWindow>()->GetHandle(), "cloud_logout");
+}
+
+// On another computer. Of the accounts that are still here he is asked one by one.
+TEST_F(CloudLoginTest, WhoHasTakenAnAddressFromTheCloudAccountSaysWhetherItsAccountGoes) {
+  AddAccount("anna@example.org");
+  AddAccount("Ben@example.org");
+  LogIn(kMobile);
+  ui::GetOrCreateMainWindow()->ShowWindow();
+  const auto is_related = [] { return cache::GetAppCloudCache()->IsRelated("ben@example.org"); };
+  EXPECT_TRUE(RunUntil(is_related));
+  const auto take_away = [&] {
+    const auto done = client_.Expect<std::function<void(const cloud::CloudCommandResult&)>>();
+    protocol::TokenRegistry::GetInstance()
+        ->GetTavikService()
+        ->CreateCommand(cloud::kHandleRelateEmails)
+        .Execute(xqp::cloud::BuildRelateEmailsBody({}, {"Ben@example.org"}), done);
+    EXPECT_EQ(std::get<0>(done.Wait()).error, nullptr);
+    for (int i = 0; i < 2; ++i) ui::CloudMsgbox::CheckCloudEmails({"Ben@example.org"});
+    ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
+    EXPECT_EQ(TextOf(FindOpen<ui::MsgBox>(), "subject"),
+              "Ben@example.org 已在其他设备上从云帐号中移除。这台电脑也要移除吗？");
+    act::Settle();
+  };
+  take_away();
+  SavePicture(FindOpen<ui::MsgBox>()->GetHandle(), "cloud_address_gone");
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(RunUntil(is_related)) << "he was typing something else";
+  take_away();
+  Click(FindOpen<ui::MsgBox>(), "btn_close");
+  EXPECT_TRUE(RunUntil(is_related)) << "who only closes the question keeps it";
+  EXPECT_FALSE(FindOpen<ui::MsgBox>()) << "one is enough";
+
+  take_away();
+  Click(FindOpen<ui::MsgBox>(), "btn_yes");
+  EXPECT_TRUE(RunUntil([] { return !cache::FindAccountByEmail("Ben@example.org"); }));
+  EXPECT_TRUE(cache::FindAccountByEmail("anna@example.org"));
+}
+
+TEST_F(CloudLoginTest, OfReturnedRulesTheUserHearsForEachAccount) {
+  ui::GetOrCreateMainWindow()->ShowWindow();
+  for (const char* const address : {"anna@example.org", "ben@example.org"}) {
+    const int64_t account = AddAccount(address);
+    for (int i = 0; i < 2; ++i) ui::CloudMsgbox::TellReturnedRules(account);
+    EXPECT_THAT(TextOf(FindOpen<ui::MsgBox>(), "subject"), testing::StartsWith(address));
+  }
+  EXPECT_EQ(ui::WindowsManager::GetInstance()->GetWindowsByName("MsgBox").size(), 2u);
 }
 
 }  // namespace
