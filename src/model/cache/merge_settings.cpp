@@ -50,16 +50,19 @@ Json::Object MergeObjects(const Json::Object& base, const Json::Object& ours, co
   return merged;
 }
 
+bool IsLater(const Json& item, const Json& other) {
+  return other.Find(kTime) && item.Get(kTime, 0) > other.Get(kTime, 0);
+}
+
 // Of two versions of a mail rule the later one counts. Mixed they would do what nobody wants, but one that was switched
 // off stays so. What one side has deleted and the other has changed stays.
 Json MergeItems(const Json& base, const Json& ours, const Json& theirs) {
   if (ours.IsNull() && theirs != base) return theirs;
   Json merged = MergeSettings(base, ours, theirs);
-  const Json *const our_time = ours.Find(kTime), *const their_time = theirs.Find(kTime);
-  if (merged == ours || merged == theirs || !our_time || !their_time) return merged;
+  if (merged == ours || merged == theirs || !ours.Find(kTime) || !theirs.Find(kTime)) return merged;
   const Json* const off = merged.Find(kOff);
   const Json was_off = off ? *off : Json();
-  merged = ours.Get(kTime, 0) < theirs.Get(kTime, 0) ? theirs : ours;
+  merged = IsLater(theirs, ours) ? theirs : ours;
   if (!was_off.IsNull()) merged.Set(kOff, was_off);
   return merged;
 }
@@ -71,7 +74,8 @@ Json MergeLists(const List& base, const List& ours, const List& theirs) {
   };
   for (const std::string& key : theirs.order) {
     const Json &before = Get(base.items, key), &mine = Get(ours.items, key), &other = Get(theirs.items, key);
-    add(before.IsNull() ? other : MergeItems(before, mine, other));
+    const Json& later = IsLater(mine, other) ? mine : other;
+    add(before.IsNull() ? later : MergeItems(before, mine, other));
   }
   for (const std::string& key : ours.order) {
     if (!theirs.items.contains(key)) add(MergeItems(Get(base.items, key), Get(ours.items, key), {}));

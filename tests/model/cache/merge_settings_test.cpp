@@ -29,6 +29,10 @@ TEST(MergeSettingsTest, WhatOnlyOneHasChangedIsKept) {
        R"([{"disable":true,"id":"1","timestamp":3,"v":["b"]}])",
        R"([{"disable":false,"id":"1","timestamp":4,"v":["c"]}])",
        R"([{"disable":true,"id":"1","timestamp":4,"v":["c"]}])"},
+      // Also when nobody knows what both had.
+      {"", R"([{"id":"1","timestamp":4},{"id":"2","timestamp":3}])",
+       R"([{"id":"1","timestamp":3},{"id":"2","timestamp":4}])",
+       R"([{"id":"1","timestamp":4},{"id":"2","timestamp":4}])"},
   };
   for (const auto& test : cases) {
     const Json base = *test.base ? JsonRead(test.base) : Json();
