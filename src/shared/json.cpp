@@ -1,5 +1,8 @@
 #include "shared/json.h"
 
+#ifdef __SSE2__
+#define RAPIDJSON_SSE2  // reads up to 15 bytes behind the end
+#endif
 #include <rapidjson/error/en.h>
 #include <rapidjson/reader.h>
 #include <rapidjson/stringbuffer.h>
@@ -15,6 +18,7 @@ namespace shared {
 namespace {
 
 constexpr size_t kMostLevels = 100;
+constexpr size_t kBehindEnd = 16;
 
 template <class T>
 bool ParseNumber(std::string_view text, T* out) {
@@ -323,9 +327,13 @@ Json JsonRead(std::string_view text) {
   if (!IsUtf8(text)) text = valid = ToValidUtf8(text);
   Json result;
   JsonReader handler(&result);
-  rapidjson::MemoryStream stream(text.data(), text.size());
+  std::string buffer;  // the texts are read where they stand
+  buffer.reserve(text.size() + kBehindEnd);
+  buffer.append(text).append(kBehindEnd, '\0');
+  rapidjson::InsituStringStream stream(buffer.data());
   rapidjson::Reader reader;
-  constexpr unsigned kFlags = rapidjson::kParseTrailingCommasFlag | rapidjson::kParseIterativeFlag;
+  constexpr unsigned kFlags =
+      rapidjson::kParseInsituFlag | rapidjson::kParseTrailingCommasFlag | rapidjson::kParseIterativeFlag;
   const rapidjson::ParseResult parsed = reader.Parse<kFlags>(stream, handler);
   if (parsed) return result;
   LOG(ERROR) << "JsonRead failed(" << parsed.Code() << "), reason: " << rapidjson::GetParseError_En(parsed.Code());

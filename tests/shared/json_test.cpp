@@ -71,6 +71,17 @@ TEST(JsonTest, ReadsOnlyWhatIsSound) {
   EXPECT_EQ(JsonWrite(Json("a\xFF")), "\"a\uFFFD\"");
 }
 
+TEST(JsonTest, TextsOfEachLengthAreReadWherever16BytesBeginAndEnd) {
+  for (size_t length = 0; length < 50; ++length) {
+    for (size_t escaped = 0; escaped <= length; ++escaped) {
+      std::string text(length, 'a');
+      if (escaped < length) text[escaped] = '\n';
+      const Json value(Json::Array{Json("€"), Json(text), Json(text + "\"")});
+      ASSERT_EQ(JsonRead(JsonWrite(value)), value) << length << ", " << escaped;
+    }
+  }
+}
+
 TEST(JsonTest, SafeGettersTakeNumbersInTheirRange) {
   const Json value = JsonRead(
       R"({"n": 4294967295, "f": 3.0, "t": "5", "big": 18446744073709551615, "null": null, "ms": 1766736000000})");

@@ -19,7 +19,13 @@ UvLoop::UvLoop()
     : loop_(std::make_unique<uv_loop_t>()),
       wake_(std::make_unique<uv_async_t>()),
       timer_(std::make_unique<uv_timer_t>()),
-      queue_(std::make_shared<TaskQueue>([async = wake_.get()] { uv_async_send(async); })) {
+      queue_(std::make_shared<TaskQueue>([loop = loop_.get(), async = wake_.get()] {
+        if (current_handle == loop) {
+          uv_stop(loop);  // a callback posts: the loop need not be woken, only not go to sleep
+        } else {
+          uv_async_send(async);
+        }
+      })) {
   if (int code = uv_loop_init(loop_.get()); code != 0) {
     LOG(ERROR) << "Create loop failed: " << code;
     return;

@@ -41,29 +41,6 @@ const unsigned char* Bytes(std::string_view data) {
   return reinterpret_cast<const unsigned char*>(data.data());
 }
 
-std::optional<std::string> Convert(const Aes& aes, std::string_view data, bool encrypt) {
-  const std::string what = encrypt ? "Encrypt" : "Decrypt";
-  const EVP_CIPHER* cipher = CipherOf(aes);
-  if (!cipher || data.size() > INT_MAX - 32) {
-    LOG(ERROR) << what << ": key of " << aes.key.size() << ", vector of " << aes.iv.size() << ", data of "
-               << data.size() << " bytes";
-    return std::nullopt;
-  }
-  const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-  std::string result(data.size() + 32, '\0');
-  auto* out = reinterpret_cast<unsigned char*>(result.data());
-  int size = 0, rest = 0;
-  if (!EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(aes.key), Bytes(aes.iv), encrypt) ||
-      !EVP_CIPHER_CTX_set_padding(context.get(), aes.pad) ||
-      !EVP_CipherUpdate(context.get(), out, &size, Bytes(data), static_cast<int>(data.size())) ||
-      !EVP_CipherFinal_ex(context.get(), out + size, &rest)) {
-    LogOpensslError(what);
-    return std::nullopt;
-  }
-  result.resize(size + rest);
-  return result;
-}
-
 // Below 64: the value of a character.
 int Base64Value(char character) {
   static const auto values = [] {
@@ -187,12 +164,51 @@ std::string DeriveKey(std::string_view password, std::string_view salt, int roun
   return {};
 }
 
+void Cipher::Free::operator()(evp_cipher_ctx_st* context) const {
+  EVP_CIPHER_CTX_free(context);
+}
+
+Cipher::Cipher(const Aes& aes, Way way) : name_(way == kEncrypt ? "Encrypt" : "Decrypt") {
+  const EVP_CIPHER* cipher = CipherOf(aes);
+  if (!cipher) {
+    LOG(ERROR) << name_ << ": key of " << aes.key.size() << ", vector of " << aes.iv.size() << " bytes";
+    return;
+  }
+  context_.reset(EVP_CIPHER_CTX_new());
+  if (EVP_CipherInit_ex(context_.get(), cipher, nullptr, Bytes(aes.key), Bytes(aes.iv), way == kEncrypt) &&
+      EVP_CIPHER_CTX_set_padding(context_.get(), aes.pad)) {
+    return;
+  }
+  LogOpensslError(name_);
+  context_.reset();
+}
+
+std::optional<std::string> Cipher::Convert(std::string_view data) {
+  if (!context_) return std::nullopt;
+  if (data.size() > INT_MAX - 32) {
+    LOG(ERROR) << name_ << ": data of " << data.size() << " bytes";
+    return std::nullopt;
+  }
+  std::string result(data.size() + 32, '\0');
+  auto* out = reinterpret_cast<unsigned char*>(result.data());
+  int size = 0, rest = 0;
+  constexpr int kSameWay = -1;  // with the same key and vector
+  if (!EVP_CipherInit_ex(context_.get(), nullptr, nullptr, nullptr, nullptr, kSameWay) ||
+      !EVP_CipherUpdate(context_.get(), out, &size, Bytes(data), static_cast<int>(data.size())) ||
+      !EVP_CipherFinal_ex(context_.get(), out + size, &rest)) {
+    LogOpensslError(name_);
+    return std::nullopt;
+  }
+  result.resize(size + rest);
+  return result;
+}
+
 std::optional<std::string> Encrypt(const Aes& aes, std::string_view data) {
-  return Convert(aes, data, true);
+  return Cipher(aes, Cipher::kEncrypt).Convert(data);
 }
 
 std::optional<std::string> Decrypt(const Aes& aes, std::string_view data) {
-  return Convert(aes, data, false);
+  return Cipher(aes, Cipher::kDecrypt).Convert(data);
 }
 
 }  // namespace platform::crypto

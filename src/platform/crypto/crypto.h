@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+struct evp_cipher_ctx_st;
 struct evp_md_ctx_st;
 
 namespace platform::crypto {
@@ -47,5 +48,20 @@ struct Aes {
 std::optional<std::string> Encrypt(const Aes& aes, std::string_view data);
 // None: damaged or another key. A wrong key passes the padding check once in 256 times: check the content as well.
 std::optional<std::string> Decrypt(const Aes& aes, std::string_view data);
+
+// For many pieces under one key, which is made ready once. Each begins anew with the vector.
+class Cipher {
+ public:
+  enum Way { kEncrypt, kDecrypt };
+  Cipher(const Aes& aes, Way way);
+  std::optional<std::string> Convert(std::string_view data);
+
+ private:
+  struct Free {
+    void operator()(evp_cipher_ctx_st* context) const;
+  };
+  const char* name_;
+  std::unique_ptr<evp_cipher_ctx_st, Free> context_;  // null: there is no such key
+};
 
 }  // namespace platform::crypto

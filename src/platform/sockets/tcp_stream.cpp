@@ -135,9 +135,16 @@ void TcpStream::StartReading(std::function<void(std::string_view data, const std
 
 void TcpStream::Write(std::string data, Done done) {
   if (!connection_) return;
+  const auto piece_of = [](std::string& bytes) {
+    return uv_buf_init(bytes.data(), static_cast<unsigned>(bytes.size()));
+  };
+  const uv_buf_t whole = piece_of(data);
+  const int written = uv_try_write(connection_->stream(), &whole, 1);  // nothing while others wait
+  if (written > 0 && static_cast<size_t>(written) == data.size()) return connection_->AnswerSoon(std::move(done), 0);
+  if (written > 0) data.erase(0, written);
   auto* writing = new Connection::Writing{{}, std::move(data), done};
   writing->request.data = writing;
-  const uv_buf_t piece = uv_buf_init(writing->data.data(), static_cast<unsigned>(writing->data.size()));
+  const uv_buf_t piece = piece_of(writing->data);
   const int code = uv_write(&writing->request, connection_->stream(), &piece, 1, [](uv_write_t* request, int status) {
     const std::unique_ptr<Connection::Writing> ended(static_cast<Connection::Writing*>(request->data));
     Connection::Of(request->handle)->Answer(ended->done, status);

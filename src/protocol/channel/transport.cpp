@@ -111,13 +111,15 @@ void Transport::Negotiate(std::string_view data) {
 void Transport::ExchangeKeys() {
   state_ = State::kExchangingKeys;
   const auto key = keys_->session_key();
-  cipher_ = {.key = platform::crypto::RandomBytes(kKeySize), .iv = shared::GetServiceText("channel.vector")};
-  const auto sealed = key ? key->Encrypt(cipher_.key) : std::nullopt;
+  const platform::crypto::Aes aes = {.key = platform::crypto::RandomBytes(kKeySize),
+                                     .iv = shared::GetServiceText("channel.vector")};
+  const auto sealed = key ? key->Encrypt(aes.key) : std::nullopt;
   if (!sealed) {
     LOG(ERROR) << "Pubkey encode fail";
     return Fail(kKeyExchangeFailed);
   }
-  decoder_.SetCipher(cipher_);
+  cipher_.emplace(aes, platform::crypto::Cipher::kEncrypt);
+  decoder_.SetCipher(aes);
   PU unit;
   unit.command = 1;
   unit.AddHeader(ExtHeader::kKeyExchange, HeaderUint32(1));
@@ -171,7 +173,7 @@ void Transport::TakeUnits(std::string_view data) {
 bool Transport::SendPU(PU unit) {
   if (state_ != State::kOpen) return false;
   const uint16_t serial_id = unit.serial_id;
-  auto bytes = EncodePU(std::move(unit), &cipher_);
+  auto bytes = EncodePU(std::move(unit), &*cipher_);
   if (!bytes) return false;
   reading_.Restart();
   last_traffic_ = platform::NowMs();

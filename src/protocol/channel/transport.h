@@ -103,7 +103,7 @@ class Transport {
   std::optional<ProxyNegotiation> negotiation_;
   std::string proxy_answer_;
   int key_updates_ = 0;
-  platform::crypto::Aes cipher_;
+  std::optional<platform::crypto::Cipher> cipher_;
   PUDecoder decoder_;
   platform::TcpStream stream_;
   platform::Timer connecting_;

@@ -132,16 +132,16 @@ std::vector<ExtHeader> ReadHeaders(std::string_view block) {
   return headers;
 }
 
-bool Seal(const platform::crypto::Aes& cipher, std::string* data) {
+bool Seal(platform::crypto::Cipher* cipher, std::string* data) {
   if (data->empty()) return true;
-  auto sealed = platform::crypto::Encrypt(cipher, *data);
+  auto sealed = cipher->Convert(*data);
   if (sealed) *data = std::move(*sealed);
   return sealed.has_value();
 }
 
 }  // namespace
 
-std::optional<std::string> EncodePU(PU unit, const platform::crypto::Aes* cipher) {
+std::optional<std::string> EncodePU(PU unit, platform::crypto::Cipher* cipher) {
   std::string headers = WriteHeaders(unit.headers), body = std::move(unit.body);
   if (headers.size() > kLongestSentHeaders) {
     LOG(ERROR) << "Headers of " << headers.size() << " bytes are too long for the channel";
@@ -155,7 +155,7 @@ std::optional<std::string> EncodePU(PU unit, const platform::crypto::Aes* cipher
       flags |= kPacked;
       body = std::move(packed);
     }
-    if (!Seal(*cipher, &headers) || !Seal(*cipher, &body)) return std::nullopt;
+    if (!Seal(cipher, &headers) || !Seal(cipher, &body)) return std::nullopt;
   }
   std::string bytes;
   bytes.reserve(32 + headers.size() + body.size());
@@ -183,7 +183,7 @@ bool PUDecoder::Add(std::string_view data, std::vector<PU>* units) {
   return true;
 }
 
-std::optional<size_t> PUDecoder::Read(std::string_view data, PU* unit) const {
+std::optional<size_t> PUDecoder::Read(std::string_view data, PU* unit) {
   if ((data[0] & 0xFD) != 0xD1) {
     LOG(WARNING) << "The channel brings no unit";
     return std::nullopt;
@@ -224,12 +224,12 @@ std::optional<size_t> PUDecoder::Read(std::string_view data, PU* unit) const {
   return all - data.size() + headers + body;
 }
 
-bool PUDecoder::Open(std::string_view data, bool sealed, std::string* plain) const {
+bool PUDecoder::Open(std::string_view data, bool sealed, std::string* plain) {
   if (!sealed) {
     *plain = data;
     return true;
   }
-  auto opened = platform::crypto::Decrypt(cipher_, data);
+  auto opened = cipher_ ? cipher_->Convert(data) : std::nullopt;
   if (opened) *plain = std::move(*opened);
   return opened.has_value();
 }

@@ -70,7 +70,7 @@ TEST(UnitCodec, ReadsAndWritesWhatOthersDo) {
     // Others may pack a body in further ways, or not at all.
     const auto is_about = [&](const char* what) { return about.find(what) != about.npos; };
     if (is_about("stored block") || is_about("two blocks") || is_about("chunk")) continue;
-    const platform::crypto::Aes cipher = GetCipher();
+    platform::crypto::Cipher cipher(GetCipher(), platform::crypto::Cipher::kEncrypt);
     const bool sealed = expected.Get("session_key", false);
     EXPECT_EQ(EncodePU(units[0], sealed ? &cipher : nullptr), wire);
   }
