@@ -1,6 +1,7 @@
 #include "shared/pinyin.h"
 
 #include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
 
 #include <algorithm>
 #include <cstring>
@@ -13,6 +14,7 @@
 #include "platform/files/file.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "shared/text.h"
 #include "shared/utf8.h"
 
 namespace shared {
@@ -129,6 +131,19 @@ bool PinyinTranslator::Translate(std::string_view text, std::string* full, std::
   *full = std::move(letters);
   *initials = std::move(firsts);
   return true;
+}
+
+std::string GetInitial(std::string_view name) {
+  std::string first;
+  for (size_t i = 0; i < name.size();) {
+    const char32_t character = NextCharacter(name, &i);
+    const auto code = static_cast<UChar32>(character);
+    if (!u_isalnum(code) && (!first.empty() || IsWhitespace(character))) continue;
+    first.clear();
+    AppendCharacter(static_cast<char32_t>(u_toupper(code)), &first);
+    if (u_isalnum(code)) break;
+  }
+  return first;
 }
 
 std::string RemoveAccents(std::string_view text) {

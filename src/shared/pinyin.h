@@ -32,6 +32,9 @@ class PinyinTranslator {
   std::string_view offsets_, pool_;
 };
 
+// The capital by which a portrait stands for somebody: "B" for "'Bob Smith' via Team". Who has no letter and no digit
+// gets what his name begins with; "": there is no name.
+std::string GetInitial(std::string_view name);
 std::string RemoveAccents(std::string_view text);  // "Jürgen Groß" → "Jurgen Gross"; other scripts stay
 
 // What people type to find a name: its pinyin and initials, or both times the name without accents and capitals. "":

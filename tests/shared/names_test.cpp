@@ -112,6 +112,13 @@ TEST(PinyinTest, TranslatesNames) {
   }
 }
 
+TEST(PinyinTest, APortraitShowsALetterWhereTheNameHasOne) {
+  constexpr std::pair<const char*, const char*> kNames[] = {
+      {"élodie", "É"}, {"'Bob' via Team", "B"}, {"（许）", "许"}, {"🎉 9 to 5", "9"}, {"𠮷野家", "𠮷"}, {" 💬!", "💬"},
+      {" ", ""}};
+  for (const auto& [name, initial] : kNames) EXPECT_EQ(GetInitial(name), initial) << name;
+}
+
 TEST(PinyinTest, RefusesADamagedTable) {
   test::TemporaryFolder folder;
   const std::string good = test::ReadText(PinyinTranslator::GetDataPath());

@@ -46,7 +46,9 @@ export const byId = (id: string) => document.getElementById(id)!;
 
 // A letter on a light disc, or the photo.
 export function portrait(name: string, url = "", size = 32): HTMLElement {
-  const letter = ([...name.trim()][0] ?? "?").replace(/[a-z]/, (small) => small.toUpperCase()); // as in the lists
+  const characters = [...name.trim()]; // chosen as GetInitial does it for the lists
+  const first = characters.find((each) => /[\p{L}\p{Nd}]/u.test(each)) ?? characters[0] ?? "?";
+  const letter = [...first.toUpperCase()].length === 1 ? first.toUpperCase() : first;
   const disc = el(
     "span",
     { className: `p p${letter.codePointAt(0)! % 9}`, "aria-hidden": "true" },

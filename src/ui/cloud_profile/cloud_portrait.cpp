@@ -4,6 +4,7 @@
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
+#include "shared/pinyin.h"
 #include "ui/framework/window.h"
 #include "ui/portrait/photo_chooser.h"
 #include "ui/utils/photo_creator.h"
@@ -37,7 +38,7 @@ void CloudPortrait::ShowImage(std::string_view image) {
 
 void CloudPortrait::ShowLetter() {
   ShowImage(default_image_);
-  const std::string letter = GetPortraitLetter(cache::GetAppCloudCache()->GetProfile().nickname);
+  const std::string letter = shared::GetInitial(cache::GetAppCloudCache()->GetProfile().nickname);
   if (letter.empty()) return;
   PhotoCreator::GetInstance()->Create(letter, size_kind_, portrait_->GetWindow()->GetDpi(),
                                       letter_.ToWeakCallback([this](const std::string& path) {

@@ -8,13 +8,13 @@
 #include "model/lookup/mailbox_util.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
+#include "shared/pinyin.h"
 #include "shared/utf8.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
 #include "ui/framework/window_builder.h"
 #include "ui/mail_commands/mail_display_text.h"
-#include "ui/utils/photo_creator.h"
 
 namespace ui {
 namespace {
@@ -248,7 +248,7 @@ void MailItem::SetShowPhoto(bool show) {
 
 void MailItem::SetPortrait(const std::string& address, const std::string& merchant, const std::string& name) {
   portrait_owner_ = {merchant.empty() ? platform::ToLowerAscii(address) : "", merchant};
-  portrait_letter_ = GetPortraitLetter(name.empty() ? address : name);
+  portrait_letter_ = shared::GetInitial(name.empty() ? address : name);
   if (portrait_letter_.empty()) portrait_letter_ = "?";
   ShowPortrait("");
 }

@@ -70,12 +70,6 @@ bool DoCreatePhoto(const Portrait& portrait) {
 
 }  // namespace
 
-std::string GetPortraitLetter(std::string_view name) {
-  std::string letter(shared::Utf16Prefix(name, 1));
-  for (char& c : letter) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
-  return letter;
-}
-
 bool PhotoCreator::Create(const std::string& text, int kind, int dpi, Callback callback) {
   if (!callback) return false;
   const std::string base =

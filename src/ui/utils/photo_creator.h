@@ -3,16 +3,12 @@
 #include <functional>
 #include <map>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "platform/base/exit_manager.h"
 #include "platform/base/weak.h"
 
 namespace ui {
-
-// What stands on the portrait of somebody of that name, or address. "": there is neither.
-std::string GetPortraitLetter(std::string_view name);
 
 // Portraits of people without a photo: a letter on a light disc. Each text and size is drawn once, on QX_FILE, and kept
 // beside the photos. UI thread.

@@ -6,6 +6,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/cache/photo_cache.h"
 #include "platform/base/ascii.h"
+#include "shared/pinyin.h"
 #include "ui/framework/window.h"
 #include "ui/utils/photo_creator.h"
 
@@ -56,7 +57,7 @@ void PhotoHelper::ShowLetter() {
   portrait_->SetClip(false);
   portrait_->SetBorderRound(0, 0);
   letter_.Cancel();
-  const std::string letter = GetPortraitLetter(name_);
+  const std::string letter = shared::GetInitial(name_);
   portrait_->SetBkImage(letter.empty() ? default_image_ : "");
   if (letter.empty() || !cache::GetPhotoCache()) return;
   PhotoCreator::GetInstance()->Create(letter, size_kind_, portrait_->GetWindow()->GetDpi(),
