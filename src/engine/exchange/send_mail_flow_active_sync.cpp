@@ -60,6 +60,8 @@ void SendMailFlowActiveSync::DidWriteMessage(const std::shared_ptr<const std::st
   as::SendEmailRequestSerializer command;
   command.mime = message;
   command.save_in_sent_items = separate_.recipients.size() == separate_.all;
+  // After a lost answer the server tells whether he has it.
+  if (IsSeparate()) command.client_id = separate_.reached->MakeId(separate_.recipients.front());
   command_.Run(mail_->meta->account_id, std::move(command),
                weak_.Bind([this](const std::shared_ptr<as::SendEmailResponse>&, const shared::ErrorPtr& error) {
                  DidSend(error);

@@ -111,6 +111,10 @@ void ReachedRecipients::Add(const std::string& recipient) {
   memory->reached[Key()].insert(recipient);
 }
 
+std::string ReachedRecipients::MakeId(const std::string& recipient) const {
+  return platform::crypto::HashHex(platform::crypto::HashKind::kSha1, Key() + ' ' + platform::ToLowerAscii(recipient));
+}
+
 void ReachedRecipients::DidReachAll() {
   Memory* const memory = Memory::GetInstance();
   std::lock_guard guard(memory->lock);

@@ -20,7 +20,9 @@ class ReachedRecipients {
   explicit ReachedRecipients(const entity::Mail& mail);
   bool Contains(const std::string& recipient) const { return reached_.contains(recipient); }
   void Add(const std::string& recipient);  // before the next one gets his mail
-  void DidReachAll();                      // until the mail is filed as a sent one, the store knows it still
+  // Of the message that a recipient gets, however often it is sent. 40 characters.
+  std::string MakeId(const std::string& recipient) const;
+  void DidReachAll();  // until the mail is filed as a sent one, the store knows it still
 
  private:
   std::string Key() const { return message_id_ + ' ' + text_; }

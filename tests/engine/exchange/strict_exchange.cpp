@@ -177,6 +177,12 @@ HttpAnswer StrictExchange::Do(const std::string& command, const HttpRequest& req
   if (command == "MoveItems") return {200, Move(&*body)};
   if (command.starts_with("Folder")) return {200, ChangeFolders(command, &*body)};
   if (command != "SendMail") return {501};
+  if (!sent_ids_.insert(TextOf(&*body, "ComposeMail:ClientId")).second) {
+    constexpr int kSentBefore = 118;
+    WbxmlWriter answer;
+    answer.Add("ComposeMail:SendMail", [&] { answer.Add("ComposeMail:Status", kSentBefore); });
+    return {200, answer.Take()};
+  }
   sent_.push_back(TextOf(&*body, "ComposeMail:Mime"));
   if (body->Find("ComposeMail:SaveInSentItems")) AddMail(&folders_.at("out"), {sent_.back(), true});
   return {200, ""};

@@ -80,6 +80,7 @@ class StrictExchange {
   std::string policy_ = "0";
   bool tells_policy_by_status_ = false, has_overlapped_ = false;
   std::vector<std::string> sent_;
+  std::set<std::string> sent_ids_;  // that the clients gave them
   std::map<std::string, std::deque<std::pair<HttpAnswer, bool>>> next_;
   std::vector<std::pair<std::string, std::string>> requests_;
   HttpServer http_;

@@ -628,8 +628,8 @@ TEST_F(StrictExchangeTest, WhoIsToSeeOnlyHimselfGetsAMailOfHisOwnOnce) {
   mail->meta->Tos = entity::ParseMailAddressList("bert@example.org, carl@example.org");
   mail->meta->Bccs = entity::ParseMailAddressList("dora@example.org");
   server_->AnswerNext("SendMail", {200}, true);
-  server_->AnswerNext("SendMail", {503});
-  EXPECT_TRUE(Send(mail));
+  server_->AnswerNext("SendMail", kNoAnswer, true);
+  EXPECT_TRUE(IsInDoubt(Send(mail)));
   const std::string outbox = storage::GetOutboxMailboxId({account_, entity::kActiveSync});
   const int64_t failed = Find(outbox, "to each").at(0)->LocalId;
   EXPECT_FALSE(Send(client_->OnDb([&] { return storage::LoadFullMail(account_, failed); })));
