@@ -31,6 +31,7 @@ shared::Json AccountMigrationContext::ToJson() const {
   result.Set("qxId", shared::Json::Number(qxId));
   result.Set("currentMigrationType", currentMigrationType);
   result.Set("mailsCount", mailsCount);
+  result.Set("mailsDigest", mailsDigest);
   result.Set("accountPath", accountPath);
   result.Set("noImport", noImport);
   result.Set("allMailsDone", allMailsDone);
@@ -53,6 +54,7 @@ bool AccountMigrationContext::FromJson(const shared::Json& value) {
   if (int32_t kind = 0; value.Get("accountType", &kind)) accountType = static_cast<uint8_t>(kind);
   value.Get("currentMigrationType", &currentMigrationType);
   value.Get("mailsCount", &mailsCount);
+  value.Get("mailsDigest", &mailsDigest);
   value.Get("accountPath", &accountPath);
   value.Get("noImport", &noImport);
   value.Get("allMailsDone", &allMailsDone);

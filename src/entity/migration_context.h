@@ -29,6 +29,7 @@ struct AccountMigrationContext : shared::JsonSeriable {
   std::vector<std::string> ownFolders;         // webmail, by name: folders of the user that no server had
   bool allMailsDone = false, noImport = false;
   int32_t mailsCount = 0;
+  int64_t mailsDigest = 0;  // tells whether they are the same ones; 0: stored by an earlier version
   // The import has not made the account: its own mails have ids up to this, and may be among the old ones.
   bool wasHere = false;
   int64_t lastOwnMail = 0;

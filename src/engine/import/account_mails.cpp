@@ -6,9 +6,11 @@
 #include "engine/import/folder_list.h"
 #include "engine/import/index_file.h"
 #include "engine/import/mail_loader.h"
+#include "engine/import/mbox_file.h"
 #include "engine/import/old_paths.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "shared/fingerprint.h"
 
 namespace migration {
 
@@ -31,11 +33,23 @@ StatePtr MakeAccountMailsState(AccountStep step) {
   }
 }
 
+namespace {
+
+uint64_t Digest(const IndexEntry& entry) {
+  const std::string numbers = std::to_string(entry.sentTime) + ' ' + std::to_string(entry.receivedTime) + ' ' +
+                              std::to_string(entry.mboxSize) + ' ';
+  return shared::MakeFingerprint(numbers + entry.uid + ' ' + entry.title);
+}
+
+}  // namespace
+
 MailCount CountMails(const AccountRecord& account) {
   MailCount count;
+  uint64_t digest = 0;
   for (const EarlierFolder& folder : ReadFolders(account.accountPath)) {
     const std::string name = MailboxTypeName(folder.number);
     const std::string path = name.empty() ? "" : platform::FindIgnoringCase(account.accountPath, name + ".indx");
+    if (!name.empty()) digest += MeasureMessages(account.accountPath, name + ".mbox");
     IndexFile index;
     if (path.empty() || !index.Init(path)) {
       LOG(ERROR) << "Load indx file failure. " << name;
@@ -47,9 +61,11 @@ MailCount CountMails(const AccountRecord& account) {
       if (entry.deleted || !IsHere(account, entry)) continue;
       ++count.mails;
       count.bytes += std::max<int64_t>(entry.storedSize, 0);
+      digest += Digest(entry);
     }
     index.ScanEnd();
   }
+  count.digest = static_cast<int64_t>(digest);
   return count;
 }
 

@@ -15,6 +15,7 @@ StatePtr MakeAccountMailsState(AccountStep step);
 struct MailCount {
   int32_t mails = 0;
   int64_t bytes = 0;
+  int64_t digest = 0;  // of which mails there are, in whatever folders, and of how much lies there of their messages
 };
 MailCount CountMails(const AccountRecord& account);
 

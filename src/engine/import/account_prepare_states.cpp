@@ -102,7 +102,7 @@ bool StoreKnownUids(storage::AccountStorage* storage, const std::map<std::string
     all.insert(uid);
     if (!other.empty()) all.insert(other);
   }
-  return storage->pop_uid_provider()->InsertImported(all);
+  return storage->pop_uid_provider()->InsertImported(all, false);
 }
 
 // By them the mails of webmail meet their server, where folders have other ids.

@@ -12,6 +12,7 @@
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
+#include "storage/mail/mail_property_provider.h"
 
 namespace migration {
 namespace {
@@ -83,6 +84,13 @@ class AccountFiltersState final : public AccountStateBase {
   }
 };
 
+// Of all mails together: when nothing has changed, the next import need not look at each.
+bool NoteDigest(const AccountRecord& account) {
+  storage::MailPropertyProvider* const provider = storage::GetMailPropertyProvider(account.qxId);
+  const auto import = static_cast<int32_t>(account.earlierPaths.size());
+  return !provider || provider->AddImported({account.mailsDigest}, import);
+}
+
 class AccountFinishState final : public AccountStateBase {
   void Run() override {
     AccountRecord& account = *context_->GetAccount();
@@ -90,7 +98,9 @@ class AccountFinishState final : public AccountStateBase {
     account.currentMigrationType = kAccountDone;
     shared::PostTaskForResult(
         shared::QX_DB,
-        [context = context_, record = account] { return context->StoreNewLosses() && StoreAccountRecord(record); },
+        [context = context_, record = account] {
+          return context->StoreNewLosses() && NoteDigest(record) && StoreAccountRecord(record);
+        },
         binder_.Bind([this](bool stored) { DidStore(stored); }));
     shared::PostTaskToMain([email = account.email] { qx::UpdateStatistics::GetInstance()->MigrationSucceeded(email); });
   }

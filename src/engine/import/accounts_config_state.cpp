@@ -28,6 +28,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 
 namespace migration {
 
@@ -132,11 +133,16 @@ bool IsLastFolder(const AccountRecord& record, const AccountRecord& found) {
 }
 
 // What lies in this folder was taken over, or will be. The earlier client may have got more mails since, or the data of
-// another computer lie there: then they are not as many as they were.
+// another computer lie there: then they are others than they were.
 bool IsTaken(const AccountRecord& found) {
   return std::ranges::any_of(LoadAccountRecords("/"), [&](const AccountRecord& record) {
-    if (!IsLastFolder(record, found)) return std::ranges::count(record.earlierPaths, found.accountPath) > 0;
-    return record.currentMigrationType != kAccountDone || record.mailsCount == found.mailsCount;
+    const bool is_last = IsLastFolder(record, found);
+    if (!is_last && std::ranges::count(record.earlierPaths, found.accountPath) == 0) return false;
+    if (is_last && record.currentMigrationType != kAccountDone) return true;
+    if (is_last && record.mailsDigest == 0) return record.mailsCount == found.mailsCount;
+    std::set<int64_t> known;
+    storage::GetMailPropertyProvider(record.qxId)->FindImported({found.mailsDigest}, INT32_MAX, &known);
+    return !known.empty();
   });
 }
 
@@ -271,6 +277,7 @@ void AccountsConfigState::Run() {
     if (record.noImport) continue;
     const MailCount count = CountMails(record);
     record.mailsCount = count.mails;
+    record.mailsDigest = count.digest;
     plan_->sizes[record.accountPath] = count.bytes;
     if (context_->IsStopping()) return;
   }

@@ -13,11 +13,13 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "shared/fingerprint.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/account/vfs.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/outgoing_mail.h"
 #include "storage/mail/save_mail.h"
 #include "storage/mail/search_provider.h"
@@ -71,7 +73,25 @@ bool NoteUids(storage::AccountStorage* storage, const MailBatch& batch) {
   for (const auto& mail : batch.mails) {
     if (storage::IsValidRemoteId(mail->meta->RemoteId)) uids.insert(mail->meta->RemoteId);
   }
-  return provider->InsertImported(uids) && provider->Remove(batch.lost_uids);
+  return provider->InsertImported(uids, true) && provider->Remove(batch.lost_uids);
+}
+
+int64_t MakeFingerprint(const entity::MailMeta& mail) {
+  return shared::MakeFingerprint(std::to_string(mail.OrigDate) + ' ' + std::to_string(mail.Size) + ' ' +
+                                 mail.MessageId + ' ' + mail.Subject);
+}
+
+// What came up in an earlier import lies where the user has put it since, or he has deleted it.
+bool LeaveOutImported(storage::AccountStorage* storage, const AccountRecord& record, MailBatch* batch) {
+  storage::MailPropertyProvider* const provider = storage->property_provider();
+  const auto import = static_cast<int32_t>(record.earlierPaths.size());
+  std::set<int64_t> all, known;
+  for (const auto& mail : batch->mails) all.insert(MakeFingerprint(*mail->meta));
+  if (import > 0 && !provider->FindImported(all, import, &known)) return false;
+  if (!known.empty()) {
+    std::erase_if(batch->mails, [&](const auto& mail) { return known.contains(MakeFingerprint(*mail->meta)); });
+  }
+  return provider->AddImported(all, import);
 }
 
 // Where a mail has two, the server of today knows the second.
@@ -265,7 +285,7 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const A
   for (const auto& mail : batch->mails) saved.refused_uids.push_back(mail->meta->RemoteId);
   std::vector<int64_t> replaced;
   const bool stored = storage->ExecuteInTransaction([&] {
-    if (!TakeSecondIds(storage, batch)) return false;
+    if (!LeaveOutImported(storage, record, batch) || !TakeSecondIds(storage, batch)) return false;
     if (!(sift ? sift(storage, target, batch) : ReplaceCopies(storage, target, batch, &replaced))) return false;
     saved.record.mailsTaken += static_cast<int32_t>(batch->mails.size());
     return std::ranges::all_of(batch->mails, save) && storage->search_provider()->IndexMails(mails) &&

@@ -50,7 +50,7 @@ bool MailLoader::Open(const ReadMark& mark, const std::function<bool()>& stop) {
   IndexFile index;
   if (index_path.empty() || !index.Init(index_path)) {
     LOG(ERROR) << "Load indx file failure.";
-    if (name_.empty() || !HasMessages(folder_, name_ + ".mbox")) return false;
+    if (name_.empty() || MeasureMessages(folder_, name_ + ".mbox") == 0) return false;
     if (messages_.Open(name_ + ".mbox")) {
       int32_t id = 0;
       AddUnlisted(messages_.FindUnlisted(0, IndexEntry::kNowhere, stop), &id);

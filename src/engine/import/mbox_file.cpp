@@ -76,10 +76,10 @@ std::string FindAttachmentFile(const std::string& account_folder, std::string_vi
   return found.empty() ? FindFile(account_folder, DecodeOldText(path)) : found;
 }
 
-bool HasMessages(const std::string& account_folder, const std::string& name) {
+int64_t MeasureMessages(const std::string& account_folder, const std::string& name) {
   const std::string path = platform::FindIgnoringCase(account_folder, name);
   platform::File file;
-  return !path.empty() && file.Open(path, platform::File::kRead) && file.size() > 0;
+  return !path.empty() && file.Open(path, platform::File::kRead) ? file.size() : 0;
 }
 
 bool MboxFile::Open(const std::string& name) {

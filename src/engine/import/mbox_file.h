@@ -43,8 +43,8 @@ class MboxFile {
   std::vector<std::unique_ptr<platform::File>> files_;
 };
 
-// Whether the folder ever had mails. Name as for Open.
-bool HasMessages(const std::string& account_folder, const std::string& name);
+// In bytes; 0: the folder never had mails. Name as for Open.
+int64_t MeasureMessages(const std::string& account_folder, const std::string& name);
 
 // The file of an attachment that a message's header names. Anybody can write such a header, so only the account's own
 // folders of attachments are looked into. "": there is none.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/crypto/crypto.h"
+#include "shared/fingerprint.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 
@@ -11,12 +11,8 @@ namespace qx {
 std::optional<int64_t> MakeFingerprint(const entity::MailMeta& mail) {
   if (mail.MessageId.empty()) return std::nullopt;
   // Different mails may share a Message-ID.
-  const std::string hash =
-      platform::crypto::Hash(platform::crypto::HashKind::kSha256, std::to_string(mail.ReceivedDate) + ' ' +
-                                                                      std::to_string(mail.Size) + ' ' + mail.MessageId);
-  uint64_t number = 0;
-  for (const unsigned char byte : hash.substr(0, sizeof number)) number = number << 8 | byte;
-  return static_cast<int64_t>(number);
+  return shared::MakeFingerprint(std::to_string(mail.ReceivedDate) + ' ' + std::to_string(mail.Size) + ' ' +
+                                 mail.MessageId);
 }
 
 bool WasStoredBefore(storage::AccountStorage* storage, const entity::MailMeta& mail, int64_t first_new_id) {

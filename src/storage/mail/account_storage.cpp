@@ -105,8 +105,8 @@ bool AccountStorage::Initialize() {
       LOG(ERROR) << "Initialize connection failed";
     } else if (connection_->RunInSavepoint([&] {
                  return Upgrade(kVersion, "mail.db") && InitializeProviders() &&
-                        (!rescued ||
-                         (ReplaceLostMailboxes(this) && (!pop_uid_provider_ || pop_uid_provider_->ForgetLostMails())));
+                        (!rescued || (ReplaceLostMailboxes(this) && property_provider_->ForgetImported() &&
+                                      (!pop_uid_provider_ || pop_uid_provider_->ForgetLostMails())));
                })) {
       if (rescued) RemoveRescueMark(mail);
       break;

@@ -10,10 +10,11 @@ namespace storage {
 MailPropertyProvider::MailPropertyProvider(entity::AccountKey, Connection2* connection)
     : connection_(connection),
       table_(std::make_unique<MailPropertyTable>(connection)),
-      reached_(std::make_unique<ReachedRecipientTable>(connection)) {}
+      reached_(std::make_unique<ReachedRecipientTable>(connection)),
+      imported_(std::make_unique<ImportedMailTable>(connection)) {}
 
 bool MailPropertyProvider::Initialize() {
-  return table_->CreateTable() && reached_->CreateTable();
+  return table_->CreateTable() && reached_->CreateTable() && imported_->CreateTable();
 }
 
 MailPropertyProvider* GetMailPropertyProvider(int64_t account_id) {
@@ -160,6 +161,29 @@ bool MailPropertyProvider::ForgetReached(const std::string& message_id) {
   constexpr int64_t kKeptSeconds = int64_t{90} * 86'400;  // nobody sends a mail again after that
   return RunWith(reached_->PrepareDelete("WHERE MessageId=? OR Time<?").get(), message_id,
                  platform::NowSeconds() - kKeptSeconds);
+}
+
+bool MailPropertyProvider::AddImported(const std::set<int64_t>& fingerprints, int32_t import) {
+  const StatementPtr statement = imported_->PrepareInsert({"Fingerprint", "Import"}, InsertMode::kIgnore);
+  return ForEachInSavepoint(connection_, statement.get(), fingerprints,
+                            [&](int64_t fingerprint) { return RunWith(statement.get(), fingerprint, import); });
+}
+
+bool MailPropertyProvider::FindImported(const std::set<int64_t>& fingerprints, int32_t before_import,
+                                        std::set<int64_t>* found) {
+  found->clear();
+  const StatementPtr statement = imported_->PrepareSelect({"1"}, "WHERE Fingerprint=? AND Import<?");
+  const bool read = ForEachInSavepoint(connection_, statement.get(), fingerprints, [&](int64_t fingerprint) {
+    if (!BindValues(statement.get(), 0, fingerprint, before_import)) return false;
+    if (statement->Step()) found->insert(fingerprint);
+    return statement->ok();
+  });
+  if (!read) found->clear();
+  return read;
+}
+
+bool MailPropertyProvider::ForgetImported() {
+  return RunWith(imported_->PrepareDelete("").get());
 }
 
 }  // namespace storage

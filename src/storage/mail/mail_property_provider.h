@@ -57,6 +57,12 @@ class MailPropertyProvider {
   bool CopyReachedTo(MailPropertyProvider* other, const std::string& message_id);  // another account sends it now
   bool ForgetReached(const std::string& message_id);                               // and whatever is old
 
+  // The old mails that came up in imports, by fingerprints, also when they are no longer here: each import has a
+  // number, and leaves out what those before it had.
+  bool AddImported(const std::set<int64_t>& fingerprints, int32_t import);
+  bool FindImported(const std::set<int64_t>& fingerprints, int32_t before_import, std::set<int64_t>* found);
+  bool ForgetImported();  // after damage: the next one brings what was lost
+
  private:
   template <class... T>
   bool Get(int64_t mail_id, int kind, T*... values);
@@ -65,7 +71,7 @@ class MailPropertyProvider {
 
   Connection2* const connection_;
   const std::unique_ptr<SchemaTable> table_;
-  const std::unique_ptr<Table> reached_;
+  const std::unique_ptr<Table> reached_, imported_;
   KeptStatement get_;
 };
 MailPropertyProvider* GetMailPropertyProvider(int64_t account_id);

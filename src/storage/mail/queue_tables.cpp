@@ -156,6 +156,11 @@ bool ReachedRecipientTable::CreateTable() {
       "PRIMARY KEY(MessageId,Text,Recipient))");
 }
 
+bool ImportedMailTable::CreateTable() {
+  return connection()->Execute(
+      "CREATE TABLE IF NOT EXISTS ImportedMail(Fingerprint INTEGER PRIMARY KEY,Import INTEGER)");
+}
+
 CalendarReplyTable::CalendarReplyTable(Connection2* connection, entity::AccountKind account_kind)
     : RecordTable(connection, "CalendarReply", account_kind, kReplyColumns) {}
 

@@ -101,6 +101,13 @@ class ReachedRecipientTable final : public Table {
   bool CreateTable() override;
 };
 
+// The old mails that imports have looked at, each with the first import that did. It outlasts their rows.
+class ImportedMailTable final : public Table {
+ public:
+  explicit ImportedMailTable(Connection2* connection) : Table(connection, "ImportedMail") {}
+  bool CreateTable() override;
+};
+
 class CalendarReplyTable final : public RecordTable<CalendarReply> {
  public:
   CalendarReplyTable(Connection2* connection, entity::AccountKind account_kind);

@@ -10,6 +10,11 @@
 #include "storage/mail/queue_tables.h"
 
 namespace storage {
+namespace {
+
+constexpr int64_t kImportedWithMail = -1;  // in place of a time
+
+}  // namespace
 
 PopUidProvider::PopUidProvider(entity::AccountKey, Connection2* connection)
     : connection_(connection), table_(std::make_unique<PopUidTable>(connection)) {}
@@ -41,10 +46,13 @@ bool PopUidProvider::Insert(const std::set<std::string>& uids, int64_t received_
                             [&](const std::string& uid) { return RunWith(statement.get(), uid, received_time); });
 }
 
-bool PopUidProvider::InsertImported(const std::set<std::string>& uids) {
-  const StatementPtr statement = table_->PrepareInsert({"uid", "received_time"}, InsertMode::kIgnore);
-  return ForEachInSavepoint(connection_, statement.get(), uids,
-                            [&](const std::string& uid) { return RunWith(statement.get(), uid, 0); });
+bool PopUidProvider::InsertImported(const std::set<std::string>& uids, bool with_mails) {
+  const StatementPtr statement = table_->PrepareStatement(
+      "INSERT INTO pop_uid_table(uid,received_time) VALUES(?,?) "
+      "ON CONFLICT(uid) DO UPDATE SET received_time=excluded.received_time WHERE received_time=0");
+  return ForEachInSavepoint(connection_, statement.get(), uids, [&](const std::string& uid) {
+    return RunWith(statement.get(), uid, with_mails ? kImportedWithMail : 0);
+  });
 }
 
 bool PopUidProvider::Remove(const std::vector<std::string>& uids) {
@@ -93,7 +101,7 @@ bool PopUidProvider::ForgetTimes(const std::set<std::string>& uids) {
 
 bool PopUidProvider::ForgetLostMails() {
   const StatementPtr lost = table_->PrepareDelete(
-      "WHERE received_time>0 AND deleted=0 AND uid NOT IN (SELECT RemoteId FROM MailMeta WHERE RemoteId NOTNULL)");
+      "WHERE received_time<>0 AND deleted=0 AND uid NOT IN (SELECT RemoteId FROM MailMeta WHERE RemoteId NOTNULL)");
   std::set<std::string> rest;
   return lost && lost->Run() && GetUidsWithoutMail(std::numeric_limits<int64_t>::max(), &rest) && Insert(rest, 0);
 }

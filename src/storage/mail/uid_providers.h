@@ -21,7 +21,8 @@ class PopUidProvider {  // POP3
   // Received now, or when its mail was (ms) if the clock is behind that.
   bool InsertUid(const std::string& uid, int64_t mail_date);
   bool Insert(const std::set<std::string>& uids, int64_t received_time);  // seconds
-  bool InsertImported(const std::set<std::string>& uids);                 // without a time; known ones keep theirs
+  // Without a time; known ones keep theirs. with_mails: theirs are here now, so that damage may take them.
+  bool InsertImported(const std::set<std::string>& uids, bool with_mails);
   bool Remove(const std::vector<std::string>& uids);
   bool Has(const std::string& uid);
   // Those with a time, and those whose mail was deleted here.

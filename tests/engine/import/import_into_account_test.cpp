@@ -17,6 +17,8 @@
 #include "protocol/channel/session_manager.h"
 #include "protocol/rorav/core.h"
 #include "shared/service_settings.h"
+#include "storage/base/connection.h"
+#include "storage/base/damaged_databases.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/outgoing_mail.h"
 #include "tests/engine/import/import_mails.h"
@@ -146,22 +148,63 @@ TEST_F(ImportIntoAccountTest, MailsThatTheEarlierClientHasGotSinceComeWithTheNex
   const auto import = [&](const std::string& subjects) {
     {
       test::OldFolder in(old_ / "acc/in");
-      for (const char subject : subjects) in.Add(Message(std::string(1, subject)), {.uid = std::string(1, subject)});
+      for (const char subject : subjects) {
+        const std::string name(1, subject);
+        in.Add(Message(name), {.uid = subject == 'a' ? "its id" : "", .title = name});
+      }
     }
     EXPECT_FALSE(Import(old_.path()));
     return outcomes_[0].kind;
   };
   EXPECT_EQ(import("ab"), AccountOutcome::kImported);
   const int64_t account = cache::FindAccountByEmail(kUser)->meta.id;
-  const entity::MailMetaPtr deleted = FindMail(account, "a");
-  ASSERT_TRUE(deleted);
-  ASSERT_TRUE(client_->OnDb([&] { return storage::GetAccountStorage(account)->DeleteMail(deleted->LocalId); }));
+  const auto remove = [&](const std::string& subject) {
+    const entity::MailMetaPtr mail = FindMail(account, subject);
+    ASSERT_TRUE(mail);
+    EXPECT_TRUE(client_->OnDb([&] { return storage::GetAccountStorage(account)->DeleteMail(mail->LocalId); }));
+  };
+  remove("a");
   EXPECT_EQ(qx::FilterManager::GetInstance()->GetRules(account).size(), 1u);
   qx::FilterManager::GetInstance()->set_rules(account, {});
   EXPECT_EQ(import("ab"), AccountOutcome::kExists);
   EXPECT_EQ(import("abc"), AccountOutcome::kImported);
   EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/b u", "In/c u"));
+  remove("b");
+  EXPECT_EQ(import("abd"), AccountOutcome::kImported) << "as many as before, but others";
+  EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/c u", "In/d u"));
+  EXPECT_EQ(import("abd"), AccountOutcome::kExists);
   EXPECT_THAT(qx::FilterManager::GetInstance()->GetRules(account), IsEmpty());
+}
+
+TEST_F(ImportIntoAccountTest, WhatDamageHasTakenComesAgainFromItsServerOrWithTheNextImport) {
+  test::Dovecot server("pop3_uidl_format = %u\n");
+  server.AddUser(kUser, "secret");
+  server.Deliver(kUser, "INBOX", Message("there"));
+  WriteOldAccount(old_.path(), 2, kFolders);
+  {
+    test::OldFolder in(old_ / "acc/in");
+    in.Add(Message("there"), {.uid = "1"});
+    in.Add(Message("gone there"), {.uid = "0"});
+    in.Add(Message("whole"));
+  }
+  client_ = std::make_unique<test::Client>(profile_.path());
+  const int64_t account = client_->AddPOPAccount(server, kUser, "secret");
+  EXPECT_FALSE(Import(old_.path()));
+  List(account);
+  EXPECT_EQ(ReadMails(client_.get(), account).size(), 3u);
+  const std::string file = cache::GetAccountMeta(account)->data_path + "/mail.db";
+  client_.reset();
+  storage::Connection2 connection;
+  ASSERT_TRUE(connection.Open(file, storage::Connection2::kFail));
+  ASSERT_TRUE(connection.Execute("DROP TRIGGER MarkDeletedPopUid;DELETE FROM MailMeta WHERE Subject LIKE '%there'"));
+  connection.Close();
+  storage::MarkForRescue(file);
+  client_ = std::make_unique<test::Client>(profile_.path());
+  List(account);
+  EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/there u", "In/whole u"));
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kImported);
+  EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/there u", "In/gone there u", "In/whole u"));
 }
 
 TEST_F(ImportIntoAccountTest, ARemovedAccountComesBackForWhoeverHasItsPassword) {
