@@ -191,9 +191,11 @@ void AppCloudGroups::UploadChanges(CloudSettingsRequester* requester) {
     shared::Json hotkeys;
     ShortcutManager::GetInstance()->WriteCloudHotkeys(&hotkeys);
     cloud->hotkeys_sync()->Upload(requester, 0, AppCloudCache::kHotkeys, "", hotkeys);
+    cloud->SaveHotkeys();
   }
   if (cloud->profile_sync()->MustUpload()) {
     cloud->profile_sync()->Upload(requester, 0, AppCloudCache::kProfile, "", cloud->WriteProfile());
+    cloud->SaveProfile();
   }
 }
 
@@ -233,6 +235,7 @@ void AccountCloudGroups::UploadChanges(CloudSettingsRequester* requester) const 
     const shared::Json settings = exists ? group.write(account_) : shared::Json();
     state->Upload(requester, account_, group.item, address, settings);
     if (group.item == kProfiles && settings.IsNull()) *state = {};  // so the cloud's name comes back
+    cache::GetAccountCloudCache(account_)->Save();
   });
 }
 
@@ -244,7 +247,9 @@ void AccountCloudGroups::RequestRuleDownloads(CloudSettingsRequester* requester)
 
 void AccountCloudGroups::UploadRules(CloudSettingsRequester* requester) const {
   VisitGroups(account_, true, [&](const Group& group, bool, CloudSyncState* state, const std::string& address) {
-    if (state->MustUpload()) state->Upload(requester, account_, group.item, address, group.write(account_));
+    if (!state->MustUpload()) return;
+    state->Upload(requester, account_, group.item, address, group.write(account_));
+    cache::GetAccountCloudCache(account_)->Save();
   });
 }
 
@@ -276,8 +281,8 @@ void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std
   // An answer that lacks the rules deletes none.
   if (!state->IsNew(tag) || (group->is_rules && settings.IsNull())) return states->Save();
   // The state first: applying may find that the cloud lacks something, and mark the item as changed.
-  const shared::Json agreed = state->GetAgreed(),
-                     theirs = item == kClassifyRules ? ReadClassifyRules(settings) : settings;
+  const shared::Json theirs = item == kClassifyRules ? ReadClassifyRules(settings) : settings,
+                     agreed = state->GetAgreed(theirs);
   shared::Json joined = state->DidDownload(tag, ours, theirs);
   const bool has_returned = item == kClassifyRules && cache::SwitchOffReturned(agreed, ours, theirs, &joined);
   if (has_returned) state->sync_status = CloudSyncState::kChanged;

@@ -63,6 +63,7 @@ class AppCloudCache {
   const std::string& GetAvatarUrl() const { return profile_.avatar_url; }
   void SetProfile(const CloudProfile& profile);
   void SetProfileField(int field, const std::string& value);
+  void SaveProfile() const;
 
   // Where the contacts of the cloud account are synchronised. Never null.
   std::shared_ptr<const entity::ContactConfig> GetContactSettings();
@@ -95,7 +96,6 @@ class AppCloudCache {
   void DeserializeProfile(std::string_view json);
   void DeserializeContactSettings(std::string_view json);
   void SaveCloudInfo() const;
-  void SaveProfile() const;
 
   CloudSyncState hotkeys_sync_, profile_sync_;
   CloudProfile profile_;

@@ -10,13 +10,21 @@ namespace cache {
 
 shared::Json CloudSyncState::DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs) {
   const bool crossed = HasCrossed();
-  if (sync_tag.empty()) base = KeepCommon(base, ours, GetAppCloudCache()->IsFormerAccount() ? base : theirs);
+  if (!sent.IsNull()) {
+    base = AddTaken(base, sent, theirs);
+  } else if (sync_tag.empty()) {
+    base = KeepCommon(base, ours, GetAppCloudCache()->IsFormerAccount() ? base : theirs);
+  }
   shared::Json joined = MustUpload() ? MergeSettings(base, ours, theirs)
                         : crossed    ? MergeSettings(previous, theirs, base)
                                      : theirs;
   const bool must_upload = joined != theirs || (MustUpload() && base.IsNull());
   *this = {.sync_tag = tag, .sync_status = must_upload ? kChanged : kSynchronised, .base = theirs};
   return joined;
+}
+
+shared::Json CloudSyncState::GetAgreed(const shared::Json& theirs) const {
+  return HasCrossed() && !MustUpload() ? previous : AddTaken(base, sent, theirs);
 }
 
 // Who changes a group knowing our upload needs longer: both sides wait before they synchronise.
@@ -46,6 +54,7 @@ void CloudSyncState::Upload(qx::CloudSettingsRequester* requester, int64_t accou
 shared::Json CloudSyncState::ToJson() const {
   shared::Json state = shared::Json::Object{{"SyncStatus", sync_status}, {"SyncTag", sync_tag}};
   if (!base.IsNull()) state.Set("Base", base);
+  if (!sent.IsNull()) state.Set("Sent", sent);
   return state;
 }
 
@@ -53,6 +62,7 @@ void CloudSyncState::Read(const shared::Json& value) {
   value.Get("SyncStatus", &sync_status);
   value.Get("SyncTag", &sync_tag);
   if (const shared::Json* const stored = value.Find("Base")) base = *stored;
+  if (const shared::Json* const stored = value.Find("Sent")) sent = *stored;
 }
 
 shared::Json ReadStoredObject(std::string_view text, const char* reader) {

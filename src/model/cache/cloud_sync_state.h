@@ -22,7 +22,7 @@ struct CloudSyncState {
   // and here only what has been deleted in the same cloud account.
   void ForgetCopy();
   // What both sides had when the other one began the changes that come now.
-  const shared::Json& GetAgreed() const { return HasCrossed() && !MustUpload() ? previous : base; }
+  shared::Json GetAgreed(const shared::Json& theirs) const;
   // `settings` null: there is nothing to send.
   void Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind, const std::string& address,
               const shared::Json& settings);
@@ -33,7 +33,7 @@ struct CloudSyncState {
   std::string sync_tag;  // the server's version of the group; "": never synchronised
   int32_t sync_status = kIdle;
   shared::Json base;        // what both sides had last; null: not known
-  shared::Json sent;        // is on its way
+  shared::Json sent;        // is on its way, or nobody knows whether it has arrived
   shared::Json previous;    // the base before the last upload
   int64_t uploaded_at = 0;  // ticks; 0: not in this run of the client
 

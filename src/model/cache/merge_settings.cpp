@@ -109,6 +109,33 @@ Json KeepCommon(const Json& base, const Json& ours, const Json& theirs) {
   return common;
 }
 
+Json AddTaken(const Json& base, const Json& sent, const Json& theirs) {
+  if (sent.IsNull()) return base;
+  if (IsSame(sent, theirs)) return sent;
+  if (sent.IsObject() && theirs.IsObject()) {
+    Json::Object agreed = base.members();
+    for (const auto& [key, value] : sent.members()) {
+      agreed[key] = AddTaken(Get(base.members(), key), value, Get(theirs.members(), key));
+    }
+    return agreed;
+  }
+  if (!sent.IsArray() || !theirs.IsArray()) return base;
+  const List known(base), mine(sent), others(theirs);
+  Json agreed = Json::MakeArray();
+  for (const std::string& key : known.order) {
+    const Json &item = Get(mine.items, key), &other = Get(others.items, key);
+    if (item != other) {
+      agreed.Add(known.items.at(key));
+    } else if (!item.IsNull()) {
+      agreed.Add(item);
+    }
+  }
+  for (const std::string& key : mine.order) {  // nobody else can have made it
+    if (!known.items.contains(key) && others.items.contains(key)) agreed.Add(mine.items.at(key));
+  }
+  return agreed;
+}
+
 bool SwitchOffReturned(const Json& base, const Json& ours, const Json& theirs, Json* merged) {
   const auto get_rules = [](const Json& settings) { return List(Get(settings.members(), kRules)); };
   const List known = get_rules(base), mine = get_rules(ours), others = get_rules(theirs), all = get_rules(*merged);

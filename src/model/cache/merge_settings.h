@@ -9,6 +9,9 @@ namespace cache {
 shared::Json MergeSettings(const shared::Json& base, const shared::Json& ours, const shared::Json& theirs);
 // Of `base`, what both still have. Joined with that as the base both keep what only one has deleted.
 shared::Json KeepCommon(const shared::Json& base, const shared::Json& ours, const shared::Json& theirs);
+// `base` after an upload of `sent` whose answer was lost: what came from the server since shows which of it that has
+// taken. What both sides had by then is none of the changes to be joined.
+shared::Json AddTaken(const shared::Json& base, const shared::Json& sent, const shared::Json& theirs);
 // Of an account's mail rules: those of `base` that one side lacks were deleted there. Where `merged` has them all the
 // same they are switched off: one that deletes mails must not come back unseen. False: there are none.
 bool SwitchOffReturned(const shared::Json& base, const shared::Json& ours, const shared::Json& theirs,

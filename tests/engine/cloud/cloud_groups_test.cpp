@@ -262,6 +262,30 @@ TEST_F(RulesAfterALogoutTest, OneThatAnotherComputerHasDeletedDeletesNoMoreMails
   }
 }
 
+TEST_F(RulesAfterALogoutTest, OneThatIsDeletedAfterItsUploadLostTheAnswerStaysDeleted) {
+  for (const char* const there_before : {"", "kept"}) {
+    SCOPED_TRACE(there_before);
+    Log("one");
+    GetAppCloudCache()->SetBinding(1, {"anna", "anna", ""});
+    Rules rules;
+    if (*there_before) rules.push_back(Make(there_before));
+    qx::FilterManager::GetInstance()->set_rules(account_, rules);
+    if (*there_before) {
+      Cloud()->MarkChanged(kClassifyRules);
+      Exchange();
+      Cloud()->SetTag(kClassifyRules, "1");
+    }
+    Change([](Rules* all) { all->push_back(Make("deleted")); });
+    const shared::Json taken = JsonRead(Exchange().uploads.at(kClassifyRules));
+    Restart();
+    Change([](Rules* all) { all->pop_back(); });
+    Groups().Apply(kClassifyRules, taken, "2");
+    EXPECT_EQ(Describe(), *there_before ? "kept " : "");
+    EXPECT_TRUE(Cloud()->FindState(kClassifyRules)->MustUpload());
+    *Cloud()->FindState(kClassifyRules) = {};
+  }
+}
+
 // Whichever of the two computers this is, and also when both have sent theirs at the same time.
 TEST_F(RulesAfterALogoutTest, OneThatIsDeletedHereAndEditedThereStaysSwitchedOffAndIsToldOf) {
   int told = 0;

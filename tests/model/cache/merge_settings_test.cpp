@@ -53,6 +53,24 @@ TEST(MergeSettingsTest, AfterALogoutTheLaterChangeCountsAndNothingIsDeleted) {
   EXPECT_TRUE(state.MustUpload());
 }
 
+TEST(MergeSettingsTest, WhatTheServerTookWithoutAnAnswerIsKnownToBothSides) {
+  const struct {
+    const char *base, *sent, *theirs, *agreed;
+  } cases[] = {
+      {"", R"({"a":"1"})", R"({"a":"1"})", R"({"a":"1"})"},
+      {R"({"a":"1"})", R"({"a":"2"})", R"({"a":"1","b":"9"})", R"({"a":"1"})"},  // it has never arrived
+      {R"({"a":"1","b":"1"})", R"({"a":"2","b":"1"})", R"({"a":"2","b":"9"})", R"({"a":"2","b":"1"})"},
+      // Edited, removed and made here, then edited there, where another one was made.
+      {R"([{"id":"1","v":"a"},{"id":"2"},{"id":"3"}])", R"([{"id":"1","v":"b"},{"id":"3"},{"id":"4"}])",
+       R"([{"id":"1","v":"b"},{"id":"3"},{"id":"4","v":"c"},{"id":"5"}])",
+       R"([{"id":"1","v":"b"},{"id":"3"},{"id":"4"}])"},
+  };
+  for (const auto& test : cases) {
+    const Json base = *test.base ? JsonRead(test.base) : Json();
+    EXPECT_EQ(shared::JsonWrite(AddTaken(base, JsonRead(test.sent), JsonRead(test.theirs))), test.agreed);
+  }
+}
+
 // The server takes both, and has the second one's alone.
 TEST(MergeSettingsTest, UploadsThatCrossAreJoined) {
   struct Sink final : qx::CloudSettingsRequester {
