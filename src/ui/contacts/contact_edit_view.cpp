@@ -206,6 +206,7 @@ void ContactEditView::OnFocusLeft() {
   if (company->IsVisible() && (!focus || focus->GetParent() != company)) ShowCompany();
   if (read_only_ || loading_) return;
   if (modified_ && auto_save_) return Save();
+  if (outdated_ && !saving_ && !modified_ && !HasFocusInside()) return Load(contact_);
   auto* const name = Find<RichEdit>("re_name");
   if (contact_.CID > 0 && !name->IsFocused() && Trim(name->GetText()).empty()) name->SetText(MakeName(GetTexts()));
 }
@@ -264,7 +265,7 @@ void ContactEditView::Reset(const entity::ContactView& contact) {
   original_.clear();
   card_ = entity::ContactDetail(entity::kPersonalContact);
   loading_ = true;
-  modified_ = false;
+  modified_ = outdated_ = false;
 }
 
 void ContactEditView::DidLoad(const entity::VCard& row) {
@@ -379,8 +380,9 @@ void ContactEditView::ShowPortrait() {
 
 // Another window, or the server, has changed the contact that is shown.
 void ContactEditView::DidChangeContact(const qx::ContactInfoPtr& contact) {
-  if (contact->contact.CID != contact_.CID || saving_ || loading_ || modified_ || HasFocusInside()) return;
-  Load(contact_);
+  if (contact->contact.CID != contact_.CID || saving_ || loading_) return;
+  outdated_ = modified_ || HasFocusInside();
+  if (!outdated_) Load(contact_);
 }
 
 // Storing it.
@@ -480,6 +482,7 @@ void ContactEditView::DidSave(int64_t cid) {
     ShowGroups();
     ShowPortrait();
     if (is_new && created_) created_(cid);
+    if (outdated_ && !modified_ && !HasFocusInside()) Load(contact_);
   }
   for (auto& done : std::exchange(waiting_, {})) Save(std::move(done));
 }

@@ -85,6 +85,7 @@ class ContactEditView final : public VBox {
   Texts shown_;
   bool loading_ = false, modified_ = false, read_only_ = false;
   bool saving_ = false;
+  bool outdated_ = false;  // the contact was changed elsewhere while the user was in the fields
   std::shared_ptr<std::optional<entity::VCard>> next_card_;  // to be stored behind the one that is being stored
   std::vector<std::function<void(int64_t)>> waiting_;        // they save again once it is done
 

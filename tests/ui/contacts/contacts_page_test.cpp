@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/contacts/group_factory.h"
+#include "engine/contacts/sync_contact.h"
 #include "entity/contact.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -10,6 +11,7 @@
 #include "model/lookup/contact_factory.h"
 #include "platform/base/time.h"
 #include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
 #include "tests/support/becomes.h"
 #include "tests/ui/main_window/main_window_test_support.h"
 #include "ui/contacts/contact_edit_view.h"
@@ -161,6 +163,37 @@ TEST_F(ContactsPageTest, WhatIsWrittenAboutSomebodyWhomAnotherDeviceDeletesIsKep
   ASSERT_TRUE(WaitForCard("Bob"));
   test::act::Type("chess");
   EXPECT_EQ(test::TextOf(window_, "re_note"), "");
+}
+
+TEST_F(ContactsPageTest, WhatAnotherDeviceChangesShowsAsSoonAsTheUserLeavesTheCard) {
+  Save({{"Ann", "ann@example.com"}});
+  OpenTab();
+  ASSERT_TRUE(WaitForCard("Ann"));
+  const int64_t cid = list_->GetSelection().at(0)->contact.CID;
+  const auto change_elsewhere = [&](const std::string& from, const std::string& to) {
+    qx::StoredContacts stored;
+    client_.OnDb([&] {
+      auto* const storage = storage::ContactsStorage::GetInstance();
+      entity::VCard card;
+      if (!storage->vcard_provider()->GetVCard(cid, &card)) return false;
+      card.Raw.replace(card.Raw.find(from), from.size(), to);
+      return storage->SaveContact(&card, false) && (qx::ReadStoredContact(cid, &stored), true);
+    });
+    qx::ContactFactory::UpdateContactViews({}, stored.contacts);
+  };
+  test::Click(window_, "re_note");
+  change_elsewhere("FN:Ann", "FN:Anna");
+  test::act::Settle();
+  EXPECT_EQ(test::TextOf(window_, "re_name"), "Ann") << "the user may be about to write";
+  test::Click(window_, "re_search_contact");
+  EXPECT_TRUE(WaitForCard("Anna"));
+
+  test::Click(window_, "re_note");
+  test::act::Type("plays chess");
+  change_elsewhere("FN:Anna", "FN:Anne");
+  test::Click(window_, "re_search_contact");
+  EXPECT_TRUE(WaitForCard("Anne"));
+  EXPECT_EQ(test::TextOf(window_, "re_note"), "plays chess");
 }
 
 TEST_F(ContactsPageTest, TheContactOfAnArrowKeyIsShownWhicheverKeyIsLetGoFirst) {
