@@ -160,6 +160,9 @@ SyncUplinkLoopActiveSync::Moves SyncUplinkLoopActiveSync::SortMoves(const Batch&
 
 void SyncUplinkLoopActiveSync::DidMoveMails(const as::MoveItemsResponse& answer, const std::string& target,
                                             const DoneCallback& done) {
+  if (answer.status != 1 && answer.items.empty()) {  // it has done none of them
+    return done(as::CreateStatusError(as::StatusOf::kMoveItems, answer.status));
+  }
   const auto moves = std::make_shared<Moves>(SortMoves(moving_, answer));
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account().id, moves] { return StoreMoves(id, moves.get()); },

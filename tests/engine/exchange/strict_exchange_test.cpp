@@ -337,6 +337,7 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
 }
 
 TEST_F(StrictExchangeTest, AServerWithoutTimeIsAskedAgain) {
+  const std::string work = server_->AddFolder("Work");
   server_->Deliver("in", MakeMessage("one"));
   AddAccount();
   List("in");
@@ -345,6 +346,16 @@ TEST_F(StrictExchangeTest, AServerWithoutTimeIsAskedAgain) {
   EXPECT_THAT(server_->Subjects("in"), ElementsAre("one!"));
   SyncUp();
   EXPECT_THAT(server_->Subjects("in"), ElementsAre("one!*"));
+
+  server_->Deliver("in", MakeMessage("two"));
+  List("in");
+  as::WbxmlWriter later;
+  later.Add("Move:MoveItems", [&] { later.Add("Move:Status", 111); });
+  server_->AnswerNext("MoveItems", {200, later.Take()});
+  Change("MoveItems", [&] { MarkMoved(client_->ReadStoredMails(account_, "in"), work); });
+  EXPECT_EQ(server_->Requests("MoveItems").size(), 1u) << "not for each mail at once";
+  SyncUp();
+  EXPECT_THAT(server_->Subjects(work), UnorderedElementsAre("one!*", "two!"));
 }
 
 TEST_F(StrictExchangeTest, StartsOverWithAFolderThatIsEmptyByNow) {
