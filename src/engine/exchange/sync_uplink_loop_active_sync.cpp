@@ -50,7 +50,8 @@ bool MovesOnFrom(storage::AccountStorage* storage, const entity::SyncInfo& move)
 }  // namespace
 
 SyncUplinkLoop::Verdict SyncUplinkLoopActiveSync::Judge(const shared::ErrorPtr& error) const {
-  if (error->domain == "Exchange Sync Status") {
+  constexpr uint32_t kFirstCommon = 101;  // from here on the numbers mean the same for all commands
+  if (error->domain == "Exchange Sync Status" && error->code < kFirstCommon) {
     // The key is unknown again and again, or the server has a fault or other work.
     constexpr uint32_t kPassing[] = {3, 5, 9, 13, 16};
     return std::ranges::find(kPassing, error->code) != std::end(kPassing) ? Verdict::kFailed : Verdict::kRefused;

@@ -356,6 +356,15 @@ TEST_F(StrictExchangeTest, AServerWithoutTimeIsAskedAgain) {
   EXPECT_EQ(server_->Requests("MoveItems").size(), 1u) << "not for each mail at once";
   SyncUp();
   EXPECT_THAT(server_->Subjects(work), UnorderedElementsAre("one!*", "two!"));
+
+  server_->Deliver("in", MakeMessage("three"));
+  List("in");
+  as::WbxmlWriter locked;
+  locked.Add("AirSync:Sync", [&] { locked.Add("AirSync:Status", 133); });
+  server_->AnswerNext("Sync", {200, locked.Take()});
+  Change("Sync", [&] { SyncMail::MarkFlagged(Find("in", "three")); });
+  SyncUp();
+  EXPECT_THAT(server_->Subjects("in"), ElementsAre("three!*"));
 }
 
 TEST_F(StrictExchangeTest, StartsOverWithAFolderThatIsEmptyByNow) {
