@@ -294,4 +294,15 @@ void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std
   LOG(ERROR) << "Invalid " << AccountCloudCache::GetName(item) << " from the cloud. Account=" << account_;
 }
 
+void AccountCloudGroups::ApplyToNewFolders(const std::vector<std::string>& ids) const {
+  AccountCloudCache* const states = cache::GetAccountCloudCache(account_);
+  const CloudSyncState* const state = states ? states->FindState(kNoticeFolders) : nullptr;
+  const shared::Json* const agreed = state && !state->MustUpload() ? state->base.Find("folders") : nullptr;
+  std::map<std::string, bool> known;
+  for (const std::string& id : ids) {
+    if (bool on = false; agreed && agreed->Get(id, &on)) known[id] = on;
+  }
+  if (!known.empty()) MailboxUtil::SetRemind(account_, std::nullopt, known);
+}
+
 }  // namespace qx

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "model/cache/cloud_settings_requester.h"
 #include "shared/json.h"
@@ -36,6 +37,8 @@ class AccountCloudGroups {
   void UploadRules(CloudSettingsRequester* requester) const;
   // What came from the cloud, with its tag. `settings` null: the group is not set there.
   void Apply(int item, const shared::Json& settings, const std::string& tag) const;
+  // The cloud may have told what the user wants of them before their server has told of the folders.
+  void ApplyToNewFolders(const std::vector<std::string>& ids) const;
 
  private:
   const int64_t account_;

@@ -1,6 +1,7 @@
 #include "engine/cloud/cloud_lifespan.h"
 
 #include "engine/cloud/cloud_data_services.h"
+#include "engine/cloud/cloud_groups.h"
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
 #include "engine/cloud/cloud_syncer.h"
@@ -106,6 +107,9 @@ void CloudLifespan::AfterLogin(bool by_user) {
         xqp::PushMessageClassifierForQXCloud::Callbacks{.deleted_emails = handlers_.deleted_emails,
                                                         .global_settings = handlers_.global_settings,
                                                         .account_settings = handlers_.account_settings}));
+    folder_events_.OnMailboxesChanged = [](int64_t account, const std::vector<std::string>& added, const auto&) {
+      AccountCloudGroups(account).ApplyToNewFolders(added);
+    };
   }
   push->Subscribe(xqp::SubscribeType::kCloud, kCloudSubscriber);
   if (!HasCloudLogin()) {  // it has expired in an earlier run

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "model/notify/delegates.h"
 #include "model/settings/services.h"
 
 namespace qx {
@@ -31,6 +32,7 @@ class CloudLifespan {
   void EndLogin();
 
   CloudPushHandlers handlers_;
+  notify::FolderNotificationDelegate folder_events_;
   bool listens_ = false;
 };
 

@@ -16,12 +16,15 @@
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/rule_folders.h"
 #include "engine/webmail/push_channel.h"
+#include "entity/remind_state.h"
+#include "model/cache/account_cloud_cache.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/cloud_data_cache.h"
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/account_config_util.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/channel/session_manager.h"
@@ -144,7 +147,19 @@ void AddContact(test::Client* client, const std::string& name) {
   EXPECT_GT(std::get<0>(stored.Wait()), 0);
 }
 
+void AddFolder(int64_t account, int32_t remind) {
+  entity::Mailboxes folders = cache::GetMailboxes(account);
+  folders.push_back({.account_id = account,
+                     .account_kind = entity::kImap,
+                     .Id = "New",
+                     .Type = entity::kUserFolder,
+                     .Remind = remind});
+  cache::UpdateMailboxes(account, folders);
+}
+
 void MakeThings(test::Client* client, int64_t account) {
+  AddFolder(account, entity::kRemindOn);
+  cache::GetAccountCloudCache(account)->MarkChanged(cache::AccountCloudCache::kNoticeFolders);
   storage::AccountConfigUtil::UpdateAccountName(account, "Work", {.mark_cloud = true});
   const auto signature = std::make_shared<entity::SignatureHtml>();
   signature->id = "s";
@@ -186,6 +201,8 @@ TEST_F(CloudAccountTest, WhatTheUserMakesIsOnHisNextComputerAndGoesWithHimToAnot
   computer.LogIn(kMobile);
   EXPECT_TRUE(test::Becomes([&] { return Describe(account); }, all, 20000));
   EXPECT_TRUE(test::Becomes([&] { return ReadContacts(&client); }, "Ben ", 20000));
+  AddFolder(account, entity::kRemindOff);  // its server tells of it only now
+  EXPECT_TRUE(cache::GetMailboxById(account, "New").IsRemindOn());
 
   CloudLifespan::GetInstance()->AfterLogout();
   EXPECT_EQ(cache::GetAppCloudCache()->GetCloudToken() + cache::GetAppCloudCache()->GetProfile().nickname, "");
