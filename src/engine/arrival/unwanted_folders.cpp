@@ -7,6 +7,7 @@
 #include "engine/folders/folder_operation_flow_scheduler.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
+#include "entity/account_traits.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
@@ -25,16 +26,21 @@ bool IsBeingDeleted(int64_t account, const std::string& id) {
 void GoOnWith(int64_t account, const std::string& id) {
   if (IsBeingDeleted(account, id)) return;
   const entity::Mailbox mailbox = cache::GetMailboxById(account, id);
-  if (!CanListNewMails(mailbox) || !cache::FindMailboxesByName(account, id).empty()) {
+  const bool is_only_here =
+      mailbox.SyncState == entity::kNotOnServer || !entity::TraitsOf(mailbox.account_kind).keeps_folders;
+  const bool may_go = !mailbox.Id.empty() && (is_only_here || CanListNewMails(mailbox));
+  if (!may_go || !cache::FindMailboxesByName(account, id).empty()) {
     shared::PostTaskToDb([account, id] {
       if (auto* const provider = storage::GetMailboxProvider(account)) provider->SetUnwanted(id, false);
     });
     return;
   }
-  BringIntoStep(mailbox, kPriority, [mailbox](const shared::ErrorPtr& error) {
+  const FolderOperationInfo folder{.mailbox_id = mailbox.Id, .display_name = mailbox.DisplayName};
+  if (is_only_here) return DeleteEmptyFolder(account, folder, kPriority);
+  BringIntoStep(mailbox, kPriority, [mailbox, folder](const shared::ErrorPtr& error) {
     const bool is_same = cache::GetMailboxById(mailbox.account_id, mailbox.Id).DisplayName == mailbox.DisplayName;
     if (error || !is_same || IsBeingDeleted(mailbox.account_id, mailbox.Id)) return;  // the next time
-    DeleteEmptyFolder(mailbox.account_id, {.mailbox_id = mailbox.Id, .display_name = mailbox.DisplayName}, kPriority);
+    DeleteEmptyFolder(mailbox.account_id, folder, kPriority);
   });
 }
 

@@ -5,7 +5,6 @@
 #include "engine/exchange/exchange_account.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_scheduler.h"
-#include "engine/uplink/uplink_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "protocol/base/error_meaning.h"
 #include "protocol/exchange/folder_commands.h"
@@ -112,21 +111,25 @@ void FolderOperationFlowActiveSync::DoRename(const RequestPtr& request) {
       [=, this](const as::FolderChangeResponse&) { TakeNewName(request); });
 }
 
-// What the user has moved out of it lies there until the server hears of that.
+// The server deletes it with all that still lies there.
 void FolderOperationFlowActiveSync::DoDelete(const RequestPtr& request) {
+  const entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
+  if (folder.SyncState == entity::kNotOnServer) return DeleteOnlyHere(request);
   const auto delete_folder = [this, request] {
     as::FolderDeleteRequestSerializer command;
     command.server_id = request->folder.mailbox_id;
     Run(request, std::move(command), as::StatusOf::kFolderDelete,
         [=, this](const as::FolderChangeResponse&) { DidAfterDeleteSuccess(request); });
   };
-  StartSyncUplinkLoop(account_.id, priority_,
-                      weak_.Bind([this, request, delete_folder] { RunWhenEmpty(request, delete_folder); }));
+  RunWhenLeft(request, priority_, [this, request, delete_folder] { RunWhenEmpty(request, delete_folder); });
 }
 
 void FolderOperationFlowActiveSync::DoUpdate(const RequestPtr& request) {
   SyncLocalFolders(account_.id, priority_, weak_.Bind([this, request](int64_t, bool, const shared::ErrorPtr& error) {
-    Answer(request, error);
+    std::string& id = request->folder.mailbox_id;
+    id = cache::GetPresentMailboxId(account_.id, id);
+    const bool is_there = cache::GetMailboxById(account_.id, id).SyncState != entity::kNotOnServer;
+    Answer(request, error || is_there ? error : shared::MakeLogicError(0, "Folder", "The server does not get it."));
   }));
 }
 

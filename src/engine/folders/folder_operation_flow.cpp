@@ -9,6 +9,7 @@
 #include "engine/rules/rule_folders.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/uplink/changes_in_parts.h"
+#include "engine/uplink/uplink_service.h"
 #include "entity/account_traits.h"
 #include "entity/remind_state.h"
 #include "model/cache/cache_manager.h"
@@ -21,6 +22,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/sync_cache.h"
 
 namespace qx {
 namespace {
@@ -61,6 +63,14 @@ entity::Mailbox InsertMailbox(const entity::AccountKey& account, const FolderOpe
   const auto known = std::ranges::find(mailboxes, mailbox.Id, &entity::Mailbox::Id);
   if (known != mailboxes.end()) return *known;  // a listing of the server's folders brought it
   return provider->InsertMailbox(mailbox) ? mailbox : entity::Mailbox();
+}
+
+bool HasMovesOutOf(int64_t account, const std::string& mailbox) {
+  storage::SyncCache::Changes changes;
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->GetAll(&changes);
+  return std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
+    return change.Type == entity::kMoveMail && change.Mailbox == mailbox;
+  });
 }
 
 void NoteUnwanted(int64_t account, const std::string& mailbox, bool unwanted) {
@@ -171,6 +181,32 @@ void FolderOperationFlow::RunWhenEmpty(const RequestPtr& request, std::function<
         is_empty ? next() : Answer(request, shared::MakeLogicError(0, "Folder", "There are mails in it."));
       }));
   if (!posted) Answer(request, MakeStorageError("The folder cannot be read"));
+}
+
+void FolderOperationFlow::RunWhenLeft(const RequestPtr& request, int priority, std::function<void()> next) {
+  const entity::Mailbox mailbox{.account_id = account_.id, .Id = request->folder.mailbox_id};
+  const auto did_replay = weak_.Bind([=, this] {
+    if (!HasMovesOutOf(account_.id, mailbox.Id)) return next();
+    // The pass may have run already, and failed before it came to them.
+    if (!std::exchange(request->is_behind_queue, true)) return RunWhenLeft(request, priority, next);
+    Answer(request, shared::MakeLogicError(0, "Folder", "Mails that were moved away are still there."));
+  });
+  const std::function<void()> replay =
+      weak_.Bind([=, this] { StartSyncUplinkLoop(account_.id, priority, did_replay); });
+  // Only what is written reaches the server.
+  const auto write = [replay] {
+    shared::PostTaskAndReply(
+        shared::QX_DB, [] {}, replay);
+  };
+  ChangesInParts::GetInstance()->RunBehind(weak_.Bind(write), mailbox);
+}
+
+void FolderOperationFlow::DeleteOnlyHere(const RequestPtr& request) {
+  const auto delete_it = [this, request] {
+    RunWhenEmpty(request, [this, request] { DidAfterDeleteSuccess(request); });
+  };
+  ChangesInParts::GetInstance()->RunBehind(weak_.Bind(delete_it),
+                                           {.account_id = account_.id, .Id = request->folder.mailbox_id});
 }
 
 // What the user has begun to take out of it meanwhile is kept, too.

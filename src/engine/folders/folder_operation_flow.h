@@ -68,6 +68,9 @@ class FolderOperationFlow {
   void TakeNewName(const RequestPtr& request);            // where a folder keeps its id
   void DidAfterDeleteSuccess(const RequestPtr& request);
   void RunWhenEmpty(const RequestPtr& request, std::function<void()> next);  // at once where mails go with the folder
+  // What the user has taken out of it lies there until the server hears of that.
+  void RunWhenLeft(const RequestPtr& request, int priority, std::function<void()> next);
+  void DeleteOnlyHere(const RequestPtr& request);  // no server has it
   void Answer(const RequestPtr& request, const shared::ErrorPtr& error);
 
   const entity::AccountMeta account_;

@@ -370,7 +370,7 @@ void FolderOperationFlowImap::DidAfterRenameSuccess(const RequestPtr& request, b
 // The server deletes a folder with all that is still in it: what the user has taken out leaves first.
 void FolderOperationFlowImap::DoDelete(const RequestPtr& request) {
   const std::string& path = request->folder.mailbox_id;
-  if (IsOnlyHere(account_.id, path)) return DidAfterDeleteSuccess(request);
+  if (IsOnlyHere(account_.id, path)) return DeleteOnlyHere(request);
   request->waits = true;
   request->was_here |= !cache::GetMailboxById(account_.id, path).Id.empty();
   const auto did_write = [this, request](bool) { HoldUplink(request, &FolderOperationFlowImap::DoDeleteFolder); };

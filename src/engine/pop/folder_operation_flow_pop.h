@@ -12,7 +12,7 @@ class FolderOperationFlowPop final : public FolderOperationFlow {
  private:
   void DoCreate(const RequestPtr& request) override { DidAfterCreateSuccess(request); }
   void DoRename(const RequestPtr& request) override { TakeNewName(request); }
-  void DoDelete(const RequestPtr& request) override { DidAfterDeleteSuccess(request); }
+  void DoDelete(const RequestPtr& request) override { DeleteOnlyHere(request); }
   void DoUpdate(const RequestPtr& request) override { Answer(request, nullptr); }
 };
 

@@ -526,6 +526,25 @@ TEST_F(StrictExchangeTest, AMailOnItsWayToAFolderThatGoesOnlyWhenEmptyOutlivesIt
   EXPECT_EQ(Find("in", "kept").size() + Find(Folder("Old").Id, "kept").size(), 1u);
 }
 
+TEST_F(StrictExchangeTest, AFolderIsDeletedOnlyBehindTheMailsThatLeaveIt) {
+  const std::string old = server_->AddFolder("Old");
+  for (const char* const subject : {"left", "deleted"}) server_->Deliver(old, MakeMessage(subject));
+  AddAccount();
+  List(old);
+  const auto remove = [&] {
+    const auto removed = client_->Expect<FolderOperationCallback>();
+    DeleteFolder(account_, {.mailbox_id = old, .display_name = "Old"}, 2, removed);
+    return std::get<1>(removed.Wait()) == nullptr;
+  };
+  for (int i = 0; i < 3; ++i) server_->AnswerNext("MoveItems", {.code = 503});
+  MarkMoved(Find(old, "left"), "in");
+  EXPECT_FALSE(remove());
+  EXPECT_THAT(server_->FolderNames(), testing::Contains("Old"));
+  EXPECT_TRUE(test::RunUntil([&] { return remove(); }));
+  EXPECT_THAT(server_->FolderNames(), testing::Not(testing::Contains("Old")));
+  EXPECT_THAT(server_->Subjects("in"), ElementsAre("left!"));
+}
+
 TEST_F(StrictExchangeTest, LocalFoldersAreMadeOneAfterTheOther) {
   AddAccount();
   server_->AddFolder("Second");  // as it is when the client was killed before it stored the answer

@@ -4,8 +4,10 @@
 #include <atomic>
 
 #include "engine/accounts/account_life_span.h"
+#include "engine/arrival/unwanted_folders.h"
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/engine/rules/rules_test_support.h"
@@ -199,6 +201,23 @@ TEST_F(FolderOperationFlowTest, POP3FoldersAreOnlyHere) {
   EXPECT_EQ(Run(DeleteFolder, {.mailbox_id = "1001"}), "1001");
   EXPECT_EQ(cache::GetMailboxById(account_, "1001").Id, "");
   EXPECT_EQ(Run(RunFolderOperation, {.mailbox_id = "1000"}), "1000");
+
+  // The last run of the client has ended while they waited for mails to leave them.
+  EXPECT_EQ(Create("", "Full"), "1001");
+  client_->OnDb([&] {
+    const auto mail = std::make_shared<entity::MailMeta>();
+    mail->Mailbox = "1001";
+    auto* const mailboxes = storage::GetMailboxProvider(account_);
+    return storage::GetMailMetaProvider(account_)->InsertMailMetas({mail}) && mailboxes->SetUnwanted("1000", true) &&
+           mailboxes->SetUnwanted("1001", true);
+  });
+  DeleteUnwantedFolders(account_);
+  EXPECT_TRUE(test::RunUntil([this] { return cache::GetMailboxById(account_, "1000").Id.empty(); }));
+  EXPECT_TRUE(client_->OnDb([&] {
+    std::vector<std::string> unwanted;
+    return storage::GetMailboxProvider(account_)->GetUnwanted(&unwanted) && unwanted.empty();
+  }));
+  EXPECT_EQ(cache::GetMailboxById(account_, "1001").DisplayName, "Full");
 }
 
 // Levels joined by another character, below a folder that the server prescribes.
