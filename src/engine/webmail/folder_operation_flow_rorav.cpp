@@ -2,8 +2,6 @@
 
 #include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/mail_server.h"
-#include "engine/uplink/changes_in_parts.h"
-#include "engine/uplink/uplink_service.h"
 #include "engine/webmail/sync_local_folders_flow_rorav.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "protocol/rorav/core.h"
@@ -34,36 +32,31 @@ void FolderOperationFlowRorav::DoRename(const RequestPtr& request) {
                                            }));
 }
 
-// The server takes only an empty one. What the user has moved out of it leaves first.
 void FolderOperationFlowRorav::DoDelete(const RequestPtr& request) {
   const entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
-  if (folder.SyncState == entity::kNotOnServer) return DidAfterDeleteSuccess(request);
-  // Only what is written reaches the server, and not with a pass that runs already.
-  const auto empty = weak_.Bind([this, request] { DoEmpty(request); });
-  const std::function<void()> replay =
-      weak_.Bind([this, empty] { StartSyncUplinkLoop(account_.id, kPriority, empty); });
-  const auto write = [replay] {
-    shared::PostTaskAndReply(
-        shared::QX_DB, [] {}, replay);
-  };
-  ChangesInParts::GetInstance()->RunBehind(weak_.Bind(write), folder);
+  if (folder.SyncState == entity::kNotOnServer) return DeleteOnlyHere(request);
+  const auto delete_folder = [this, request] { DoDeleteFolder(request, !request->only_when_empty); };
+  RunWhenLeft(request, kPriority, [this, request, delete_folder] { RunWhenEmpty(request, delete_folder); });
+}
+
+// The server takes only an empty one. Where it has another reason to refuse, as folders below, the mails stay, too.
+void FolderOperationFlowRorav::DoDeleteFolder(const RequestPtr& request, bool may_empty) {
+  rorav::Core::GetInstance()->DeleteFolder(
+      account_.id, request->folder.mailbox_id, weak_.Bind([=, this](const shared::ErrorPtr& error) {
+        const bool wants_empty =
+            may_empty && error && error->domain == rorav::kMailErrorDomain && error->code == rorav::kFolderHasMails;
+        wants_empty ? DoEmpty(request) : DidDelete(request, error);
+      }));
 }
 
 void FolderOperationFlowRorav::DoEmpty(const RequestPtr& request) {
-  if (request->only_when_empty) return RunWhenEmpty(request, [this, request] { DoDeleteFolder(request); });
   entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
   folder.account_id = account_.id;
   folder.Id = request->folder.mailbox_id;
   MailServer::Of(account_.type)
       ->EmptyFolder(folder, kPriority, weak_.Bind([this, request](const shared::ErrorPtr& error) {
-        error ? DidDelete(request, error) : DoDeleteFolder(request);
+        error ? DidDelete(request, error) : DoDeleteFolder(request, false);
       }));
-}
-
-void FolderOperationFlowRorav::DoDeleteFolder(const RequestPtr& request) {
-  rorav::Core::GetInstance()->DeleteFolder(
-      account_.id, request->folder.mailbox_id,
-      weak_.Bind([this, request](const shared::ErrorPtr& error) { DidDelete(request, error); }));
 }
 
 void FolderOperationFlowRorav::DidDelete(const RequestPtr& request, const shared::ErrorPtr& error) {
@@ -75,6 +68,8 @@ void FolderOperationFlowRorav::DidDelete(const RequestPtr& request, const shared
 void FolderOperationFlowRorav::DoUpdate(const RequestPtr& request) {
   const entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
   if (folder.SyncState != entity::kNotOnServer) return Answer(request, nullptr);
+  const std::string made = FindFolderOnServer(account_.id, folder.DisplayName);
+  if (!made.empty()) return StoreCreated(request, made);
   rorav::Core::GetInstance()->CreateFolder(
       account_.id, "", folder.DisplayName,
       weak_.Bind([this, request](const shared::ErrorPtr& error, const std::string& id) {

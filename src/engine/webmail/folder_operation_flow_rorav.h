@@ -15,8 +15,8 @@ class FolderOperationFlowRorav final : public FolderOperationFlow {
   void DoCreate(const RequestPtr& request) override;
   void DoRename(const RequestPtr& request) override;
   void DoDelete(const RequestPtr& request) override;
+  void DoDeleteFolder(const RequestPtr& request, bool may_empty);
   void DoEmpty(const RequestPtr& request);
-  void DoDeleteFolder(const RequestPtr& request);
   void DidDelete(const RequestPtr& request, const shared::ErrorPtr& error);
   void DoUpdate(const RequestPtr& request) override;
   void StoreCreated(const RequestPtr& request, const std::string& id);

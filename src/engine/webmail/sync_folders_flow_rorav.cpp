@@ -124,7 +124,9 @@ void SyncFoldersFlowRorav::DidStore(const Stored& stored) {
   if (!stored.saved) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be stored."));
   if (!stored.renamed.empty()) PublishRenamedMailboxes(account_id_, stored.renamed);
   if (!stored.removed_mails.empty()) PublishMailChanges(account_id_, {.removed = stored.removed_mails});
+  const RulesMailboxUpdate rules(account_id_);  // another client may have renamed their folders
   cache::UpdateMailboxes(account_id_, stored.mailboxes);
+  rules.Commit();
   CheckRulesMailbox(account_id_);
   Finish(stored.mailboxes, nullptr);
 }

@@ -4,6 +4,7 @@
 
 #include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/flow_scheduler.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -27,6 +28,14 @@ bool StoreCreatedFolders(int64_t account, const CreatedFolders& created) {
   });
 }
 
+std::string FindFolderOnServer(int64_t account, const std::string& name) {
+  const entity::Mailboxes folders = cache::GetMailboxes(account);
+  const auto found = std::ranges::find_if(folders, [&](const entity::Mailbox& folder) {
+    return folder.SyncState == entity::kOnServer && folder.Type == entity::kUserFolder && folder.DisplayName == name;
+  });
+  return found == folders.end() ? "" : found->Id;
+}
+
 void SyncLocalFoldersFlowRorav::DoSyncLocalFolders(const entity::Mailboxes& local) {
   left_ = local;
   DoCreate();
@@ -36,19 +45,22 @@ void SyncLocalFoldersFlowRorav::DoCreate() {
   if (left_.empty()) return DoStore(nullptr);
   const entity::Mailbox mailbox = left_.back();
   left_.pop_back();
+  const auto take = [this, mailbox](const std::string& id) {
+    created_.emplace_back(mailbox.Id, mailbox);
+    created_.back().second.Id = id;
+    created_.back().second.SyncState = entity::kOnServer;
+    DoCreate();
+  };
+  const std::string made = FindFolderOnServer(account_id_, mailbox.DisplayName);
+  if (!made.empty()) return take(made);
   rorav::Core::GetInstance()->CreateFolder(
       account_id_, "", mailbox.DisplayName,
-      weak_.Bind([this, mailbox](const shared::ErrorPtr& error, const std::string& id) {
+      weak_.Bind([this, mailbox, take](const shared::ErrorPtr& error, const std::string& id) {
         const bool refused = error && error->domain == rorav::kMailErrorDomain &&
                              error->code >= rorav::kTooManyFolders && error->code <= rorav::kFolderHasMails;
         if (error && !refused) return DoStore(error);
-        if (refused) {
-          GiveUp(mailbox);
-        } else {
-          created_.emplace_back(mailbox.Id, mailbox);
-          created_.back().second.Id = id;
-          created_.back().second.SyncState = entity::kOnServer;
-        }
+        if (!refused) return take(id);
+        GiveUp(mailbox);
         DoCreate();
       }));
 }

@@ -27,6 +27,7 @@
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/uid_providers.h"
+#include "tests/engine/rules/rules_test_support.h"
 #include "tests/engine/webmail/webmail_test.h"
 #include "tests/support/becomes.h"
 
@@ -130,7 +131,8 @@ TEST_F(WebmailServerTest, AnImportedFolderIsTheServersOfItsNameOrNewThere) {
   EXPECT_FALSE(std::get<1>(created.Wait()));
   const std::string work = std::get<0>(created.Wait()).mailbox_id;
   client_.OnDb([&] {
-    for (const auto& [id, name] : {std::pair("-1000", "Work"), std::pair("-1001", "Mine")}) {
+    for (const auto& [id, name] :
+         {std::pair("-1000", "Work"), std::pair("-1001", "Mine"), std::pair("-1002", "Made")}) {
       storage::GetMailboxProvider(account_)->InsertMailbox({.account_id = account_,
                                                             .account_kind = entity::kWebmail,
                                                             .Id = id,
@@ -152,10 +154,17 @@ TEST_F(WebmailServerTest, AnImportedFolderIsTheServersOfItsNameOrNewThere) {
   };
   sync();
   EXPECT_EQ(client_.ReadStoredMails(account_, work).size(), 1);
+  std::string made;  // the client did not live to hear of it
+  rorav::Core::GetInstance()->CreateFolder(account_, "", "Made",
+                                           [&](const shared::ErrorPtr&, const std::string& id) { made = id; });
+  EXPECT_TRUE(test::RunUntil([&] { return !made.empty(); }));
+  sync();
   const auto uploaded = client_.Expect<SyncLocalFoldersCallback>();
   SyncLocalFolders(account_, 2, uploaded);
   EXPECT_TRUE(std::get<1>(uploaded.Wait()));
   const entity::Mailboxes mailboxes = sync();
+  EXPECT_EQ(std::ranges::count(mailboxes, "Made", &entity::Mailbox::DisplayName), 1);
+  EXPECT_EQ(client_.ReadStoredMails(account_, made).size(), 1);
   const auto mine = std::ranges::find(mailboxes, "Mine", &entity::Mailbox::DisplayName);
   ASSERT_NE(mine, mailboxes.end());
   EXPECT_EQ(mine->SyncState, entity::kOnServer);
@@ -466,6 +475,7 @@ TEST_F(WebmailServerTest, AFolderIsDeletedWithItsMailsButNotWithThoseThatHaveLef
   EXPECT_EQ(cache::GetMailboxById(account_, id).SyncState, entity::kOnServer);
 
   // And another client's name for it comes here, to the windows, too.
+  test::SetMovingRules(account_, {"Mine"});
   bool renamed = false, told = false;
   notify::FolderNotificationDelegate observer;
   observer.OnMailboxesChanged = [&](int64_t, const auto&, const auto&) { told = true; };
@@ -477,6 +487,24 @@ TEST_F(WebmailServerTest, AFolderIsDeletedWithItsMailsButNotWithThoseThatHaveLef
   synced.Wait();
   EXPECT_TRUE(told);
   EXPECT_EQ(cache::GetMailboxById(account_, id).DisplayName, "Ours");
+  EXPECT_EQ(test::DescribeTargets(account_), "Ours");
+}
+
+TEST_F(WebmailServerTest, AFolderThatTheServerDoesNotDeleteKeepsItsMails) {
+  const auto create = [&](const std::string& parent, const std::string& name) {
+    std::string id;
+    rorav::Core::GetInstance()->CreateFolder(account_, parent, name,
+                                             [&](const shared::ErrorPtr&, const std::string& made) { id = made; });
+    EXPECT_TRUE(test::RunUntil([&] { return !id.empty(); }));
+    return id;
+  };
+  const std::string above = create("", "Above");
+  create(above, "Below");
+  Deliver("kept", R"(,"folder":)" + above);
+  const auto deleted = client_.Expect<FolderOperationCallback>();
+  DeleteFolder(account_, {.mailbox_id = above}, 2, deleted);
+  EXPECT_TRUE(std::get<1>(deleted.Wait()));
+  EXPECT_EQ(CountMails(kAnna, "kept"), 1);
 }
 
 }  // namespace
