@@ -11,7 +11,10 @@
 namespace qx {
 
 SyncUplinkLoop::Verdict SyncUplinkLoopRorav::Judge(const shared::ErrorPtr& error) const {
-  if (error->category != shared::Error::kNet) return Verdict::kRefused;
+  if (error->category != shared::Error::kNet) {
+    // A draft that cannot be read or noted now, as on a full disk, is still to go.
+    return batch().front().Type == entity::kSaveDraft ? Verdict::kFailed : Verdict::kRefused;
+  }
   if (error->domain != rorav::kMailErrorDomain) return Verdict::kUnreachable;
   switch (error->code) {
     case rorav::kMailNotFound:

@@ -125,7 +125,7 @@ rorav::ComposeData DescribeMail(const entity::Mail& mail, const std::string& com
   data.save_sent_copy = true;
   data.show_one_recipient = meta.ShowOneRcpt;
   data.request_read_receipt = !meta.DispositionNotifycationTos.empty();
-  if (std::vector<std::string> mentioned; meta.GetAts(&mentioned)) data.mentioned = std::move(mentioned);
+  meta.GetAts(&data.mentioned.emplace());  // none: an earlier version may have had some
   if (!mail.huge_attachments.empty()) data.flag_link_attached = true;
   data.not_returned = {"content", "headers", "attachments"};
   return data;
@@ -297,7 +297,7 @@ SaveDraftFlowRorav::Draft SaveDraftFlowRorav::LoadDraft(int64_t account, int64_t
       files, [](const entity::MailAttachmentPtr& file) { return !UploadAttachFlowRorav::IsLost(*file); });
   draft.lost.assign(lost.begin(), lost.end());
   files.erase(lost.begin(), lost.end());
-  storage::NoteDraftUpload(storage, *draft.mail);
+  draft.is_noted = storage::NoteDraftUpload(storage, *draft.mail);
   return draft;
 }
 
@@ -306,6 +306,7 @@ void SaveDraftFlowRorav::DidLoadDraft(const Draft& loaded) {
   if (loaded.may_be_there && !has_listed_) return ListDrafts();
   copies_ = loaded.copies;
   if (!draft) return loaded.may_be_there ? DropCopies() : FinishWith(nullptr);
+  if (!loaded.is_noted) return FinishWith(shared::MakeDatabaseError(0, "DB", "RORAV save draft failure."));
   lost_ = loaded.lost;
   if (IsComposedThere(*draft)) {
     uploader_ = std::make_unique<UploadAttachFlowRorav>(draft);
@@ -315,7 +316,8 @@ void SaveDraftFlowRorav::DidLoadDraft(const Draft& loaded) {
   }
   const bool posted = shared::PostTaskForResult(
       shared::QX_FILE, [draft] { return WriteMessage(*draft); },
-      weak_.Bind([this](const std::shared_ptr<mail::MessageSource>& message) { DidWriteMessage(message); }));
+      weak_.Bind(
+          [this, draft](const std::shared_ptr<mail::MessageSource>& message) { DidWriteMessage(*draft, message); }));
   if (!posted) FinishWith(MakeNoAccountError("qx::SaveDraftFlowRorav"));
 }
 
@@ -344,11 +346,13 @@ void SaveDraftFlowRorav::DropCopies() {
   if (!posted) FinishWith(MakeNoAccountError("qx::SaveDraftFlowRorav"));
 }
 
-void SaveDraftFlowRorav::DidWriteMessage(const std::shared_ptr<mail::MessageSource>& message) {
+void SaveDraftFlowRorav::DidWriteMessage(const entity::Mail& draft,
+                                         const std::shared_ptr<mail::MessageSource>& message) {
   if (!message) return FinishWith(shared::MakeLogicError(0, "SaveDraft", "Build mime failed."));
   rorav::ComposeWithMIMEData data;
   data.action = rorav::ComposeAction::kSave;
   data.message = message;
+  data.show_one_recipient = draft.meta->ShowOneRcpt;
   rorav::Core::GetInstance()->ComposeWithMIME(
       account_id_, std::move(data), {}, weak_.Bind([this](const shared::ErrorPtr& error, const std::string& new_id) {
         error ? FinishWith(error) : DidSave(new_id, {});

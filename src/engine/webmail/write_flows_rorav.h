@@ -56,6 +56,7 @@ class SaveDraftFlowRorav final : public SaveDraftFlow {
     Attachments lost;                    // which it has no more
     bool may_be_there = false;           // an earlier upload of it
     std::vector<int64_t> copies;         // which that has left
+    bool is_noted = false;               // this one
   };
   static Draft LoadDraft(int64_t account, int64_t mail);  // QX_DB
 
@@ -63,7 +64,7 @@ class SaveDraftFlowRorav final : public SaveDraftFlow {
   void DidLoadDraft(const Draft& draft);
   void ListDrafts();
   void DropCopies();
-  void DidWriteMessage(const std::shared_ptr<mail::MessageSource>& message);
+  void DidWriteMessage(const entity::Mail& draft, const std::shared_ptr<mail::MessageSource>& message);
   void SaveComposition(const std::string& composition);
   void DidSave(const std::string& new_id, const Parts& parts);
   struct Stored {

@@ -75,6 +75,33 @@ TEST_F(CompositionTest, AFileGoesToTheServerOnce) {
   EXPECT_THAT(sent, testing::Not(testing::HasSubstr("sid=")));
 }
 
+TEST_F(CompositionTest, ADraftSaysForWhomItIsAsItWasSavedLast) {
+  for (const bool has_file : {false, true}) {
+    SCOPED_TRACE(has_file);
+    const auto mail = Write("Invitation");
+    if (has_file) mail->attachments = {AttachFile("a.txt", "text", 2)};
+    mail->meta->ShowOneRcpt = true;
+    mail->meta->SetAts({"ben@mail.example"});
+    std::string last;
+    int64_t draft = 0;
+    for (const char* const mentioned : {"[\"ben@mail.example\"]", "[]"}) {
+      const auto saved = client_.Expect<WriteMailCallback>();
+      SaveDraft(false, mail, {.draft = {account_, draft}}, saved);
+      draft = std::get<0>(saved.Wait())->meta->LocalId;
+      last = WaitForDraft(last)->RemoteId;
+      EXPECT_TRUE(test::Becomes([&] { return CountMails(kAnna, "Invitation"); }, 1));
+      const std::string there = services_.Order(R"({"do":"mails","user":"anna@mail.example"})");
+      EXPECT_THAT(there, testing::HasSubstr("\"one\": true"));
+      EXPECT_THAT(there, testing::HasSubstr(std::string("\"mentions\": ") + mentioned));
+      mail->meta->ClearAts();
+    }
+    const auto cleaned = client_.Expect<std::function<void()>>();
+    CleanWriteMail(account_, draft, cleaned);
+    cleaned.Wait();
+    EXPECT_TRUE(test::Becomes([&] { return CountMails(kAnna, ""); }, 0));
+  }
+}
+
 TEST_F(CompositionTest, WhatTheServerHasIsForwardedWithoutBeingHere) {
   Deliver(
       "",
