@@ -63,8 +63,7 @@ bool GetClipboardPlainText(std::string* text) {
 
 bool ClipboardPrefersBitmap() {
   const platform::OfferedData clipboard = platform::GetClipboard();
-  return clipboard.Has(DataFormat::kImage) && !clipboard.Has(DataFormat::kHtml) && !clipboard.Has(DataFormat::kFiles) &&
-         !clipboard.Has(DataFormat::kText);
+  return clipboard.Has(DataFormat::kImage) && !clipboard.Has(DataFormat::kText) && clipboard.GetFiles().empty();
 }
 
 bool ClipboardPrefersFiles() {

@@ -17,8 +17,10 @@ bool ReadClipboardHtml(std::string* html);
 bool ReadClipboardAnsiText(std::string* text);  // what is offered as plain text, in UTF-8 as all texts
 bool GetClipboardPlainText(std::string* text);  // that, else the text of the HTML
 
-bool ClipboardPrefersBitmap();  // a picture, and neither HTML, files nor text
-bool ClipboardPrefersFiles();   // files, and no HTML
+// A picture, and neither files nor text. HTML and a link may stand beside it: so browsers copy a single picture, and
+// both only say where it was.
+bool ClipboardPrefersBitmap();
+bool ClipboardPrefersFiles();  // files, and no HTML
 
 bool SaveClipboardBitmap(const std::string& path);  // as PNG
 std::string SaveClipboardBitmapToTempFile();        // its path; "": nothing was saved

@@ -28,6 +28,9 @@ TEST_F(ClipboardTest, TextComesBeforeHtmlAndAPictureComesLast) {
   platform::SetClipboard({.image = picture});
   EXPECT_TRUE(ClipboardPrefersBitmap());
   EXPECT_FALSE(GetClipboardPlainText(&text));
+
+  platform::SetClipboard({.html = "<img src='https://example.org/a.png'>", .image = picture});
+  EXPECT_TRUE(ClipboardPrefersBitmap()) << "as browsers copy a picture";
 }
 
 TEST_F(ClipboardTest, APictureComesAsAFile) {
