@@ -2,11 +2,13 @@
 
 #include "engine/cloud/cloud_lifespan.h"
 #include "engine/cloud/cloud_login.h"
+#include "engine/cloud/cloud_syncer.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/exit_manager.h"
 #include "platform/system/system_info.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/cloud/cloud_bodies.h"
 #include "protocol/cloud/token_registry.h"
 #include "protocol/services/mail_promotion.h"
@@ -194,7 +196,12 @@ void CloudService::HandleRelateEmails(const Addresses& add, const Addresses& rem
                         if (!refused.empty()) TellBindingsChanged();
                       } else if (HasCloudLogin()) {
                         cloud->AddUntoldEmails(add, true);
-                        cloud->AddUntoldEmails(remove, false);
+                        if (mail::IsAnswerLost(*error)) {
+                          cloud->AddDoubtfulEmails(remove);
+                          CloudSyncOccasion::SyncCloudContacts(false);
+                        } else {
+                          cloud->AddUntoldEmails(remove, false);
+                        }
                         cloud->RemoveRelateEmails(added);
                         cloud->AddRelateEmails(removed);
                         TellBindingsChanged();

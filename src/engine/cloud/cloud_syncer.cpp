@@ -148,7 +148,10 @@ class Run {
 
   void DidDownloadInfo(const Groups& groups, const Json& data) {
     bool changed = false;
+    const std::string known = cache::GetAppCloudCache()->GetSyncTag(AppCloudCache::kCloudInfo);
     groups.ReadAnswer(data, [&](const GroupKey& key, const Json& group) { changed |= ApplyGlobal(key.kind, group); });
+    const bool is_new = cache::GetAppCloudCache()->GetSyncTag(AppCloudCache::kCloudInfo) != known;
+    if (cache::GetAppCloudCache()->SettleDoubtfulEmails(is_new)) CloudLifespan::GetInstance()->TellAddresses();
     // On another computer the user has taken the last login away.
     if (!cache::GetAppCloudCache()->HasAnyBinding()) return CloudLifespan::GetInstance()->AfterLogout();
     if (changed) TellDataChanged();

@@ -38,6 +38,8 @@ void ReadProfile(const shared::Json& settings, CloudProfile* profile) {
   for (const auto& field : kProfileFields) settings.Get(field.key, &(profile->*field.member));
 }
 
+constexpr char kInDoubt[] = "in doubt";
+
 // Profiles that were changed before a logout and could not be sent, by the account to which they belong. Its id is a
 // secret.
 constexpr char kUnsent[] = "Unsent";
@@ -238,6 +240,21 @@ void AppCloudCache::AddUntoldEmails(const std::vector<std::string>& emails, bool
   if (emails.empty()) return;
   for (const std::string& email : emails) info_.untold_emails.insert_or_assign(email, come);
   SaveCloudInfo();
+}
+
+void AppCloudCache::AddDoubtfulEmails(const std::vector<std::string>& emails) {
+  if (emails.empty()) return;
+  for (const std::string& email : emails) info_.untold_emails.insert_or_assign(email, kInDoubt);
+  SaveCloudInfo();
+}
+
+bool AppCloudCache::SettleDoubtfulEmails(bool list_is_new) {
+  std::vector<std::string> emails;
+  for (const auto& [email, change] : info_.untold_emails) {
+    if (change == shared::Json(kInDoubt)) emails.push_back(email);
+  }
+  list_is_new ? RemoveUntoldEmails(emails) : AddUntoldEmails(emails, false);
+  return !emails.empty() && !list_is_new;
 }
 
 void AppCloudCache::RemoveUntoldEmails(const std::vector<std::string>& emails) {

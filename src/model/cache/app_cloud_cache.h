@@ -24,7 +24,7 @@ struct CloudInfo {
   std::string cloud_id, cloud_token, sync_tag;
   std::map<int, CloudBinding> bindings;  // by CloudBinding::Kind
   std::vector<std::string> relate_emails;
-  shared::Json::Object untold_emails;  // those that come (true) or go, of which it could not be told yet
+  shared::Json::Object untold_emails;  // those that come (true) or go, of which it could not be told yet; or in doubt
   std::string former_account;          // of the login before this one; "": none, or not known
 };
 
@@ -86,6 +86,10 @@ class AppCloudCache {
   // Changes of them that still have to go there.
   const shared::Json::Object& GetUntoldEmails() const { return info_.untold_emails; }
   void AddUntoldEmails(const std::vector<std::string>& emails, bool come);
+  // It was told that they go, and its answer was lost. Another computer may have them back by the time that it is asked
+  // again, so they wait for the next list from there: one that is new tells what has become of them.
+  void AddDoubtfulEmails(const std::vector<std::string>& emails);
+  bool SettleDoubtfulEmails(bool list_is_new);  // false: nothing has to be told again
   void RemoveUntoldEmails(const std::vector<std::string>& emails);
 
   void Load();  // from the application's settings

@@ -465,6 +465,41 @@ TEST_F(CloudAccountTest, AnAddressThatTheCloudCouldNotTakeOrGiveUpGoesWithTheNex
   EXPECT_FALSE(is_related());
 }
 
+TEST_F(CloudAccountTest, AnAddressThatAnotherComputerHasTakenBackIsNotRemovedAgainAfterALostAnswer) {
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  computer.LogIn(kMobile);
+  const auto count = [&] { return services_.Count(R"("kind":"request","name":"HANDLE_REL_MAIL_ACCOUNT")"); };
+  const auto is_related = [] { return cache::GetAppCloudCache()->IsRelated(kEmail); };
+  const auto remove = [&](const std::string& answer) {
+    CloudSyncer::Run();
+    EXPECT_TRUE(test::RunUntil(is_related));
+    services_.Order(R"({"do":"next","service":132,"name":"HANDLE_REL_MAIL_ACCOUNT","cut":0)" + answer + "}");
+    const auto removed = client.Expect<DoneCallback>();
+    CloudService::HandleRelateEmails({}, {kEmail}, removed);
+    EXPECT_NE(std::get<0>(removed.Wait()), nullptr);
+  };
+  const auto is_settled = [] { return cache::GetAppCloudCache()->GetUntoldEmails().empty(); };
+  const int before = count();
+
+  remove("");
+  const auto taken_back = client.Expect<std::function<void(const cloud::CloudCommandResult&)>>();
+  protocol::TokenRegistry::GetInstance()
+      ->GetTavikService()
+      ->CreateCommand(cloud::kHandleRelateEmails)
+      .Execute(xqp::cloud::BuildRelateEmailsBody({kEmail}, {}), taken_back);
+  EXPECT_EQ(std::get<0>(taken_back.Wait()).error, nullptr);
+  CloudSyncOccasion::SyncCloudContacts(true);
+  EXPECT_TRUE(test::RunUntil([&] { return is_settled() && is_related(); }));
+  EXPECT_EQ(count(), before + 2);
+
+  remove(R"(,"body":{"code":500})");  // it has never arrived
+  CloudSyncOccasion::SyncCloudContacts(true);
+  EXPECT_TRUE(test::RunUntil(is_settled));
+  EXPECT_FALSE(is_related());
+  EXPECT_EQ(count(), before + 4);
+}
+
 // The push that says so reaches only who is online.
 TEST_F(CloudAccountTest, AnAddressThatAnotherComputerHasTakenAwayIsToldOf) {
   test::Client client(homes_[0].path());
