@@ -8,6 +8,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/window/window.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/cloud/cloud_command.h"
 #include "shared/thread_manager.h"
@@ -178,13 +179,17 @@ void TavikLoginWindow::SendCode(const std::string& mobile) {
 // None is on its way, so there is nothing to wait for. That of the last time may still be good.
 void TavikLoginWindow::DidNotSendCode(const shared::ErrorPtr& error, bool again) {
   if (again) {
-    countdown_ = 1;
-    CountDown();
+    LetCodeBeSent();
   } else {
     ShowPhoneStep();
     edit_->SetText(controller_.mobile());
   }
   ShowError(error);
+}
+
+void TavikLoginWindow::LetCodeBeSent() {
+  countdown_ = 1;
+  CountDown();
 }
 
 void TavikLoginWindow::SetBusy(bool busy) {
@@ -198,7 +203,9 @@ void TavikLoginWindow::SetBusy(bool busy) {
 void TavikLoginWindow::DidLogIn(const shared::ErrorPtr& error) {
   if (!error) return FetchRelatedAndFinish();
   SetBusy(false);
-  ShowError(error);
+  if (!mail::IsAnswerLost(*error)) return ShowError(error);
+  LetCodeBeSent();  // the other one may be spent
+  ShowErrorText("STRID_CLOUD_LOGIN_ERR_NO_ANSWER");
 }
 
 void TavikLoginWindow::FetchRelatedAndFinish() {

@@ -50,6 +50,7 @@ class TavikLoginWindow final : public DialogWindow {
   void OnLoginClicked();
   void SendCode(const std::string& mobile);
   void DidNotSendCode(const shared::ErrorPtr& error, bool again);
+  void LetCodeBeSent();  // without waiting
   void SetBusy(bool busy);
   void DidLogIn(const shared::ErrorPtr& error);
   void FetchRelatedAndFinish();

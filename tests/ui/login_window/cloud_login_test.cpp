@@ -114,6 +114,26 @@ TEST_F(CloudLoginTest, APhoneNumberAndItsCodeLogIn) {
   EXPECT_TRUE(qx::HasCloudLogin());
 }
 
+TEST_F(CloudLoginTest, WhoseLoginLostItsAnswerGetsANewCodeAtOnce) {
+  AskForCode(Open(), kMobile);
+  TavikLoginWindow* const window = FindOpen<TavikLoginWindow>();
+  for (const char* const command : {"CHECK_VERIFY_CODE", "BIND"}) {
+    services_.Order(std::string(R"({"do":"next","service":132,"cut":0,"name":")") + command + "\"}");
+    act::Press('A', {.ctrl = true});
+    act::Type(ReadLast("sms"));
+    act::Press(platform::kKeyReturn);
+    AwaitText(window, "lab_error_tips", "STRID_CLOUD_LOGIN_ERR_NO_ANSWER");
+    const int sent = services_.Count(R"("kind":"sms")");
+    Click(window, "btn_resend_verify_code");
+    EXPECT_TRUE(Becomes([&] { return services_.Count(R"("kind":"sms")"); }, sent + 1));
+  }
+  act::Press('A', {.ctrl = true});
+  act::Type(ReadLast("sms"));
+  act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(RunUntil([&] { return !results_.empty(); }));
+  EXPECT_EQ(results_[0].result, TavikLogin::kLoggedIn);
+}
+
 TEST_F(CloudLoginTest, AnAddressThatTheCloudDidNotTakeAtTheLoginIsToldAgain) {
   AddAccount("anna@example.org");
   services_.Order(R"({"do":"next","service":132,"name":"HANDLE_REL_MAIL_ACCOUNT","body":{"code":500}})");
