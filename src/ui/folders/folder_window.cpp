@@ -139,6 +139,7 @@ std::string FolderWindow::DescribeError(const shared::Error& error) {
     if (error.code == rorav::kFolderExists) return GetStringById("STRID_FOLDER_ERROR_EXIST");
     if (error.code == rorav::kInvalidFolderName) return GetStringById("STRID_FOLDER_ERROR_INVALID_CHAR");
   }
+  if (mail::MeaningOf(error) == mail::Meaning::kNoConnection) return GetStringById("STRID_LOGIN_ERROR_NET_LINK");
   return GetStringById("STRID_FOLDER_ERROR_UNKNOWN") + " " + ToText(error);
 }
 

@@ -117,7 +117,7 @@ TEST_F(FolderWindowsTest, AFolderIsMadeAndRenamedOnTheServerOrTheWindowSaysWhyNo
   Type("re_folder_name", "发票");
   test::Click(Window(), "btn_ok");
   ASSERT_TRUE(test::RunUntil([] { return test::IsShown(Window(), "error_info"); }, 60000));
-  EXPECT_THAT(test::TextOf(Window(), "error_info"), HasSubstr("操作失败"));
+  EXPECT_THAT(test::TextOf(Window(), "error_info"), HasSubstr("网络连接失败"));
   EXPECT_TRUE(Window()->FindControl("re_folder_name")->IsEnabled());
 }
 
