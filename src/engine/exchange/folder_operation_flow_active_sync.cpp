@@ -33,42 +33,23 @@ void FolderOperationFlowActiveSync::Run(const RequestPtr& request, Serializer co
                  const auto ended = commands_.extract(request.get());
                  const bool starts_over = error ? mail::IsAnswerLost(*error) : answer->status == kUnknownKey;
                  if (!starts_over || !may_start_over) return Answer(request, fault);
-                 StartOver(request, fault, kind, [=, this] { Run(request, command, kind, then, false); });
+                 StartOver(request, fault, [=, this] { Run(request, command, kind, then, false); });
                }));
 }
 
 // The server knows the client no more, or its answer was lost. With the new list of folders it does what the user
 // wants, unless that is done, or the id means another folder by now.
 void FolderOperationFlowActiveSync::StartOver(const RequestPtr& request, const shared::ErrorPtr& error,
-                                              as::StatusOf kind, std::function<void()> then) {
+                                              std::function<void()> then) {
   const FolderOperationInfo& folder = request->folder;
   const std::string id = folder.mailbox_id.empty() ? folder.parent_id : folder.mailbox_id;
   const auto get_name = [account = account_.id, id] { return cache::GetMailboxById(account, id).DisplayName; };
   SyncFolders(
       account_.id, priority_,
       weak_.Bind([=, this, name = get_name()](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
-        if (!fault && TakeWhatIsDone(request, kind)) return;
+        if (!fault && TakeWhatIsDone(request)) return;
         fault || get_name() != name ? Answer(request, error) : RunWhenEmpty(request, then);
       }));
-}
-
-bool FolderOperationFlowActiveSync::TakeWhatIsDone(const RequestPtr& request, as::StatusOf kind) {
-  FolderOperationInfo& folder = request->folder;
-  const entity::Mailbox now = cache::GetMailboxById(account_.id, folder.mailbox_id);
-  if (kind == as::StatusOf::kFolderDelete) {
-    if (!now.Id.empty() && now.SyncState == entity::kOnServer) return false;
-    RunWhenEmpty(request, [this, request] { DidAfterDeleteSuccess(request); });
-  } else if (kind == as::StatusOf::kFolderUpdate) {
-    if (now.DisplayName != folder.display_name) return false;
-    TakeNewName(request);
-  } else {
-    const entity::Mailboxes siblings = cache::FindMailboxesByName(account_.id, folder.parent_id);
-    const auto made = std::ranges::find(siblings, folder.display_name, &entity::Mailbox::DisplayName);
-    if (made == siblings.end()) return false;
-    folder.mailbox_id = made->Id;
-    DidAfterCreateSuccess(request);
-  }
-  return true;
 }
 
 void FolderOperationFlowActiveSync::StoreKeyBehind(const RequestPtr& request, const std::string& sync_key) {

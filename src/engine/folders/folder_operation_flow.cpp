@@ -209,6 +209,27 @@ void FolderOperationFlow::DeleteOnlyHere(const RequestPtr& request) {
                                            {.account_id = account_.id, .Id = request->folder.mailbox_id});
 }
 
+bool FolderOperationFlow::TakeWhatIsDone(const RequestPtr& request) {
+  FolderOperationInfo& folder = request->folder;
+  const entity::Mailbox now = cache::GetMailboxById(account_.id, folder.mailbox_id);
+  if (request->deletes) {
+    if (!now.Id.empty() && now.SyncState == entity::kOnServer) return false;
+    RunWhenEmpty(request, [this, request] { DidAfterDeleteSuccess(request); });
+  } else if (!folder.mailbox_id.empty()) {
+    if (now.DisplayName != folder.display_name) return false;
+    TakeNewName(request);
+  } else {
+    const entity::Mailboxes siblings = cache::FindMailboxesByName(account_.id, folder.parent_id);
+    const auto made = std::ranges::find_if(siblings, [&](const entity::Mailbox& mailbox) {
+      return mailbox.DisplayName == folder.display_name && mailbox.SyncState == entity::kOnServer;
+    });
+    if (made == siblings.end()) return false;
+    folder.mailbox_id = made->Id;
+    DidAfterCreateSuccess(request);
+  }
+  return true;
+}
+
 // What the user has begun to take out of it meanwhile is kept, too.
 void FolderOperationFlow::DidAfterDeleteSuccess(const RequestPtr& request) {
   ChangesInParts::GetInstance()->RunBehind(weak_.Bind([this, request] { DoDeleteMailbox(request); }),

@@ -71,6 +71,9 @@ class FolderOperationFlow {
   // What the user has taken out of it lies there until the server hears of that.
   void RunWhenLeft(const RequestPtr& request, int priority, std::function<void()> next);
   void DeleteOnlyHere(const RequestPtr& request);  // no server has it
+  // The answer was lost, and the list of folders has just come: where it shows that the server has done it, the rest
+  // follows. False: it has not.
+  bool TakeWhatIsDone(const RequestPtr& request);
   void Answer(const RequestPtr& request, const shared::ErrorPtr& error);
 
   const entity::AccountMeta account_;

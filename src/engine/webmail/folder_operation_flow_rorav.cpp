@@ -1,9 +1,11 @@
 #include "engine/webmail/folder_operation_flow_rorav.h"
 
+#include "engine/folders/folder_service.h"
 #include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/mail_server.h"
 #include "engine/webmail/sync_local_folders_flow_rorav.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 
@@ -18,7 +20,7 @@ void FolderOperationFlowRorav::DoCreate(const RequestPtr& request) {
   rorav::Core::GetInstance()->CreateFolder(
       account_.id, request->folder.parent_id, request->folder.display_name,
       weak_.Bind([this, request](const shared::ErrorPtr& error, const std::string& id) {
-        if (error) return Answer(request, error);
+        if (error) return Fail(request, error);
         request->folder.mailbox_id = id;
         DidAfterCreateSuccess(request);
       }));
@@ -28,7 +30,7 @@ void FolderOperationFlowRorav::DoRename(const RequestPtr& request) {
   rorav::Core::GetInstance()->UpdateFolder(account_.id,
                                            {.id = request->folder.mailbox_id, .name = request->folder.display_name},
                                            weak_.Bind([this, request](const shared::ErrorPtr& error) {
-                                             error ? Answer(request, error) : TakeNewName(request);
+                                             error ? Fail(request, error) : TakeNewName(request);
                                            }));
 }
 
@@ -62,7 +64,15 @@ void FolderOperationFlowRorav::DoEmpty(const RequestPtr& request) {
 void FolderOperationFlowRorav::DidDelete(const RequestPtr& request, const shared::ErrorPtr& error) {
   const bool is_gone = error && error->domain == rorav::kMailErrorDomain &&
                        (error->code == rorav::kFolderNotFound || error->code == rorav::kInvalidFolderId);
-  error && !is_gone ? Answer(request, error) : DidAfterDeleteSuccess(request);
+  error && !is_gone ? Fail(request, error) : DidAfterDeleteSuccess(request);
+}
+
+void FolderOperationFlowRorav::Fail(const RequestPtr& request, const shared::ErrorPtr& error) {
+  if (!mail::IsAnswerLost(*error)) return Answer(request, error);
+  SyncFolders(account_.id, kPriority,
+              weak_.Bind([=, this](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& not_listed) {
+                if (not_listed || !TakeWhatIsDone(request)) Answer(request, error);
+              }));
 }
 
 void FolderOperationFlowRorav::DoUpdate(const RequestPtr& request) {

@@ -20,6 +20,7 @@ class FolderOperationFlowRorav final : public FolderOperationFlow {
   void DidDelete(const RequestPtr& request, const shared::ErrorPtr& error);
   void DoUpdate(const RequestPtr& request) override;
   void StoreCreated(const RequestPtr& request, const std::string& id);
+  void Fail(const RequestPtr& request, const shared::ErrorPtr& error);
 };
 
 }  // namespace qx

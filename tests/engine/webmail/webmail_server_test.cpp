@@ -490,6 +490,26 @@ TEST_F(WebmailServerTest, AFolderIsDeletedWithItsMailsButNotWithThoseThatHaveLef
   EXPECT_EQ(test::DescribeTargets(account_), "Ours");
 }
 
+TEST_F(WebmailServerTest, AFolderIsWhatTheUserHasMadeOfItThoughTheAnswerIsLost) {
+  List("1");  // logs in
+  const auto run = [&](const std::string& request, const auto& change, const FolderOperationInfo& folder) {
+    services_.Order(R"({"do":"next","service":128,"name":")" + request + R"(","cut":1})");
+    const auto changed = client_.Expect<FolderOperationCallback>();
+    change(folder, changed);
+    const auto& [result, error] = changed.Wait();
+    EXPECT_FALSE(error) << request << ": " << shared::ToText(error);
+    return cache::GetMailboxById(account_, result.mailbox_id);
+  };
+  const entity::Mailbox made =
+      run("mbox:createUserFolders", [&](auto folder, auto done) { CreateFolder(account_, {}, folder, 2, done); },
+          {.display_name = "Old"});
+  EXPECT_EQ(made.DisplayName, "Old");
+  const auto rename = [&](auto folder, auto done) { RenameFolder(account_, folder, 2, done); };
+  EXPECT_EQ(run("mbox:updateFolders", rename, {.mailbox_id = made.Id, .display_name = "New"}).DisplayName, "New");
+  const auto remove = [&](auto folder, auto done) { DeleteFolder(account_, folder, 2, done); };
+  EXPECT_EQ(run("mbox:deleteFolders", remove, {.mailbox_id = made.Id}).Id, "");
+}
+
 TEST_F(WebmailServerTest, AFolderThatTheServerDoesNotDeleteKeepsItsMails) {
   const auto create = [&](const std::string& parent, const std::string& name) {
     std::string id;
