@@ -95,17 +95,22 @@ void FolderOperationFlowImap::DidListFolders(const RequestPtr& request, Step nex
   (this->*next)(request);
 }
 
+// The answer may get lost. Who asks again for a folder to be made or deleted hears whether that is done; `lost` is the
+// first error then.
 void FolderOperationFlowImap::ChangeFolders(const RequestPtr& request, mail::FolderKind kind,
-                                            const std::vector<std::string>& paths, FoldersStep next) {
+                                            const std::vector<std::string>& paths, FoldersStep next,
+                                            const shared::ErrorPtr& lost) {
   const mail::SessionInfoPtr session = CreateReceivingSessionInfo(account_.id);
   if (!session) return Answer(request, MakeNoAccountError(kName));
   auto operation = std::make_shared<mail::IMAPFolderOperation>(session, priority_);
   operation->SetOperationKind(kind);
   operation->SetFolders(paths);
-  operation->SetCallback(
-      weak_.Bind([this, request, next](const shared::ErrorPtr& error, const mail::FoldersResult& result) {
-        (this->*next)(request, error, result);
-      }));
+  operation->SetCallback(weak_.Bind([=, this](const shared::ErrorPtr& error, const mail::FoldersResult& result) {
+    const bool is_lost = result.asked && mail::CodeOf(error) == mail::ErrorCode::Connection;
+    const bool asks_again = is_lost && !lost && kind != mail::FolderKind::Rename;
+    asks_again ? ChangeFolders(request, kind, paths, next, error)
+               : (this->*next)(request, error && lost ? lost : error, result);
+  }));
   mail::GetIMAPOperationManager()->Add(std::move(operation));
 }
 
@@ -306,7 +311,7 @@ void FolderOperationFlowImap::DidRenameFolder(const RequestPtr& request, const s
   if (!error) return StoreRenamed(request);
   LOG(ERROR) << "RenameFolder.imap error=" << error;
   const mail::ErrorCode code = mail::CodeOf(error);
-  if (result.asked_to_rename && code == mail::ErrorCode::Connection) return CheckRenamed(request, error, 1);
+  if (result.asked && code == mail::ErrorCode::Connection) return CheckRenamed(request, error, 1);
   if (code == mail::ErrorCode::Rename) return FindPresentName(request, error);
   AnswerRefusal(request, request->reference.mailbox_id, error);
 }

@@ -28,7 +28,7 @@ class FolderOperationFlowImap final : public FolderOperationFlow {
   void DidListFolders(const RequestPtr& request, Step next, const shared::ErrorPtr& error,
                       const std::vector<mail::IMAPFolder>& folders);
   void ChangeFolders(const RequestPtr& request, mail::FolderKind kind, const std::vector<std::string>& paths,
-                     FoldersStep next);
+                     FoldersStep next, const shared::ErrorPtr& lost = nullptr);
   std::string MakePath(const std::string& parent, const std::string& name) const;  // "": there is no such name
   bool HasQueuedChanges(const Request& request) const;
   // A client that ends before the server has answered goes on with it after its next start.

@@ -254,10 +254,10 @@ void IMAPFetchFoldersOperation::Work(Session* session) {
 void IMAPFolderOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
   ErrorCode code = ErrorCode::Rename;
+  result_.asked = true;
   if (kind_ != FolderKind::Rename) {
     code = imap->ChangeFolders(kind_, paths_, &result_);
   } else if (paths_.size() == 2) {
-    result_.asked_to_rename = true;
     code = imap->RenameFolder(paths_[0], paths_[1]);
   }
   SetError(code, imap->server_text());

@@ -93,7 +93,7 @@ struct MovedResult {
 struct FoldersResult {
   std::map<std::string, std::string> created;  // wanted path → path on the server
   char delimiter = 0;
-  bool asked_to_rename = false;  // the server may have done it even when the connection broke
+  bool asked = false;  // the server may have done it even when the connection broke
 };
 struct AppendResult {
   uint32_t uid_validity = 0, uid = 0;  // 0: the server does not tell

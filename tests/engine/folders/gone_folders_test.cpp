@@ -224,6 +224,21 @@ TEST_F(GoneFoldersTest, AFolderIsRenamedAlsoWhenTheAnswerIsLost) {
   ExpectOnBothSides({{"INBOX", ""}, {"New", "a o"}});
 }
 
+TEST_F(GoneFoldersTest, AFolderIsMadeAndDeletedAlsoWhenTheAnswerIsLost) {
+  StartWithOldFolder("");
+  relay_.Arm({.command = "CREATE", .passes = true});
+  const auto created = client_->Expect<FolderOperationCallback>();
+  CreateFolder(account_, {}, {.display_name = "New"}, 2, created);
+  EXPECT_FALSE(std::get<1>(created.Wait()));
+  relay_.Arm({.command = "DELETE", .passes = true});
+  const auto deleted = client_->Expect<FolderOperationCallback>();
+  DeleteFolder(account_, {.mailbox_id = "Old"}, 2, deleted);
+  EXPECT_FALSE(std::get<1>(deleted.Wait()));
+  EXPECT_EQ(cache::GetMailboxById(account_, "Old").Id, "");
+  SyncFolderList();
+  EXPECT_EQ(cache::GetMailboxById(account_, "Old").Id + cache::GetMailboxById(account_, "New").Id, "New");
+}
+
 TEST_F(GoneFoldersTest, AlsoWhenTheServerCannotBeAskedForAMoment) {
   StartWithOldFolder("a");
   relay_.Arm({.command = "RENAME"});
