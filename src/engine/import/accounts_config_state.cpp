@@ -57,12 +57,12 @@ std::optional<entity::AccountMeta> FindAccount(const std::string& email, entity:
   return found == rows.end() ? std::nullopt : std::optional(*found);
 }
 
-// The account that the user had with this address and has removed, to be opened with the password of the old data.
+// The account that the user had with this address and has removed, with the password of the old data.
 std::optional<entity::AccountInfo> FindRemovedAccount(const entity::AccountInfo& found) {
   const std::string password = found.config.GetPassword();
   const auto removed = FindAccount(found.meta.email, entity::kAccountDeactivated);
   entity::AccountConfig config;
-  if (!removed || password.empty() || !entity::TraitsOf(removed->type).has_earlier_files ||
+  if (!removed || !entity::TraitsOf(removed->type).has_earlier_files ||
       FindAccount(found.meta.email, entity::kAccountActive) || !storage::ReadAccount(removed->data_path, &config)) {
     return std::nullopt;
   }
@@ -70,10 +70,13 @@ std::optional<entity::AccountInfo> FindRemovedAccount(const entity::AccountInfo&
 }
 
 // Its mails are for whoever can log in. Else the old data become an account of their own. UI thread.
-void RestoreAccount(const entity::AccountInfo& account, std::function<void()> done) {
+void RestoreAccount(const entity::AccountInfo& account, const decltype(MigrationEvents::log_in)& log_in,
+                    std::function<void()> done) {
   constexpr int kPriority = 3;
-  const auto did_check = [account, done = std::move(done)](const shared::ErrorPtr& error) {
-    if (error) return done();
+  const auto ask = [email = account.meta.email, log_in, done] { log_in ? log_in(email, done) : done(); };
+  if (account.config.GetPassword().empty()) return ask();
+  const auto did_check = [account, ask, done](const shared::ErrorPtr& error) {
+    if (error) return ask();
     qx::AccountLifeSpan::DoActive(
         account.meta.id, [done](bool) { done(); }, std::make_shared<entity::AccountConfig>(account.config));
   };
@@ -316,15 +319,11 @@ void AccountsConfigState::DidReadAccounts() {
 }
 
 void AccountsConfigState::RestoreAccounts() {
-  if (plan_->removed.empty()) return DoAddAccounts();
-  const auto did_restore = binder_.Bind([this] {
-    if (--removed_ == 0) DoAddAccounts();
-  });
-  removed_ = plan_->removed.size();
-  shared::PostTaskToMain([here = platform::TaskRunner::Current(), accounts = plan_->removed, did_restore] {
-    for (const entity::AccountInfo& account : accounts) {
-      RestoreAccount(account, [=] { here->Post([reply = did_restore]() mutable { reply(); }); });
-    }
+  if (restored_ == plan_->removed.size()) return DoAddAccounts();
+  const auto did_restore = binder_.Bind([this] { RestoreAccounts(); });
+  shared::PostTaskToMain([here = platform::TaskRunner::Current(), account = plan_->removed[restored_++],
+                          log_in = context_->events.log_in, did_restore] {
+    RestoreAccount(account, log_in, [=] { here->Post([reply = did_restore]() mutable { reply(); }); });
   });
 }
 

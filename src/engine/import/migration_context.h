@@ -90,6 +90,9 @@ struct AccountOutcome {
 
 // What the windows hear of, besides notify::MigrateNotification. Called on the UI thread.
 struct MigrationEvents {
+  // The old password no longer opens an account that the user has removed: he may log in with the one of today. Then it
+  // comes back, and the old mails go into it. done: he has, or does without.
+  std::function<void(const std::string& email, std::function<void()> done)> log_in;
   std::function<void(const std::vector<AccountOutcome>& accounts)> accounts_imported;  // their mails follow
   std::function<void(int64_t account, const entity::Mailboxes& mailboxes)> mailboxes_imported;
   std::function<void(int64_t account, const std::string& mailbox, const std::vector<int64_t>& mails)> mails_imported;

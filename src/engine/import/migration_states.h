@@ -46,12 +46,12 @@ class AccountsConfigState final : public StateOf<MigrationState::kAccountsConfig
   // The steps, in the order in which they run.
   void Run() override;
   void DidReadAccounts();
-  void RestoreAccounts();
+  void RestoreAccounts();  // one after the other: the user may be asked
   void DoAddAccounts();
   void DidAddAccounts(bool stored);
 
   std::shared_ptr<Plan> plan_;
-  size_t removed_ = 0;  // accounts whose login is still being tried
+  size_t restored_ = 0;  // of those that the user had removed: so many have had their turn
 };
 
 // Goes on from what the stores say, also in a first run.

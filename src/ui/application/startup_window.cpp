@@ -134,6 +134,15 @@ void OnImportFinished(const std::set<migration::Loss>& losses, size_t count) {
   });
 }
 
+// Whatever becomes of the window, the import goes on.
+void LetUserLogIn(const std::string& email, std::function<void()> done) {
+  const auto go_on = std::shared_ptr<void>(nullptr, [done = std::move(done)](void*) { done(); });
+  const LoadMailDataWindow* const window = FindLoadWindow();
+  const WindowId owner = window ? window->GetHandle() : HasUsableMainWindow() ? GetMainWindow()->GetHandle() : 0;
+  ShowRestoringWindow(
+      owner, [go_on](bool, const std::string&) {}, email);
+}
+
 bool ActivateByName(const std::string& name) {
   const std::vector<WindowEx*> windows = WindowsManager::GetInstance()->GetWindowsByName(name);
   if (!windows.empty()) windows.front()->ActivateWindow();
@@ -165,7 +174,8 @@ bool MigrationIfNeed(const std::string& path, ImportDone done) {
       shared::QX_DB, [] { return qx::ReadStoredStat(qx::kUpdateStatKey); },
       [](const shared::Json& stored) { qx::UpdateStatistics::GetInstance()->Load(stored); });
   MigrationRequest request{.path = path,
-                           .events = {.accounts_imported =
+                           .events = {.log_in = LetUserLogIn,
+                                      .accounts_imported =
                                           [state, done](const std::vector<migration::AccountOutcome>& accounts) {
                                             state->migration_found_no_account = accounts.empty();
                                             state->no_account = cache::GetAccountCount() == 0;

@@ -345,7 +345,8 @@ void LoginWindow::OnTrayClick() {
 // Without an account there is nothing behind this window.
 bool LoginWindow::OnCloseRequest() {
   MainWindowBase* const main = GetMainWindow();
-  if (relogin_ || cache::GetAccountCount() > 0 || (main && platform::IsVisible(main->GetHandle()))) return false;
+  if (relogin_ || only_restores_ || cache::GetAccountCount() > 0 || (main && platform::IsVisible(main->GetHandle())))
+    return false;
   main ? main->Quit() : QuitApplication();
   return true;
 }

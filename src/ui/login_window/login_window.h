@@ -44,6 +44,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   void SetAddress(const std::string& address);
   void OfferAddress(const std::string& address);  // chosen in another window. What runs already goes on
   void SetRelogin(int64_t account);               // its address stays, and it is not added but renewed
+  void SetRestoring(const std::string& address);  // an account that was removed; who closes the window does without it
   void ShowBackToEntrance();
   void ActivateWindow();        // or that of the provider's page, which stands for it
   void LogInToCloud(int kind);  // of cache::AppCloudCache; this window is away meanwhile
@@ -127,6 +128,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   SmsCheck sms_check_;
   int64_t relogin_ = 0, relogin_account_ = 0;  // the second: also one whose address was typed anew
   int64_t restored_ = 0;                       // the button brings it back
+  bool only_restores_ = false;
   bool busy_ = false;
   int64_t login_start_ = 0;                  // platform::TicksMs
   std::optional<oauth::Provider> provider_;  // asks for the password itself
@@ -146,6 +148,8 @@ void ShowLoginWindow(LoginCallback done = {}, const std::string& address = {},
 // For a client without accounts: it leads back to the entrance, where earlier data can be loaded.
 void ShowFirstLoginWindow(platform::Show how = platform::Show::kNormal);
 void ShowLoginWindowForAddress(WindowId owner, LoginCallback done, const std::string& address);  // modal
+// Brings back an account that was removed. An import waits for it, and `done` is dropped when it comes to nothing.
+void ShowRestoringWindow(WindowId owner, LoginCallback done, const std::string& address);
 
 // Renews the login of an account; one window for each, which answers all who asked for it. The first may show while the
 // client is locked.

@@ -3,6 +3,8 @@
 #include "model/cache/cache_manager.h"
 #include "platform/base/ascii.h"
 #include "shared/address_text.h"
+#include "ui/base/window_util.h"
+#include "ui/base/windows_manager.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
@@ -19,6 +21,16 @@ int64_t LoginWindow::FindDeactivatedAccount() const {
     if (platform::EqualsIgnoringCase(removed.email, address)) return removed.id;
   }
   return 0;
+}
+
+void LoginWindow::SetRestoring(const std::string& address) {
+  only_restores_ = true;
+  SetTextId("STRID_LOGIN_ACTIVE_BTN_ACTIVE");
+  FindControl<Label>("label_title")->SetTextId("STRID_LOGIN_ACTIVE_BTN_ACTIVE");
+  FindControl<Label>("label_note")->SetTextId("STRID_LOGIN_ACTIVE_OLD_PASSWORD");
+  FindControl("tavik_login_box")->SetVisible(false);
+  SetAddress(address);
+  account_edit_->SetEnabled(false);
 }
 
 // By the same login as a new account: its mails are for whoever has the password.
@@ -48,6 +60,16 @@ void LoginWindow::AddAgain() {
                    OnAddressChanged();
                    FocusField();
                  }));
+}
+
+void ShowRestoringWindow(WindowId owner, LoginCallback done, const std::string& address) {
+  if (auto* const open = WindowsManager::GetInstance()->FindWindow<LoginWindow>(LoginWindow::kName)) {
+    return open->ActivateWindow();
+  }
+  auto* const window = new LoginWindow(std::move(done));
+  if (!window->Create({.owner = owner, .rect = CalcPopupAnchor(owner)})) return;
+  window->SetRestoring(address);
+  owner ? window->ShowAsModal() : (window->CenterWindow(), window->ShowWindow());
 }
 
 }  // namespace ui

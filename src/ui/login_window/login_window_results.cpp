@@ -77,7 +77,7 @@ void LoginWindow::SetBusy(bool busy) {
   FindControl("btnbox_logging")->SetVisible(busy);
   FindControl("btn_stop_login")->SetVisible(busy);
   FindControl("box_login_edits")->SetEnabled(!busy);
-  if (!busy && relogin_) account_edit_->SetEnabled(false);
+  if (!busy && (relogin_ || only_restores_)) account_edit_->SetEnabled(false);
   if (server_page_) server_page_->SetBusy(busy);
 }
 

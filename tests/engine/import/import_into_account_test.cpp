@@ -231,6 +231,16 @@ TEST_F(ImportIntoAccountTest, ARemovedAccountComesBackForWhoeverHasItsPassword) 
   platform::DeletePath(strange / "acc/Account.cfg", false);
   test::WriteCfg(strange / "acc/Account.cfg",
                  {{"account_type", "2"}, {"account_mailaddr", kUser}, {"account_pass", test::SealOldPassword("x")}});
+  log_in_ = [&](const std::string& email, const std::function<void()>& done) {  // with the one of today
+    EXPECT_EQ(email, kUser);
+    qx::AccountLifeSpan::DoActive(account, [done](bool) { done(); });
+  };
+  EXPECT_FALSE(Import(strange.path()));
+  ASSERT_EQ(cache::GetAccountCount(), 1);
+  EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/new u", "In/old u"));
+
+  ASSERT_TRUE(Remove(account));
+  log_in_ = [](const std::string&, const std::function<void()>& done) { done(); };  // he does without
   EXPECT_FALSE(Import(strange.path()));
   ASSERT_EQ(cache::GetAccountCount(), 1);
   EXPECT_NE(cache::FindAccountByEmail(kUser)->meta.id, account);

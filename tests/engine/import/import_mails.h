@@ -93,6 +93,7 @@ class ImportMailsTest : public testing::Test {
   shared::ErrorPtr Import(const std::string& folder = "") {
     MigrationEvents events;
     events.accounts_imported = [this](const std::vector<AccountOutcome>& accounts) { outcomes_ = accounts; };
+    events.log_in = log_in_;
     events.mailboxes_imported = cache::UpdateMailboxes;
     events.mails_imported = [this](int64_t, const std::string&, const std::vector<int64_t>&) {
       if (const auto action = std::exchange(on_first_mails_, {})) action();
@@ -126,6 +127,7 @@ class ImportMailsTest : public testing::Test {
   std::vector<std::string> losses_;
   std::vector<AccountOutcome> outcomes_;
   std::function<void()> on_first_mails_;
+  std::function<void(const std::string& email, std::function<void()> done)> log_in_;
 };
 
 }  // namespace migration

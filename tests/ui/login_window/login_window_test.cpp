@@ -437,6 +437,24 @@ TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
   EXPECT_EQ(cache::GetAccountConfig(id)->GetPassword(), "secret");
 }
 
+// Without an account there is nothing else behind this window, and closing it would end the client.
+TEST_F(LoginWindowTest, AnImportGoesOnWithoutTheRemovedAccountForWhichItHasAsked) {
+  const int64_t id = client_.AddIMAPAccount(server_, kAddress, "secret");
+  qx::AccountLifeSpan::DoRemove(id, false, [](bool) {});
+  ASSERT_TRUE(RunUntil([&] { return !cache::GetAccount(id); }));
+  ui::ShowRestoringWindow(
+      0, [this](bool success, const std::string&) { ended_ = success ? "restored" : "closed"; }, kAddress);
+  act::Settle();
+  ui::LoginWindow* const window = FindOpen<ui::LoginWindow>();
+  EXPECT_TRUE(IsShown(window, "box_active"));
+  LogIn("wrong");
+  EXPECT_TRUE(IsShown(window, "error_box"));
+  EXPECT_FALSE(window->FindControl("account_edit")->IsEnabled());
+  SavePicture(window->GetHandle(), "login_for_import");
+  act::Close(window->GetHandle());
+  EXPECT_TRUE(RunUntil([this] { return ended_ == "closed"; }));
+}
+
 TEST_F(LoginWindowTest, ARemovedAccountComesBackAlsoWhenItsServersCannotBeRead) {
   const SmtpServer sending(server_);
   const int64_t id = client_.AddIMAPAccount(server_, kAddress, "secret");
