@@ -7,20 +7,8 @@
 namespace qx {
 namespace {
 
-constexpr size_t kBatch = 250;  // events that are stored at once: others wait for the database, too
-
 shared::ErrorPtr MakeDatabase(const char* description) {
   return shared::MakeDatabaseError(0, "Database", description);
-}
-
-// False: the answer is not whole, or the events cannot be stored. Each batch is a task of its own.
-void StoreBatches(int64_t calendar, std::shared_ptr<std::map<std::string, caldav::EventData>> events,
-                  std::function<void(bool stored)> done) {
-  if (events->empty()) return done(true);
-  std::map<std::string, caldav::EventData> batch;
-  while (!events->empty() && batch.size() < kBatch) batch.insert(events->extract(events->begin()));
-  if (!StoreEvents(calendar, batch)) return done(false);
-  shared::PostTaskToDb([=] { StoreBatches(calendar, events, done); });
 }
 
 }  // namespace
@@ -119,8 +107,7 @@ void CalendarDownlink::DidGetEvents(const ChangedCalendar& calendar, std::string
   };
   shared::PostTaskToDb([id = calendar.id, answer = std::move(answer), done] {
     auto events = caldav::ReadEventData(answer);
-    if (!events) return done(false);
-    StoreBatches(id, std::make_shared<std::map<std::string, caldav::EventData>>(std::move(*events)), done);
+    events ? StoreAnswer(id, std::move(*events), done) : done(false);
   });
 }
 

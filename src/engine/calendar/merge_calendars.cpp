@@ -1,9 +1,12 @@
 #include "engine/calendar/merge_calendars.h"
 
+#include <list>
+
 #include "entity/ical_merge.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "shared/json.h"
+#include "shared/thread_manager.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
@@ -268,6 +271,38 @@ bool JoinFile(int64_t calendar, int64_t stored, EventFile file) {
           (provider->MarkEventDirty(file.events.front()->Id, true) && provider->SetBase(calendar, uid, there)));
 }
 
+// Of an answer of the server, what is not stored yet.
+struct Arriving {
+  int64_t calendar = 0;
+  EventFiles events;
+};
+
+std::list<Arriving>& GetArriving() {
+  struct All {
+    std::list<Arriving> answers;
+  };
+  return platform::Lazy<All>::Get()->answers;
+}
+
+void StoreNextBatch(std::list<Arriving>::iterator answer, std::function<void(bool stored)> done) {
+  constexpr size_t kBatch = 250;
+  EventFiles batch;
+  while (!answer->events.empty() && batch.size() < kBatch) batch.insert(answer->events.extract(answer->events.begin()));
+  const bool ended = batch.empty(), stored = StoreEvents(answer->calendar, batch);
+  if (stored && !ended) return void(shared::PostTaskToDb([=] { StoreNextBatch(answer, done); }));
+  GetArriving().erase(answer);
+  done(stored);
+}
+
+// Else they would come after the account has left their server, and look as if the next one had lost them.
+bool StoreArriving() {
+  return std::ranges::all_of(GetArriving(), [](Arriving& answer) {
+    if (!StoreEvents(answer.calendar, answer.events)) return false;
+    answer.events.clear();
+    return true;
+  });
+}
+
 }  // namespace
 
 std::optional<std::vector<ChangedCalendar>> MergeCalendars(int64_t account,
@@ -327,6 +362,7 @@ bool WaitsForUser(int64_t calendar) {
 }
 
 bool LeaveServer(int64_t account) {
+  if (!StoreArriving()) return false;
   return RunInTransaction([&] {
     storage::CalendarProvider* const provider = storage::GetCalendarProvider();
     std::vector<ical::CalendarMetaPtr> calendars;
@@ -379,7 +415,7 @@ bool DropEdits(int64_t event) {
   });
 }
 
-bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData>& events) {
+bool StoreEvents(int64_t calendar, const EventFiles& events) {
   return RunInTransaction([&] {
     StatesByHref stored;
     if (!ReadStates(calendar, &stored)) return false;
@@ -392,6 +428,10 @@ bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData
       return may_be_edited ? JoinFile(calendar, state.event_id, *file) : StoreFile(calendar, state.event_id, *file);
     });
   });
+}
+
+void StoreAnswer(int64_t calendar, EventFiles events, std::function<void(bool stored)> done) {
+  StoreNextBatch(GetArriving().insert(GetArriving().end(), {calendar, std::move(events)}), std::move(done));
 }
 
 bool StoreToken(int64_t calendar, const std::string& token) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
@@ -43,7 +44,10 @@ bool DecideLoss(int64_t account, bool restore);
 bool DropEdits(int64_t event);
 
 // Where the user has changed one, too, both changes are joined (ical::JoinEdits), and it has to go there again.
-bool StoreEvents(int64_t calendar, const std::map<std::string, caldav::EventData>& events);
+using EventFiles = std::map<std::string, caldav::EventData>;  // by href
+bool StoreEvents(int64_t calendar, const EventFiles& events);
+// The same for any number of them, in tasks of its own: others wait for the database, too.
+void StoreAnswer(int64_t calendar, EventFiles events, std::function<void(bool stored)> done);
 bool StoreToken(int64_t calendar, const std::string& token);  // all of its events are here
 
 }  // namespace qx

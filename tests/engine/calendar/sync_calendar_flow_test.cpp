@@ -542,6 +542,25 @@ TEST_F(SyncCalendarFlowTest, NothingIsLostOnTheWayToAnotherServer) {
   }
 }
 
+// A few more than are stored at once: so few would go without a question.
+TEST_F(SyncCalendarFlowTest, WhatHasJustArrivedStaysOnTheWayToAnotherServer) {
+  ASSERT_EQ(Sync(), -1);
+  EventFiles files;
+  for (int i = 0; i < 253; ++i) {
+    const std::string uid = std::to_string(i);
+    files[kWork + uid + ".ics"] = {.etag = "e", .text = MakeFile(uid, "DTSTART;VALUE=DATE:20300107\r\n")};
+  }
+  const auto stored = client_->Expect<std::function<void(bool)>>();
+  const int64_t calendar = Calendars().front()->Id;
+  Change([&](storage::CalendarProvider*) {
+    StoreAnswer(calendar, std::move(files), stored);
+    return LeaveServer(account_);
+  });
+  EXPECT_TRUE(std::get<0>(stored.Wait()));
+  EXPECT_EQ(Sync(), 0) << "the user is asked";
+  EXPECT_EQ(Show().size(), 253u);
+}
+
 TEST_F(SyncCalendarFlowTest, WhoTakesTheOldServerBackHasAllAsBefore) {
   FillCalendar();
   test::Radicale other;
