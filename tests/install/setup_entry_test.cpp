@@ -78,7 +78,7 @@ TEST(SetupEntryTest, AFolderThatTheSystemGrantsBelongsToTheUser) {
   const test::TemporaryFolder folder;
   std::filesystem::permissions(folder.path(), std::filesystem::perms(0755));
   std::filesystem::create_directory(folder / "there");
-  const test::Environment environment({{"PKEXEC_UID", "65534"}});
+  const test::Environment environment(test::Environment::Values{{"PKEXEC_UID", "65534"}});
   const auto become = [&](const std::string& path) {
     return RunWithFault(Fault::kNone, 0, [&] {
       return platform::MakeFolderAndBecomeUser(path) && geteuid() == 65534 && access(path.c_str(), W_OK) == 0 ? 1 : 0;

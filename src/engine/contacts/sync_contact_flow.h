@@ -114,7 +114,7 @@ class SyncContactService {
   static void SyncAccount(int64_t account, DoneCallback done = {});
   static void SyncLater(const std::set<int64_t>& accounts);  // whose contacts the user has changed
   static void SyncLater(const StoredContacts& changed);
-  // When the user looks at the address book. anew: he wants the server to be looked for now.
+  // When the user looks at the address book. anew: he wants the server to be looked for at once.
   static void FindServerAndSync(int64_t account, DoneCallback done = {}, bool anew = false);
   static const std::map<int64_t, ContactSyncProblem>& GetProblems();    // by account
   static void RestoreAndSync(int64_t account, DoneCallback done = {});  // for kLostCards
