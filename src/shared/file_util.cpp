@@ -58,11 +58,12 @@ std::string SanitizeFileName(std::string_view name) {
     if (static_cast<unsigned char>(c) < 0x20 || std::string_view("\"*/:<>?\\|").find(c) != std::string_view::npos)
       c = '-';
   }
+  if (result.empty() || result == "." || result == "..") return "-";
+  if (result.starts_with('.')) result.insert(0, "_");
   if (result.size() > kLongestName) {
     const std::string extension = ShortExtensionOf(result);
     result = JoinName(std::string_view(result).substr(0, result.size() - extension.size()), extension);
   }
-  if (result.empty() || result == "." || result == "..") return "-";
   return result;
 }
 

@@ -114,9 +114,15 @@ TEST(IniFileTest, KeysOfAllSectionsAndWhatASaveKeeps) {
 }
 
 TEST(FileUtilTest, NamesFromOutsideAreSafe) {
-  const std::pair<std::string, std::string> cases[] = {
-      {"a:b?c", "a-b-c"},       {"../../etc/passwd", "..-..-etc-passwd"}, {"..", "-"},         {".", "-"}, {"", "-"},
-      {"报告.pdf", "报告.pdf"}, {std::string("a\0b", 3), "a-b"},          {"a\xFF", "a\uFFFD"}};
+  const std::pair<std::string, std::string> cases[] = {{"a:b?c", "a-b-c"},
+                                                       {"../../etc/passwd", "_..-..-etc-passwd"},
+                                                       {".profile", "_.profile"},
+                                                       {"..", "-"},
+                                                       {".", "-"},
+                                                       {"", "-"},
+                                                       {"报告.pdf", "报告.pdf"},
+                                                       {std::string("a\0b", 3), "a-b"},
+                                                       {"a\xFF", "a\uFFFD"}};
   for (const auto& [name, safe] : cases) EXPECT_EQ(SanitizeFileName(name), safe);
   std::string long_name;
   for (int i = 0; i < 100; ++i) long_name += "名字";

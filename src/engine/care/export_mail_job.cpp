@@ -54,6 +54,7 @@ std::string MakeMailFileName(const std::string& subject) {
   constexpr size_t kMostBytes = 255 - sizeof " (99999).eml";  // of a name on a Linux disk
   std::string name = shared::ToValidUtf8(subject);
   shared::NormalizeWhitespace(&name);
+  name.erase(0, name.find_first_not_of(". "));  // else it would be a hidden file
   if (name.empty()) name = "(无主题)";
   name.resize(shared::Utf16Offset(name, kMostUnits));
   size_t size = std::min(name.size(), kMostBytes);

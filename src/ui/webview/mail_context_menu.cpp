@@ -5,6 +5,7 @@
 #include "platform/base/task_runner.h"
 #include "platform/files/path.h"
 #include "protocol/services/veskel_translate.h"
+#include "shared/file_util.h"
 #include "shared/regex.h"
 #include "shared/scheme_url.h"
 #include "ui/base/sys_setting.h"
@@ -52,7 +53,8 @@ void SaveImage(const MenuInfo& info) {
   const auto url = qx::ParseSchemeUrl(info.address);
   std::string name = url ? url->name : platform::NameOf(info.address.substr(0, info.address.find_first_of("?#")));
   if (name.empty() || info.address.starts_with("data:")) name = "image.png";
-  const std::string path = shared::win::ShowSaveFileDialog(GetWindowOf(info), GetStringById("STRID_SAVE_AS"), {}, name);
+  const std::string path = shared::win::ShowSaveFileDialog(GetWindowOf(info), GetStringById("STRID_SAVE_AS"), {},
+                                                           shared::SanitizeFileName(name));
   if (path.empty()) return;
   const auto done = [path](bool saved) {
     if (saved) NotifyImageSaved(path);

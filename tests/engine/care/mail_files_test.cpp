@@ -45,7 +45,8 @@ TEST(MakeMailFileName, IsOneThatEveryDiskTakes) {
       {"Re: a/b?", "Re- a-b-.eml"},
       {" \t\r\n　", "(无主题).eml"},
       {std::string(250, 'a'), std::string(200, 'a') + ".eml"},
-      {"..", "...eml"},
+      {"... and more.", "and more..eml"},
+      {"..", "(无主题).eml"},
   };
   for (const auto& [subject, name] : cases) EXPECT_EQ(MakeMailFileName(subject), name);
   std::string chinese;

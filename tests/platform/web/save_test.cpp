@@ -72,7 +72,7 @@ TEST(Save, PrintingCanBeCancelled) {
 // On a desktop the dialog takes the name of a print for the path of its file, without the ending.
 TEST(Save, APrintIsNamedAfterThePageAndStaysInItsFolder) {
   for (const auto& [title, name] :
-       {std::pair{"Invoice 12/2026, v1.2", "Invoice 12-2026, v1.2.pdf"}, {"../../etc/x", "..-..-etc-x.pdf"}}) {
+       {std::pair{"Invoice 12/2026, v1.2", "Invoice 12-2026, v1.2.pdf"}, {"../../etc/x", "-..-etc-x.pdf"}}) {
     test::AddPage("named", "<title>" + std::string(title) + "</title>Letter");
     Browser browser;
     ASSERT_TRUE(browser.Open(test::PageUrl("named")));

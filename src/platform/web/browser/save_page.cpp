@@ -55,7 +55,8 @@ int64_t BeginPrint(const PagePtr& page) {
 QString MakePrintName(const QString& title) {
   constexpr qsizetype kMostLetters = 80;  // of any script
   static const QRegularExpression unfit(QStringLiteral(R"([\x00-\x1F"*/:<>?\\|])"));
-  QString name = title.left(kMostLetters).replace(unfit, QStringLiteral("-"));
+  static const QRegularExpression hidden(QStringLiteral(R"(^[.\s]+)"));  // a file of that name would be
+  QString name = QString(title).remove(hidden).left(kMostLetters).replace(unfit, QStringLiteral("-"));
   if (!name.isEmpty() && name.back().isHighSurrogate()) name.chop(1);
   return name.isEmpty() ? name : name + QStringLiteral(".pdf");
 }
