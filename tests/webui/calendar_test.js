@@ -136,6 +136,10 @@ page("news and choices ask for events anew", path, { answers: native }, async ()
   }
   const range = calls("queryCalendarEvents").at(-1);
   same([range.startDate, range.endDate], [date(-6), date(1)], "a week");
+  const night = document.querySelector("#grid .fc-timegrid-slot-lane[data-time='22:30:00']");
+  ok(night.getBoundingClientRect().bottom > innerHeight, "the day is long");
+  webui("notify_showHours", { start: clock(22), end: clock(23) });
+  ok(night.getBoundingClientRect().bottom <= innerHeight, "a new event is seen");
   webui("notify_createEvent", {});
   same(calls("newEvent"), [{ calendarId: 2, date: date() }]);
   await click("[aria-label=月视图]");

@@ -4,6 +4,7 @@
 
 #include "engine/calendar/default_calendars.h"
 #include "engine/usage/statistics.h"
+#include "entity/calendar_json.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "shared/scheme_url.h"
@@ -71,6 +72,13 @@ void CalendarController::Notify(const char* name, const std::string& argument) {
   ExecuteScript(WebUICall(name, argument), kDefaultWebReadyKey);
 }
 
+void CalendarController::NotifyShowHours(int64_t start, int64_t end) {
+  shared::Json json;
+  json.Set("start", shared::FormatPageTime(start, false));
+  json.Set("end", shared::FormatPageTime(end, false));
+  Notify("notify_showHours", shared::JsonWrite(json));
+}
+
 bool CalendarController::NotifyRemoveEvent(int64_t event, int64_t occurrence_start, bool whole_series) {
   if (!IsWebReady(kDefaultWebReadyKey)) return false;
   shared::Json json;
@@ -81,9 +89,10 @@ bool CalendarController::NotifyRemoveEvent(int64_t event, int64_t occurrence_sta
   return true;
 }
 
-Rect CalendarController::GetPopupRects(const Rect& page_rect, Rect* host) const {
+Rect CalendarController::GetPopupRects(const Rect& page_rect, int left, Rect* host) const {
   const Rect area = GetMonitorWorkArea(view()->GetWindow()->GetHandle());
   *host = view()->GetBrowser()->ScreenRect();
+  host->left = view()->PageToScreen({left, 0, left, 0}).left;
   host->top = area.top;
   host->bottom = area.bottom;
   return view()->PageToScreen(page_rect);
@@ -115,12 +124,12 @@ bool CalendarController::MayCreateEvent(const char* action, int64_t calendar, co
   return false;
 }
 
-void CalendarController::CreateEvent(Rect rect, const ical::Event& event, const qx::JsQueryPtr& callback) {
+void CalendarController::CreateEvent(Rect rect, int left, const ical::Event& event, const qx::JsQueryPtr& callback) {
   if (!MayCreateEvent("CreateEventW", event.CalendarId, callback)) return;
   if (rect.right == 0) rect.right = rect.left;
   if (rect.bottom == 0) rect.bottom = rect.top;
   Rect host;
-  const Rect anchor = GetPopupRects(rect, &host);
+  const Rect anchor = GetPopupRects(rect, left, &host);
   ShowEventEditBubble(anchor, host, event);
 }
 
@@ -138,11 +147,11 @@ void CalendarController::NewEvent(int64_t calendar, int64_t date, const qx::JsQu
   ShowEventEditWindow(event, 0, 0);
 }
 
-void CalendarController::LookEvent(int x, int y, int64_t event, int64_t start, int64_t end,
+void CalendarController::LookEvent(Point place, int left, int64_t event, int64_t start, int64_t end,
                                    const qx::JsQueryPtr& callback) {
   callback->Success("");
   Rect host;
-  const Rect anchor = GetPopupRects({x, y, x, y}, &host);
+  const Rect anchor = GetPopupRects({place.x, place.y, place.x, place.y}, left, &host);
   ShowEventLookWindow(event, start, end, anchor, host);
 }
 

@@ -32,9 +32,10 @@ class CalendarController final : public WebViewController<CalendarView> {
   void QueryEvents(int64_t start, int64_t end, const qx::JsQueryPtr& callback);
 
   // Events. `original_start` is that of one occurrence of a series, else 0.
-  void CreateEvent(Rect rect, const ical::Event& event, const qx::JsQueryPtr& callback);  // rect: of the page
+  // `rect` and `left` are places in the page; the days begin at `left`.
+  void CreateEvent(Rect rect, int left, const ical::Event& event, const qx::JsQueryPtr& callback);
   void NewEvent(int64_t calendar, int64_t date, const qx::JsQueryPtr& callback);
-  void LookEvent(int x, int y, int64_t event, int64_t start, int64_t end, const qx::JsQueryPtr& callback);
+  void LookEvent(Point place, int left, int64_t event, int64_t start, int64_t end, const qx::JsQueryPtr& callback);
   void EditEvent(int64_t event, int64_t start, int64_t end, const qx::JsQueryPtr& callback);
   void DeleteEvent(int64_t event, int64_t original_start, bool asked, const qx::JsQueryPtr& callback);
   // What the page will delete unless the user takes it back; the event 0: nothing. It goes also when the page does.
@@ -57,6 +58,7 @@ class CalendarController final : public WebViewController<CalendarView> {
   void NotifyQueryCalendars() { Notify("notify_queryCalendars"); }  // and the events
   void NotifyQueryCalendarEvents() { Notify("notify_queryCalendarEvents"); }
   bool NotifyRemoveEvent(int64_t event, int64_t occurrence_start, bool whole_series);  // false: it is not there
+  void NotifyShowHours(int64_t start, int64_t end);
   void NotifyRefreshTime() { Notify("notify_refreshTime"); }
 
  private:
@@ -65,7 +67,7 @@ class CalendarController final : public WebViewController<CalendarView> {
   bool DeleteWaiting();
   void Notify(const char* name, const std::string& argument = "{}");
   bool MayCreateEvent(const char* action, int64_t calendar, const qx::JsQueryPtr& callback) const;
-  Rect GetPopupRects(const Rect& page_rect, Rect* host) const;
+  Rect GetPopupRects(const Rect& page_rect, int left, Rect* host) const;
   void DoRemoveCalendar(const ical::CalendarMeta& calendar, const qx::JsQueryPtr& callback);
 
   // Two requests of the page. False: the parameters make no sense.

@@ -110,8 +110,8 @@ void CalendarController::OnJsEventHandler(const std::string& request, const qx::
        [](CalendarController* self, const Json& params, const qx::JsQueryPtr& callback) {
          const int64_t event = GetId(params, "eventId");
          if (event < 1) return false;
-         self->LookEvent(params.Get("x", 0), params.Get("y", 0), event, GetTime(params, "startDate"),
-                         GetTime(params, "endDate"), callback);
+         self->LookEvent({params.Get("x", 0), params.Get("y", 0)}, params.Get("left", 0), event,
+                         GetTime(params, "startDate"), GetTime(params, "endDate"), callback);
          return true;
        }},
       {"deleteEvent",
@@ -217,7 +217,7 @@ bool CalendarController::OnCreateEvent(CalendarController* self, const Json& par
   if (const Json* place = params.Find("rect")) {
     rect = {place->Get("left", 0), place->Get("top", 0), place->Get("right", 0), place->Get("bottom", 0)};
   }
-  self->CreateEvent(rect, event, callback);
+  self->CreateEvent(rect, params.Get("left", 0), event, callback);
   return true;
 }
 

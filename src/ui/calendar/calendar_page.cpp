@@ -91,6 +91,10 @@ void CalendarPage::ReloadEvents() {
   if (view_) view_->GetController()->NotifyQueryCalendarEvents();
 }
 
+void CalendarPage::ShowHours(int64_t start, int64_t end) {
+  if (view_) view_->GetController()->NotifyShowHours(start, end);
+}
+
 // The servers. Every callback holds `end`; the last one that goes ends the turning.
 void CalendarPage::SyncCalendars() {
   if (refresh_->IsRefreshing()) return;

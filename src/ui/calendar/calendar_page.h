@@ -39,6 +39,7 @@ class CalendarPage final : public TabPage {
   void RefreshTime();  // the day or the time is another
   void Reload();       // the calendars are others
   void ReloadEvents();
+  void ShowHours(int64_t start, int64_t end);
 
   void OnEnter() override { InitCalendarView(); }
   void OnLeave() override { CloseCalendarView(); }

@@ -116,6 +116,11 @@ void RefreshCalendarList() {
   if (CalendarPage* page = GetPage()) page->Reload();
 }
 
+void ShowHoursInPage(const ical::Event& event) {
+  CalendarPage* const page = event.AllDay ? nullptr : GetPage();
+  if (page) page->ShowHours(event.DTStart, event.GetEndTime());
+}
+
 void NotifySettingsCalendars() {
   if (TabPage* page = GetMainWindow() ? GetMainWindow()->GetPage(kTabSettings) : nullptr) page->OnCalendarsChanged();
 }

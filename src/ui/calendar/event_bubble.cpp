@@ -27,9 +27,16 @@ BubblePlace PlaceBubble(const Rect& anchor, const Rect& bounds) {
   constexpr int kWidth = 380, kHeight = 230;  // with room for arrow and shadow
   const MainWindowBase* const window = GetMainWindow();
   const int width = window->ScaleInt(kWidth), height = window->ScaleInt(kHeight);
-  const int middle = anchor.top + anchor.height() / 2;
-  return {bounds.right - anchor.right >= width ? ArrowWindow::kLeft : ArrowWindow::kRight,
-          middle + height < bounds.bottom ? ArrowWindow::kNearTop : ArrowWindow::kNearBottom};
+  const int center = anchor.left + anchor.width() / 2, middle = anchor.top + anchor.height() / 2;
+  const bool fits_right = bounds.right - anchor.right >= width;
+  if (fits_right || anchor.left - bounds.left >= width) {
+    return {fits_right ? ArrowWindow::kLeft : ArrowWindow::kRight,
+            middle + height < bounds.bottom ? ArrowWindow::kNearTop : ArrowWindow::kNearBottom};
+  }
+  return {anchor.bottom + height < bounds.bottom ? ArrowWindow::kTop : ArrowWindow::kBottom,
+          center - width / 2 < bounds.left    ? ArrowWindow::kNearLeft
+          : center + width / 2 > bounds.right ? ArrowWindow::kNearRight
+                                              : ArrowWindow::kCenter};
 }
 
 void OpenBubble(ArrowWindow* bubble, const Rect& anchor) {

@@ -204,6 +204,7 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, 
       qx::Statistics::IncreaseCount("op_calendar_create_event_count");
     }
     if (stored) FollowChange(calendar, is_new ? CalendarUtil::kRefreshReminders : CalendarUtil::kRefreshAll);
+    if (stored) CalendarUtil::ShowHoursInPage(event);
     if (moves) CalendarUtil::SyncCalendarOfCalendar(event.CalendarId);
     done(stored);
   });
@@ -240,6 +241,7 @@ void SaveOccurrence(const ical::Event& event, int64_t start, int64_t calendar, S
   };
   Store(save, [=](bool stored) {
     if (stored) FollowChange(calendar);
+    if (stored) CalendarUtil::ShowHoursInPage(event);
     if (event.CalendarId != calendar) CalendarUtil::SyncCalendarOfCalendar(event.CalendarId);
     done(stored);
   });

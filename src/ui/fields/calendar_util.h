@@ -87,7 +87,8 @@ std::string GetAccountName(const entity::AccountMeta& account);
 enum RefreshMask { kRefreshEvents = 1, kRefreshReminders = 2, kRefreshAll = 255 };
 void Refresh(int mask);
 void RefreshCalendarEvents();
-void RefreshCalendarList();  // and the events
+void RefreshCalendarList();                      // and the events
+void ShowHoursInPage(const ical::Event& event);  // that was just stored; the week and the day are scrolled there
 // The page takes it away, and has it deleted unless the user brings it back. False: the page is not there.
 bool RemoveInPage(int64_t event, int64_t occurrence_start, bool whole_series);
 void EndWaitingRemoval();  // what the page has taken away goes now

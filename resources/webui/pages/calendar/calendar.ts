@@ -119,6 +119,7 @@ const grid = new FullCalendar(byId("grid"), {
     void event("lookEvent", {
       x: Math.round(mouse ? jsEvent.clientX : place.left),
       y: Math.round(mouse ? jsEvent.clientY : place.bottom),
+      left: leftOfDays(),
       ...times(one),
     }).catch(() => {});
   },
@@ -139,6 +140,7 @@ function raiseList(): void {
 }
 new MutationObserver(raiseList).observe(byId("grid"), { childList: true, subtree: true });
 
+const leftOfDays = () => Math.round(byId("grid").getBoundingClientRect().left);
 const notes = (one: EventApi) =>
   (one.extendedProps.cancelled ? "\n已取消" : "") + (one.extendedProps.unanswered ? "\n会议已更改，还没有答复" : "");
 const idOf = (one: EventApi) => Number(one.extendedProps.eventId);
@@ -156,6 +158,7 @@ function createEvent({ start, end, allDay, jsEvent }: DateSelectArg): void {
   const [left, top, right, bottom] = [place.left, place.top, place.right, place.bottom].map(Math.round);
   void event("createEvent", {
     rect: { left, top, right, bottom },
+    left: leftOfDays(),
     startDate: toClock(start, allDay),
     endDate: toClock(end, allDay),
     calendarId: calendar.calendarId,
@@ -257,6 +260,15 @@ async function readEvents(): Promise<void> {
     grid.addEventSource(input);
     grid.setOption("dayCellContent", dayCell());
   });
+}
+
+// Of the week or the day. The begin comes last: it stays in sight when the whole is too long.
+function showHours(start: Date, end: Date): void {
+  const last = sameDay(start, end) ? Math.max(end.getTime() - 1, start.getTime()) : start.getTime();
+  for (const time of [last, start.getTime()]) {
+    const half = toClock(new Date(time - (time % 18e5)), false).slice(11);
+    document.querySelector(`#grid .fc-timegrid-slot-lane[data-time="${half}"]`)?.scrollIntoView({ block: "nearest" });
+  }
 }
 
 async function readCalendars(): Promise<void> {
@@ -451,6 +463,7 @@ expose({
     },
     notify_queryCalendars: () => void readCalendars(),
     notify_queryCalendarEvents: () => void readEvents(),
+    notify_showHours: ({ start, end }) => showHours(fromClock(start), fromClock(end)),
     notify_refreshTime: () => void readSetting().then(readEvents), // in another zone they have other hours
     notify_removeEvent: ({ eventId, start, whole }) => {
       const one = grid.getEvents().find(shown => idOf(shown) === Number(eventId));
