@@ -33,32 +33,50 @@ std::shared_ptr<const DataFile> ReadDataFile(const std::string& path) {
   if (file->kind == qx::FileKind::kMail) return file;
   const std::string text = platform::ReadFile(path, kLargest).value_or("");
   if (file->kind == qx::FileKind::kCalendar) file->calendar.Parse(text);
+  std::ranges::stable_sort(file->calendar.events, {}, [](const ical::EventPtr& one) { return one->RecurrenceID != 0; });
   if (file->kind == qx::FileKind::kContacts) file->contacts = qx::ReadContactCards(text).contacts;
   return file;
 }
 
+// A series, and then its changed occurrences, are one event.
+bool IsOneEvent(const std::vector<ical::EventPtr>& events) {
+  return !events.empty() && std::ranges::all_of(events, [&](const ical::EventPtr& event) {
+    return event == events.front() || (event->Uid == events.front()->Uid && event->RecurrenceID != 0);
+  });
+}
+
 // As a new one of the user's own: nobody is invited when he keeps it.
-void OfferEvent(int64_t account, const ical::Event& found) {
-  const ical::Event event{.Summary = found.Summary,
-                          .Location = found.Location,
-                          .Description = found.Description,
-                          .DTStart = found.DTStart,
-                          .DTEnd = found.GetEndTime(),
-                          .AllDay = found.AllDay,
-                          .TransparentType = found.TransparentType,
-                          .TimeZone = found.TimeZone,
-                          .RRule = found.RRule,
-                          .RDate = found.RDate,
-                          .ExDate = found.ExDate,
-                          .alarms = found.alarms};
+ical::Event MakeOwn(const ical::EventPtr& found) {
+  return {.Summary = found->Summary,
+          .Location = found->Location,
+          .Description = found->Description,
+          .Status = found->Status,
+          .DTStart = found->DTStart,
+          .DTEnd = found->GetEndTime(),
+          .RecurrenceID = found->RecurrenceID,
+          .AllDay = found->AllDay,
+          .TransparentType = found->TransparentType,
+          .TimeZone = found->TimeZone,
+          .RRule = found->RRule,
+          .RDate = found->RDate,
+          .ExDate = found->ExDate,
+          .alarms = found->alarms};
+}
+
+void OfferEvent(int64_t account, const std::vector<ical::EventPtr>& found) {
+  std::vector<ical::Event> changed;
+  std::ranges::transform(found, std::back_inserter(changed), MakeOwn);
+  ical::Event event = std::move(changed.front());
+  changed.erase(changed.begin());
+  event.RecurrenceID = 0;  // its series may be missing
   const auto find_calendar = [account] {
     storage::CalendarProvider* const provider = storage::GetCalendarProvider();
     return provider ? shared::CalendarAppStorage::GetDefaultCalendarId(account, provider) : 0;
   };
-  shared::PostTaskForResult(shared::QX_DB, find_calendar, [event](int64_t calendar) {
+  shared::PostTaskForResult(shared::QX_DB, find_calendar, [event, changed](int64_t calendar) {
     ical::Event offered = event;
     offered.CalendarId = calendar;
-    ShowEventEditWindow(offered, 0, 0);
+    ShowEventEditWindow(offered, 0, 0, changed);
   });
 }
 
@@ -74,7 +92,7 @@ void OpenDataFile(int64_t account, const std::string& path, std::function<void()
   const auto open = [=](const std::shared_ptr<const DataFile>& file) {
     const std::vector<ical::EventPtr>& events = file->calendar.events;
     if (file->kind == qx::FileKind::kMail || file->calendar.method != ical::kNoMethod) return otherwise();
-    if (events.size() == 1) return OfferEvent(account, *events.front());
+    if (IsOneEvent(events)) return OfferEvent(account, events);
     if (file->contacts.size() == 1) return OfferContact(account, file->contacts.front());
     if (file->contacts.size() > 1) return ShowContactImportWindow(GetMainWindowHWND(), ContactFileKind::kVCard, {path});
     ShowErrorTips(false, events.empty() ? "STRID_MAIN_FILE_UNREADABLE" : "STRID_CAL_FILE_OF_SEVERAL");

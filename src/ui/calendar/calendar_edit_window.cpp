@@ -110,11 +110,13 @@ void ShowEventEditBubble(const Rect& anchor, const Rect& bounds, const ical::Eve
 
 // The dialog.
 
-CalendarEditWindow::CalendarEditWindow(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end)
+CalendarEditWindow::CalendarEditWindow(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end,
+                                       const std::vector<ical::Event>& changed)
     : DialogWindow(kName, "calendar", "calendar_edit_window.xml"),
       event_(event),
       occurrence_start_(occurrence_start),
-      occurrence_end_(occurrence_end) {
+      occurrence_end_(occurrence_end),
+      changed_(changed) {
   calendars_.OnCalendarRemoved = [this](int64_t calendar) {
     if (event_.Id > 0 && event_.CalendarId == calendar) Close(1);
   };
@@ -164,7 +166,7 @@ void CalendarEditWindow::SaveAs(int answer) {
   const auto done = ToWeakCallback([this](bool saved) { DidSave(saved); });
   const ical::Event event = form_->GetEvent(answer == kWholeSeries);
   answer == kOnlyThis ? SaveOccurrence(event, occurrence_start_, form_->GetCalendar(), done)
-                      : SaveEvent(event, form_->GetCalendar(), done, event_);
+                      : SaveEvent(event, form_->GetCalendar(), done, event_, changed_);
 }
 
 void CalendarEditWindow::DidSave(bool saved) {
@@ -183,9 +185,10 @@ bool CalendarEditWindow::OnKey(const platform::KeyEvent& event) {
   return DialogWindow::OnKey(event);
 }
 
-void ShowEventEditWindow(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end) {
+void ShowEventEditWindow(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end,
+                         const std::vector<ical::Event>& changed) {
   if (DialogWindow::ActivateOpen(CalendarEditWindow::kName) || !GetMainWindow()) return;
-  auto* const window = new CalendarEditWindow(event, occurrence_start, occurrence_end);
+  auto* const window = new CalendarEditWindow(event, occurrence_start, occurrence_end, changed);
   if (window->CreateOver(GetMainWindow()->GetHandle())) window->ShowAsModal();
 }
 

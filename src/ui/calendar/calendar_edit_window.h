@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "entity/ical.h"
 #include "model/notify/delegates.h"
@@ -16,8 +17,10 @@ class CalendarSimple;
 
 // A bubble beside the place in the calendar where the user has drawn an event. `bounds` is where it may lie.
 void ShowEventEditBubble(const Rect& anchor, const Rect& bounds, const ical::Event& event);
-// The whole form. Of a series the occurrence that was clicked is shown; 0 and 0: the event itself.
-void ShowEventEditWindow(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end);
+// The whole form. Of a series the occurrence that was clicked is shown; 0 and 0: the event itself. changed: the
+// occurrences that differ in a new series.
+void ShowEventEditWindow(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end,
+                         const std::vector<ical::Event>& changed = {});
 void ShowEventEditWindowEx(int64_t event, int64_t occurrence_start, int64_t occurrence_end);  // a stored one
 
 // The bubble. When the user turns away, an event that has a title is kept.
@@ -46,7 +49,8 @@ class CalendarBubble final : public ArrowWindow {
 class CalendarEditWindow final : public DialogWindow {
  public:
   static constexpr char kName[] = "CalendarEditWindow";
-  CalendarEditWindow(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end);
+  CalendarEditWindow(const ical::Event& event, int64_t occurrence_start, int64_t occurrence_end,
+                     const std::vector<ical::Event>& changed);
 
   void InitWindow() override;
   Control* CreateControl(const std::string& element) override;
@@ -60,6 +64,7 @@ class CalendarEditWindow final : public DialogWindow {
 
   const ical::Event event_;
   const int64_t occurrence_start_, occurrence_end_;
+  const std::vector<ical::Event> changed_;
   CalendarDetail* form_ = nullptr;
   bool saving_ = false;
   notify::CalendarNotificationDelegate calendars_;

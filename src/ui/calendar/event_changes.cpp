@@ -165,6 +165,20 @@ bool SaveWhole(CalendarProvider* provider, int64_t account, const std::optional<
   return provider->SaveEvent(event, true) && (!moves || MoveExceptions(provider, account, before, *event));
 }
 
+// Of a new series. The user may have moved it: each follows the day that it replaces.
+bool SaveChanged(CalendarProvider* provider, const ical::Event& read, const ical::Event& series,
+                 const std::vector<ical::Event>& changed) {
+  return std::ranges::all_of(changed, [&](ical::Event occurrence) {
+    const std::optional<int64_t> now = shared::FindOccurrence(read, series, occurrence.RecurrenceID);
+    if (!now) return true;
+    occurrence.CalendarId = series.CalendarId;
+    occurrence.Uid = series.Uid;
+    occurrence.OriginalID = series.Id;
+    occurrence.RecurrenceID = *now;
+    return provider->SaveEvent(&occurrence, true);
+  });
+}
+
 // Somebody else may have changed the same occurrence meanwhile.
 void JoinOccurrence(CalendarProvider* provider, ical::Event* changed) {
   ical::Event series{.Id = changed->OriginalID};
@@ -178,7 +192,8 @@ void JoinOccurrence(CalendarProvider* provider, ical::Event* changed) {
 
 }  // namespace
 
-void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, std::optional<ical::Event> read) {
+void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, std::optional<ical::Event> read,
+               const std::vector<ical::Event>& changed) {
   if (EndsBeforeStart(event)) return done(false);
   const bool is_new = event.Id == 0, moves = !is_new && event.CalendarId != calendar;
   const CalendarCacheUtil::CalendarPtr stored_in = CalendarCacheUtil::GetCalendar(event.CalendarId);
@@ -191,7 +206,8 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, 
       return provider->SaveEvent(&saved, true);
     }
     if (!moves || saved.OriginalID == 0) {
-      return SaveWhole(provider, account, read, &saved) && (!moves || provider->MoveEvent(saved, calendar));
+      return SaveWhole(provider, account, read, &saved) && (!moves || provider->MoveEvent(saved, calendar)) &&
+             (!read || SaveChanged(provider, *read, saved, changed));
     }
     // A changed occurrence leaves its series, which stays where it is.
     MakeIndependent(&saved, calendar);

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <vector>
 
 #include "entity/ical.h"
 
@@ -14,8 +15,9 @@ using StoredCallback = std::function<void(bool stored)>;
 
 // A new event (Id 0) or the whole of a stored one. `event` names the calendar in which it is stored; with another
 // `calendar` it moves there. One that ends before it begins is refused. read: as it was when the user began to change
-// it; what others have done to it since stays.
-void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, std::optional<ical::Event> read = {});
+// it; what others have done to it since stays. changed: the occurrences of `read` that differ, for a new series.
+void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, std::optional<ical::Event> read = {},
+               const std::vector<ical::Event>& changed = {});
 // The occurrence of a series that began at `start` becomes what `event` says; the others stay.
 void SaveOccurrence(const ical::Event& event, int64_t start, int64_t calendar, StoredCallback done);
 

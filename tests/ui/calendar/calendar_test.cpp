@@ -8,6 +8,7 @@
 #include "tests/engine_harness/fake_services.h"
 #include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/application/data_file.h"
 #include "ui/calendar/calendar_controller.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/calendar_look_window.h"
@@ -426,6 +427,29 @@ TEST_F(CalendarTest, WhatRepeatsNoMoreIsOnTheDayThatWasOpen) {
   EXPECT_FALSE(event.IsRecurring());
   EXPECT_EQ(event.DTStart, At(5, 5, 9));
   EXPECT_EQ(event.DTEnd, At(5, 5, 10));
+}
+
+// The form shows the series. Whatever the user changes there, the moved date stands for the one that it replaces.
+TEST_F(CalendarTest, ASeriesOfAFileKeepsItsMovedDate) {
+  const auto make = [](const std::string& lines) {
+    return "BEGIN:VEVENT\r\nUID:swim\r\nSUMMARY:游泳\r\n" + lines + "END:VEVENT\r\n";
+  };
+  WriteText(profile_ / "swim.ics",
+            "BEGIN:VCALENDAR\r\nVERSION:2.0\r\nPRODID:x\r\n" +
+                make("RECURRENCE-ID:20260512T220000Z\r\nDTSTART:20260513T220000Z\r\nDTEND:20260513T230000Z\r\n") +
+                make("DTSTART:20260505T220000Z\r\nDTEND:20260505T230000Z\r\nRRULE:FREQ=WEEKLY;COUNT=3\r\n") +
+                "END:VCALENDAR\r\n");
+  ui::GetOrCreateMainWindow()->ShowWindow();
+  ui::OpenDataFile(storage::kNoAccount, profile_ / "swim.ics", [] { ADD_FAILURE(); });
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::CalendarEditWindow>() != nullptr; }));
+  act::Settle();
+  auto* const begin = FindOpen<ui::CalendarEditWindow>()->FindControl<ui::TimeBox>("begin_time");
+  begin->FindSubControl("re_time")->SetFocus();
+  static_cast<ui::RichEdit*>(begin->FindSubControl("re_time"))->SetText("19:00");
+  FindOpen<ui::CalendarEditWindow>()->FindControl("re_note")->SetFocus();
+  Click(FindOpen<ui::CalendarEditWindow>(), "btn_edit_event");
+  ASSERT_TRUE(IsClosed());
+  EXPECT_EQ(Describe(), "游泳 5 19:00-20:00\n游泳 13 18:00-19:00\n游泳 19 19:00-20:00\n");
 }
 
 // On Tuesday evenings here it is Wednesday there.
