@@ -369,6 +369,15 @@ page("whoever is invited by a list can answer, too", viewer, { answers: quiet },
   await until(() => document.querySelectorAll(".meeting button").length === 3);
 });
 
+page("an invitation in a file is answered by whom it names", viewer, { answers: quiet }, async () => {
+  for (const [id, buttons] of [["22", 3], ["24", 0]]) {
+    webui("showMail", set([mail(id, { forceHideMenu: true, isFile: true })]));
+    resetCalendarSrc(`quorvane://webui/mailcalendar/1/${id}/calendar.json`, "1", id);
+    await until(() => document.querySelector(".meeting"));
+    same(document.querySelectorAll(".meeting button").length, buttons, id);
+  }
+});
+
 page("after midnight an open mail is of yesterday", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("23", { date: `${new Date().toISOString().slice(0, 10)} 0:05:00` })]));
   const text = () => document.querySelector(".mail time").textContent;

@@ -4,7 +4,9 @@
 #include "engine/contacts/contact_files.h"
 #include "engine/fetching/external_mail_service.h"
 #include "entity/ical.h"
+#include "entity/login_address.h"
 #include "entity/vcard.h"
+#include "model/cache/accounts.h"
 #include "platform/files/files.h"
 #include "shared/thread_manager.h"
 #include "storage/calendar/calendar_app_storage.h"
@@ -86,12 +88,28 @@ void OfferContact(int64_t account, const entity::ContactDetail& contact) {
   ShowUnsavedContact(card);
 }
 
+// Who is invited answers; else the account whose mails are shown.
+int64_t FindGuest(int64_t shown, const ical::Event& event) {
+  const auto is_invited = [&](const cache::AccountInfoPtr& account) {
+    return account && std::ranges::any_of(entity::GetOwnAddresses(account->config), [&](const std::string& address) {
+             return event.GetAttendeeStatus(address) != ical::kNotInvited;
+           });
+  };
+  if (is_invited(cache::GetAccount(shown))) return shown;
+  const std::vector<cache::AccountInfoPtr> accounts = cache::GetAccounts();
+  const auto guest = std::ranges::find_if(accounts, is_invited);
+  return guest == accounts.end() ? shown : (*guest)->meta.id;
+}
+
 }  // namespace
 
-void OpenDataFile(int64_t account, const std::string& path, std::function<void()> otherwise) {
+void OpenDataFile(int64_t account, const std::string& path, std::function<void(int64_t account)> otherwise) {
   const auto open = [=](const std::shared_ptr<const DataFile>& file) {
     const std::vector<ical::EventPtr>& events = file->calendar.events;
-    if (file->kind == qx::FileKind::kMail || file->calendar.method != ical::kNoMethod) return otherwise();
+    if (file->kind == qx::FileKind::kMail) return otherwise(account);
+    if (file->calendar.method != ical::kNoMethod && !events.empty()) {
+      return otherwise(FindGuest(account, *events.front()));
+    }
     if (IsOneEvent(events)) return OfferEvent(account, events);
     if (file->contacts.size() == 1) return OfferContact(account, file->contacts.front());
     if (file->contacts.size() > 1) return ShowContactImportWindow(GetMainWindowHWND(), ContactFileKind::kVCard, {path});

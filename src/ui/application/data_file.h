@@ -7,7 +7,7 @@
 namespace ui {
 
 // Opens a file of events or contacts where they can be kept: in the form of an event, or as a card. `otherwise` runs
-// for any other one, also for an invitation, which is read like a mail. UI thread.
-void OpenDataFile(int64_t account, const std::string& path, std::function<void()> otherwise);
+// for any other one, also for an invitation, which is read like a mail of the account that is invited. UI thread.
+void OpenDataFile(int64_t account, const std::string& path, std::function<void(int64_t account)> otherwise);
 
 }  // namespace ui

@@ -48,7 +48,8 @@ struct WindowHooks {
   std::function<MailTabPage*()> make_mail_page;
 
   // For a file of events or contacts that the user opens; `otherwise` runs when it is none.
-  std::function<void(int64_t account, const std::string& path, std::function<void()> otherwise)> open_data_file;
+  std::function<void(int64_t account, const std::string& path, std::function<void(int64_t account)> otherwise)>
+      open_data_file;
 
   // Reading. A window that is made with `new` and not yet created; see ShowMailTranslationWindow.
   std::function<WindowEx*(const std::shared_ptr<const entity::MailMeta>& mail, bool external)>

@@ -116,6 +116,7 @@ Json BuildMail(const entity::MailMeta& mail, MailReadViewHelper::Traits traits, 
   const int type = qx::MailboxUtil::GetMailboxType(mail.account_id, mail.Mailbox);
   json.Set("forceHideMenu",
            traits.external || traits.translation || type == entity::kOutbox || type == entity::kDrafts);
+  json.Set("isFile", traits.external && !traits.translation);
   json.Set("contentReady", ready);
   return json;
 }

@@ -327,14 +327,14 @@ WindowEx* ShowMailReadWindow(const entity::MailMetaPtr& mail, bool whole_convers
 }
 
 void OpenMailFile(int64_t account, const std::string& path) {
-  const auto read = [account, path] {
-    qx::ParseExternalMail(account, path, [](const entity::MailPtr& mail) {
+  const auto read = [path](int64_t reader) {
+    qx::ParseExternalMail(reader, path, [](const entity::MailPtr& mail) {
       if (!mail) return ShowErrorTips(false, "STRID_MAIN_FILE_UNREADABLE");
       ShowMailReadWindow(mail->meta, false, true);
     });
   };
   const auto& open_data_file = GetWindowHooks().open_data_file;
-  open_data_file ? open_data_file(account, path, read) : read();
+  open_data_file ? open_data_file(account, path, read) : read(account);
 }
 
 }  // namespace ui

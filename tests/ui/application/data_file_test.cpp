@@ -43,7 +43,7 @@ TEST_F(DataFileTest, OpensWhereItsContentCanBeKept) {
     const std::string path = profile_ / name;
     WriteText(path, text);
     bool is_mail = false;
-    ui::OpenDataFile(account, path, [&] { is_mail = true; });
+    ui::OpenDataFile(account, path, [&](int64_t) { is_mail = true; });
     EXPECT_TRUE(RunUntil([&] { return is_mail || is_open(name); })) << text;
     EXPECT_EQ(is_mail, name == std::string("mail")) << text;
     SaveScreen(std::string("data_file_") + name);

@@ -440,7 +440,7 @@ TEST_F(CalendarTest, ASeriesOfAFileKeepsItsMovedDate) {
                 make("DTSTART:20260505T220000Z\r\nDTEND:20260505T230000Z\r\nRRULE:FREQ=WEEKLY;COUNT=3\r\n") +
                 "END:VCALENDAR\r\n");
   ui::GetOrCreateMainWindow()->ShowWindow();
-  ui::OpenDataFile(storage::kNoAccount, profile_ / "swim.ics", [] { ADD_FAILURE(); });
+  ui::OpenDataFile(storage::kNoAccount, profile_ / "swim.ics", [](int64_t) { ADD_FAILURE(); });
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::CalendarEditWindow>() != nullptr; }));
   act::Settle();
   auto* const begin = FindOpen<ui::CalendarEditWindow>()->FindControl<ui::TimeBox>("begin_time");

@@ -210,9 +210,12 @@ export class MailView {
     ++this.calendarsComing;
     const text = await read(url).catch(() => "");
     --this.calendarsComing;
-    const mayAnswer = this.active && !this.mail.forceHideMenu;
+    const meeting = text ? (JSON.parse(text) as Meeting) : null;
+    // A file may be meant for somebody else.
+    const isGuest = meeting && !meeting.isOrganizer && meeting.status !== 0;
+    const mayAnswer = this.active && (!this.mail.forceHideMenu || (this.mail.isFile && isGuest));
     this.calendar?.remove();
-    this.calendar = text ? meetingCard(this.ids, JSON.parse(text) as Meeting, mayAnswer) : null;
+    this.calendar = meeting ? meetingCard(this.ids, meeting, !!mayAnswer) : null;
     if (this.calendar) this.notices.after(this.calendar);
     this.listFiles();
   }

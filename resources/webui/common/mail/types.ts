@@ -33,6 +33,7 @@ export interface Mail extends Ids {
   timedMail?: boolean;
   mailboxType?: string;
   forceHideMenu?: boolean;
+  isFile?: boolean; // opened by the user, and gone with its window
   contentReady?: boolean;
   showReplyAll?: boolean;
   replied?: boolean;
