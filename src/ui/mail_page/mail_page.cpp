@@ -146,8 +146,10 @@ void MailPage::InitSearch() {
 void MailPage::InitColumnWidths() {
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
   constexpr int kFolders = 230, kList = 310;
-  left_->SetFixedWidth(sizes.MainWindowMailboxWidth > 0 ? std::max(sizes.MainWindowMailboxWidth, 190) : kFolders);
-  middle_->SetFixedWidth(sizes.MainWindowMailListWidth > 0 ? std::max(sizes.MainWindowMailListWidth, 220) : kList);
+  wished_ = {sizes.MainWindowMailboxWidth > 0 ? std::max(sizes.MainWindowMailboxWidth, 190) : kFolders,
+             sizes.MainWindowMailListWidth > 0 ? std::max(sizes.MainWindowMailListWidth, 220) : kList};
+  left_->SetFixedWidth(wished_.folders);
+  middle_->SetFixedWidth(wished_.list);
   right_->AttachResize([this](const EventArgs& args) {
     if (args.sender == right_) OnWidthChanged(0);  // a small window opens without a change of its width
     return true;

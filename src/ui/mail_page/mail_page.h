@@ -181,6 +181,7 @@ class MailPage final : public MailTabPage {
   int64_t last_shown_ms_ = 0;                  // when a mail was last chosen
   std::optional<MailPageColumns> columns_;
   Box *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr;
+  ColumnWidths wished_;                        // by the user; a small window has less
   std::array<LoadingState*, 2> refreshing_{};  // in each layout of the columns one
   std::array<SendingState*, 2> sending_{};
   RichEdit* search_ = nullptr;

@@ -39,6 +39,10 @@ bool HasFilters(const entity::Mailbox& mailbox) {
 
 // Widths. The text keeps what it needs, then the list.
 
+MailTabPage::ColumnWidths MailPage::GetColumnWidths() const {
+  return wished_;
+}
+
 void MailPage::ResizeColumn(Column column, int width) {
   const Window* const window = GetWindow();
   const int text_room = std::max(right_->GetWidth() - window->ScaleInt(kLeastText), 0);
@@ -53,18 +57,25 @@ void MailPage::ResizeColumn(Column column, int width) {
     if (from_list > 0) middle_->SetFixedWidthInPixels(middle_->GetWidth() - from_list);
     left_->SetFixedWidthInPixels(width);
   }
+  wished_ = {left_->GetFixedWidth(true), middle_->GetFixedWidth(true)};
   if (MainWindowBase* main = GetMainWindow()) main->DeferredSaveWindowPos();
 }
 
+// What the columns give to the text of a small window they get back when it has grown.
 void MailPage::OnWidthChanged(int pixels) {
   const Window* const window = GetWindow();
-  int missing = window->ScaleInt(kLeastText) - (right_->GetWidth() + pixels);
-  if (right_->GetPos().empty() || missing <= 0) return;
-  const int from_list = std::min(missing, std::max(middle_->GetWidth() - window->ScaleInt(kLeastList), 0));
-  if (from_list > 0) middle_->SetFixedWidthInPixels(middle_->GetWidth() - from_list);
-  missing -= from_list;
-  const int from_folders = std::min(missing, std::max(left_->GetWidth() - window->ScaleInt(kLeastFolders), 0));
-  if (from_folders > 0 && left_->IsVisible()) left_->SetFixedWidthInPixels(left_->GetWidth() - from_folders);
+  int room = right_->GetWidth() + pixels - window->ScaleInt(kLeastText);
+  if (right_->GetPos().empty()) return;
+  const auto fit = [&](Box* column, int least, int wished) {
+    const int width = column->GetWidth(), most = std::max(window->ScaleInt(wished), width);
+    const int fitting = std::clamp(width + room, std::min(window->ScaleInt(least), width), most);
+    if (fitting == width || !column->IsVisible()) return;
+    column->SetFixedWidthInPixels(fitting);
+    room -= fitting - width;
+  };
+  if (room > 0) fit(left_, kLeastFolders, wished_.folders);
+  fit(middle_, kLeastList, wished_.list);
+  if (room < 0) fit(left_, kLeastFolders, wished_.folders);
 }
 
 bool MailPage::OnSplitter(Column column, const EventArgs& args) {

@@ -167,12 +167,6 @@ void MailPage::KeepFiles(const std::vector<std::string>& paths, bool as_attachme
   kept_files_.push_back({paths, as_attachments});
 }
 
-// The columns.
-
-MailTabPage::ColumnWidths MailPage::GetColumnWidths() const {
-  return {left_->GetFixedWidth(true), middle_->GetFixedWidth(true)};
-}
-
 // Lines of text do not become as long as a large screen is wide.
 void MailPage::SetMaximizedLayout(bool maximized) {
   if (read_view_) read_view_->GetController()->NotifyFullScreen(maximized);

@@ -118,6 +118,19 @@ TEST_F(MailPageTest, AFirmIsShownByItsOwnPicture) {
   EXPECT_EQ(page_->FindSubControl("head_portrait")->GetBkImage(), file);
 }
 
+TEST_F(MailPageTest, AWindowThatIsSmallForAWhileGivesTheListItsWidthBack) {
+  Open();
+  const ui::Control* const list = page_->FindSubControl("mail_middle");
+  const int width = list->GetWidth();
+  window_->SetPos({0, 0, 920, 700});
+  test::act::Settle();
+  EXPECT_LT(list->GetWidth(), width);
+  EXPECT_EQ(page_->GetColumnWidths().list, width) << "as the next start shall have it";
+  window_->SetPos({0, 0, 1350, 790});
+  test::act::Settle();
+  EXPECT_EQ(list->GetWidth(), width);
+}
+
 // The server would lock the account.
 TEST_F(MailPageTest, WhoAsksForHisMailsAgainAndAgainDoesNotSendARefusedPasswordEachTime) {
   constexpr char kUser[] = "anna@example.org";
