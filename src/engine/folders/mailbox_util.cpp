@@ -160,8 +160,8 @@ shared::Json MailboxUtil::WriteImapMapping(int64_t account) {
 bool MailboxUtil::ApplyImapMapping(int64_t account, const shared::Json& settings) {
   std::string drafts, deleted;
   if (!settings.Get("drafts", &drafts) || !settings.Get("deleted", &deleted)) return false;
-  for (const std::string& id : {drafts, deleted}) {
-    if (cache::GetMailboxById(account, id).Id.empty()) return false;
+  for (const std::string& id : {drafts, deleted}) {  // "": there was no such folder, and the one that is here stays
+    if (!id.empty() && cache::GetMailboxById(account, id).Id.empty()) return false;
   }
   SetDraftAndDeleteMailbox(account, drafts, deleted);
   return true;

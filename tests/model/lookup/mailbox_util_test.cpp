@@ -64,6 +64,12 @@ TEST_F(MailboxUtilTest, OtherFoldersTakeDraftsAndDeletedMail) {
     EXPECT_FALSE(MailboxUtil::SetDraftAndDeleteMailbox(id_, drafts, deleted)) << drafts;
   }
   EXPECT_EQ(TypeOf("Bin"), 2);
+
+  // As another computer chose it, where the server had no folder for drafts.
+  EXPECT_TRUE(MailboxUtil::ApplyImapMapping(id_, shared::JsonRead(R"({"drafts":"","deleted":"Trash"})")));
+  EXPECT_EQ(TypeOf("Bin"), 2);
+  EXPECT_EQ(TypeOf("Trash"), 4);
+  EXPECT_FALSE(MailboxUtil::ApplyImapMapping(id_, shared::JsonRead(R"({"drafts":"","deleted":"None"})")));
 }
 
 TEST_F(MailboxUtilTest, RemindersTravelThroughTheCloud) {
