@@ -214,6 +214,12 @@ CloudDataKind MakeSignatureKind() {
   kind.remove = cloud::kDeleteSignatures;
   kind.list = cloud::kListSignatures;
   kind.fetch = cloud::kFetchSignatures;
+  kind.rename = [](const std::string& id, entity::CloudRow* row) {
+    shared::Json signature = shared::JsonRead(row->Content);
+    signature.Set("id", id);
+    row->UID = id;
+    row->Content = shared::JsonWrite(signature);
+  };
   kind.build_row = xqp::cloud::BuildSignatureContentBody;
   kind.build_ids = xqp::cloud::BuildSignatureIdsBody;
   kind.parse_list = xqp::cloud::ParseSignatureListResult;
@@ -230,6 +236,7 @@ CloudDataKind MakeTemplateKind(int template_kind) {
   kind.remove = cloud::kDeleteTemplates;
   kind.list = cloud::kListTemplates;
   kind.fetch = cloud::kFetchTemplates;
+  kind.rename = [](const std::string& id, entity::CloudRow* row) { row->UID = id; };
   kind.build_row = xqp::cloud::BuildMailTemplateBody;
   kind.build_ids = xqp::cloud::BuildTemplateIdsBody;
   kind.parse_list = xqp::cloud::ParseTemplateListResult;

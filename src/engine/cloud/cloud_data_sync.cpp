@@ -6,6 +6,7 @@
 
 #include "engine/cloud/cloud_login.h"
 #include "model/settings/config_service_manager.h"
+#include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "protocol/cloud/cloud_bodies.h"
 #include "shared/thread_manager.h"
@@ -75,11 +76,14 @@ void CloudDataSync::Stop() {
 }
 
 void CloudDataSync::DidReadChanged(const Rows& rows) {
+  mine_ = rows;
   for (const entity::CloudRow& row : rows) {
     row.Status == kDeleted ? deleted_.push_back(row.UID) : changed_.push_back(row);
   }
-  const bool may_have_copies = std::ranges::count(changed_, kBeforeCloud, &entity::CloudRow::Status) > 0;
-  may_have_copies ? DoAskForCopies() : DoUpload();
+  const auto may_have_copy = [](const entity::CloudRow& row) {
+    return row.Status == kBeforeCloud || !row.Etag.empty();
+  };
+  std::ranges::any_of(rows, may_have_copy) ? DoAskForCopies() : DoUpload();
 }
 
 void CloudDataSync::DoAskForCopies() {
@@ -91,6 +95,11 @@ void CloudDataSync::DoAskForCopies() {
 void CloudDataSync::DidAskForCopies(const shared::Json& answer) {
   xqp::cloud::DataList list;
   if (!kind_.parse_list(answer, &list)) return Finish(false);
+  for (const entity::CloudRow& row : mine_) {
+    if (row.Status == kBeforeCloud || row.Etag.empty() || !list.etags) continue;
+    const auto there = list.etags->find(row.UID);
+    if (there != list.etags->end() && there->second != row.Etag) theirs_.push_back(row.UID);
+  }
   Ids copies;
   std::erase_if(changed_, [&](const entity::CloudRow& row) {
     // An account that has none may leave its list out: no tag was sent that would say the same.
@@ -99,7 +108,7 @@ void CloudDataSync::DidAskForCopies(const shared::Json& answer) {
     if (has_copy) copies.push_back(row.UID);
     return has_copy;
   });
-  if (copies.empty()) return DoUpload();
+  if (copies.empty()) return DoAskForTheirs();
   config::StoreAppText(kind_.tag_key, "");
   const auto store = [copies](CloudDataKind::Provider* provider) {
     Rows rows;
@@ -113,14 +122,59 @@ void CloudDataSync::DidAskForCopies(const shared::Json& answer) {
     for (const std::string& id : *untouched) {
       if (kind_.get_state(id) == kBeforeCloud) kind_.set_state(id, kInStep);
     }
-    DoUpload();
+    DoAskForTheirs();
   });
+}
+
+void CloudDataSync::DoAskForTheirs() {
+  if (theirs_.empty()) return DoUpload();
+  Send(kind_.fetch, kind_.build_ids(theirs_), [this](const shared::Json& answer) { DidAskForTheirs(answer); });
+}
+
+void CloudDataSync::DidAskForTheirs(const shared::Json& answer) {
+  Rows theirs, kept;
+  if (!kind_.parse_rows(answer, &theirs)) return Finish(false);
+  for (entity::CloudRow& row : theirs) {
+    const entity::CloudRow* const mine = Find(mine_, row.UID);
+    if (!mine || (mine->Content == row.Content && mine->Meta == row.Meta)) continue;
+    if (mine->Status == kDeleted) {
+      std::erase(deleted_, row.UID);
+      kind_.set_state(row.UID, kInStep);
+    } else {
+      kind_.rename(platform::NewGuid(), &row);
+      row.Etag.clear();
+      row.Status = kChanged;
+      changed_.push_back(row);
+    }
+    kept.push_back(std::move(row));
+  }
+  Store<bool>([kept](CloudDataKind::Provider* provider) { return provider->Save(kept); },
+              [this, kept](bool stored) {
+                if (!stored) return Finish(false);
+                kind_.take(kept);
+                DoUpload();
+              });
 }
 
 void CloudDataSync::DoUpload() {
   if (changed_.empty()) return DoDelete();
   const entity::CloudRow row = changed_.front();
   kind_.set_state(row.UID, kUploading);
+  if (row.Status == kBeforeCloud || row.Etag.empty()) return DoSend(row);
+  // Without the answer nobody knows the tag of the copy there. An old one would make it look like somebody else's.
+  const auto forget_tag = [id = row.UID](CloudDataKind::Provider* provider) {
+    Rows rows;
+    const bool read = provider->GetByStatus(kAll, &rows);
+    const entity::CloudRow* const now = Find(rows, id);
+    if (!now) return read;
+    entity::CloudRow untagged = *now;
+    untagged.Etag.clear();
+    return provider->Save({untagged});
+  };
+  Store<bool>(forget_tag, [this, row](bool stored) { stored ? DoSend(row) : Finish(false); });
+}
+
+void CloudDataSync::DoSend(const entity::CloudRow& row) {
   Send(kind_.save, kind_.build_row(row), [this, row](const shared::Json& answer) { DidUpload(row, answer); });
 }
 
@@ -250,9 +304,11 @@ void CloudDataSync::Finish(bool complete) {
     }
     for (const std::string& id : deleted_) kind_.set_state(id, kDeleted);
   }
+  mine_.clear();
   changed_.clear();
   deleted_.clear();
   missing_.clear();
+  theirs_.clear();
   running_ = false;
   if (std::exchange(again_, false)) Run();
 }

@@ -37,6 +37,7 @@ struct CloudDataKind {
 
   protocol::TokenRegistry::Slot slot;
   cloud::CommandKind save, remove, list, fetch;
+  void (*rename)(const std::string& id, entity::CloudRow* row);
   std::string (*build_row)(const entity::CloudRow& row);
   std::string (*build_ids)(const Ids& ids);
   bool (*parse_list)(const shared::Json& body, xqp::cloud::DataList* list);
@@ -45,7 +46,8 @@ struct CloudDataKind {
 };
 
 // Brings them into step: first what was changed and deleted here goes, then what is new there comes. What was changed
-// here meanwhile is neither overwritten nor deleted. UI thread.
+// here meanwhile is neither overwritten nor deleted. Nor is what another computer has changed since both had the same:
+// one that was deleted here comes back, and of one that was changed here, too, both versions stay. UI thread.
 class CloudDataSync {
  public:
   explicit CloudDataSync(CloudDataKind kind) : kind_(std::move(kind)) {}
@@ -60,7 +62,10 @@ class CloudDataSync {
   void DidReadChanged(const Rows& rows);
   void DoAskForCopies();
   void DidAskForCopies(const shared::Json& answer);
+  void DoAskForTheirs();
+  void DidAskForTheirs(const shared::Json& answer);
   void DoUpload();
+  void DoSend(const entity::CloudRow& row);
   void DidUpload(const entity::CloudRow& sent, const shared::Json& answer);
   void DoDelete();
   void DidDelete(const Ids& ids, const shared::Json& answer);
@@ -79,8 +84,10 @@ class CloudDataSync {
 
   const CloudDataKind kind_;
   bool running_ = false, again_ = false;
+  Rows mine_;  // what the user has changed or deleted, as it was read
   std::deque<entity::CloudRow> changed_;
   Ids deleted_, missing_;                     // here; of which we lack the present state
+  Ids theirs_;                                // of `mine_`, which another computer may have changed, too
   std::string tag_;                           // of the list that came
   std::map<std::string, std::string> etags_;  // in it
   platform::WeakBinder weak_;

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <set>
 
 #include "engine/accounts/account_life_span.h"
 #include "engine/cloud/cloud_data_services.h"
@@ -365,6 +366,54 @@ TEST_F(CloudAccountTest, ASignatureWhoseUploadBrokeOffFollowsTheOtherComputer) {
   EXPECT_EQ(std::get<0>(saved.Wait()).error, nullptr);
   SyncCloudData();
   EXPECT_TRUE(test::Becomes([&] { return cache::GetSignatureCache()->GetItem("s")->content; }, "<i>Anna</i>"));
+}
+
+TEST_F(CloudAccountTest, WhatTwoComputersChangeWithoutALineIsThereInBothVersionsAndWhatOneDeletesComesBack) {
+  const auto save = [](const std::string& id, const std::string& text) {
+    const auto signature = std::make_shared<entity::SignatureHtml>();
+    signature->id = id;
+    signature->content = text;
+    cache::GetSignatureCache()->UpdateItems({signature});
+    SignatureService::UpdateSignatures({signature});
+  };
+  const auto read = [] {
+    std::multiset<std::string> texts;
+    for (const auto& signature : cache::GetSignatureCache()->GetAllItems()) texts.insert(signature->content);
+    return texts;
+  };
+  const auto has_saved = [&](int times) {
+    return test::Becomes([&] { return services_.Count(R"("kind":"answer","name":"SAVE_SIGNATURE")"); }, times);
+  };
+  {
+    test::Client client(homes_[0].path());
+    Computer computer(&services_, &client);
+    save("changed", "old");
+    save("deleted", "old");
+    save("gone", "gone");
+    computer.LogIn(kMobile);
+    EXPECT_TRUE(has_saved(3));
+    EXPECT_TRUE(test::RunUntil([] { return cache::GetSignatureCache()->GetState("gone") == kInStep; }));
+    test::AwaitDatabase(&client);
+  }
+  {
+    test::Client client(homes_[1].path());
+    Computer computer(&services_, &client);
+    computer.LogIn(kMobile);
+    EXPECT_TRUE(test::Becomes([&] { return read().size(); }, 3));
+    save("changed", "theirs");
+    save("deleted", "theirs, too");
+    EXPECT_TRUE(has_saved(5));
+    test::AwaitDatabase(&client);
+  }
+  test::Client client(homes_[0].path());
+  save("changed", "ours");  // nothing is sent before the computer has a line
+  SignatureService::DeleteSignatures({"deleted", "gone"});
+  test::AwaitDatabase(&client);
+  Computer computer(&services_, &client);
+  EXPECT_TRUE(has_saved(7));
+  EXPECT_TRUE(test::Becomes(read, std::multiset<std::string>{"ours", "theirs", "theirs, too"}));
+  EXPECT_EQ(cache::GetSignatureCache()->GetItem("changed")->content, "ours");
+  EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"DEL_SIGNATURE")") == 1; }));
 }
 
 TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
