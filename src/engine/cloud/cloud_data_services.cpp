@@ -236,7 +236,12 @@ CloudDataKind MakeTemplateKind(int template_kind) {
   kind.remove = cloud::kDeleteTemplates;
   kind.list = cloud::kListTemplates;
   kind.fetch = cloud::kFetchTemplates;
-  kind.rename = [](const std::string& id, entity::CloudRow* row) { row->UID = id; };
+  kind.rename = [](const std::string& id, entity::CloudRow* row) {
+    shared::Json values = shared::JsonRead(row->Meta);
+    values.Set("name", values.Get("name", std::string()) + "1");  // no two have the same
+    row->UID = id;
+    row->Meta = shared::JsonWrite(values);
+  };
   kind.build_row = xqp::cloud::BuildMailTemplateBody;
   kind.build_ids = xqp::cloud::BuildTemplateIdsBody;
   kind.parse_list = xqp::cloud::ParseTemplateListResult;

@@ -41,10 +41,10 @@ void SignatureEditWindow::InitWindow() {
   });
   CreateEditorView();
   spell_check_.OnSpellCheckChanged = [this](bool on) { view_->EnableSpellingChk(on); };
-  const SignaturePtr edited = cache::GetSignatureCache()->GetItem(id_);
-  const auto* const card = dynamic_cast<const entity::SignatureAvatar*>(edited.get());
+  edited_ = cache::GetSignatureCache()->GetItem(id_);
+  const auto* const card = dynamic_cast<const entity::SignatureAvatar*>(edited_.get());
   ShowTemplates();
-  if (edited && !card) view_->SetSignature(edited->content);
+  if (edited_ && !card) view_->SetSignature(edited_->content);
   if (!card_) return;
   entity::SignatureAvatar shown;
   if (const cache::AccountInfoPtr account = cache::GetAccount(account_); account && !card) {
@@ -55,7 +55,7 @@ void SignatureEditWindow::InitWindow() {
     cache::GetPhotoCache()->GetPhotoInfo(shown.email, &shown.avatar, &large_url);
   }
   card_->SetCard(card ? *card : shown);
-  SelectTemplate(card ? card->tid : edited ? kFreeStyle : GetSignatureTemplates().front().first);
+  SelectTemplate(card ? card->tid : edited_ ? kFreeStyle : GetSignatureTemplates().front().first);
   modified_ = false;
 }
 
@@ -243,7 +243,12 @@ void SignatureEditWindow::DidGetSignatureContent(const std::string& html) {
   if (!answer_.IsRunning()) return view_->Remember(html);  // of a page that goes
   if (html.empty()) return DidNotSave("STRID_SIGNATURE_EMPTY");
   answer_.Stop();
-  SignatureController::SaveSignature(id_, html, OnSaved());
+  SignatureController::SaveSignature(GetIdToSave(), html, OnSaved());
+}
+
+std::string SignatureEditWindow::GetIdToSave() const {
+  const SignaturePtr now = cache::GetSignatureCache()->GetItem(id_);
+  return now && edited_ && now->content != edited_->content ? "" : id_;
 }
 
 SignatureController::Saved SignatureEditWindow::OnSaved() {
@@ -266,7 +271,7 @@ void SignatureEditWindow::MakeCard() {
   xqp::CreateSignatureCard(params, ToWeakCallback([this, card](bool made, const xqp::SignatureCard& made_card) mutable {
                              if (!made) return DidNotSave("STRID_SIGNATURE_SAVE_FAILED");
                              card.content = made_card.html;
-                             SignatureController::SaveCard(id_, card, OnSaved());
+                             SignatureController::SaveCard(GetIdToSave(), card, OnSaved());
                            }));
 }
 

@@ -48,6 +48,8 @@ class SignatureEditWindow final : public DialogWindow {
   void AskForContent();
   void SetSaving(bool saving);
   void MakeCard();
+  // "" when another computer has changed the signature meanwhile: then the user's is one more.
+  std::string GetIdToSave() const;
   SignatureController::Saved OnSaved();
   void DidGetSignatureContent(const std::string& html);
   void DidSave(const std::string& id);
@@ -59,6 +61,7 @@ class SignatureEditWindow final : public DialogWindow {
   const int64_t account_;
   const std::string id_;
   const SavedCallback saved_;
+  SignaturePtr edited_;  // as it was when the window opened; null: a new one
   std::unique_ptr<EditToolbar> toolbar_;
   SignatureEditView* view_ = nullptr;
   SignatureCardForm* card_ = nullptr;  // null: no service makes cards

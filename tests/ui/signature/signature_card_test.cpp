@@ -6,6 +6,7 @@
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 #include "tests/peers/channel_services.h"
+#include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/signature/signature_edit_window.h"
@@ -58,6 +59,15 @@ TEST_F(SignatureCardTest, WhileACardIsMadeNothingIsWrittenAndWhoeverQuitsWaits) 
 
   ASSERT_TRUE(RunUntil([] { return !ui::GetSignatureEditWindow(); }));
   EXPECT_EQ(Edit(cards.front()->id)->FindControl<ui::RichEdit>("rchedt_name")->GetText(), "Anna Berg");
+
+  // Another computer changes the same one.
+  const auto theirs = entity::MakeHtmlSignature("theirs");
+  theirs->id = cards.front()->id;
+  cache::GetSignatureCache()->UpdateItems({theirs});
+  ui::GetSignatureEditWindow()->FindControl<ui::RichEdit>("rchedt_name")->SetText("Anna Bergmann");
+  Click(ui::GetSignatureEditWindow(), "btn_ok");
+  EXPECT_TRUE(Becomes([] { return cache::GetSignatureCache()->GetAllItems().size(); }, 2));
+  EXPECT_EQ(cache::GetSignatureCache()->GetItem(theirs->id)->content, "theirs");
 }
 
 }  // namespace
