@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <tuple>
 #include <utility>
 
 #include "engine/contacts/contact_search.h"
@@ -342,6 +343,7 @@ void ContactsPage::InitColumns() {
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
   if (sizes.ContactGroupWidth > 0) left_->SetFixedWidth(std::max(sizes.ContactGroupWidth, kLeastGroups));
   if (sizes.ContactMetaWidth > 0) middle_->SetFixedWidth(std::max(sizes.ContactMetaWidth, kLeastList));
+  wished_ = {left_->GetFixedWidth(true), middle_->GetFixedWidth(true)};
   AttachResize([this](const EventArgs& args) {
     if (args.sender == this) Relayout();
     return true;
@@ -385,25 +387,26 @@ void ContactsPage::MoveColumn(Box* column, int way) {
   way = std::clamp(way, std::min(least - column->GetWidth(), 0), room + more);
   if (way > room) middle_->SetFixedWidthInPixels(middle_->GetWidth() - (way - room));
   column->SetFixedWidthInPixels(column->GetWidth() + way);
+  wished_ = {left_->GetFixedWidth(true), middle_->GetFixedWidth(true)};
 }
 
 void ContactsPage::StoreColumns() {
   ChangeWindowSizeConfig([this](config::WindowSizeConfigValue* sizes) {
-    sizes->ContactGroupWidth = left_->GetFixedWidth(true);
-    sizes->ContactMetaWidth = middle_->GetFixedWidth(true);
+    std::tie(sizes->ContactGroupWidth, sizes->ContactMetaWidth) = wished_;
   });
 }
 
-// What the card lacks comes from the wider one of the others, then from both.
+// What the card lacks comes from the wider one of the others, then from both, for as long as the window is so small.
 void ContactsPage::Relayout() {
   if (GetPos().empty()) return;
   const int room = GetPos().width() - GetWindow()->ScaleInt(kLeastRight + 2 * kSplitter);
   const int least[] = {GetWindow()->ScaleInt(kLeastGroups), GetWindow()->ScaleInt(kLeastList)};
-  int widths[] = {left_->GetFixedWidth(), middle_->GetFixedWidth()};
-  if (widths[0] + widths[1] <= room) return;
-  const int wider = widths[1] >= widths[0], other = 1 - wider;
-  widths[wider] = std::max(room - widths[other], least[wider]);
-  widths[other] = std::clamp(room - widths[wider], least[other], std::max(widths[other], least[other]));
+  int widths[] = {GetWindow()->ScaleInt(wished_.first), GetWindow()->ScaleInt(wished_.second)};
+  if (widths[0] + widths[1] > room) {
+    const int wider = widths[1] >= widths[0], other = 1 - wider;
+    widths[wider] = std::max(room - widths[other], least[wider]);
+    widths[other] = std::clamp(room - widths[wider], least[other], std::max(widths[other], least[other]));
+  }
   left_->SetFixedWidthInPixels(widths[0]);
   middle_->SetFixedWidthInPixels(widths[1]);
 }

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "entity/search_hit.h"
@@ -126,6 +127,7 @@ class ContactsPage final : public ContactsTabPage, public MailQunTab {
   RichEdit* search_ = nullptr;
   LoadingState* refresh_ = nullptr;
   Box *letter_ = nullptr, *left_ = nullptr, *middle_ = nullptr, *right_ = nullptr;
+  std::pair<int, int> wished_;  // widths of groups and list, at 96 DPI
 
   int64_t problem_account_ = 0;  // whose trouble with its server is shown; 0: there is none
 

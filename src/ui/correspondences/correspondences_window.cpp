@@ -191,7 +191,8 @@ bool CorrespondencesWindow::HasText() const {
 void CorrespondencesWindow::InitSizes() {
   const config::WindowSizeConfigValue sizes = GetWindowSizeConfig();
   const int stored = sizes.CorrespondenceWindowListWidth;
-  column_->SetFixedWidth(stored > 0 ? std::max(stored, kLeastList) : kUsualList);
+  wished_width_ = stored > 0 ? std::max(stored, kLeastList) : kUsualList;
+  column_->SetFixedWidth(wished_width_);
   InitFrame(sizes.CorrespondenceWindowPos);
 }
 
@@ -199,6 +200,7 @@ void CorrespondencesWindow::ResizeList(int width) {
   const int text_room = std::max(view_column_->GetWidth() - ScaleInt(kLeastText), 0);
   const int most = column_->GetWidth() + text_room, least = ScaleInt(kLeastList);
   column_->SetFixedWidthInPixels(std::clamp(width, least, std::max(most, least)));
+  wished_width_ = column_->GetFixedWidth(true);
   ShowName();
 }
 
@@ -216,18 +218,18 @@ bool CorrespondencesWindow::OnSplitter(const EventArgs& args) {
   return true;
 }
 
-// The text keeps what it needs; then the list has to give.
+// The text keeps what it needs; then the list has to give, until the window is larger again.
 void CorrespondencesWindow::OnSize(Size size, platform::WindowState state) {
   ReadingWindow::OnSize(size, state);
   if (!column_ || !view_ || state == platform::WindowState::kMinimized) return;
-  const int room = size.width - ScaleInt(kLeastText);
-  if (column_->GetWidth() > room) column_->SetFixedWidthInPixels(std::max(room, ScaleInt(kLeastList)));
+  const int room = std::max(size.width - ScaleInt(kLeastText), ScaleInt(kLeastList));
+  column_->SetFixedWidthInPixels(std::min(ScaleInt(wished_width_), room));
 }
 
 void CorrespondencesWindow::OnClose() {
   ChangeWindowSizeConfig([this](config::WindowSizeConfigValue* sizes) {
     sizes->CorrespondenceWindowPos = WindowSizeToDpi96(platform::GetNormalRect(GetHandle()), GetDpi());
-    sizes->CorrespondenceWindowListWidth = column_->GetFixedWidth(true);
+    sizes->CorrespondenceWindowListWidth = wished_width_;
   });
   WindowEx::OnClose();
 }

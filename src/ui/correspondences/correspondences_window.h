@@ -49,6 +49,7 @@ class CorrespondencesWindow final : public ReadingWindow {
 
   std::string name_;
   std::set<std::string> addresses_;
+  int wished_width_ = 0;  // of the list, at 96 DPI
   Box *column_ = nullptr, *view_column_ = nullptr;
   MailList* list_ = nullptr;
   std::shared_ptr<MailController> controller_;
