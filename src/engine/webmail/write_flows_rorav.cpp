@@ -79,6 +79,15 @@ bool DeleteCopies(storage::AccountStorage* storage, int64_t draft, const std::ve
          std::ranges::all_of(copies, [&](int64_t copy) { return storage::DeleteStoredMail(storage, copy, changes); });
 }
 
+// The draft is hidden while it is sent. When that fails it is there again, and its server has an earlier version.
+bool NoteHiddenDraft(storage::AccountStorage* storage, int64_t draft) {
+  entity::MailMetaPtr mail;
+  const bool is_hidden = storage->mailmeta_provider()->GetMailMeta(draft, &mail, storage::RowScope::kAll) &&
+                         mail->Deleted && !storage::IsLocalRecycleMailbox(storage->account(), mail->Mailbox) &&
+                         storage::IsValidRemoteId(mail->RemoteId);
+  return !is_hidden || storage->property_provider()->SetUploadBegun(draft, "[]");
+}
+
 // In the queue of changes it outlives a lost answer, and no listing brings the version back meanwhile. It names no mail
 // here: the draft lives on with another id.
 bool QueueDeletion(storage::AccountStorage* storage, const std::string& version) {
@@ -291,7 +300,10 @@ SaveDraftFlowRorav::Draft SaveDraftFlowRorav::LoadDraft(int64_t account, int64_t
   draft.may_be_there = storage && storage->property_provider()->HasUploadBegun(mail) &&
                        storage->mailmeta_provider()->GetMailMeta(mail, &meta, storage::RowScope::kAll);
   if (draft.may_be_there) draft.copies = storage::FindDraftCopies(storage, *meta);
-  if (!draft.mail) return draft;
+  if (!draft.mail) {
+    if (storage && !draft.may_be_there) NoteHiddenDraft(storage, mail);
+    return draft;
+  }
   Attachments& files = draft.mail->attachments;
   const auto lost = std::ranges::stable_partition(
       files, [](const entity::MailAttachmentPtr& file) { return !UploadAttachFlowRorav::IsLost(*file); });
@@ -335,8 +347,9 @@ void SaveDraftFlowRorav::DropCopies() {
   const auto drop = [account = account_id_, mail = mail_id_, copies = copies_] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
     Stored result;
-    result.success =
-        storage && storage->ExecuteInTransaction([&] { return DeleteCopies(storage, mail, copies, &result.changes); });
+    result.success = storage && storage->ExecuteInTransaction([&] {
+      return DeleteCopies(storage, mail, copies, &result.changes) && NoteHiddenDraft(storage, mail);
+    });
     return result;
   };
   const bool posted = shared::PostTaskForResult(shared::QX_DB, drop, weak_.Bind([this](const Stored& stored) {

@@ -59,7 +59,8 @@ bool RestoreDraft(AccountStorage* storage, int64_t draft_id, MailChanges* change
     return FileKeptDrafts(storage, changes);
   }
   const bool is_missing = draft->Mailbox == drafts.Id &&
-                          (draft->RemoteId == entity::kIdOnItsWay || draft->RemoteId == entity::kToBeUploaded);
+                          (draft->RemoteId == entity::kIdOnItsWay || draft->RemoteId == entity::kToBeUploaded ||
+                           storage->property_provider()->HasUploadBegun(draft_id));  // this version
   return !is_missing || draft->IsScheduleDelivery() || QueueUpload(storage, *draft, drafts, changes);
 }
 

@@ -158,6 +158,38 @@ TEST_F(UnconfirmedMailTest, ADraftIsThereOnce) {
   }
 }
 
+// It was hidden when its last version was to go to the server.
+TEST_F(UnconfirmedMailTest, ADraftThatCouldNotBeSentIsThereAsTheUserHasSavedIt) {
+  int64_t draft = 0;
+  const auto save = [&](const char* subject) {
+    const auto saved = client_.Expect<WriteMailCallback>();
+    SaveDraft(false, Write(subject), {.draft = {account_, draft}}, saved);
+    draft = std::get<0>(saved.Wait())->meta->LocalId;
+  };
+  const auto is_there = [&](const char* subject) {
+    StartSyncUplinkLoop(account_, 2, {});
+    return CountMails(kAnna, subject) == 1 && CountMails(kAnna, "") == 1 &&
+           !storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->Contains(entity::kSaveDraft, draft);
+  };
+  save("first");
+  EXPECT_TRUE(test::RunUntil([&] { return is_there("first"); }));
+  services_.Order(R"({"do":"next","service":128,"name":"xqpm:composeWithMime","code":"FA_SERVICE_NOT_LOCATED"})");
+  save("second");
+  const auto mail = Write("third");
+  mail->meta->Tos = entity::ParseMailAddressList("nobody@mail.example");
+  const auto outgoing = client_.Expect<WriteMailCallback>();
+  SaveMailToOutbox(mail, {.draft = {account_, draft}}, outgoing);
+  const entity::MailPtr to_send = std::get<0>(outgoing.Wait());
+  EXPECT_TRUE(test::RunUntil([&] {
+    StartSyncUplinkLoop(account_, 2, {});
+    return !storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->Contains(entity::kSaveDraft, draft);
+  }));
+  const auto reported = client_.Expect<SendReportCallback>();
+  SendMail(to_send, {}, {}, reported);
+  EXPECT_TRUE(std::get<0>(reported.Wait(60'000)).at(0).error);
+  EXPECT_TRUE(test::RunUntil([&] { return is_there("second"); }));
+}
+
 // The user writes on while its upload is in doubt, and the next one is, too.
 TEST_F(UnconfirmedMailTest, NoOldVersionStaysOfADraftWithFiles) {
   int64_t draft = 0;
