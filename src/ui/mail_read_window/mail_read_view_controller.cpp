@@ -244,6 +244,7 @@ void MailReadViewController::UpdateMultiView() {
                             show_.Bind([this] { view()->FindAgain(); }), kDefaultWebReadyKey);
   fetches_.clear();
   FetchMail(top->key());
+  MailReadViewHelper::RequestPhotos({top});
 }
 
 void MailReadViewController::UpdateBatchSize() {

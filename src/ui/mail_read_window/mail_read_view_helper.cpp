@@ -121,19 +121,6 @@ Json BuildMail(const entity::MailMeta& mail, MailReadViewHelper::Traits traits, 
   return json;
 }
 
-void RequestPhotos(const entity::MailMetas& mails) {
-  std::set<std::string> asked;
-  for (const entity::MailMetaPtr& mail : mails) {
-    const std::string merchant = mail->GetMerchId();
-    if (!asked.insert(merchant.empty() ? mail->Froms.mail : merchant).second) continue;
-    if (!merchant.empty()) {
-      cache::GetPhotoCache()->RequestHeadPortrait(merchant);
-    } else if (!mail->Froms.mail.empty()) {
-      cache::GetPhotoCache()->RequestContactPhoto(mail->Froms.mail);
-    }
-  }
-}
-
 std::string BuildDocument(const MailReadViewData& data, MailReadViewHelper::Traits traits, const MailIds& missing) {
   Json mails = Json::MakeArray();
   for (const entity::MailMetaPtr& mail : data.mails) {
@@ -152,6 +139,19 @@ std::string BuildDocument(const MailReadViewData& data, MailReadViewHelper::Trai
 }
 
 }  // namespace
+
+void MailReadViewHelper::RequestPhotos(const entity::MailMetas& mails) {
+  std::set<std::string> asked;
+  for (const entity::MailMetaPtr& mail : mails) {
+    const std::string merchant = mail->GetMerchId();
+    if (!asked.insert(merchant.empty() ? mail->Froms.mail : merchant).second) continue;
+    if (!merchant.empty()) {
+      cache::GetPhotoCache()->RequestHeadPortrait(merchant);
+    } else if (!mail->Froms.mail.empty()) {
+      cache::GetPhotoCache()->RequestContactPhoto(mail->Froms.mail);
+    }
+  }
+}
 
 void MailReadViewHelper::PrepareMailInfos(const MailReadViewData& data, Traits traits,
                                           std::function<void(const std::string& document)> callback) {

@@ -19,6 +19,7 @@ class MailReadViewHelper {
   // The document of a set: its kind, its title and its mails. "" for no mails. It may come at once.
   static void PrepareMailInfos(const MailReadViewData& data, Traits traits,
                                std::function<void(const std::string& document)> callback);
+  static void RequestPhotos(const entity::MailMetas& mails);  // of their senders; who shows them hears of each
   // The head of a mail that is shown already.
   static shared::Json BuildMailHeadJson(const entity::MailMeta& mail, Traits traits);
   static std::string MakeReadViewTitle(const MailReadViewData& data);
