@@ -16,6 +16,7 @@ class DragMailHandler : public HeldDrag {
   virtual bool ScrollTargets(Point point) = 0;  // true: at the edge there are more, and they come nearer
   virtual bool CanDrop(int64_t account, const std::string& mailbox) = 0;  // the drag ends there
   virtual void DropInto(const std::string& mailbox) = 0;
+  virtual void DropNowhere() {}
   virtual platform::ImagePtr DrawPicture(size_t count) const = 0;  // goes with the pointer
   virtual WindowId GetWindowHandle() const = 0;
 

@@ -24,6 +24,7 @@ class HeldDrag : public IUIMessageFilter {
   void End(bool drop);
 
   enum { kIdle, kPressed, kArmed, kDragging } state_ = kIdle;
+  Point pressed_;
   platform::Timer arming_;
 };
 

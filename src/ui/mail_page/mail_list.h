@@ -104,6 +104,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   bool ScrollTargets(Point point) override;
   bool CanDrop(int64_t account, const std::string& mailbox) override;
   void DropInto(const std::string& mailbox) override;
+  void DropNowhere() override;
   platform::ImagePtr DrawPicture(size_t count) const override;
   WindowId GetWindowHandle() const override;
 
@@ -114,6 +115,8 @@ class MailList final : public VListBox2, public DragMailHandler {
   void OnItemClicked(const MailItem* item);
   void OnMenu(const MailInfoPtr& row);
   void SelectOnly(const MailInfoPtr& row);
+  void SelectToReadLater(const MailInfoPtr& row);
+  void SelectGrabbed();
   void SelectRange(const MailInfoPtr& to);
   void OnScrolledByKey(int key);
   void SelectAll();
@@ -135,7 +138,8 @@ class MailList final : public VListBox2, public DragMailHandler {
   uint64_t selection_ = 1;          // the mark of these rows, which costs less than a set of them
   uint64_t last_mark_ = 1;
   bool moved_by_keys_ = false, drop_accepted_ = false, sent_to_end_ = false;
-  bool is_read_later_ = false;     // what is selected: its menu is open
+  bool is_read_later_ = false;     // what is selected: its menu is open, or it is dragged
+  MailInfoPtr grabbed_;            // pressed, not selected, and perhaps about to be dragged
   std::optional<int> next_place_;  // where the arrow keys go on after others have scrolled
   int put_off_ = -1;               // the place of a mail that was marked as unread: they go on beside it
   bool show_photo_ = true, resizing_ = false;

@@ -58,31 +58,57 @@ void DragMailHandler::EndDrag(bool drop) {
   platform::SetCursor(GetWindowHandle(), platform::Cursor::kArrow);
   const std::string target = std::exchange(target_, {});
   const bool allowed = CanDrop(account_, target);
-  if (drop && allowed && !target.empty()) DropInto(target);
+  if (drop && allowed && !target.empty()) return DropInto(target);
+  DropNowhere();
 }
 
 // What the list says to it.
 
 void MailList::BeginDrag(Point point, int64_t* account, size_t* count) {
+  grabbed_.reset();
   const MailListKey& key = controller_->GetListKey();
   const bool own = key.mailbox.Type == entity::kDrafts || key.mailbox.Type == entity::kOutbox;
   const ScrollBar* const bar = GetVerticalScrollBar();
   if (!IsVisible() || key.mode == MailListKey::kSearch || own || !GetPos().Contains(point)) return;
   if (bar && bar->IsVisible() && GetScrollRange().height > 0 && bar->GetPos().Contains(point)) return;
-  const bool on_selected = std::ranges::any_of(GetItems(), [&](const MailItem* item) {
-    return item->GetRow() && IsSelected(*item->GetRow()) && item->IsPointInWithScrollOffset(point);
-  });
-  if (!on_selected || std::ranges::count(selected_, kPromotionCollection, &MailInfo::type) > 0) return;
+  const std::vector<MailItem*> items = GetItems();
+  const auto pressed = std::ranges::find_if(
+      items, [&](const MailItem* item) { return item->GetRow() && item->IsPointInWithScrollOffset(point); });
+  if (pressed == items.end()) return;
+  const MailInfoPtr row = (*pressed)->GetRow();
+  if (!IsSelected(*row)) {
+    const bool extends = GetWindow()->GetKeyState() & (kHeldCtrl | kHeldShift);
+    if (!tree_ || extends || row->type == kPromotionCollection) return;
+    grabbed_ = row;
+    *account = key.mailbox.account_id;
+    *count = row->GetMailIds(RowPart::kHere).size();
+    return;
+  }
+  if (std::ranges::count(selected_, kPromotionCollection, &MailInfo::type) > 0) return;
   *account = key.mailbox.account_id;
   constexpr size_t kCounted = 100;  // rows; whoever sees "99+" need not wait for more
   *count = selected_.size() >= kCounted ? selected_.size() : GetSelectedMailIds(RowPart::kHere).size();
 }
 
+// A mail that was not selected is so from the first move on. It is read only when it stays.
+void MailList::SelectGrabbed() {
+  const MailInfoPtr row = grabbed_ ? controller_->GetModel()->FindRow(grabbed_->id) : nullptr;
+  if (!row) return;
+  grabbed_.reset();
+  SelectToReadLater(row);
+}
+
+void MailList::DropNowhere() {
+  if (is_read_later_) FireSelection(kSelectionReplaced);
+}
+
 void MailList::DropInto(const std::string& mailbox) {
+  if (grabbed_) return;  // it has left the list meanwhile
   controller_->RunOnSelection(GetWindowHandle(), MailMenuHandler::kMailListMenu, {MailMenuHandler::kMoveTo, mailbox});
 }
 
 void MailList::TargetAt(Point point, int64_t account, std::string* mailbox) {
+  SelectGrabbed();
   if (tree_) tree_->UpdateMailDropTarget(point, account, mailbox);
 }
 

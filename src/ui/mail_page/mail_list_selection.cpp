@@ -126,16 +126,18 @@ void MailList::SelectRangeTo(const cache::MailId& mail) {
   FireSelection(kBothTold);
 }
 
+void MailList::SelectToReadLater(const MailInfoPtr& row) {
+  controller_->SelectWhenListed({});
+  next_place_.reset();
+  SetSelectedRows({row});
+  UpdateItemStates();
+  FireSelection(kSelectionChanged);
+  is_read_later_ = true;
+}
+
 // The menu is for the row under the pointer. Its mail is read only when the menu has closed: it may be about to go.
 void MailList::OnMenu(const MailInfoPtr& row) {
-  if (!IsSelected(*row)) {
-    controller_->SelectWhenListed({});
-    next_place_.reset();
-    SetSelectedRows({row});
-    UpdateItemStates();
-    FireSelection(kSelectionChanged);
-    is_read_later_ = true;
-  }
+  if (!IsSelected(*row)) SelectToReadLater(row);
   controller_->ShowListMenu();
   if (!is_read_later_) return;
   const auto is_unread = [this] {

@@ -18,6 +18,7 @@
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/label.h"
 #include "ui/mail_commands/mail_operation.h"
+#include "ui/mail_page/mail_folder_node.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
 #include "ui/main_window/main_window.h"
@@ -129,6 +130,41 @@ TEST_F(MailPageTest, AWindowThatIsSmallForAWhileGivesTheListItsWidthBack) {
   window_->SetPos({0, 0, 1350, 790});
   test::act::Settle();
   EXPECT_EQ(list->GetWidth(), width);
+}
+
+TEST_F(MailPageTest, AMailNeedNotBeChosenToBeDraggedToAFolder) {
+  Store(5);
+  Open();
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 5));
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDown);
+  ui::MailFolderTreeView* const tree = page_->GetFolderTreeView();
+  const ui::Control* folder = nullptr;
+  for (int i = 0; i < tree->GetCount(); ++i) {
+    const auto* const node = dynamic_cast<ui::MailFolderNode*>(tree->GetItemAt(i));
+    if (node && node->mailbox().Id == "活动") folder = node;
+  }
+  ASSERT_TRUE(folder);
+  const ui::Rect rows = page_->FindSubControl("mail_list_box")->GetPos(), target = folder->GetPos();
+  const auto point = [&](platform::PointerEvent::Type type, ui::Point position) {
+    ui::Window& window = *window_;
+    window.OnPointer({.type = type, .button = platform::Button::kLeft, .left_held = true, .position = position});
+  };
+  const auto sender = [&] {
+    const entity::MailMetas mails = page_->GetSelection().mails();
+    return mails.size() == 1 ? mails[0]->Froms.name : "";
+  };
+  point(platform::PointerEvent::kDown, {rows.left + 100, rows.top + 200});
+  EXPECT_EQ(sender(), "沈青禾");
+  const ui::Point end{target.left + 60, target.top + 9};
+  ASSERT_TRUE(test::RunUntil([&] {
+    point(platform::PointerEvent::kMove, end);
+    return sender() == "城市图书馆";
+  }));
+  EXPECT_TRUE(page_->GetSelection().mails()[0]->Unread) << "it is only moved";
+  point(platform::PointerEvent::kUp, end);
+  EXPECT_EQ(Count(), 4);
+  EXPECT_EQ(test::TextOf(window_, "lab_tips"), "已移动到“活动”");
 }
 
 // The server would lock the account.
