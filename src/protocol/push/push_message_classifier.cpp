@@ -48,4 +48,8 @@ void PushMessageClassifierForQXCloud::Stop() {
   PostNames(callbacks_.account_settings, std::exchange(account_settings_, {}));
 }
 
+void PushMessageClassifierForQXCloud::AfterBreak() {
+  PostNames(callbacks_.global_settings, {"cloudInfo"});  // or another group: whoever hears it asks for all
+}
+
 }  // namespace xqp

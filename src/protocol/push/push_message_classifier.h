@@ -18,6 +18,7 @@ class PushMessageClassifier {
   virtual ~PushMessageClassifier() = default;
   virtual bool Classify(PushMessage* message) = 0;  // true: taken, with all that it holds
   virtual void Stop() = 0;
+  virtual void AfterBreak() {}  // the line is whole again; what was told meanwhile has not come
 };
 
 class PushMessageClassifierForEmail final : public PushMessageClassifier {
@@ -39,6 +40,7 @@ class PushMessageClassifierForQXCloud final : public PushMessageClassifier {
   explicit PushMessageClassifierForQXCloud(Callbacks callbacks) : callbacks_(std::move(callbacks)) {}
   bool Classify(PushMessage* message) override;
   void Stop() override;
+  void AfterBreak() override;
 
  private:
   const Callbacks callbacks_;

@@ -219,6 +219,9 @@ void PushServiceCore::DidRemoteBind(bool bind_only, const std::vector<PushSubscr
   for (const PushSubscriberKey& key : keys) {
     if (const auto found = subscribers_.find(key); found != subscribers_.end()) found->second.bound = true;
   }
+  if (std::exchange(was_broken_, false)) {
+    for (const auto& classifier : classifiers_) classifier->AfterBreak();
+  }
   RemoteHeartbeat();
 }
 
@@ -254,6 +257,7 @@ void PushServiceCore::ProcessRemoteFailureReply(const HeartbeatResult& result) {
 }
 
 void PushServiceCore::OnChannelError() {
+  was_broken_ = true;
   for (auto& [key, subscriber] : subscribers_) subscriber.bound = false;
   BindAgain();
 }

@@ -85,6 +85,7 @@ class PushServiceCore final : public platform::NetworkObserver {
   std::vector<std::shared_ptr<PushMessageClassifier>> classifiers_;
   std::shared_ptr<Request> bind_request_, heartbeat_request_;
   PushRetryBackoff login_backoff_, bind_backoff_;
+  bool was_broken_ = false;          // since the last bind
   std::optional<int64_t> bound_at_;  // TicksMs of the last bind, when all has been well since
   platform::WeakBinder weak_;
   std::shared_ptr<PushPUIOHandler> pushes_;

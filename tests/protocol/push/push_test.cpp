@@ -69,6 +69,17 @@ TEST_F(PushTest, NewMailIsToldAtOnceAndAgainAfterTheLineWasCut) {
   EXPECT_TRUE(HearsOfMail(kBen));
 }
 
+TEST_F(PushTest, WhatTheCloudToldWhileTheLineWasBrokenIsAskedForAfterwards) {
+  int changes = 0;
+  service().RegisterClassifier(std::make_unique<PushMessageClassifierForQXCloud>(
+      PushMessageClassifierForQXCloud::Callbacks{.global_settings = [&](const auto&) { ++changes; }}));
+  Subscribe(1, kAnna, "anna");
+  EXPECT_TRUE(HearsOfMail(kAnna));
+  EXPECT_EQ(changes, 0);
+  services_.Order(R"({"do":"close_lines"})");
+  EXPECT_TRUE(test::Becomes([&] { return changes; }, 1));
+}
+
 TEST_F(PushTest, AfterAnHourOfSleepMailIsToldOnce) {
   Subscribe(1, kAnna, "anna");
   const int binds = CountBinds();
