@@ -9,7 +9,7 @@
 namespace cache {
 
 shared::Json CloudSyncState::DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs) {
-  const bool crossed = HasCrossed();
+  const bool crossed = HasCrossed(theirs);
   if (!sent.IsNull()) {
     base = AddTaken(base, sent, theirs);
   } else if (sync_tag.empty()) {
@@ -24,13 +24,15 @@ shared::Json CloudSyncState::DidDownload(const std::string& tag, const shared::J
 }
 
 shared::Json CloudSyncState::GetAgreed(const shared::Json& theirs) const {
-  return HasCrossed() && !MustUpload() ? previous : AddTaken(base, sent, theirs);
+  return HasCrossed(theirs) && !MustUpload() ? previous : AddTaken(base, sent, theirs);
 }
 
-// Who changes a group knowing our upload needs longer: both sides wait before they synchronise.
-bool CloudSyncState::HasCrossed() const {
+// Who changes a group knowing our upload needs longer: both sides wait before they synchronise. Only who joins mail
+// rules answers at once.
+bool CloudSyncState::HasCrossed(const shared::Json& theirs) const {
   constexpr int64_t kCrossingMs = 20'000;
-  return uploaded_at != 0 && platform::TicksMs() - uploaded_at < kCrossingMs;
+  const bool may_have_crossed = uploaded_at != 0 && platform::TicksMs() - uploaded_at < kCrossingMs;
+  return may_have_crossed && !HasSentRule(previous, base, theirs);
 }
 
 void CloudSyncState::DidUpload(const std::string& tag) {

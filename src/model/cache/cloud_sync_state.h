@@ -38,7 +38,7 @@ struct CloudSyncState {
   int64_t uploaded_at = 0;  // ticks; 0: not in this run of the client
 
  private:
-  bool HasCrossed() const;
+  bool HasCrossed(const shared::Json& theirs) const;
 };
 
 // Of a stored text. Null: it is empty, or no object, which is logged under that name.

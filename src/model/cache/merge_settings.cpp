@@ -1,5 +1,6 @@
 #include "model/cache/merge_settings.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace cache {
@@ -40,6 +41,10 @@ const Json& Get(const Json::Object& members, const std::string& key) {
   static const Json none;
   const auto found = members.find(key);
   return found == members.end() ? none : found->second;
+}
+
+List GetRules(const Json& settings) {
+  return List(Get(settings.members(), kRules));
 }
 
 Json::Object MergeObjects(const Json::Object& base, const Json::Object& ours, const Json::Object& theirs) {
@@ -136,9 +141,17 @@ Json AddTaken(const Json& base, const Json& sent, const Json& theirs) {
   return agreed;
 }
 
+bool HasSentRule(const Json& before, const Json& sent, const Json& theirs) {
+  const List known = GetRules(before), mine = GetRules(sent), others = GetRules(theirs);
+  return std::ranges::any_of(mine.items, [&](const auto& item) {
+    const Json &old = Get(known.items, item.first), &other = Get(others.items, item.first);
+    const int time = item.second.Get(kTime, 0);
+    return time > 0 && time != old.Get(kTime, 0) && time == other.Get(kTime, 0);
+  });
+}
+
 bool SwitchOffReturned(const Json& base, const Json& ours, const Json& theirs, Json* merged) {
-  const auto get_rules = [](const Json& settings) { return List(Get(settings.members(), kRules)); };
-  const List known = get_rules(base), mine = get_rules(ours), others = get_rules(theirs), all = get_rules(*merged);
+  const List known = GetRules(base), mine = GetRules(ours), others = GetRules(theirs), all = GetRules(*merged);
   Json rules = Json::MakeArray();
   bool has_returned = false;
   for (const std::string& key : all.order) {

@@ -12,6 +12,9 @@ shared::Json KeepCommon(const shared::Json& base, const shared::Json& ours, cons
 // `base` after an upload of `sent` whose answer was lost: what came from the server since shows which of it that has
 // taken. What both sides had by then is none of the changes to be joined.
 shared::Json AddTaken(const shared::Json& base, const shared::Json& sent, const shared::Json& theirs);
+// Whether `theirs` was made by somebody who had our upload of `sent`, and not at the same time: it has a mail rule that
+// we had made or edited since `before`.
+bool HasSentRule(const shared::Json& before, const shared::Json& sent, const shared::Json& theirs);
 // Of an account's mail rules: those of `base` that one side lacks were deleted there. Where `merged` has them all the
 // same they are switched off: one that deletes mails must not come back unseen. False: there are none.
 bool SwitchOffReturned(const shared::Json& base, const shared::Json& ours, const shared::Json& theirs,

@@ -84,6 +84,16 @@ TEST(MergeSettingsTest, UploadsThatCrossAreJoined) {
   one.DidUpload("1");
   EXPECT_EQ(shared::JsonWrite(one.DidDownload("2", first, second)), R"({"a":"mine","b":"mine"})");
   EXPECT_TRUE(one.MustUpload());
+
+  // Another computer had deleted the rule that was switched on here. It comes back from there, switched off.
+  const Json off = JsonRead(R"({"data":[{"disable":true,"id":"1","timestamp":1}]})"),
+             on = JsonRead(R"({"data":[{"disable":false,"id":"1","timestamp":2}]})"),
+             returned = JsonRead(R"({"data":[{"disable":true,"id":"1","timestamp":2}]})");
+  CloudSyncState rules = {.sync_tag = "1", .sync_status = CloudSyncState::kChanged, .base = off};
+  rules.Upload(&sink, 0, 0, "", on);
+  rules.DidUpload("2");
+  EXPECT_EQ(rules.DidDownload("3", on, returned), returned);
+  EXPECT_FALSE(rules.MustUpload());
 }
 
 }  // namespace
