@@ -30,10 +30,10 @@ void SendMailFlowActiveSync::DoFindRecipients() {
   const auto find = [mail = mail_] {
     Separate separate{.reached = std::make_shared<mail::ReachedRecipients>(*mail),
                       .recipients = mail::CollectRecipients(mail.get())};
+    std::erase(separate.recipients, "");
     separate.all = separate.recipients.size();
-    std::erase_if(separate.recipients, [&](const std::string& recipient) {
-      return recipient.empty() || separate.reached->Contains(recipient);
-    });
+    std::erase_if(separate.recipients,
+                  [&](const std::string& recipient) { return separate.reached->Contains(recipient); });
     return separate;
   };
   const bool posted = platform::WorkerPool::PostForResult(find, weak_.Bind([this](const Separate& separate) {

@@ -37,7 +37,7 @@ class SendMailFlowActiveSync final : public SendMailFlow {
   void DidSendAll();
   void ListSentMails() const;
 
-  bool IsSeparate() const { return separate_.all > 1; }
+  bool IsSeparate() const { return separate_.all > 0; }
 
   Separate separate_;
   ExchangeCommand command_;

@@ -26,7 +26,8 @@ void SMTPSendOperation::Work(Session* session) {
   const std::vector<std::string> recipients = CollectRecipients(mail_.get(), recipients_);
   ErrorCode code = ErrorCode::Send;
   if (mail_ || message_) {
-    const bool separately = mail_ && mail_->meta->ShowOneRcpt && recipients.size() > 1;
+    // Also to one: the others may have got theirs, and he, too, before the user took them out.
+    const bool separately = mail_ && mail_->meta->ShowOneRcpt && !recipients.empty();
     code = separately ? SendSeparately(smtp, recipients) : SendToAll(smtp, recipients);
   }
   result_ = smtp->TakeResult();

@@ -193,6 +193,14 @@ TEST_F(SMTPOperationsTest, WhoHasHisOwnMailDoesNotGetItAgain) {
   *mail->contents[0]->OrigBody += "changed";
   EXPECT_EQ(Send(Info(sink.smtp_port()), mail).code, ErrorCode::None);
   EXPECT_EQ(sink.mails().size(), 5u);
+
+  const ScriptedSMTP broken_again({}, 1);
+  *mail->contents[0]->OrigBody += "again";
+  EXPECT_EQ(Send(Info(broken_again.port()), mail).code, ErrorCode::Connection);
+  mail->meta->Tos = std::vector<entity::MailAddress>{{"", "one@mail.test"}};  // the user has taken the others out
+  mail->meta->Bccs = std::vector<entity::MailAddress>();
+  EXPECT_EQ(Send(Info(sink.smtp_port()), mail).code, ErrorCode::None);
+  EXPECT_EQ(sink.mails().size(), 5u);
 }
 
 TEST_F(SMTPOperationsTest, WhoHasAWrongLinkGetsTheRightOne) {
