@@ -6,6 +6,7 @@
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_scheduler.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/log.h"
 #include "protocol/base/error_meaning.h"
 #include "protocol/exchange/folder_commands.h"
 
@@ -30,6 +31,8 @@ void FolderOperationFlowActiveSync::Run(const RequestPtr& request, Serializer co
                    return then(*answer);
                  }
                  const shared::ErrorPtr fault = error ? error : as::CreateStatusError(kind, answer->status);
+                 if (error && kind == as::StatusOf::kFolderCreate)
+                   LOG(ERROR) << "CreateFolder.exchange error=" << error;
                  const auto ended = commands_.extract(request.get());
                  const bool starts_over = error ? mail::IsAnswerLost(*error) : answer->status == kUnknownKey;
                  if (!starts_over || !may_start_over) return Answer(request, fault);

@@ -1,9 +1,11 @@
 #include "engine/exchange/sync_local_folders_flow_active_sync.h"
 
 #include "engine/exchange/exchange_account.h"
+#include "engine/folders/folder_service.h"
 #include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/flow_scheduler.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -27,17 +29,18 @@ void SyncLocalFoldersFlowActiveSync::CreateNext() {
   as::FolderCreateRequestSerializer command;
   command.display_name = waiting_.front().DisplayName;
   command.parent_id = waiting_.front().Parent;
-  command_.Run(account_id_, std::move(command),
-               weak_.Bind([this](const std::shared_ptr<as::FolderCreateResponse>& created,
-                                 const shared::ErrorPtr& error) { DidCreateRemoteFolder(created, error); }));
+  command_->Run(account_id_, std::move(command),
+                weak_.Bind([this](const std::shared_ptr<as::FolderCreateResponse>& created,
+                                  const shared::ErrorPtr& error) { DidCreateRemoteFolder(created, error); }));
 }
 
 // Only what the server refuses for good is given up: the user's rules go with it.
 void SyncLocalFoldersFlowActiveSync::DidCreateRemoteFolder(const std::shared_ptr<as::FolderCreateResponse>& created,
                                                            const shared::ErrorPtr& error) {
-  constexpr int kExists = 2, kParentIsSystem = 3, kNoParent = 5;
-  if (error) return Finish(created_any_, error);
+  constexpr int kExists = 2, kParentIsSystem = 3, kNoParent = 5, kUnknownKey = 9;
+  if (error) return mail::IsAnswerLost(*error) ? ListFolders(error) : Finish(created_any_, error);
   const int status = created->status;
+  if (status == kUnknownKey) return ListFolders(as::CreateStatusError(as::StatusOf::kFolderCreate, status));
   if (status == kExists || status == kParentIsSystem || status == kNoParent) {
     GiveUp(waiting_.front());
     waiting_.pop_front();
@@ -47,6 +50,16 @@ void SyncLocalFoldersFlowActiveSync::DidCreateRemoteFolder(const std::shared_ptr
     return Finish(created_any_, as::CreateStatusError(as::StatusOf::kFolderCreate, status));
   }
   StoreFolder(*created);
+}
+
+// It may be there by now, and without a new list of folders the server takes no other.
+void SyncLocalFoldersFlowActiveSync::ListFolders(const shared::ErrorPtr& error) {
+  if (std::exchange(has_listed_, true)) return Finish(created_any_, error);
+  command_ = std::make_unique<HierarchyCommand>();  // the list needs its turn
+  SyncFolders(account_id_, 2,
+              weak_.Bind([this, error](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
+                fault ? Finish(created_any_, error) : CreateNext();
+              }));
 }
 
 void SyncLocalFoldersFlowActiveSync::StoreFolder(const as::FolderCreateResponse& created) {

@@ -26,11 +26,12 @@ class SyncLocalFoldersFlowActiveSync final : public SyncLocalFoldersFlow {
   void CreateNext();
   void StoreFolder(const as::FolderCreateResponse& created);
   void DidCreateRemoteFolder(const std::shared_ptr<as::FolderCreateResponse>& created, const shared::ErrorPtr& error);
+  void ListFolders(const shared::ErrorPtr& error);
   void DidReplace(const std::string& sync_key, const Replaced& replaced);
 
   std::deque<entity::Mailbox> waiting_;
-  bool created_any_ = false;
-  HierarchyCommand command_;
+  bool created_any_ = false, has_listed_ = false;
+  std::unique_ptr<HierarchyCommand> command_ = std::make_unique<HierarchyCommand>();
 };
 
 }  // namespace qx

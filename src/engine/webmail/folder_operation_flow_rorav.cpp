@@ -5,6 +5,7 @@
 #include "engine/frame/mail_server.h"
 #include "engine/webmail/sync_local_folders_flow_rorav.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/log.h"
 #include "protocol/base/error_meaning.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
@@ -20,7 +21,7 @@ void FolderOperationFlowRorav::DoCreate(const RequestPtr& request) {
   rorav::Core::GetInstance()->CreateFolder(
       account_.id, request->folder.parent_id, request->folder.display_name,
       weak_.Bind([this, request](const shared::ErrorPtr& error, const std::string& id) {
-        if (error) return Fail(request, error);
+        if (error) return Fail(request, "CreateFolder", error);
         request->folder.mailbox_id = id;
         DidAfterCreateSuccess(request);
       }));
@@ -30,7 +31,7 @@ void FolderOperationFlowRorav::DoRename(const RequestPtr& request) {
   rorav::Core::GetInstance()->UpdateFolder(account_.id,
                                            {.id = request->folder.mailbox_id, .name = request->folder.display_name},
                                            weak_.Bind([this, request](const shared::ErrorPtr& error) {
-                                             error ? Fail(request, error) : TakeNewName(request);
+                                             error ? Fail(request, "RenameFolder", error) : TakeNewName(request);
                                            }));
 }
 
@@ -47,7 +48,7 @@ void FolderOperationFlowRorav::DoDeleteFolder(const RequestPtr& request, bool ma
       account_.id, request->folder.mailbox_id, weak_.Bind([=, this](const shared::ErrorPtr& error) {
         const bool wants_empty =
             may_empty && error && error->domain == rorav::kMailErrorDomain && error->code == rorav::kFolderHasMails;
-        wants_empty ? DoEmpty(request) : DidDelete(request, error);
+        wants_empty ? DoEmpty(request) : DidDelete(request, "DeleteFolder", error);
       }));
 }
 
@@ -57,17 +58,18 @@ void FolderOperationFlowRorav::DoEmpty(const RequestPtr& request) {
   folder.Id = request->folder.mailbox_id;
   MailServer::Of(account_.type)
       ->EmptyFolder(folder, kPriority, weak_.Bind([this, request](const shared::ErrorPtr& error) {
-        error ? DidDelete(request, error) : DoDeleteFolder(request, false);
+        error ? DidDelete(request, "EmptyFolder", error) : DoDeleteFolder(request, false);
       }));
 }
 
-void FolderOperationFlowRorav::DidDelete(const RequestPtr& request, const shared::ErrorPtr& error) {
+void FolderOperationFlowRorav::DidDelete(const RequestPtr& request, const char* step, const shared::ErrorPtr& error) {
   const bool is_gone = error && error->domain == rorav::kMailErrorDomain &&
                        (error->code == rorav::kFolderNotFound || error->code == rorav::kInvalidFolderId);
-  error && !is_gone ? Fail(request, error) : DidAfterDeleteSuccess(request);
+  error && !is_gone ? Fail(request, step, error) : DidAfterDeleteSuccess(request);
 }
 
-void FolderOperationFlowRorav::Fail(const RequestPtr& request, const shared::ErrorPtr& error) {
+void FolderOperationFlowRorav::Fail(const RequestPtr& request, const char* step, const shared::ErrorPtr& error) {
+  LOG(ERROR) << step << ".rorav error=" << error;
   if (!mail::IsAnswerLost(*error)) return Answer(request, error);
   SyncFolders(account_.id, kPriority,
               weak_.Bind([=, this](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& not_listed) {
@@ -81,9 +83,15 @@ void FolderOperationFlowRorav::DoUpdate(const RequestPtr& request) {
   const std::string made = FindFolderOnServer(account_.id, folder.DisplayName);
   if (!made.empty()) return StoreCreated(request, made);
   rorav::Core::GetInstance()->CreateFolder(
-      account_.id, "", folder.DisplayName,
-      weak_.Bind([this, request](const shared::ErrorPtr& error, const std::string& id) {
-        error ? Answer(request, error) : StoreCreated(request, id);
+      account_.id, "", folder.DisplayName, weak_.Bind([=, this](const shared::ErrorPtr& error, const std::string& id) {
+        if (!error) return StoreCreated(request, id);
+        LOG(ERROR) << "UpdateFolder(CreateFolder).rorav error=" << error;
+        // It may be there all the same.
+        SyncFolders(account_.id, kPriority,
+                    weak_.Bind([=, this](int64_t, const entity::Mailboxes&, const shared::ErrorPtr&) {
+                      const std::string found = FindFolderOnServer(account_.id, folder.DisplayName);
+                      found.empty() ? Answer(request, error) : StoreCreated(request, found);
+                    }));
       }));
 }
 

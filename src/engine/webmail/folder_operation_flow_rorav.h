@@ -17,10 +17,10 @@ class FolderOperationFlowRorav final : public FolderOperationFlow {
   void DoDelete(const RequestPtr& request) override;
   void DoDeleteFolder(const RequestPtr& request, bool may_empty);
   void DoEmpty(const RequestPtr& request);
-  void DidDelete(const RequestPtr& request, const shared::ErrorPtr& error);
+  void DidDelete(const RequestPtr& request, const char* step, const shared::ErrorPtr& error);
   void DoUpdate(const RequestPtr& request) override;
   void StoreCreated(const RequestPtr& request, const std::string& id);
-  void Fail(const RequestPtr& request, const shared::ErrorPtr& error);
+  void Fail(const RequestPtr& request, const char* step, const shared::ErrorPtr& error);
 };
 
 }  // namespace qx

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "engine/folders/folder_service.h"
 #include "engine/folders/renamed_mailboxes.h"
 #include "engine/frame/flow_scheduler.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -58,6 +60,16 @@ void SyncLocalFoldersFlowRorav::DoCreate() {
       weak_.Bind([this, mailbox, take](const shared::ErrorPtr& error, const std::string& id) {
         const bool refused = error && error->domain == rorav::kMailErrorDomain &&
                              error->code >= rorav::kTooManyFolders && error->code <= rorav::kFolderHasMails;
+        const bool may_be_there =
+            error && (mail::IsAnswerLost(*error) || (refused && error->code == rorav::kFolderExists));
+        if (may_be_there && !std::exchange(has_listed_, true)) {
+          left_.push_back(mailbox);
+          return SyncFolders(
+              account_id_, 2,
+              weak_.Bind([this, error](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
+                fault ? DoStore(error) : DoCreate();
+              }));
+        }
         if (error && !refused) return DoStore(error);
         if (!refused) return take(id);
         GiveUp(mailbox);

@@ -28,6 +28,7 @@ class SyncLocalFoldersFlowRorav final : public SyncLocalFoldersFlow {
 
   entity::Mailboxes left_;
   CreatedFolders created_;
+  bool has_listed_ = false;
 };
 
 }  // namespace qx

@@ -46,6 +46,7 @@ using testing::IsSupersetOf;
 using testing::UnorderedElementsAre;
 
 constexpr char kAnna[] = "anna@example.org";
+const test::HttpAnswer kNoAnswer = {.talk = [](test::Peer&) {}};
 
 std::string MakeMessage(const std::string& subject, const std::string& text = "text\r\n") {
   return "From: Bert <bert@example.org>\r\nTo: anna@example.org\r\nSubject: " + subject + "\r\nMessage-ID: <" +
@@ -559,6 +560,7 @@ TEST_F(StrictExchangeTest, LocalFoldersAreMadeOneAfterTheOther) {
     });
   }));
   SyncFolders();
+  server_->AnswerNext("FolderCreate", kNoAnswer, true);
   const auto made = client_->Expect<SyncLocalFoldersCallback>();
   SyncLocalFolders(account_, 2, made);
   EXPECT_FALSE(std::get<2>(made.Wait())) << shared::ToText(std::get<2>(made.Wait()));
@@ -637,8 +639,6 @@ TEST_F(StrictExchangeTest, SpaceIsFreedAndTheMailsStayHere) {
   EXPECT_EQ(free(MailSpaceMode::kDelete), MailSpaceResult::kDone);
   EXPECT_THAT(server_->Subjects("in"), IsEmpty());
 }
-
-const test::HttpAnswer kNoAnswer = {.talk = [](test::Peer&) {}};
 
 TEST_F(StrictExchangeTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   AddAccount();

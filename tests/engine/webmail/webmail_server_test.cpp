@@ -158,7 +158,6 @@ TEST_F(WebmailServerTest, AnImportedFolderIsTheServersOfItsNameOrNewThere) {
   rorav::Core::GetInstance()->CreateFolder(account_, "", "Made",
                                            [&](const shared::ErrorPtr&, const std::string& id) { made = id; });
   EXPECT_TRUE(test::RunUntil([&] { return !made.empty(); }));
-  sync();
   const auto uploaded = client_.Expect<SyncLocalFoldersCallback>();
   SyncLocalFolders(account_, 2, uploaded);
   EXPECT_TRUE(std::get<1>(uploaded.Wait()));
