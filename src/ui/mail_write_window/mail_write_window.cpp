@@ -105,7 +105,7 @@ void MailWriteWindow::Start(entity::AccountKey account, const std::vector<entity
 void MailWriteWindow::StartWithMail(entity::AccountKey account, const entity::Mail& mail) {
   model_->InitWithMail(account, mail);
   DidLoadMail(true);
-  modified_ = true;
+  modified_ = text_modified_ = true;
 }
 
 void MailWriteWindow::StartWithAttachments(entity::AccountKey account, const std::vector<int64_t>& stored) {
@@ -149,6 +149,7 @@ void MailWriteWindow::CreateEditorView() {
     if (expected_reports_ > 0) {
       --expected_reports_;
     } else {
+      text_modified_ = true;
       SetModified();
       FoldMeetingPanel();
     }

@@ -275,6 +275,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   int64_t lost_ms_ = 0;
   bool page_lost_ = false, page_returns_ = false;  // the second: what it has left is being stored
   bool modified_ = false;                          // by the user, or it was opened with content of its own
+  bool text_modified_ = false;                     // likewise; a template would take its place
   bool discard_ = false;                           // closes without a question
   bool handing_over_ = false;                      // hidden, on its way to the outbox
   bool speaks_of_attachment_ = false;

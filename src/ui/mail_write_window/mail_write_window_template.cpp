@@ -60,7 +60,7 @@ void MailWriteWindow::OnTemplateSelected(const MailTemplatePtr& chosen) {
   const auto id_of = [](const MailTemplatePtr& one) { return one ? one->uid : ""; };
   if (id_of(chosen) == id_of(template_) || !edit_ready_) return;
   qx::Statistics::IncreaseCount("op_manual_choose_mailtemplate_count");
-  modified_ ? ConfirmTemplateSwitch(chosen) : ApplyTemplate(chosen);
+  text_modified_ ? ConfirmTemplateSwitch(chosen) : ApplyTemplate(chosen);
 }
 
 void MailWriteWindow::ConfirmTemplateSwitch(const MailTemplatePtr& chosen) {
@@ -97,6 +97,7 @@ void MailWriteWindow::ApplyTemplate(const MailTemplatePtr& chosen) {
   view_->ChangeMailTemplate(template_ ? template_->content : "");
   FillTemplateFields();
   view_->PlaceCaret();
+  text_modified_ = false;
   if (modified_) SetModified();
   UpdateSendButton();
   SetInitialFocus();
