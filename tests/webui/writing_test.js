@@ -523,6 +523,27 @@ page("a click below the text ends the selection", path, { data: compose({ type: 
   same(text().textContent, "abc");
 });
 
+page("who clicks below the text writes on at its end", path, { data: compose({ type: "normal" }) }, async () => {
+  const signature = '<div class="qx-signature">Lin</div>';
+  const last = "<div>a</div><div>b</div>";
+  const cases = [
+    [last, "abX"],
+    [last + signature, "abXLin"],
+    [`${last}<div><br></div>${signature}`, "abXLin", 3],
+    [`${last}<div class="qx-original">old</div>`, "Xabold"],
+  ];
+  for (const [html, expected, lines] of cases) {
+    cmd.focusEditor();
+    text().innerHTML = html;
+    getSelection().collapse(text().firstChild.firstChild, 0);
+    const below = { clientY: text().getBoundingClientRect().bottom + 5, bubbles: true, cancelable: true };
+    document.getElementById("page").dispatchEvent(new MouseEvent("mousedown", below));
+    type("X");
+    same(text().textContent, expected, html);
+    if (lines) same(text().children[lines - 1].textContent, "X");
+  }
+});
+
 page("the Tab key indents, and leads out backwards", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   const line = () => text().firstElementChild;

@@ -218,12 +218,17 @@ text.addEventListener("input", event => {
   typed = true;
   if ((event as InputEvent).data?.endsWith("@")) offerContacts();
 });
-// The empty ground below the text belongs to it.
+// The empty ground below the text belongs to it: one writes on where it ends, before the signature. An answer may go on
+// above the original or below it, so there the caret stays.
 byId("page").addEventListener("mousedown", event => {
   if (event.target !== byId("page")) return;
   event.preventDefault();
   editor.squire.focus();
   getSelection()!.collapseToEnd(); // or the next key would take the place of what was selected
+  if (below || text.querySelector(".qx-original") || event.clientY < text.getBoundingClientRect().bottom) return;
+  const last = text.querySelector(":scope > .qx-signature")?.previousElementSibling;
+  if (last) editor.setCaret(last, last.childNodes.length - (last.lastChild?.nodeName === "BR" ? 1 : 0));
+  else if (!text.querySelector(".qx-signature")) editor.squire.moveCursorToEnd();
 });
 
 expose({
