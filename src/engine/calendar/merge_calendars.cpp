@@ -77,10 +77,14 @@ bool RunInTransaction(const std::function<bool()>& work) {
   return false;
 }
 
-// For calendars to which their server gives none.
-uint32_t ChooseColor(size_t number) {
+// For calendars to which their server gives none: one that stands out from the others, also from those of other
+// accounts.
+uint32_t ChooseColor() {
   constexpr uint32_t kColors[] = {0xFF60A3E6, 0xFFF17A73, 0xFFFBC673, 0xFF6FBF8B, 0xFF9B8AE0, 0xFF5CBFC4};
-  return kColors[number % std::size(kColors)];
+  std::vector<ical::CalendarMetaPtr> others;
+  storage::GetCalendarProvider()->GetCalendars(storage::RowScope::kLive, &others);
+  return *std::ranges::min_element(
+      kColors, {}, [&](uint32_t color) { return std::ranges::count(others, color, &CalendarMeta::Color); });
 }
 
 // Whether anything has changed.
@@ -142,7 +146,7 @@ class CalendarMerger {
       if (node ? !MergeKnown(*node.mapped(), calendar.get()) : answered && !DropVanished(*calendar, knows_any))
         return false;
     }
-    return std::ranges::all_of(server_, [&](const auto& entry) { return Add(*entry.second, stored.size()); });
+    return std::ranges::all_of(server_, [&](const auto& entry) { return Add(*entry.second); });
   }
   std::vector<ChangedCalendar> TakeChanged() { return std::move(changed_); }
 
@@ -189,13 +193,13 @@ class CalendarMerger {
     return provider_->DeleteCalendar(calendar.Id);
   }
 
-  bool Add(const ServerCalendar& server, size_t stored) {
+  bool Add(const ServerCalendar& server) {
     CalendarMeta calendar;
     calendar.AccountId = account_;
     calendar.CollectionName = server.collection;
     calendar.SyncId = kNoToken;
     calendar.IsPrimary = server.is_primary;
-    calendar.Color = ChooseColor(stored + changed_.size());
+    calendar.Color = ChooseColor();
     TakeProperties(server.properties, &calendar);
     if (!provider_->AddCalendar(&calendar)) return false;
     changed_.push_back({calendar.Id, calendar.CollectionName, server.properties.GetToken(),
