@@ -5,8 +5,10 @@
 
 #include "engine/care/import_record.h"
 #include "engine/fetching/external_mail_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/recv_temp_file_deleter.h"
+#include "engine/uplink/sync_uplink_loop_scheduler.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -198,15 +200,20 @@ void StartUpload(const DropFiles& files, const std::set<std::string>& there) {
 }
 
 // A computer that has just started may have no network yet, and a server may still count the connections of a client
-// that was killed: the files wait.
-void GoOnWithUpload(const DropFiles& files) {
+// that was killed: the files wait, longer each time.
+void GoOnWithUpload(const DropFiles& files, int64_t pause) {
   if (!cache::GetAccountMeta(files.mailbox.account_id)) return;  // removed meanwhile
-  const auto go_on = [files](const shared::ErrorPtr& error, const std::set<std::string>& there) {
-    constexpr int64_t kPauseMs = 10'000;
+  const auto go_on = [files, pause](const shared::ErrorPtr& error, const std::set<std::string>& there) {
+    constexpr int64_t kFirstPauseMs = 10'000, kLongestPauseMs = 640'000;
     const mail::Meaning meaning = mail::MeaningOf(error);
     const bool may_answer_later = meaning == mail::Meaning::kNoConnection || meaning == mail::Meaning::kLater;
     if (!may_answer_later) return StartUpload(files, there);
-    shared::PostDelayedTask(shared::QX_MAIN, std::bind_front(GoOnWithUpload, files), kPauseMs);
+    const int64_t next = std::clamp(2 * pause, kFirstPauseMs, kLongestPauseMs);
+    const auto repeat = [files, next, waits = std::make_shared<bool>(true)] {
+      if (std::exchange(*waits, false)) GoOnWithUpload(files, next);
+    };
+    shared::PostDelayedTask(shared::QX_MAIN, repeat, next);
+    FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->RunWhenReached(files.mailbox.account_id, repeat);
   };
   MailServer::Of(files.mailbox.account_kind)->ReadNewestIds(files.mailbox, kPriority, go_on);
 }
@@ -215,7 +222,7 @@ void Start(const DropFiles& files) {
   if (!entity::TraitsOf(files.mailbox.account_kind).takes_messages) {
     std::make_shared<LocalImport>(files)->ImportNext();
   } else {
-    files.goes_on ? GoOnWithUpload(files) : StartUpload(files, {});
+    files.goes_on ? GoOnWithUpload(files, 0) : StartUpload(files, {});
   }
 }
 

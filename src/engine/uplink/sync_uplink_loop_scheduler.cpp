@@ -1,5 +1,7 @@
 #include "engine/uplink/sync_uplink_loop_scheduler.h"
 
+#include <vector>
+
 #include "engine/frame/mail_server.h"
 #include "shared/thread_manager.h"
 
@@ -24,11 +26,19 @@ void SyncUplinkLoopScheduler::StartAndHold(const entity::AccountKey& account, in
   held(nullptr);
 }
 
-void SyncUplinkLoopScheduler::OnServerReached(int64_t account) const {
+void SyncUplinkLoopScheduler::RunWhenReached(int64_t account, std::function<void()> task) {
+  waiting_.emplace(account, std::move(task));
+}
+
+void SyncUplinkLoopScheduler::OnServerReached(int64_t account) {
+  std::vector<std::function<void()>> tasks;
+  while (auto waiting = waiting_.extract(account)) tasks.push_back(std::move(waiting.mapped()));
+  for (const auto& task : tasks) task();
   if (const auto loop = loops_.find(account); loop != loops_.end()) loop->second->OnServerReached();
 }
 
 void SyncUplinkLoopScheduler::OnAccountEvent(const entity::AccountMeta& account) {
+  waiting_.erase(account.id);
   auto node = loops_.extract(account.id);
   if (!node) return;
   node.mapped()->Abort();

@@ -16,13 +16,16 @@ class SyncUplinkLoopScheduler final : public FlowScheduler {
   void Start(const entity::AccountKey& account, int priority, std::function<void()> done);
   void StartAndHold(const entity::AccountKey& account, int priority, SyncUplinkLoop::HoldWhen when,
                     std::function<void(SyncUplinkLoop::Hold)> held);
-  void OnServerReached(int64_t account) const;
+  // What waits for the server goes on once somebody has an answer of it: the network is back, or the user has asked.
+  void RunWhenReached(int64_t account, std::function<void()> task);
+  void OnServerReached(int64_t account);
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:
   SyncUplinkLoop* GetLoop(const entity::AccountKey& account, int priority);  // null: the server learns nothing
 
   std::map<int64_t, std::shared_ptr<SyncUplinkLoop>> loops_;
+  std::multimap<int64_t, std::function<void()>> waiting_;  // by account
 };
 
 }  // namespace qx

@@ -1,10 +1,12 @@
 #include <algorithm>
 
+#include "engine/arrival/mail_notification_flow.h"
 #include "engine/care/export_mail_job.h"
 #include "engine/care/import_eml_files.h"
 #include "engine/care/import_record.h"
 #include "engine/care/mail_export_manager.h"
 #include "engine/care/mail_for_others.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -215,6 +217,7 @@ TEST_F(MailFilesTest, AnUploadThatWasCutOffGoesOnAndNamesWhatFails) {
   MailServer::Of(entity::kImap)->ReadNewestIds(cache::GetMailboxById(account, "Work"), 1, asked);
   EXPECT_EQ(mail::MeaningOf(std::get<0>(asked.Wait())), mail::Meaning::kNoConnection);
   server_.Start();
+  FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account, false);  // they follow at once
   ASSERT_TRUE(test::RunUntil([&] { return !failed.empty(); }, 30000));
   EXPECT_EQ(failed, std::vector{files[2]});
   EXPECT_EQ(ReadServer("Work"),
