@@ -1,5 +1,7 @@
 #include "engine/exchange/collection_sync.h"
 
+#include <set>
+
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_scheduler.h"
 #include "engine/listing/mail_list_service.h"
@@ -34,11 +36,33 @@ bool HasKey(const std::string& key) {
   return !key.empty() && key != kNoKey;
 }
 
+// Folders of which everything is stored that the server may take for told. When the answer to a listing is lost, some
+// servers tell of those changes again only to the key of before: the one that they answer to a change of ours, or to a
+// mail that is fetched, would leave them out. Since the start, as the client may have ended on the way.
+struct HeardFolders {
+  std::set<MailboxKey> folders;
+};
+std::set<MailboxKey>& GetHeardFolders() {
+  return platform::Lazy<HeardFolders>::Get()->folders;
+}
+
 shared::ErrorPtr MakeStorageError() {
   return shared::MakeDatabaseError(0, "ErrorDomainActiveSync", "The answer of the server cannot be stored.");
 }
 
 }  // namespace
+
+void ForgetFolder(const entity::Mailbox& mailbox, std::function<void(bool stored)> done) {
+  cache::ForgetRemoteIds(mailbox.account_id, mailbox.Id);
+  const auto forget = [mailbox] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+    return storage && storage->ExecuteInTransaction([&] {
+      return storage::ForgetRemoteIds(storage, mailbox.Id, 0) &&
+             storage->mailbox_provider()->UpdateActiveSyncKey(mailbox.Id, kNoKey);
+    });
+  };
+  if (!shared::PostTaskForResult(shared::QX_DB, forget, done)) done(false);
+}
 
 void CollectionSync::Run(Job job, DoneCallback done) {
   job_ = std::make_shared<const Job>(std::move(job));
@@ -84,8 +108,7 @@ CollectionSync::Prepared CollectionSync::Prepare(const Job& job, const std::stri
 void CollectionSync::DidPrepare(const Prepared& prepared) {
   if (!prepared.is_there) return End(shared::MakeLogicError(0, kName, "The folder is not on the server."));
   gets_first_key_ = !HasKey(prepared.wanted.sync_key);
-  const bool is_listing = job_->mode == as::SyncRequestSerializer::kList;
-  if (gets_first_key_ && !is_listing) {
+  if (gets_first_key_ && !IsListing()) {
     return ListFirst(shared::MakeNetError(0, "Net", "Exchange.Mailbox synckey is empty"));
   }
   if (!prepared.has_work) return End(nullptr);
@@ -93,6 +116,7 @@ void CollectionSync::DidPrepare(const Prepared& prepared) {
 }
 
 void CollectionSync::Send(as::SyncCollection wanted) {
+  if (IsListing()) GetHeardFolders().erase(job_->mailbox);
   as::SyncRequestSerializer command;
   command.mode = job_->mode;
   command.collections.push_back(std::move(wanted));
@@ -106,7 +130,7 @@ void CollectionSync::DidSend(const std::shared_ptr<as::SyncResponse>& response, 
   if (error && CannotReadKey(error)) return delays_ == 0 ? TryAgainLater(error) : StartOver(error);
   if (error) return End(error);
   // Nothing is new: the end of a listing all the same.
-  const bool is_listing = job_->mode == as::SyncRequestSerializer::kList && !gets_first_key_;
+  const bool is_listing = IsListing() && !gets_first_key_;
   if (response->status == kDone && response->collections.empty() && is_listing) {
     response->collections.emplace_back().collection_id = job_->mailbox.Id;
   }
@@ -115,7 +139,8 @@ void CollectionSync::DidSend(const std::shared_ptr<as::SyncResponse>& response, 
   const shared::ErrorPtr fault = as::CreateStatusError(as::StatusOf::kSync, status);
   switch (status) {
     case kDone:
-      if (!has_folder) return End(nullptr);
+      if (!has_folder && !gets_first_key_) return End(nullptr);
+      if (!has_folder) return End(shared::MakeNetError(0, "Net", "Exchange.The answer has no key"));
       if (response->collections[0].collection_id != job_->mailbox.Id) {
         return End(shared::MakeNetError(0, "Net", "Exchange.The answer is about another folder"));
       }
@@ -140,8 +165,7 @@ void CollectionSync::DidSend(const std::shared_ptr<as::SyncResponse>& response, 
 
 // Some servers have no other answer to a key that is none of theirs. Of a single mail it says something else.
 bool CollectionSync::CannotReadKey(const shared::ErrorPtr& error) const {
-  return error->domain == "Exchange Http Error" && error->code == 501 && !gets_first_key_ &&
-         job_->mode == as::SyncRequestSerializer::kList;
+  return error->domain == "Exchange Http Error" && error->code == 501 && !gets_first_key_ && IsListing();
 }
 
 void CollectionSync::Read(const std::shared_ptr<as::SyncResponse>& response) {
@@ -159,17 +183,20 @@ void CollectionSync::Store(const std::shared_ptr<as::SyncResponse>& response) {
     first_key_ = response->collections[0].sync_key;
     return DoPrepare();
   }
-  const auto store = [job = job_, response, first_key = first_key_] {
+  const bool takes_key = IsListing() || GetHeardFolders().contains(job_->mailbox);
+  const auto store = [job = job_, response, first_key = first_key_, takes_key] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(job->mailbox.account_id);
     as::SyncCollectionResult& answer = response->collections[0];
     return storage && storage->ExecuteInTransaction([&] {
       const std::string& key = answer.sync_key.empty() ? first_key : answer.sync_key;
       return (!job->store || job->store(storage, &answer)) &&
-             (key.empty() || storage->mailbox_provider()->UpdateActiveSyncKey(job->mailbox.Id, key));
+             (key.empty() || !takes_key || storage->mailbox_provider()->UpdateActiveSyncKey(job->mailbox.Id, key));
     });
   };
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, store, weak_.Bind([this](bool stored) { End(stored ? nullptr : MakeStorageError()); }));
+  const bool posted = shared::PostTaskForResult(shared::QX_DB, store, weak_.Bind([this](bool stored) {
+    if (stored && IsListing()) GetHeardFolders().insert(job_->mailbox);
+    End(stored ? nullptr : MakeStorageError());
+  }));
   if (!posted) End(MakeNoAccountError(kName));
 }
 
@@ -191,21 +218,11 @@ void CollectionSync::SyncFoldersFirst(const shared::ErrorPtr& error) {
 void CollectionSync::StartOver(const shared::ErrorPtr& error) {
   if (restarts_++ > 0) return End(error);
   first_key_.clear();
-  const entity::Mailbox& mailbox = job_->mailbox;
-  LOG(INFO) << "Exchange.The server knows the client no more: " << mailbox << " starts over.";
-  cache::ForgetRemoteIds(mailbox.account_id, mailbox.Id);
-  const auto forget = [mailbox] {
-    storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
-    return storage && storage->ExecuteInTransaction([&] {
-      return storage::ForgetRemoteIds(storage, mailbox.Id, 0) &&
-             storage->mailbox_provider()->UpdateActiveSyncKey(mailbox.Id, kNoKey);
-    });
-  };
-  const bool posted = shared::PostTaskForResult(shared::QX_DB, forget, weak_.Bind([this, error](bool stored) {
+  LOG(INFO) << "Exchange.The server knows the client no more: " << job_->mailbox << " starts over.";
+  ForgetFolder(job_->mailbox, weak_.Bind([this, error](bool stored) {
     if (!stored) return End(MakeStorageError());
     job_->names_ids ? End(error) : DoPrepare();
   }));
-  if (!posted) End(MakeNoAccountError(kName));
 }
 
 // The server answers questions about mails only after it has told of them.

@@ -17,6 +17,10 @@ class AccountStorage;
 
 namespace qx {
 
+// The next listing of the folder begins with its first mail, and gives all of them their ids anew. Who calls it has the
+// folder's turn. UI thread.
+void ForgetFolder(const entity::Mailbox& mailbox, std::function<void(bool stored)> done);
+
 // One Sync command for a folder, from its turn to the commit of its answer: what the answer brings is stored in one
 // transaction with the folder's next key. Killed in between, the client gets the same answer again. When the server
 // knows the client no more, the folder starts over: its mails lose their ids and get new ones while it is listed.
@@ -55,6 +59,7 @@ class CollectionSync {
   void Store(const std::shared_ptr<as::SyncResponse>& response);
   void End(const shared::ErrorPtr& error);
 
+  bool IsListing() const { return job_->mode == as::SyncRequestSerializer::kList; }
   bool CannotReadKey(const shared::ErrorPtr& error) const;
 
   // What a status asks for.

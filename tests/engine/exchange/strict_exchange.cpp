@@ -144,6 +144,9 @@ HttpAnswer StrictExchange::Answer(const HttpRequest& request) {
     Element* const collections = body->Find("AirSync:Collections");
     if (collections) NoticeOverlaps(TextOf(collections->Find("AirSync:Collection"), "AirSync:CollectionId"), &lock);
   }
+  if (std::optional<Element> body = as::ReadWbxml(request.body); body && command == "MoveItems") {
+    NoticeOverlaps(TextOf(body->Find("Move:Move"), "Move:SrcFldId"), &lock);
+  }
   if (auto& next = next_[command]; !next.empty()) {
     auto [answer, does_it] = std::move(next.front());
     next.pop_front();
@@ -237,6 +240,7 @@ std::string StrictExchange::SyncFolder(const std::string& id, Element* request) 
     for (const auto& [mail_id, mail] : folder.mails) folder.changes.push_back({Change::kAdd, mail_id});
     folder.previous = {};
     folder.current = {NextKey(), 0};
+    folder.told = 0;
     return write(1, folder.current.text, [] {});
   }
   if (key != folder.current.text && key != folder.previous.text) return write(3, "0", [] {});
@@ -247,6 +251,9 @@ std::string StrictExchange::SyncFolder(const std::string& id, Element* request) 
   if (!wanted) {
     while (position < folder.changes.size() && changes.size() < kWindow) changes.push_back(folder.changes[position++]);
     if (changes.empty()) return "";
+    folder.told = std::max(folder.told, position);
+  } else {
+    position = folder.told;
   }
   folder.previous = known;
   folder.current = {NextKey(), position};

@@ -57,6 +57,7 @@ class StrictExchange {
     std::map<std::string, Mail> mails;  // by id
     std::vector<Change> changes;
     Key current, previous;
+    size_t told = 0;  // changes: to an older key a listing has them again, but other commands answer a key behind them
   };
 
   HttpAnswer Answer(const HttpRequest& request);

@@ -337,6 +337,18 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   EXPECT_EQ(Find(archive, "further")[0]->LocalId, further);
 }
 
+TEST_F(StrictExchangeTest, WhatALostAnswerHasToldComesAgain) {
+  server_->Deliver("in", MakeMessage("old"));
+  AddAccount();
+  List("in");
+  const test::HttpAnswer reset{.talk = [](test::Peer& peer) { peer.Reset(); }};
+  server_->Deliver("in", MakeMessage("new"));
+  for (int i = 0; i < 2; ++i) server_->AnswerNext("Sync", reset, true);
+  EXPECT_TRUE(TryToList("in"));
+  Change("Sync", [&] { SyncMail::MarkFlagged(Find("in", "old")); });
+  EXPECT_THAT(List("in"), UnorderedElementsAre("old!*", "new!"));
+}
+
 TEST_F(StrictExchangeTest, AServerWithoutTimeIsAskedAgain) {
   const std::string work = server_->AddFolder("Work");
   server_->Deliver("in", MakeMessage("one"));
