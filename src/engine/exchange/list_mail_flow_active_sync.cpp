@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "engine/arrival/mail_notification_flow.h"
 #include "engine/exchange/exchange_account.h"
@@ -77,6 +78,18 @@ std::shared_ptr<entity::MailMeta> TakeMarks(const entity::MailMeta& stored, cons
   return mail;
 }
 
+// The user has begun to move some of these mails elsewhere, where they wait for the server: it will not find them.
+bool NoteGoneMoves(storage::AccountStorage* storage, const std::string& mailbox, const std::vector<std::string>& gone,
+                   const QueuedChanges& queued) {
+  const std::set<std::string> ids(gone.begin(), gone.end());
+  return std::ranges::all_of(queued, [&](const auto& entry) {
+    entity::SyncInfo change = entry.second;
+    if (change.Type != entity::kMoveMail || change.Mailbox != mailbox || !ids.contains(change.RemoteId)) return true;
+    change.RemoteId = entity::kIdLost;
+    return storage->sync_provider()->UpdatePlace(change);
+  });
+}
+
 bool GetMails(storage::AccountStorage* storage, const entity::Mailbox& mailbox, const std::vector<std::string>& ids,
               entity::MailMetas* mails) {
   return ids.empty() ||
@@ -147,6 +160,7 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
     if (is_forwarded || MailMarks(*changed) != MailMarks(*mail)) page->changed.push_back(changed);
   }
   for (const entity::MailMetaPtr& mail : gone) page->vanished.push_back(mail->LocalId);
+  if (!NoteGoneMoves(storage, mailbox.Id, answer->deleted, *queued)) return false;
   // After a new beginning: those that have not got an id again are not there any more.
   std::vector<int64_t> unbound;
   if (!page->has_more && lists_all && !storage->mailmeta_provider()->GetUnboundMails(mailbox.Id, &unbound)) {

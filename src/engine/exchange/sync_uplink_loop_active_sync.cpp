@@ -112,12 +112,19 @@ void SyncUplinkLoopActiveSync::DoMoveMails(const std::string& target, DoneCallba
 void SyncUplinkLoopActiveSync::Move(const Batch& moves, const std::string& target, const DoneCallback& done) {
   moving_ = moves;
   as::MoveItemsRequestSerializer command;
-  for (const entity::SyncInfo& move : moves) command.moves.push_back({move.RemoteId, move.Mailbox, target});
-  move_command_.Run(
-      account().id, std::move(command),
-      weak_.Bind([=, this](const std::shared_ptr<as::MoveItemsResponse>& answer, const shared::ErrorPtr& error) {
-        error ? done(error) : DidMoveMails(*answer, target, done);
-      }));
+  for (const entity::SyncInfo& move : moves) {
+    if (storage::IsValidRemoteId(move.RemoteId)) command.moves.push_back({move.RemoteId, move.Mailbox, target});
+  }
+  if (command.moves.empty()) return LookForUnknown(moves, target, done);
+  const auto did_move = [=, this](const std::shared_ptr<as::MoveItemsResponse>& answer, const shared::ErrorPtr& error) {
+    turn_.reset();
+    error ? done(error) : DidMoveMails(*answer, target, done);
+  };
+  FolderTurns::GetInstance()->Wait({account().id, moves.front().Mailbox}, false,
+                                   weak_.Bind([=, this](FolderTurns::Turn turn) {
+                                     turn_ = std::move(turn);
+                                     move_command_.Run(account().id, command, weak_.Bind(did_move));
+                                   }));
 }
 
 // Another client has deleted it while mails were on their way there. It gets another id, and the moves know it.
@@ -136,6 +143,10 @@ SyncUplinkLoopActiveSync::Moves SyncUplinkLoopActiveSync::SortMoves(const Batch&
   Moves moves;
   std::vector<as::MoveItemsResponse::Item> items = answer.items;
   for (const entity::SyncInfo& move : batch) {
+    if (!storage::IsValidRemoteId(move.RemoteId)) {  // a listing has told that it is gone
+      moves.unknown.push_back(move);
+      continue;
+    }
     const auto item = std::ranges::find(items, move.RemoteId, &as::MoveItemsResponse::Item::source_message_id);
     if (item == items.end()) {
       moves.has_waiting = true;
@@ -216,37 +227,56 @@ void SyncUplinkLoopActiveSync::LookForUnknown(const Batch& unknown, const std::s
     list(first.MailboxDest, [=, this] {
       const bool posted = shared::PostTaskForResult(
           shared::QX_DB, [id = account().id, unknown] { return FindLostMails(id, unknown); },
-          weak_.Bind([=, this](const std::optional<std::vector<int64_t>>& lost) {
-            DidLookForUnknown(unknown, lost, target, done);
-          }));
+          weak_.Bind([=, this](const std::optional<Unfound>& unfound) { DidLookForUnknown(unfound, target, done); }));
       if (!posted) done(MakeTryAgainError());
     });
   });
 }
 
-std::optional<std::vector<int64_t>> SyncUplinkLoopActiveSync::FindLostMails(int64_t account, const Batch& unknown) {
+std::optional<SyncUplinkLoopActiveSync::Unfound> SyncUplinkLoopActiveSync::FindLostMails(int64_t account,
+                                                                                         const Batch& unknown) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  std::vector<int64_t> lost;
+  Unfound unfound;
   if (!storage) return std::nullopt;
   for (const entity::SyncInfo& move : unknown) {
     entity::MailMetaPtr mail;
     if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail)) continue;          // deleted meanwhile
     if (storage::IsValidRemoteId(mail->RemoteId) || MovesOnFrom(storage, move)) continue;  // it was found in the target
     const auto queued = ReadQueued(storage, move);
-    if (queued && queued->RemoteId != move.RemoteId && storage::IsValidRemoteId(queued->RemoteId)) return std::nullopt;
-    lost.push_back(move.MailId);
+    const bool has_id = queued && storage::IsValidRemoteId(queued->RemoteId);
+    if (has_id && queued->RemoteId != move.RemoteId) return std::nullopt;
+    if (has_id && IsOnServer(storage, move.Mailbox)) {
+      unfound.unseen.push_back(move);
+    } else {
+      unfound.lost.push_back(move.MailId);
+    }
   }
-  return lost;
+  return unfound;
 }
 
-// While somebody renames a folder some servers find none of its mails.
-void SyncUplinkLoopActiveSync::DidLookForUnknown(Batch unknown, const std::optional<std::vector<int64_t>>& lost,
-                                                 const std::string& target, const DoneCallback& done) {
-  if (!lost) return done(MakeTryAgainError());
-  std::erase_if(unknown, [&](const entity::SyncInfo& move) { return std::ranges::count(*lost, move.MailId) == 0; });
-  if (!unknown.empty() && !std::exchange(has_moved_again_, true)) return Move(unknown, target, done);
-  RemoveLostMails(account().id, *lost, weak_.Bind([this, done](const shared::ErrorPtr& error) {
-    done(error || has_waiting_ ? MakeTryAgainError() : nullptr);
+void SyncUplinkLoopActiveSync::DidLookForUnknown(const std::optional<Unfound>& unfound, const std::string& target,
+                                                 const DoneCallback& done) {
+  if (!unfound) return done(MakeTryAgainError());
+  RemoveLostMails(account().id, unfound->lost,
+                  weak_.Bind([=, this, unseen = unfound->unseen](const shared::ErrorPtr& error) {
+                    if (!error && !unseen.empty()) return MoveUnseen(unseen, target, done);
+                    done(error || has_waiting_ ? MakeTryAgainError() : nullptr);
+                  }));
+}
+
+// While somebody renames a folder some servers find none of its mails. If that lasts until the next pass, they may have
+// gone without a word: then the server lists the whole folder.
+void SyncUplinkLoopActiveSync::MoveUnseen(const Batch& unseen, const std::string& target, const DoneCallback& done) {
+  if (!std::exchange(has_moved_again_, true)) return Move(unseen, target, done);
+  const entity::Mailbox mailbox{.account_id = account().id, .Id = unseen.front().Mailbox};
+  if (doubtful_.insert(mailbox.Id).second) return done(MakeTryAgainError());
+  doubtful_.erase(mailbox.Id);
+  FolderTurns::GetInstance()->Wait(mailbox, false, weak_.Bind([=, this](FolderTurns::Turn turn) {
+    turn_ = std::move(turn);
+    ForgetFolder(mailbox, weak_.Bind([=, this](bool forgotten) {
+      turn_.reset();
+      forgotten ? LookForUnknown(unseen, target, done) : done(MakeTryAgainError());
+    }));
   }));
 }
 

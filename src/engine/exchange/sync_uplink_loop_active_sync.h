@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -12,8 +13,9 @@
 
 namespace qx {
 
-// Replays changes on an ActiveSync server: marks and deletions are commands of their folder, and wait for its turn;
-// mails are moved by one command of the account, which answers their new ids.
+// Replays changes on an ActiveSync server: marks and deletions are commands of their folder. Mails are moved by one
+// command of the account, which answers their new ids; it waits for the turn of the folder that they leave, too: a
+// server that lists this just then may tell of them as if they stayed, and never again.
 class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
  public:
   using SyncUplinkLoop::SyncUplinkLoop;
@@ -29,9 +31,13 @@ class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
   };
   static Moves SortMoves(const Batch& batch, const as::MoveItemsResponse& answer);
   static bool StoreMoves(int64_t account, Moves* moves);  // QX_DB
-  // QX_DB. Of those that were not found, after both folders have been listed: which ones the server has nowhere. None:
-  // the store cannot be read, or some have got other ids and are to be tried again.
-  static std::optional<std::vector<int64_t>> FindLostMails(int64_t account, const Batch& unknown);
+  struct Unfound {
+    std::vector<int64_t> lost;  // mails that the server has told to be gone
+    Batch unseen;               // of the others it has said nothing: they are where they were
+  };
+  // QX_DB. Of those that were not found, after both folders have been listed. None: the store cannot be read, or some
+  // have got other ids and are to be tried again.
+  static std::optional<Unfound> FindLostMails(int64_t account, const Batch& unknown);
 
   Verdict Judge(const shared::ErrorPtr& error) const override;
   void DoMarkRead(bool unread, DoneCallback done) override;
@@ -47,10 +53,13 @@ class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
   void DidMoveMails(const as::MoveItemsResponse& answer, const std::string& target, const DoneCallback& done);
   void DidStoreMoves(const Moves& moves, const std::string& target, const DoneCallback& done);
   void LookForUnknown(const Batch& unknown, const std::string& target, const DoneCallback& done);
-  void DidLookForUnknown(Batch unknown, const std::optional<std::vector<int64_t>>& lost, const std::string& target,
-                         const DoneCallback& done);
+  void DidLookForUnknown(const std::optional<Unfound>& unfound, const std::string& target, const DoneCallback& done);
+
+  void MoveUnseen(const Batch& unseen, const std::string& target, const DoneCallback& done);
 
   std::unique_ptr<CollectionSync> sync_;
+  std::set<std::string> doubtful_;  // folders in which the last pass did not find mails
+  FolderTurns::Turn turn_;          // while mails are moved
   ExchangeCommand move_command_;
   Batch moving_;                                        // what that moves
   bool has_waiting_ = false, has_moved_again_ = false;  // of this batch

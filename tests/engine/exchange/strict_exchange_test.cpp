@@ -28,6 +28,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_cache.h"
@@ -54,6 +55,17 @@ std::string MakeMessage(const std::string& subject, const std::string& text = "t
          "@example.org>\r\nDate: Mon, 02 Feb 2026 10:00:00 +0000\r\nMIME-Version: 1.0\r\n"
          "Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n\r\n" +
          text;
+}
+
+test::HttpAnswer RefuseMove(const std::string& id, int status) {
+  as::WbxmlWriter body;
+  body.Add("Move:MoveItems", [&] {
+    body.Add("Move:Response", [&] {
+      body.Add("Move:SrcMsgId", id);
+      body.Add("Move:Status", status);
+    });
+  });
+  return {200, body.Take()};
 }
 
 class StrictExchangeTest : public testing::Test {
@@ -278,17 +290,7 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   AddAccount();
   List("in");
   const std::string refused_id = Find("in", "refused")[0]->RemoteId;
-  const auto answer = [](const std::string& id, int status) {
-    as::WbxmlWriter body;
-    body.Add("Move:MoveItems", [&] {
-      body.Add("Move:Response", [&] {
-        body.Add("Move:SrcMsgId", id);
-        body.Add("Move:Status", status);
-      });
-    });
-    return test::HttpAnswer{200, body.Take()};
-  };
-  server_->AnswerNext("MoveItems", answer(refused_id, 5));
+  server_->AnswerNext("MoveItems", RefuseMove(refused_id, 5));
   Move("refused", work);
   ASSERT_TRUE(test::Becomes([&] { return Find("in", "refused").size(); }, 1));
   EXPECT_EQ(Find("in", "refused")[0]->RemoteId, refused_id);
@@ -319,7 +321,7 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   EXPECT_THAT(server_->Subjects(work), UnorderedElementsAre("silent!", "lost!"));
 
   // The server does not find it for a moment, as while somebody renames the folder.
-  server_->AnswerNext("MoveItems", answer(Find("in", "unseen")[0]->RemoteId, 1));
+  server_->AnswerNext("MoveItems", RefuseMove(Find("in", "unseen")[0]->RemoteId, 1));
   Move("unseen", work);
   EXPECT_EQ(Find(work, "unseen").size(), 1u);
   EXPECT_THAT(server_->Subjects(work), testing::Contains("unseen!"));
@@ -335,6 +337,38 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
   }));
   ASSERT_EQ(Find(archive, "further").size(), 1u);
   EXPECT_EQ(Find(archive, "further")[0]->LocalId, further);
+}
+
+TEST_F(StrictExchangeTest, AMovedMailStaysUntilTheServerHasToldThatItIsGone) {
+  const std::string work = server_->AddFolder("Work"), archive = server_->AddFolder("Archive");
+  for (const char* const subject : {"hidden", "taken", "other id"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  for (int i = 0; i < 2; ++i) server_->AnswerNext("MoveItems", RefuseMove(Find("in", "hidden")[0]->RemoteId, 1));
+  Move("hidden", work);
+  EXPECT_EQ(Find(work, "hidden").size(), 1u);
+  SyncUp();
+  EXPECT_THAT(server_->Subjects(work), ElementsAre("hidden!"));
+  EXPECT_THAT(List(work), ElementsAre("hidden!"));
+
+  // It has gone without a word, or has another id.
+  const int64_t other_id = Find("in", "other id")[0]->LocalId;
+  client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetRemoteId(other_id, "m999"); });
+  Move("other id", work);
+  EXPECT_EQ(Find(work, "other id").size(), 1u);
+  for (int i = 0; i < 2; ++i) SyncUp();
+  EXPECT_THAT(server_->Subjects(work), UnorderedElementsAre("hidden!", "other id!"));
+  EXPECT_THAT(List(work), UnorderedElementsAre("hidden!", "other id!"));
+
+  server_->AnswerNext("MoveItems", {503});
+  Move("taken", work);
+  server_->Remove("in", "taken");  // another device moves it
+  server_->Deliver(archive, MakeMessage("taken"));
+  List("in");
+  EXPECT_EQ(Find(work, "taken").size(), 1u);
+  SyncUp();
+  EXPECT_THAT(List(work), UnorderedElementsAre("hidden!", "other id!"));
+  EXPECT_THAT(List(archive), ElementsAre("taken!"));
 }
 
 TEST_F(StrictExchangeTest, WhatALostAnswerHasToldComesAgain) {
