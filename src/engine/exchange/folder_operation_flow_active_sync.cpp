@@ -4,7 +4,9 @@
 
 #include "engine/exchange/exchange_account.h"
 #include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
+#include "engine/uplink/sync_uplink_loop_scheduler.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_meaning.h"
@@ -95,7 +97,7 @@ void FolderOperationFlowActiveSync::DoRename(const RequestPtr& request) {
       [=, this](const as::FolderChangeResponse&) { TakeNewName(request); });
 }
 
-// The server deletes it with all that still lies there.
+// The server deletes it with all that still lies there. What comes into it from then on waits for the end.
 void FolderOperationFlowActiveSync::DoDelete(const RequestPtr& request) {
   const entity::Mailbox folder = cache::GetMailboxById(account_.id, request->folder.mailbox_id);
   if (folder.SyncState == entity::kNotOnServer) return DeleteOnlyHere(request);
@@ -105,7 +107,14 @@ void FolderOperationFlowActiveSync::DoDelete(const RequestPtr& request) {
     Run(request, std::move(command), as::StatusOf::kFolderDelete,
         [=, this](const as::FolderChangeResponse&) { DidAfterDeleteSuccess(request); });
   };
-  RunWhenLeft(request, priority_, [this, request, delete_folder] { RunWhenEmpty(request, delete_folder); });
+  RunWhenLeft(request, priority_, [this, request, delete_folder] {
+    FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->StartAndHold(
+        account_.key(), priority_, SyncUplinkLoop::HoldWhen::kBeforeNextBatch,
+        weak_.Bind([this, request, delete_folder](SyncUplinkLoop::Hold hold) {
+          request->uplink_hold = std::move(hold);
+          RunWhenEmpty(request, delete_folder);
+        }));
+  });
 }
 
 void FolderOperationFlowActiveSync::DoUpdate(const RequestPtr& request) {

@@ -10,10 +10,34 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
+
+bool RestoreComingMails(storage::AccountStorage* storage, const std::string& mailbox, entity::MailMetas* restored) {
+  std::vector<entity::SyncInfo> changes, moves;
+  if (!storage->sync_provider()->ReadAll(&changes)) return false;
+  std::vector<int64_t> queued, mails;
+  for (entity::SyncInfo& change : changes) {
+    if (change.Type == entity::kSaveDraft && change.Mailbox == mailbox && !change.MailboxDest.empty()) {
+      std::swap(change.Mailbox, change.MailboxDest);  // the upload of one that is only here knows where it was
+      change.RemoteId = entity::kIdLost;
+    } else if (change.Type != entity::kMoveMail || change.MailboxDest != mailbox) {
+      continue;
+    }
+    moves.push_back(change);
+    queued.push_back(change.LocalId);
+    mails.push_back(change.MailId);
+  }
+  if (!storage::RestoreRefusedMoves(storage, moves) || !storage->sync_provider()->RemoveSyncInfos(queued) ||
+      !storage->mailmeta_provider()->GetMailMetasByIds(mails, restored)) {
+    return false;
+  }
+  std::erase_if(*restored, [&](const entity::MailMetaPtr& mail) { return mail->Mailbox == mailbox; });
+  return true;
+}
 
 bool KeepLeavingMails(storage::AccountStorage* storage, const std::string& mailbox) {
   std::vector<entity::SyncInfo> changes;
@@ -47,15 +71,16 @@ bool MoveNotedMails(storage::AccountStorage* storage, const std::string& mailbox
 
 }  // namespace
 
-std::optional<std::vector<int64_t>> DeleteFolderHere(int64_t account, const std::string& mailbox) {
+std::optional<DeletedFolder> DeleteFolderHere(int64_t account, const std::string& mailbox) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  std::vector<int64_t> mails;
+  DeletedFolder folder;
   const bool deleted = storage && storage->ExecuteInTransaction([&] {
-    return KeepLeavingMails(storage, mailbox) && MoveNotedMails(storage, mailbox) &&
-           storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox, &mails) && storage->DeleteLocalMailbox(mailbox) &&
-           storage->mailbox_provider()->EndFolderChange(mailbox);
+    return RestoreComingMails(storage, mailbox, &folder.restored) && KeepLeavingMails(storage, mailbox) &&
+           MoveNotedMails(storage, mailbox) &&
+           storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox, &folder.removed) &&
+           storage->DeleteLocalMailbox(mailbox) && storage->mailbox_provider()->EndFolderChange(mailbox);
   });
-  return deleted ? std::optional(mails) : std::nullopt;
+  return deleted ? std::optional(folder) : std::nullopt;
 }
 
 bool RemoveVanishedFolder(storage::AccountStorage* storage, const entity::Mailbox& mailbox, bool keep_mails,

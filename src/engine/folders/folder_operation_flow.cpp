@@ -4,7 +4,6 @@
 #include <charconv>
 #include <string>
 
-#include "engine/folders/deleted_folder.h"
 #include "engine/folders/mailbox_util.h"
 #include "engine/rules/rule_folders.h"
 #include "engine/server_ids/mail_changes.h"
@@ -239,16 +238,15 @@ void FolderOperationFlow::DidAfterDeleteSuccess(const RequestPtr& request) {
 void FolderOperationFlow::DoDeleteMailbox(const RequestPtr& request) {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account_.id, mailbox = request->folder.mailbox_id] { return DeleteFolderHere(id, mailbox); },
-      weak_.Bind(
-          [this, request](const std::optional<std::vector<int64_t>>& mails) { DidDeleteMailbox(request, mails); }));
+      weak_.Bind([this, request](const std::optional<DeletedFolder>& deleted) { DidDeleteMailbox(request, deleted); }));
   if (!posted) DidDeleteMailbox(request, std::nullopt);
 }
 
-void FolderOperationFlow::DidDeleteMailbox(const RequestPtr& request,
-                                           const std::optional<std::vector<int64_t>>& mails) {
-  if (!mails) return Answer(request, MakeStorageError("DeleteMailbox error"));
+void FolderOperationFlow::DidDeleteMailbox(const RequestPtr& request, const std::optional<DeletedFolder>& deleted) {
+  if (!deleted) return Answer(request, MakeStorageError("DeleteMailbox error"));
   const std::string& mailbox = request->folder.mailbox_id;
-  PublishMailChanges(account_.id, {.removed = *mails});
+  PublishMailChanges(account_.id, {.removed = deleted->removed});
+  PublishRestoredMails(account_.id, deleted->restored);
   cache::MailboxCache* const cache = cache::GetMailboxCache(account_.id);
   if (cache && cache->RemoveMailbox(mailbox)) {
     FolderNotification::GetList()->Notify(&FolderNotification::Observer::OnMailboxesChanged, account_.id,

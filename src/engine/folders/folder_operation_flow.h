@@ -17,6 +17,7 @@
 #include <set>
 #include <vector>
 
+#include "engine/folders/deleted_folder.h"
 #include "entity/account.h"
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
@@ -85,7 +86,7 @@ class FolderOperationFlow {
   void DoDeleteMailbox(const RequestPtr& request);
   void DidStoreName(const RequestPtr& request, bool stored);
   void DidInsertMailbox(const RequestPtr& request, const entity::Mailbox& mailbox);
-  void DidDeleteMailbox(const RequestPtr& request, const std::optional<std::vector<int64_t>>& mails);
+  void DidDeleteMailbox(const RequestPtr& request, const std::optional<DeletedFolder>& deleted);
 
   std::set<RequestPtr> requests_;
 };

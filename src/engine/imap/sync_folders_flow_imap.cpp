@@ -227,9 +227,10 @@ SyncFoldersFlowIMAP::Settled SyncFoldersFlowIMAP::SettleChanges(int64_t account,
   for (const storage::BegunFolderChange& change : local->begun) {
     const bool is_gone = !has(change.mailbox);
     if (is_gone && change.target.empty()) {
-      const auto removed = DeleteFolderHere(account, change.mailbox);
-      if (!removed) return settled;
-      settled.changes.removed.insert(settled.changes.removed.end(), removed->begin(), removed->end());
+      const auto deleted = DeleteFolderHere(account, change.mailbox);
+      if (!deleted) return settled;
+      std::ranges::copy(deleted->removed, std::back_inserter(settled.changes.removed));
+      std::ranges::copy(deleted->restored, std::back_inserter(settled.restored));
       continue;
     }
     storage::AccountStorage::RenamedMailboxes renamed;
@@ -271,6 +272,7 @@ SyncFoldersFlowIMAP::Settled SyncFoldersFlowIMAP::SettleChanges(int64_t account,
 void SyncFoldersFlowIMAP::DidSettleChanges(const Settled& settled) {
   if (!settled.renamed.empty()) PublishRenamedMailboxes(account_id_, settled.renamed);
   if (!settled.changes.removed.empty()) PublishMailChanges(account_id_, settled.changes);
+  PublishRestoredMails(account_id_, settled.restored);
   if (!settled.mailboxes) return Finish({}, shared::MakeDatabaseError(0, kName, "Folders cannot be stored."));
   local_ = {.mailboxes = *settled.mailboxes};
   CreateMissingFolders();

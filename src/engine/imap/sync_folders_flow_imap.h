@@ -46,6 +46,7 @@ class SyncFoldersFlowIMAP final : public SyncFoldersFlow {
     std::optional<entity::Mailboxes> mailboxes;  // as they are then
     storage::AccountStorage::RenamedMailboxes renamed;
     storage::MailChanges changes;
+    entity::MailMetas restored;  // lie in their old folder again
   };
   // All on QX_DB.
   static std::optional<Local> ReadLocal(int64_t account);

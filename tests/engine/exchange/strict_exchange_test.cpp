@@ -548,29 +548,45 @@ TEST_F(StrictExchangeTest, AFolderThatGoesOnlyWhenEmptyKeepsTheMailThatCameWhile
   EXPECT_EQ(Find(old, "kept").size(), 1u);
 }
 
-TEST_F(StrictExchangeTest, AMailOnItsWayToAFolderThatGoesOnlyWhenEmptyOutlivesIt) {
-  const std::string old = server_->AddFolder("Old");
-  server_->Deliver("in", MakeMessage("kept"));
+TEST_F(StrictExchangeTest, AMailThatComesIntoAFolderWhileThatIsDeletedOutlivesIt) {
   AddAccount();
-  List("in");
-  std::promise<void> moved;
-  const test::HttpAnswer reset{.talk = [](test::Peer& peer) { peer.Reset(); }};
-  server_->AnswerNext("FolderDelete",
-                      {.talk =
-                           [&](test::Peer& peer) {
-                             moved.get_future().wait();
-                             peer.Reset();
-                           }},
-                      true);
-  DeleteEmptyFolder(account_, {.mailbox_id = old, .display_name = "Old"}, 2);
-  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("FolderDelete").size(); }, 1));
-  server_->AnswerNext("MoveItems", reset);
-  Move("kept", old);
-  moved.set_value();
+  as::WbxmlWriter deleted;
+  deleted.Add("FolderHierarchy:FolderDelete", [&] { deleted.Add("FolderHierarchy:Status", 1); });
+  const std::string body = deleted.Take();
+  const std::string answer = "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
   auto* const deletions = FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>();
-  EXPECT_TRUE(test::RunUntil([&] { return !deletions->IsDeleting(account_, old); }));
-  SyncUp();
-  EXPECT_EQ(Find("in", "kept").size() + Find(Folder("Old").Id, "kept").size(), 1u);
+  for (const bool only_when_empty : {false, true}) {
+    for (const bool is_lost : {false, true}) {
+      const std::string kept = "kept" + std::to_string(only_when_empty) + std::to_string(is_lost);
+      SCOPED_TRACE(kept);
+      const std::string old = server_->AddFolder("Old " + kept);
+      server_->Deliver("in", MakeMessage(kept));
+      SyncFolders();
+      List("in");
+      std::promise<void> moved;
+      const auto answer_late = [&](test::Peer& peer) {
+        moved.get_future().wait();
+        is_lost ? peer.Reset() : void(peer.Write(answer));
+      };
+      server_->AnswerNext("FolderDelete", {.talk = answer_late}, true);
+      const size_t asked = server_->Requests("FolderDelete").size();
+      const FolderOperationInfo folder{.mailbox_id = old, .display_name = "Old " + kept};
+      only_when_empty ? DeleteEmptyFolder(account_, folder, 2) : DeleteFolder(account_, folder, 2, {});
+      EXPECT_TRUE(test::Becomes([&] { return server_->Requests("FolderDelete").size(); }, testing::Gt(asked)));
+      MarkMoved(Find("in", kept), old);
+      EXPECT_TRUE(test::Becomes([&] { return Find(old, kept).size(); }, 1));
+      moved.set_value();
+      EXPECT_TRUE(test::RunUntil([&] { return !deletions->IsDeleting(account_, old); }));
+      SyncUp();
+      SyncFolders();
+      List("in");
+      const std::string made = Folder("Old " + kept).Id;  // anew, where it was to go only when empty
+      EXPECT_EQ(Find("in", kept).size() + (made.empty() ? 0 : Find(made, kept).size()), 1u);
+      std::vector<std::string> there = server_->Subjects("in");
+      if (!made.empty()) std::ranges::copy(server_->Subjects(made), std::back_inserter(there));
+      EXPECT_EQ(std::ranges::count(there, kept + "!"), 1);
+    }
+  }
 }
 
 TEST_F(StrictExchangeTest, AFolderIsDeletedOnlyBehindTheMailsThatLeaveIt) {

@@ -125,16 +125,20 @@ TEST_F(GoneFoldersTest, AFolderStaysForMailsThatAreStillToCome) {
   ExpectOnBothSides({{"INBOX", moved == "a" ? "b" : "a"}, {"Old", moved}});
 }
 
-TEST_F(GoneFoldersTest, WhatIsTakenOutOfAFolderWhileItIsDeletedStaysHere) {
-  StartWithOldFolder("");
+TEST_F(GoneFoldersTest, WhatIsTakenOutOfAFolderOrPutThereWhileItIsDeletedStaysHere) {
+  StartWithOldFolder("a");
   relay_.Arm({.command = "DELETE", .late = true});
   const auto deleted = client_->Expect<FolderOperationCallback>();
   DeleteFolder(account_, {.mailbox_id = "Old"}, 2, deleted);
   ASSERT_TRUE(test::RunUntil([this] { return relay_.has_struck(); }));
+  const int64_t coming = client_->ReadStoredMails(account_, "INBOX").at(0)->LocalId;
   Change("Old", "o", "Work");
+  Change("INBOX", "a", "Old");
   relay_.Repair();
   EXPECT_FALSE(std::get<1>(deleted.Wait()));
   EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(Stored("INBOX"), "a");
+  EXPECT_EQ(client_->ReadStoredMails(account_, "INBOX").at(0)->LocalId, coming);
   List("Work");
   EXPECT_EQ(Stored("Work"), "o w.");
 }
