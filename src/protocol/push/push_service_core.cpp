@@ -264,6 +264,7 @@ void PushServiceCore::OnChannelError() {
 
 void PushServiceCore::OnNetworkChanged(platform::ConnectionType type) {
   if (type == platform::ConnectionType::kNone) return;
+  was_broken_ = true;
   ResetBindRetry();
   RetryRemoteBind();
   Login();

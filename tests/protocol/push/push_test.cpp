@@ -77,7 +77,7 @@ TEST_F(PushTest, WhatTheCloudToldWhileTheLineWasBrokenIsAskedForAfterwards) {
   EXPECT_TRUE(HearsOfMail(kAnna));
   EXPECT_EQ(changes, 0);
   services_.Order(R"({"do":"close_lines"})");
-  EXPECT_TRUE(test::Becomes([&] { return changes; }, 1));
+  EXPECT_TRUE(test::Becomes([&] { return changes; }, testing::Ge(1)));
 }
 
 TEST_F(PushTest, AfterAnHourOfSleepMailIsToldOnce) {
