@@ -117,7 +117,9 @@ class ServerCopies {
       if (mail->Size == earlier.Size) ids.push_back(mail->LocalId);
     }
     if (!provider->GetMailMetasByIds(ids, &mails)) return false;
-    std::erase_if(mails, [](const entity::MailMetaPtr& mail) { return !mail->MessageId.empty() || !IsFree(*mail); });
+    std::erase_if(mails, [&](const entity::MailMetaPtr& mail) {
+      return !mail->MessageId.empty() || mail->Subject != earlier.Subject || !IsFree(*mail);
+    });
     const auto nearest = std::ranges::min_element(
         mails, {}, [time](const entity::MailMetaPtr& mail) { return std::abs(mail->ReceivedDate - time); });
     if (nearest != mails.end()) *copy = *nearest;

@@ -114,7 +114,7 @@ bool KnownMails::IsSame(const entity::MailMeta& mail, const entity::Mailbox& tar
   // He may have cleared the server of what he keeps there: a copy that passes away does not stand for it.
   const bool passes_away = mail.Deleted || (mail.Mailbox == trash_ && is_first_import_);
   if (passes_away && copies_have_own_ids_ && WasOnlyThere(target)) return false;
-  if (old.MessageId.empty()) return mail.Size == old.Size;
+  if (old.MessageId.empty()) return mail.Size == old.Size && mail.Subject == old.Subject;
   const bool has_its_date = mail.OrigDate == old.OrigDate || mail.OrigDate == 0;
   return has_its_date && (mail.Size == old.Size || (mail.Mailbox == sent_folder_) == (target.Id == sent_folder_));
 }

@@ -176,6 +176,24 @@ TEST_F(ImportIntoAccountTest, MailsThatTheEarlierClientHasGotSinceComeWithTheNex
   EXPECT_THAT(qx::FilterManager::GetInstance()->GetRules(account), IsEmpty());
 }
 
+// A device sends them without an id, and they are equally long.
+TEST_F(ImportIntoAccountTest, TwoAlarmsOfOneMinuteAreNotTakenForEachOther) {
+  const auto make_alarm = [](const std::string& door) {
+    return "Subject: door " + door + "\r\nDate: Mon, 5 Jan 2026 10:00:00 +0000\r\n\r\nOpen\r\n";
+  };
+  server_.Deliver(kUser, "INBOX", make_alarm("1"));
+  client_ = std::make_unique<test::Client>(profile_.path());
+  const int64_t account = client_->AddPOPAccount(server_, kUser, "secret");
+  List(account);
+  WriteOldAccount(old_.path(), 2, kFolders);
+  {
+    test::OldFolder in(old_ / "acc/in");
+    for (const char* door : {"1", "2"}) in.Add(make_alarm(door));
+  }
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/door 1 u", "In/door 2 u"));
+}
+
 TEST_F(ImportIntoAccountTest, WhatDamageHasTakenComesAgainFromItsServerOrWithTheNextImport) {
   test::Dovecot server("pop3_uidl_format = %u\n");
   server.AddUser(kUser, "secret");
