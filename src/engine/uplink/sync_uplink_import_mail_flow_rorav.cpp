@@ -7,6 +7,7 @@
 #include "shared/thread_manager.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
@@ -87,11 +88,12 @@ bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& 
     const auto info = by_id.find(mail->RemoteId);
     const int32_t place = info == by_id.end() ? 0 : info->second->folder_id;
     const bool is_own = mailbox.Type == entity::kUserFolder && std::ranges::count(own_folders, mailbox.DisplayName) > 0;
+    const bool is_sorted = storage->property_provider()->IsSorted(mail->LocalId);
     // He may have cleared the server of what he keeps for himself.
     const bool passes_away = place == entity::kDeletedItems || place == entity::kSpam;
     const bool is_here =
         !has_folder || mailbox.SyncState == entity::kNotOnServer || mailbox.SyncState == entity::kHidden;
-    if (is_here || place == 0 || (is_own && passes_away)) {
+    if (is_here || place == 0 || (is_own && passes_away && !is_sorted)) {
       only_here.push_back(mail->LocalId);
       continue;
     }
@@ -101,7 +103,7 @@ bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& 
           storage::MakeStarSyncInfo(storage->account(), mail->LocalId, mail->RemoteId, mail->Mailbox, true));
     }
     // All mails come into the inbox: one that is elsewhere by now was moved since.
-    if (is_own && place == entity::kInbox) {
+    if (is_sorted ? std::to_string(place) != mail->Mailbox : is_own && place == entity::kInbox) {
       changes.push_back(storage::MakeMoveSyncInfo(storage->account(), mail->LocalId, mail->RemoteId,
                                                   std::to_string(place), mail->Mailbox));
     }
@@ -109,7 +111,10 @@ bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& 
   return storage->ExecuteInTransaction([&] {
     return storage->mailmeta_provider()->SetImported(only_here, entity::kNothingToUpload) &&
            storage->sync_provider()->ApplyAndQueueAll(&changes) &&
-           storage->mailmeta_provider()->SetImported(on_server, entity::kQueuedForUpload);
+           storage->mailmeta_provider()->SetImported(on_server, entity::kQueuedForUpload) &&
+           std::ranges::all_of(on_server, [&](int64_t mail) {
+             return storage->property_provider()->DeleteProperty(mail, storage::MailPropertyProvider::kSorted);
+           });
   });
 }
 

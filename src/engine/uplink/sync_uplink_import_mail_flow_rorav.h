@@ -15,8 +15,8 @@ namespace qx {
 
 // Mails that were brought over from the earlier product may lie in other folders than on the webmail server, and have
 // other stars. Those that it has get their stars there, and are ordinary mails from then on. They lie where the server
-// has them today: it follows only into folders that the user had made for himself, and that no server knew. What waits
-// for its folder is looked at again in the next run.
+// has them today: it follows only where the user has moved them since, and into folders that he had made for himself,
+// and that no server knew. What waits for its folder is looked at again in the next run.
 class SyncUplinkImportMailFlowRorav final : public MissionComplete {
  public:
   using Names = std::vector<std::string>;

@@ -4,6 +4,7 @@
 
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/sync_provider.h"
 #include "storage/mail/uid_providers.h"
 
 namespace qx {
@@ -22,6 +23,16 @@ int64_t FindImported(storage::AccountStorage* storage, const ListedIds& message,
     return mail->Imported != entity::kNotImported && mail->RemoteId == entity::kIdLost;
   });
   return found == mails.end() ? 0 : (*found)->LocalId;
+}
+
+// With what the user has done to it meanwhile.
+bool GiveId(storage::AccountStorage* storage, int64_t mail, const std::string& id) {
+  std::vector<entity::SyncInfo> queued;
+  return storage->mailmeta_provider()->SetRemoteId(mail, id) && storage->sync_provider()->ReadByMail(mail, &queued) &&
+         std::ranges::all_of(queued, [&](entity::SyncInfo& change) {
+           change.RemoteId = id;
+           return storage->sync_provider()->UpdatePlace(change);
+         });
 }
 
 }  // namespace
@@ -46,7 +57,7 @@ KnownMessages BindImportedMails(int64_t account, const std::vector<ListedIds>& l
       known.awaited.insert(message.id);
     }
     // Now it can be reconciled with the server's.
-    return mail == 0 || (storage->mailmeta_provider()->SetRemoteId(mail, message.id) &&
+    return mail == 0 || (GiveId(storage, mail, message.id) &&
                          storage->mailmeta_provider()->SetImported({mail}, entity::kNotReconciled));
   };
   if (!storage->ExecuteInTransaction([&] { return std::ranges::all_of(listed, bind); })) return {};

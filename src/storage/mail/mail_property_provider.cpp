@@ -87,6 +87,14 @@ bool MailPropertyProvider::HasUploadBegun(int64_t mail_id, std::string* versions
   return Get(mail_id, kUpload, &begun, versions ? versions : &unused);
 }
 
+bool MailPropertyProvider::SetSorted(int64_t mail_id) {
+  return Set(mail_id, kSorted, 1);
+}
+bool MailPropertyProvider::IsSorted(int64_t mail_id) {
+  int64_t sorted = 0;
+  return Get(mail_id, kSorted, &sorted);
+}
+
 bool MailPropertyProvider::DeleteProperty(int64_t mail_id, int kind) {
   return RunWith(table_->PrepareDelete("WHERE MailId=? AND Type=?").get(), mail_id, kind);
 }

@@ -23,6 +23,7 @@ class MailPropertyProvider {
     kSendError = 4,      // the reason of the failure
     kMeeting = 5,        // has yet to be entered into the calendar, once the mail is sent
     kUpload = 6,         // the server may have got it as a draft, and has not answered
+    kSorted = 7,         // imported, and moved by the user before it has met its server, which is to follow
   };
 
   MailPropertyProvider(entity::AccountKey account, Connection2* connection);
@@ -42,6 +43,8 @@ class MailPropertyProvider {
   // versions: how it looked each time (NoteDraftUpload).
   bool SetUploadBegun(int64_t mail_id, const std::string& versions);
   bool HasUploadBegun(int64_t mail_id, std::string* versions = nullptr);
+  bool SetSorted(int64_t mail_id);
+  bool IsSorted(int64_t mail_id);
   bool DeleteProperty(int64_t mail_id, int kind);
   bool GetProperties(const std::vector<int64_t>& mail_ids,
                      std::map<int64_t, int64_t>* send_states);  // kSendDone for a mail without one

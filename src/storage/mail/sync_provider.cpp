@@ -7,6 +7,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/long_changes.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/outgoing_mail.h"
 #include "storage/mail/queue_tables.h"
@@ -271,6 +272,14 @@ bool SyncProvider::PrepareWebmail(const entity::Mailboxes& mailboxes, const enti
   return true;
 }
 
+// A webmail server that has an imported mail elsewhere is to follow.
+bool SyncProvider::NoteSorting(int64_t mail_id) {
+  entity::MailMetaPtr mail;
+  const bool is_known = !storage_->rorav_uid_provider() ||
+                        !storage_->mailmeta_provider()->GetMailMeta(mail_id, &mail) || mail->BelongsToServer();
+  return is_known || storage_->property_provider()->SetSorted(mail_id);
+}
+
 bool SyncProvider::ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change) {
   MailMetaProvider* mails = storage_->mailmeta_provider();
   if (!long_changes_->Settle(change.MailId, change.Type)) return false;
@@ -285,7 +294,8 @@ bool SyncProvider::ApplyToMail(const entity::Mailboxes& mailboxes, const entity:
       return mails->RecycleMail(change.MailId);
     case entity::kMoveMail: {
       const entity::Mailbox* target = FindMailbox(mailboxes, change.MailboxDest);
-      return mails->MoveMails({change.MailId}, target ? *target : entity::Mailbox{.Id = change.MailboxDest});
+      return NoteSorting(change.MailId) &&
+             mails->MoveMails({change.MailId}, target ? *target : entity::Mailbox{.Id = change.MailboxDest});
     }
     case entity::kMarkReplied:
       return mails->SetReplied(change.MailId, true);

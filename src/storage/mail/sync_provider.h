@@ -83,6 +83,7 @@ class SyncProvider {
   bool ReadStoredId(const entity::SyncInfo& change, std::string* remote_id);
   void TakePresentMailboxes(entity::SyncInfo* change) const;
   void UpdateToRow(entity::SyncInfo* change);
+  bool NoteSorting(int64_t mail_id);
   bool ApplyToMail(const entity::Mailboxes& mailboxes, const entity::SyncInfo& change);
   bool IsOnlyHere(const entity::Mailboxes& mailboxes, int64_t mail_id);
   bool IsListedWhole(const entity::Mailboxes& mailboxes, const std::string& id);

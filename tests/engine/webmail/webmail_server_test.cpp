@@ -84,8 +84,12 @@ TEST_F(WebmailServerTest, AMailIsNotListedBesideTheOneOfAnEarlierProduct) {
 // The earlier client knew its mails by other ids, and the user had sorted them there into a folder of his own.
 TEST_F(WebmailServerTest, AnImportedMailIsBoundAndTheServerFollows) {
   for (const char* const subject : {"a", "b"}) Deliver(subject);
-  const std::string answer = services_.Order(R"({"do":"mail","user":"anna@mail.example","subject":"old"})");
-  const std::string id = shared::JsonRead(answer).Get("mid", std::string()), second_id = "e" + id.substr(2);
+  const auto deliver = [&](const std::string& subject) {
+    return shared::JsonRead(services_.Order(R"({"do":"mail","user":"anna@mail.example","subject":")" + subject + "\"}"))
+        .Get("mid", std::string());
+  };
+  const std::string id = deliver("old"), second_id = "e" + id.substr(2);
+  const std::string sorted_second_id = "e" + deliver("sorted since").substr(2);
   List("3");  // logs in
   const auto created = client_.Expect<FolderOperationCallback>();
   CreateFolder(account_, {}, {.display_name = "Mine"}, 2, created);
@@ -99,9 +103,13 @@ TEST_F(WebmailServerTest, AnImportedMailIsBoundAndTheServerFollows) {
     return storage::SaveMail(mail);
   };
   client_.OnDb([&] {
-    return storage::GetRoravUidProvider(account_)->Insert({{"7", second_id}}) && import("old", second_id, mine) &&
-           import("only here", "8", "1");
+    return storage::GetRoravUidProvider(account_)->Insert({{"7", second_id}, {"9", sorted_second_id}}) &&
+           import("old", second_id, mine) && import("only here", "8", "1") &&
+           import("sorted since", sorted_second_id, "1");
   });
+  for (const entity::MailMetaPtr& mail : client_.ReadStoredMails(account_, "1")) {
+    if (mail->Subject == "sorted since") MarkMoved({mail}, "3");
+  }
   cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
     auto context = std::make_shared<entity::AccountMigrationContext>();
     context->currentMigrationType = 8;
@@ -112,16 +120,24 @@ TEST_F(WebmailServerTest, AnImportedMailIsBoundAndTheServerFollows) {
   FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start({account_, entity::kWebmail});
   const auto mails_of_server = [&] { return services_.Order(R"({"do":"mails","user":"anna@mail.example"})"); };
   const auto is_settled = [&] {
-    const auto mail = client_.ReadStoredMails(account_, mine);
-    return mail.size() == 1 && mail[0]->RemoteId == id && mail[0]->Imported == entity::kQueuedForUpload;
+    const auto mail = client_.ReadStoredMails(account_, mine), sorted = client_.ReadStoredMails(account_, "3");
+    return mail.size() == 1 && mail[0]->RemoteId == id && mail[0]->Imported == entity::kQueuedForUpload &&
+           sorted.size() == 1 && sorted[0]->Imported == entity::kQueuedForUpload;
   };
   EXPECT_TRUE(test::RunUntil(is_settled)) << mails_of_server();
-  SyncDownlinkMails(cache::GetMailboxById(account_, "1"), 2, [](const auto&) {});
+  const auto replayed = client_.Expect<std::function<void()>>();
+  StartSyncUplinkLoop(account_, 2, replayed);
+  replayed.Wait();
+  for (const char* const folder : {"1", "3"}) {
+    SyncDownlinkMails(cache::GetMailboxById(account_, folder), 2, [](const auto&) {});
+  }
   EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 3);
   List("1");
   List(mine);
+  List("3");
   EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 3);
   EXPECT_EQ(client_.ReadStoredMails(account_, mine).size(), 1);
+  EXPECT_EQ(client_.ReadStoredMails(account_, "3").size(), 1);
 }
 
 TEST_F(WebmailServerTest, AnImportedFolderIsTheServersOfItsNameOrNewThere) {
