@@ -54,7 +54,9 @@ UvLoop::~UvLoop() {
         if (!uv_is_closing(handle)) uv_close(handle, nullptr);
       },
       nullptr);
-  uv_run(loop_.get(), UV_RUN_DEFAULT);
+  while (uv_run(loop_.get(), UV_RUN_DEFAULT) != 0) {
+    // The last task may have posted another: that has stopped the first run before it began.
+  }
   if (int code = uv_loop_close(loop_.get()); code != 0) {
     LOG(WARNING) << "Loop closed with error `" << uv_strerror(code) << "`";
   }

@@ -114,6 +114,27 @@ TEST_F(TcpStreamTest, SaysWhatWentWrongAndNothingAfterClose) {
   thread_.Join();
 }
 
+TEST_F(TcpStreamTest, LeavesNothingWhenItsThreadEndsInATimer) {
+  Server server([](Peer& peer) { peer.Read(); });
+  TcpStream stream;
+  auto held = std::make_shared<int>();
+  const std::weak_ptr<int> left = held;
+  std::binary_semaphore done(0);
+  OnThread([&] {
+    stream.Connect("127.0.0.1", server.port(), [&](const std::string&) {
+      stream.StartReading([held = std::move(held)](std::string_view, const std::string&) {});
+      TaskRunner::Current()->PostDelayed(20, [&] {
+        thread_.StopSoon();  // the loop has been asleep
+        done.release();
+      });
+    });
+  });
+  done.acquire();
+  thread_.Join();
+  stream.Close();
+  EXPECT_TRUE(left.expired());
+}
+
 TEST(DnsTest, KnowsAddresses) {
   for (const char* text : {"127.0.0.1", "::1", "2001:db8::1"}) EXPECT_TRUE(IsIpAddress(text)) << text;
   for (const char* text : {"", "localhost", "127.0.0.1 ", "127.1", "[::1]"}) EXPECT_FALSE(IsIpAddress(text)) << text;
