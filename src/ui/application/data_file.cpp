@@ -40,11 +40,12 @@ std::shared_ptr<const DataFile> ReadDataFile(const std::string& path) {
   return file;
 }
 
-// A series, and then its changed occurrences, are one event.
+// A series, and then its changed occurrences, are one event. Without the series each of them is one.
 bool IsOneEvent(const std::vector<ical::EventPtr>& events) {
-  return !events.empty() && std::ranges::all_of(events, [&](const ical::EventPtr& event) {
-    return event == events.front() || (event->Uid == events.front()->Uid && event->RecurrenceID != 0);
-  });
+  if (events.size() < 2) return !events.empty();
+  return events.front()->IsRecurring() && std::ranges::all_of(events, [&](const ical::EventPtr& event) {
+           return event->Uid == events.front()->Uid && (event == events.front() || event->RecurrenceID != 0);
+         });
 }
 
 // As a new one of the user's own: nobody is invited when he keeps it.
@@ -56,6 +57,7 @@ ical::Event MakeOwn(const ical::EventPtr& found) {
           .DTStart = found->DTStart,
           .DTEnd = found->GetEndTime(),
           .RecurrenceID = found->RecurrenceID,
+          .and_following = found->and_following,
           .AllDay = found->AllDay,
           .TransparentType = found->TransparentType,
           .TimeZone = found->TimeZone,
@@ -71,6 +73,7 @@ void OfferEvent(int64_t account, const std::vector<ical::EventPtr>& found) {
   ical::Event event = std::move(changed.front());
   changed.erase(changed.begin());
   event.RecurrenceID = 0;  // its series may be missing
+  event.and_following = false;
   const auto find_calendar = [account] {
     storage::CalendarProvider* const provider = storage::GetCalendarProvider();
     return provider ? shared::CalendarAppStorage::GetDefaultCalendarId(account, provider) : 0;

@@ -151,32 +151,26 @@ bool MoveExceptions(CalendarProvider* provider, int64_t account, const ical::Eve
   });
 }
 
-// A whole event.
+// A whole event. changed: the occurrences that differ in a new series.
 bool SaveWhole(CalendarProvider* provider, int64_t account, const std::optional<ical::Event>& read,
-               ical::Event* event) {
+               const std::vector<ical::Event>& changed, ical::Event* event) {
   ical::Event before{.Id = event->Id};
-  const bool is_stored = event->Id != 0 && provider->GetEvent(&before) && !before.Deleted;
+  const bool is_new = event->Id == 0, is_stored = !is_new && provider->GetEvent(&before) && !before.Deleted;
   if (is_stored && read) ical::JoinEdit(*read, std::exchange(*event, before), event);
-  const bool was_series = is_stored && before.IsRecurring();
+  if (is_new && read) before = *read;
+  const bool was_series = (is_stored || is_new) && before.IsRecurring();
   if (was_series && event->IsRecurring()) event->ExDate = before.ExDate;  // some went while the dialog was open
   const bool moves = was_series && (event->DTStart != before.DTStart || event->RRule != before.RRule ||
                                     event->AllDay != before.AllDay);
   if (moves) MoveRuleAndDates(before, event);
-  return provider->SaveEvent(event, true) && (!moves || MoveExceptions(provider, account, before, *event));
-}
-
-// Of a new series. The user may have moved it: each follows the day that it replaces.
-bool SaveChanged(CalendarProvider* provider, const ical::Event& read, const ical::Event& series,
-                 const std::vector<ical::Event>& changed) {
-  return std::ranges::all_of(changed, [&](ical::Event occurrence) {
-    const std::optional<int64_t> now = shared::FindOccurrence(read, series, occurrence.RecurrenceID);
-    if (!now) return true;
-    occurrence.CalendarId = series.CalendarId;
-    occurrence.Uid = series.Uid;
-    occurrence.OriginalID = series.Id;
-    occurrence.RecurrenceID = *now;
+  const auto save_changed = [&](ical::Event occurrence) {
+    occurrence.CalendarId = event->CalendarId;
+    occurrence.Uid = event->Uid;
+    occurrence.OriginalID = event->Id;
     return provider->SaveEvent(&occurrence, true);
-  });
+  };
+  return provider->SaveEvent(event, true) && std::ranges::all_of(changed, save_changed) &&
+         (!moves || MoveExceptions(provider, account, before, *event));
 }
 
 // Somebody else may have changed the same occurrence meanwhile.
@@ -196,7 +190,7 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, 
                const std::vector<ical::Event>& changed) {
   if (EndsBeforeStart(event)) return done(false);
   const bool is_new = event.Id == 0, moves = !is_new && event.CalendarId != calendar;
-  const CalendarCacheUtil::CalendarPtr stored_in = CalendarCacheUtil::GetCalendar(event.CalendarId);
+  const CalendarCacheUtil::CalendarPtr stored_in = CalendarCacheUtil::GetCalendar(is_new ? calendar : event.CalendarId);
   const int64_t account = stored_in ? stored_in->AccountId : storage::kNoAccount;
   const auto save = [=](CalendarProvider* provider) {
     ical::Event saved = event;
@@ -206,8 +200,7 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, 
       return provider->SaveEvent(&saved, true);
     }
     if (!moves || saved.OriginalID == 0) {
-      return SaveWhole(provider, account, read, &saved) && (!moves || provider->MoveEvent(saved, calendar)) &&
-             (!read || SaveChanged(provider, *read, saved, changed));
+      return SaveWhole(provider, account, read, changed, &saved) && (!moves || provider->MoveEvent(saved, calendar));
     }
     // A changed occurrence leaves its series, which stays where it is.
     MakeIndependent(&saved, calendar);

@@ -429,18 +429,21 @@ TEST_F(CalendarTest, WhatRepeatsNoMoreIsOnTheDayThatWasOpen) {
   EXPECT_EQ(event.DTEnd, At(5, 5, 10));
 }
 
-// The form shows the series. Whatever the user changes there, the moved date stands for the one that it replaces.
+// The form shows the series. Whatever the user changes there, the moved date stands for the one that it replaces, and
+// the one that was taken out stays away.
 TEST_F(CalendarTest, ASeriesOfAFileKeepsItsMovedDate) {
   const auto make = [](const std::string& lines) {
     return "BEGIN:VEVENT\r\nUID:swim\r\nSUMMARY:游泳\r\n" + lines + "END:VEVENT\r\n";
   };
-  WriteText(profile_ / "swim.ics",
-            "BEGIN:VCALENDAR\r\nVERSION:2.0\r\nPRODID:x\r\n" +
-                make("RECURRENCE-ID:20260512T220000Z\r\nDTSTART:20260513T220000Z\r\nDTEND:20260513T230000Z\r\n") +
-                make("DTSTART:20260505T220000Z\r\nDTEND:20260505T230000Z\r\nRRULE:FREQ=WEEKLY;COUNT=3\r\n") +
-                "END:VCALENDAR\r\n");
+  const auto open = [&](const std::string& events) {
+    WriteText(profile_ / "swim.ics", "BEGIN:VCALENDAR\r\nVERSION:2.0\r\nPRODID:x\r\n" + events + "END:VCALENDAR\r\n");
+    ui::OpenDataFile(storage::kNoAccount, profile_ / "swim.ics", [](int64_t) { ADD_FAILURE(); });
+  };
+  const std::string moved =
+      make("RECURRENCE-ID:20260512T220000Z\r\nDTSTART:20260513T220000Z\r\nDTEND:20260513T230000Z\r\n");
   ui::GetOrCreateMainWindow()->ShowWindow();
-  ui::OpenDataFile(storage::kNoAccount, profile_ / "swim.ics", [](int64_t) { ADD_FAILURE(); });
+  open(moved + make("DTSTART:20260505T220000Z\r\nDTEND:20260505T230000Z\r\nRRULE:FREQ=WEEKLY;COUNT=4\r\n"
+                    "EXDATE:20260519T220000Z\r\n"));
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::CalendarEditWindow>() != nullptr; }));
   act::Settle();
   auto* const begin = FindOpen<ui::CalendarEditWindow>()->FindControl<ui::TimeBox>("begin_time");
@@ -449,7 +452,10 @@ TEST_F(CalendarTest, ASeriesOfAFileKeepsItsMovedDate) {
   FindOpen<ui::CalendarEditWindow>()->FindControl("re_note")->SetFocus();
   Click(FindOpen<ui::CalendarEditWindow>(), "btn_edit_event");
   ASSERT_TRUE(IsClosed());
-  EXPECT_EQ(Describe(), "游泳 5 19:00-20:00\n游泳 13 18:00-19:00\n游泳 19 19:00-20:00\n");
+  EXPECT_EQ(Describe(), "游泳 5 19:00-20:00\n游泳 13 18:00-19:00\n游泳 26 19:00-20:00\n");
+
+  open(moved + make("RECURRENCE-ID:20260519T220000Z\r\nDTSTART:20260520T220000Z\r\nDTEND:20260520T230000Z\r\n"));
+  EXPECT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); })) << "without their series they are several";
 }
 
 // On Tuesday evenings here it is Wednesday there.
