@@ -2,6 +2,7 @@
 
 #include <QAbstractEventDispatcher>
 #include <QDragEnterEvent>
+#include <QGuiApplication>
 #include <QMimeData>
 #include <QPointer>
 #include <QWebEngineContextMenuRequest>
@@ -63,6 +64,7 @@ class PageView::Widget : public QWebEngineView {
       : QWebEngineView(page, parent), listener_(listener) {
     WatchInput();
     connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, this, &Widget::DrawAtOnce);
+    connect(qApp, &QGuiApplication::focusWindowChanged, this, &Widget::TakeFocusAgain);
   }
 
   void set_input_enabled(bool enabled) { input_enabled_ = enabled; }
@@ -154,6 +156,14 @@ class PageView::Widget : public QWebEngineView {
     if (input_) input_->removeEventFilter(this);
     input_ = focusProxy();
     if (input_) input_->installEventFilter(this);
+  }
+
+  // The page takes the focus only while the desktop has given it to this window, which may hear of that a moment after
+  // its widgets: when a dialog has handed it back.
+  void TakeFocusAgain(const QWindow* focused) {
+    if (!input_ || !input_->hasFocus() || !focused || focused != window()->windowHandle()) return;
+    QFocusEvent event(QEvent::FocusIn, Qt::ActiveWindowFocusReason);
+    QCoreApplication::sendEvent(input_, &event);
   }
 
   // Each frame of the page waits a little for further changes. When the loop has nothing else to do, none will come.
