@@ -68,6 +68,11 @@ TEST_F(ComposeOffersTest, ATemplateFillsTheMailAndGoesAgain) {
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
   EXPECT_TRUE(test::RunUntil([&] { return !Eval("document.querySelector('#text').innerText").contains("Mine."); }));
   EXPECT_EQ(window->FindControl<RichEdit>("rch_edt_sbj")->GetText(), "");
+
+  TypeInto("rch_edt_sbj", "Mine");
+  Choose("Minutes");
+  EXPECT_TRUE(HasText("here they are"));
+  EXPECT_EQ(window->FindControl<RichEdit>("rch_edt_sbj")->GetText(), "Mine");
 }
 
 TEST_F(ComposeOffersTest, EverybodyGetsHisOwnMailAndTheInvitation) {

@@ -105,9 +105,8 @@ void MailWriteWindow::ApplyTemplate(const MailTemplatePtr& chosen) {
 
 void MailWriteWindow::FillHeaderFromTemplate() {
   rows_->Add({template_->tos, template_->ccs, template_->bccs});
-  // A link to an address may bring a subject of its own.
-  const bool is_given =
-      model_->type() == MailWriteType::New && model_->source() && !model_->source()->meta->Subject.empty();
+  // A link to an address may have brought a subject of its own, or the user has typed one.
+  const bool is_given = model_->type() == MailWriteType::New && !subject_->GetText().empty() && !subject_follows_files_;
   if (!template_->subject.empty() && !is_given) {
     subject_->SetText(template_->subject);
     subject_follows_files_ = false;
