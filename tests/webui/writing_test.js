@@ -183,6 +183,20 @@ page(
 );
 
 page(
+  "a sender without a signature leaves no empty one, and the next one's stands below the text again",
+  path,
+  { data: compose({ type: "normal", signature: "办公室" }) },
+  async () => {
+    cmd.focusEditor();
+    type("你好");
+    signature.resetContent({ signature: "" });
+    same([...text().children].map(row => row.textContent), ["你好"]);
+    signature.resetContent({ signature: "家里" });
+    same([...text().children].map(row => row.textContent), ["你好", "家里"]);
+  },
+);
+
+page(
   "a draft comes back as it was, however often",
   path,
   {

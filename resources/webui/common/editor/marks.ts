@@ -66,7 +66,8 @@ export function putSignature(root: HTMLElement, html: string): void {
     }
   } else if (old) {
     if (signature) old.replaceWith(signature);
-    else old.replaceChildren(line());
+    else if (old.parentElement === root && old.previousElementSibling) old.remove();
+    else old.replaceChildren(line()); // there is always something to write on
   } else if (signature) {
     const original = findOriginal(root);
     if (original) original.before(signature);
