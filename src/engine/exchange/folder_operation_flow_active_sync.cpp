@@ -21,7 +21,7 @@ constexpr int kDone = 1, kExists = 2, kNotExists = 4, kUnknownKey = 9;
 
 template <class Serializer, class Then>
 void FolderOperationFlowActiveSync::Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then,
-                                        bool may_start_over) {
+                                        int repeats) {
   using Result = typename Serializer::Result;
   std::unique_ptr<HierarchyCommand>& running = commands_[request.get()];
   running = std::make_unique<HierarchyCommand>();
@@ -37,8 +37,10 @@ void FolderOperationFlowActiveSync::Run(const RequestPtr& request, Serializer co
                    LOG(ERROR) << "CreateFolder.exchange error=" << error;
                  const auto ended = commands_.extract(request.get());
                  const bool starts_over = error ? mail::IsAnswerLost(*error) : answer->status == kUnknownKey;
-                 if (!starts_over || !may_start_over) return Answer(request, fault);
-                 StartOver(request, fault, [=, this] { Run(request, command, kind, then, false); });
+                 if (!starts_over) return Answer(request, fault);
+                 StartOver(request, fault, [=, this] {
+                   repeats == 0 ? Answer(request, fault) : Run(request, command, kind, then, repeats - 1);
+                 });
                }));
 }
 

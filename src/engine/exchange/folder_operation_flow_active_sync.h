@@ -25,7 +25,7 @@ class FolderOperationFlowActiveSync final : public FolderOperationFlow {
 
   // then(answer): the server has done it.
   template <class Serializer, class Then>
-  void Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then, bool may_start_over = true);
+  void Run(const RequestPtr& request, Serializer command, as::StatusOf kind, Then then, int repeats = 2);
   void StartOver(const RequestPtr& request, const shared::ErrorPtr& error, std::function<void()> then);
   void StoreKeyBehind(const RequestPtr& request, const std::string& sync_key);
 

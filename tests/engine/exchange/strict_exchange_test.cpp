@@ -494,11 +494,12 @@ TEST_F(StrictExchangeTest, AFolderIsWhatTheUserHasMadeOfItThoughTheAnswerIsLost)
   AddAccount();
   const test::HttpAnswer reset{.talk = [](test::Peer& peer) { peer.Reset(); }};
   const auto run = [&](const char* command, const auto& change, FolderOperationInfo folder) {
+    server_->AnswerNext(command, reset);  // before the server has done anything
     server_->AnswerNext(command, reset, true);
     const auto changed = client_->Expect<FolderOperationCallback>();
     change(folder, changed);
     EXPECT_FALSE(std::get<1>(changed.Wait())) << command << ": " << shared::ToText(std::get<1>(changed.Wait()));
-    EXPECT_EQ(server_->Requests(command).size(), 1u);
+    EXPECT_EQ(server_->Requests(command).size(), 2u);
     return std::get<0>(changed.Wait()).mailbox_id;
   };
   const std::string id =
