@@ -359,11 +359,14 @@ ErrorCode IMAPSession::Select(const std::string& folder, uint32_t expected_uid_v
 
 ErrorCode IMAPSession::AskForNews() {
   if (is_current_) return ErrorCode::None;
-  const ErrorCode code = Run(IMAPCommand("NOOP"), ErrorCode::Fetch);
+  bool warned = false;
+  const ErrorCode code =
+      Run(IMAPCommand("NOOP"), ErrorCode::Fetch, [&](const Response& response) { warned |= response[1].Is("NO"); });
   if (code == ErrorCode::Connection) return Reselect();
   if (!stream()) return code;
-  // A folder that another client deletes and makes anew is empty for ever here, or refuses everything.
-  if (code != ErrorCode::None || exists_ == 0) return SelectAgain();
+  // A folder that another client deletes and makes anew is empty for ever here, refuses everything, or has a trouble
+  // that soon ends the session.
+  if (code != ErrorCode::None || exists_ == 0 || warned) return SelectAgain();
   is_current_ = true;
   return ErrorCode::None;
 }
