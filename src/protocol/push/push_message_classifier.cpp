@@ -28,6 +28,10 @@ void PushMessageClassifierForEmail::Stop() {
   uids_.clear();
 }
 
+void PushMessageClassifierForEmail::AfterBreak(const std::vector<std::string>& uids) {
+  PostNames(on_new_mails_, uids);
+}
+
 bool PushMessageClassifierForQXCloud::Classify(PushMessage* message) {
   auto* const cloud = std::get_if<PushCloudMessage>(message);
   if (!cloud) return false;
@@ -48,7 +52,7 @@ void PushMessageClassifierForQXCloud::Stop() {
   PostNames(callbacks_.account_settings, std::exchange(account_settings_, {}));
 }
 
-void PushMessageClassifierForQXCloud::AfterBreak() {
+void PushMessageClassifierForQXCloud::AfterBreak(const std::vector<std::string>&) {
   PostNames(callbacks_.global_settings, {"cloudInfo"});  // or another group: whoever hears it asks for all
 }
 

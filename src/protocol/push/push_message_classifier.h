@@ -18,7 +18,8 @@ class PushMessageClassifier {
   virtual ~PushMessageClassifier() = default;
   virtual bool Classify(PushMessage* message) = 0;  // true: taken, with all that it holds
   virtual void Stop() = 0;
-  virtual void AfterBreak() {}  // the line is whole again; what was told meanwhile has not come
+  // The line is whole again; what was told meanwhile has not come. uids: whose new mails the server tells of.
+  virtual void AfterBreak(const std::vector<std::string>& uids) {}
 };
 
 class PushMessageClassifierForEmail final : public PushMessageClassifier {
@@ -26,6 +27,7 @@ class PushMessageClassifierForEmail final : public PushMessageClassifier {
   explicit PushMessageClassifierForEmail(NamesCallback on_new_mails) : on_new_mails_(std::move(on_new_mails)) {}
   bool Classify(PushMessage* message) override;
   void Stop() override;
+  void AfterBreak(const std::vector<std::string>& uids) override;
 
  private:
   const NamesCallback on_new_mails_;  // gets the uids
@@ -40,7 +42,7 @@ class PushMessageClassifierForQXCloud final : public PushMessageClassifier {
   explicit PushMessageClassifierForQXCloud(Callbacks callbacks) : callbacks_(std::move(callbacks)) {}
   bool Classify(PushMessage* message) override;
   void Stop() override;
-  void AfterBreak() override;
+  void AfterBreak(const std::vector<std::string>& uids) override;
 
  private:
   const Callbacks callbacks_;

@@ -216,11 +216,15 @@ void PushServiceCore::DidRemoteBind(bool bind_only, const std::vector<PushSubscr
   const bool all_logged_in =
       std::ranges::all_of(subscribers_, [](const auto& entry) { return CanBind(entry.first, entry.second); });
   if (all_logged_in) login_backoff_.Reset();
+  std::vector<std::string> uids;
   for (const PushSubscriberKey& key : keys) {
-    if (const auto found = subscribers_.find(key); found != subscribers_.end()) found->second.bound = true;
+    const auto found = subscribers_.find(key);
+    if (found == subscribers_.end()) continue;
+    found->second.bound = true;
+    if (key.type == SubscribeType::kEmail) uids.push_back(found->second.uid);
   }
   if (std::exchange(was_broken_, false)) {
-    for (const auto& classifier : classifiers_) classifier->AfterBreak();
+    for (const auto& classifier : classifiers_) classifier->AfterBreak(uids);
   }
   RemoteHeartbeat();
 }

@@ -38,30 +38,32 @@ class PushTest : public test::ServicesTest {
     return test::Becomes([&] { return CountBinds(); }, testing::Ge(count));
   }
   void SendMail(const char* user) { services_.Order(R"({"do":"mail","user":")" + std::string(user) + "\"}"); }
+  // Once for each of them, and of nobody else.
+  bool IsTold(const std::vector<std::string>& users) {
+    return test::RunUntil([&] { return told_.size() >= users.size(); }) && std::exchange(told_, {}) == users;
+  }
   bool HearsOfMail(const char* user) {
-    told_.clear();
     SendMail(user);
-    return test::RunUntil([&] { return !told_.empty(); }) && told_ == std::vector<std::string>{user};
+    return IsTold({user});
   }
   static PushServiceHolder& service() { return *PushServiceHolder::GetInstance(); }
 
   std::vector<std::string> told_;
 };
 
-TEST_F(PushTest, NewMailIsToldAtOnceAndAgainAfterTheLineWasCut) {
+TEST_F(PushTest, NewMailIsToldAtOnceAndThatOfABreakAfterwards) {
   Subscribe(1, kAnna, "anna");
   Subscribe(2, kBen, "ben");
   EXPECT_TRUE(HearsOfMail(kBen));
   EXPECT_TRUE(HearsOfMail(kAnna));
 
-  // Half of a push has come when the line breaks: the next is whole again.
-  int binds = CountBinds();
+  // Half of a push has come when the line breaks: the next is whole again. What else has come, nobody knows.
   services_.Order(R"({"do":"next","service":3,"name":"push","chunk":20,"cut":70})");
   SendMail(kAnna);
-  EXPECT_TRUE(WaitForBinds(binds + 1));
+  EXPECT_TRUE(IsTold({kAnna, kBen}));
   EXPECT_TRUE(HearsOfMail(kAnna));
 
-  binds = CountBinds();
+  const int binds = CountBinds();
   rorav::Core::GetInstance()->Logout(1);  // as when the account is removed
   service().Unsubscribe(SubscribeType::kEmail, 1);
   EXPECT_TRUE(WaitForBinds(binds + 2));
@@ -85,7 +87,7 @@ TEST_F(PushTest, AfterAnHourOfSleepMailIsToldOnce) {
   const int binds = CountBinds();
   platform::SetClockForTests(platform::NowMs() + int64_t{3600} * 1000);
   services_.Order(R"({"do":"close_lines"})");
-  EXPECT_TRUE(WaitForBinds(binds + 1));
+  EXPECT_TRUE(IsTold({kAnna}));
   EXPECT_TRUE(HearsOfMail(kAnna));
   EXPECT_TRUE(HearsOfMail(kAnna));
   EXPECT_EQ(CountBinds(), binds + 1);
@@ -97,6 +99,7 @@ TEST_F(PushTest, AServerThatForgotThisClientLearnsOfItAgain) {
   services_.Order(R"({"do":"close_lines"})");  // first: a heartbeat on its way would be refused, too
   services_.Order(R"({"do":"forget_push"})");
   EXPECT_TRUE(WaitForBinds(3));  // the first of these is refused
+  EXPECT_TRUE(IsTold({kAnna}));
   EXPECT_TRUE(HearsOfMail(kAnna));
 }
 
@@ -108,6 +111,7 @@ TEST_F(PushTest, ASubscriptionThatEndsWhileTheServerIsAwayIsEndedLater) {
   services_.Order(R"({"do":"close_lines"})");
   service().Unsubscribe(SubscribeType::kEmail, 1);
   EXPECT_TRUE(WaitForBinds(binds + 2));
+  EXPECT_TRUE(IsTold({kBen}));
   SendMail(kAnna);
   EXPECT_TRUE(HearsOfMail(kBen));
 }
@@ -127,16 +131,15 @@ TEST_F(PushTest, AnotherNetworkOrProxyGetsALineOfItsOwnAndTheOldOneEnds) {
   int opened = services_.Count(R"("kind":"open")");
   platform::NetworkObservers().Notify(
       [](auto& observer) { observer.OnNetworkChanged(platform::ConnectionType::kWifi); });
-  EXPECT_TRUE(WaitForBinds(2));
+  EXPECT_TRUE(IsTold({kAnna}));
   EXPECT_TRUE(all_closed(opened));
   EXPECT_TRUE(HearsOfMail(kAnna));
 
-  const int binds = CountBinds();
   opened = services_.Count(R"("kind":"open")");
   test::ProxyServer server(test::ProxyServer::kSocks5, "", "");
   const proxy::CustomProxy proxy = {.type = proxy::CustomProxy::kSocks5, .server = "127.0.0.1", .port = server.port()};
   proxy::CustomProxyManager::GetInstance()->SetProxyConfig(std::make_shared<proxy::CustomProxy>(proxy), true);
-  EXPECT_TRUE(WaitForBinds(binds + 1));
+  EXPECT_TRUE(IsTold({kAnna}));
   EXPECT_TRUE(all_closed(opened));
   EXPECT_TRUE(HearsOfMail(kAnna));
   proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
