@@ -48,11 +48,30 @@ bool MarkReplied(AccountStorage* storage, const entity::MailMeta& mail, MailChan
   return true;
 }
 
+// A draft that was on its way to the server while it was hidden: a listing has stored its copy as another mail.
+bool TakeListedCopy(AccountStorage* storage, const entity::MailMeta& draft, MailChanges* changes) {
+  if (draft.RemoteId != entity::kIdOnItsWay || draft.MessageId.empty()) return true;
+  MailMetaProvider* const mails = storage->mailmeta_provider();
+  std::vector<int64_t> same;
+  entity::MailMetas copies;
+  if (!mails->GetMailIdsByMessageId(draft.MessageId, &same) || !mails->GetMailMetasByIds(same, &copies)) return false;
+  const auto copy = std::ranges::find_if(copies, [&](const entity::MailMetaPtr& mail) {
+    return mail->Mailbox == draft.Mailbox && IsValidRemoteId(mail->RemoteId);
+  });
+  if (copy == copies.end()) return true;
+  changes->removed.push_back((*copy)->LocalId);
+  return storage->DeleteMail((*copy)->LocalId) && mails->SetRemoteId(draft.LocalId, (*copy)->RemoteId);
+}
+
 // While it was hidden, whoever was to file or upload it took it for deleted.
 bool RestoreDraft(AccountStorage* storage, int64_t draft_id, MailChanges* changes) {
   entity::MailMetaPtr draft;
   if (!storage->mailmeta_provider()->SetDeleted(draft_id, false)) return false;
   if (!storage->mailmeta_provider()->GetMailMeta(draft_id, &draft)) return true;
+  if (!entity::TraitsOf(storage->account().kind).replaces_drafts &&
+      (!TakeListedCopy(storage, *draft, changes) || !storage->mailmeta_provider()->GetMailMeta(draft_id, &draft))) {
+    return false;
+  }
   changes->saved.push_back(draft);
   const entity::Mailbox drafts = FindMailboxOfType(storage, entity::kDrafts);
   if (!drafts.Id.empty() && IsLocalDraftMailbox(storage->account(), draft->Mailbox)) {

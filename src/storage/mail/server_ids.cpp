@@ -139,7 +139,25 @@ class Binder {
   std::vector<ServerPlace>* const given_;
 };
 
+// Who has moved this mail on has made its earlier moves, too. One whose answer was lost, and that has waited for an id
+// in a folder that started over, would take the id of a later stay there, and undo what the user did since.
+bool RemoveEarlierMoves(AccountStorage* storage, const ServerPlace& place) {
+  std::vector<entity::SyncInfo> changes;
+  std::vector<int64_t> earlier;
+  if (!storage->sync_provider()->ReadByMail(place.mail_id, &changes)) return false;
+  for (const entity::SyncInfo& change : changes) {
+    if (change.Type != entity::kMoveMail) continue;
+    if (!IsValidRemoteId(change.RemoteId)) {
+      earlier.push_back(change.LocalId);
+    } else if (change.MailboxDest == place.mailbox) {  // the one that was answered now
+      return earlier.empty() || storage->sync_provider()->RemoveSyncInfos(earlier);
+    }
+  }
+  return true;
+}
+
 bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
+  if (!RemoveEarlierMoves(storage, place)) return false;
   bool counts = true;  // an id counts only with the UIDVALIDITY that its mailbox has here
   // Whatever it was taken for, the server has it: from now on it is compared with the server's mails.
   entity::MailMetaPtr mail;

@@ -1,6 +1,7 @@
 #include "storage/mail/sync_cache.h"
 
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
 #include "tests/storage/mail/account_fixture.h"
 
@@ -147,6 +148,31 @@ TEST_F(SyncProviderTest, TheSameMoveTwiceIsQueuedOnce) {
     ASSERT_EQ(queued.size(), 1u);
     EXPECT_EQ(queued[0].LocalId, first[0].LocalId);
   }
+}
+
+TEST_F(SyncProviderTest, AMoveThatWasMadeWithoutAnAnswerIsNotRepeatedWhenTheMailComesBack) {
+  AccountStorage* storage = AddAccount(entity::kActiveSync);
+  SyncProvider* queue = storage->sync_provider();
+  auto mail = std::make_shared<entity::MailMeta>();
+  mail->Mailbox = "a";
+  mail->RemoteId = "5";
+  mail->MessageId = "m";
+  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({mail}));
+  const int64_t id = mail->LocalId;
+  std::vector<entity::SyncInfo> moves = {MakeMoveSyncInfo(storage->account(), id, "5", "a", "b"),
+                                         MakeMoveSyncInfo(storage->account(), id, "", "b", "c"),
+                                         MakeMoveSyncInfo(storage->account(), id, "", "c", "a")};
+  ASSERT_TRUE(queue->ApplyAndQueueAll(&moves));
+
+  ASSERT_TRUE(ForgetRemoteIds(storage, "a", 0));  // the server lists it anew
+  std::vector<ServerCopy> listed = {{.remote_id = "7", .message_id = "m"}};
+  std::vector<ServerPlace> given;
+  ASSERT_TRUE(BindServerCopies(storage, "b", &listed, &given));
+  ASSERT_EQ(given.size(), 1u);
+  EXPECT_TRUE(SetMovedRemoteIds(storage, {{id, "c", "8"}}) && queue->RemoveSyncInfos({moves[1].LocalId}));
+  EXPECT_TRUE(SetMovedRemoteIds(storage, {{id, "a", "9"}}) && queue->RemoveSyncInfos({moves[2].LocalId}));
+  std::vector<entity::SyncInfo> left;
+  EXPECT_TRUE(queue->ReadByMail(id, &left) && left.empty());
 }
 
 }  // namespace
