@@ -98,7 +98,12 @@ bool GetMails(storage::AccountStorage* storage, const entity::Mailbox& mailbox, 
 
 }  // namespace
 
+std::shared_ptr<storage::SyncCache> ListMailFlowActiveSync::GetChanges() const {
+  return storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id);
+}
+
 void ListMailFlowActiveSync::DoList(const ListMailOptions&, int) {
+  for (const entity::SyncInfo& change : GetChanges()->FindLost(mailbox().Id)) waiting_.insert(change.LocalId);
   ListPage();
 }
 
@@ -192,14 +197,29 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
   idle_pages_ = page.is_idle ? idle_pages_ + 1 : 0;
   if (idle_pages_ < kMostIdlePages && page.has_more) return ListPage();
   starts_over_ &= !page.has_more;  // else nobody knows what is missing
-  Finish(nullptr);
+  page.has_more || starts_over_ || !LacksIds() ? Finish(nullptr) : StartOver();
+}
+
+// What waits all the same was not told: the client has ended while the folder started over, or the server takes an
+// answer that was lost for heard.
+bool ListMailFlowActiveSync::LacksIds() const {
+  return std::ranges::any_of(GetChanges()->FindLost(mailbox().Id),
+                             [this](const entity::SyncInfo& change) { return waiting_.contains(change.LocalId); });
+}
+
+void ListMailFlowActiveSync::StartOver() {
+  FolderTurns::GetInstance()->Wait(mailbox(), false, weak_.Bind([this](FolderTurns::Turn turn) {
+    turn_ = std::move(turn);
+    ForgetFolder(mailbox(), weak_.Bind([this](bool forgotten) {
+      turn_.reset();
+      forgotten ? ListPage() : Finish(nullptr);
+    }));
+  }));
 }
 
 void ListMailFlowActiveSync::Finish(const shared::ErrorPtr& error) {
   // Whose mail has got no id by now waits for one that the server does not have.
-  if (!error && starts_over_) {
-    storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id)->DropLost(mailbox().Id);
-  }
+  if (!error && starts_over_) GetChanges()->DropLost(mailbox().Id);
   InvokeCallback(error, listed_, error != nullptr);
   Complete();
 }

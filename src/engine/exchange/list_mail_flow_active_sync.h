@@ -2,12 +2,17 @@
 
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "engine/exchange/collection_sync.h"
 #include "engine/listing/list_mail_flow.h"
 #include "engine/listing/save_listed_mails.h"
+
+namespace storage {
+class SyncCache;
+}
 
 namespace qx {
 
@@ -37,13 +42,18 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   void DoList(const ListMailOptions& options, int filter) override;
   void ListPage();
   void DidListPage(const shared::ErrorPtr& error, const Page& page);
+  bool LacksIds() const;
+  void StartOver();
   void Finish(const shared::ErrorPtr& error);
+  std::shared_ptr<storage::SyncCache> GetChanges() const;
   ListingFacts GetFacts() const override { return {.told = true}; }
 
   std::unique_ptr<CollectionSync> sync_;
   entity::MailMetas listed_;
-  bool starts_over_ = false;  // the folder is listed from its beginning
-  int idle_pages_ = 0;        // one after the other
+  FolderTurns::Turn turn_;     // while it starts over
+  std::set<int64_t> waiting_;  // changes that lacked the ids of their mails when this began
+  bool starts_over_ = false;   // the folder is listed from its beginning
+  int idle_pages_ = 0;         // one after the other
 };
 
 }  // namespace qx

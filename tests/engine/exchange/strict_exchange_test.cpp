@@ -383,6 +383,22 @@ TEST_F(StrictExchangeTest, WhatALostAnswerHasToldComesAgain) {
   EXPECT_THAT(List("in"), UnorderedElementsAre("old!*", "new!"));
 }
 
+TEST_F(StrictExchangeTest, AMoveGoesOnWhenTheClientHasEndedWhileItsFolderStartedOver) {
+  const std::string work = server_->AddFolder("Work");
+  server_->Deliver("in", MakeMessage("mail"));
+  AddAccount();
+  List("in");
+  const entity::MailMetas mails = Find("in", "mail");
+  client_->OnDb([&] { return storage::ForgetRemoteIds(storage::GetAccountStorage(account_), "in", 0); });
+  MarkMoved(mails, work);
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
+  EXPECT_TRUE(test::RunUntil([&] { return !queue->FindLost("in").empty(); }));
+  List("in");
+  SyncUp();
+  EXPECT_THAT(server_->Subjects(work), ElementsAre("mail!"));
+  EXPECT_THAT(List(work), ElementsAre("mail!"));
+}
+
 TEST_F(StrictExchangeTest, AServerWithoutTimeIsAskedAgain) {
   const std::string work = server_->AddFolder("Work");
   server_->Deliver("in", MakeMessage("one"));
