@@ -198,7 +198,11 @@ void MailPage::OnReadMailCallback(const MailController::OpenRequest& request) {
     static_assert(int{kPromotionCollection} == kPromotionSession && int{kRuleCollection} == kRuleSession);
     ShowMailReadWindow({.session_type = request.type, .key = request.key, .mails = mails}, false, false);
   } else {
-    ShowMailReadWindow(mails.front(), mails.size() > 1, false);
+    // The newest may be the user's own answer, which belongs to no conversation where it lies.
+    const auto received = std::ranges::find_if(mails, [](const entity::MailMetaPtr& mail) {
+      return qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) != entity::kSent;
+    });
+    ShowMailReadWindow(received != mails.end() ? *received : mails.front(), mails.size() > 1, false);
   }
 }
 

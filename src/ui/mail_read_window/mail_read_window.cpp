@@ -38,6 +38,7 @@ bool IsThrownAway(int mailbox_type) {
 
 MailReadWindow::MailReadWindow(MailReadViewData data, bool whole_conversation, bool external)
     : data_(std::move(data)),
+      mailbox_(data_.mails.front()->Mailbox),
       whole_conversation_(whole_conversation),
       external_(external ? ExternalMailRegistry::GetInstance()->Hold(data_.mails.front()->key()) : nullptr) {
   const auto change = [this](bool shown) {
@@ -120,7 +121,7 @@ void MailReadWindow::ShowMails() {
   if (mails.empty()) return CloseChecker();
   view_->ShowMail({.show_at_once = true,
                    .account_id = mails.front()->account_id,
-                   .mailbox_id = mails.front()->Mailbox,
+                   .mailbox_id = mailbox_,
                    .data = {.session_type = data_.session_type, .key = data_.key, .mails = mails}});
   selected_ = view_->GetController()->model().mails().front()->key();  // which the page opens
   UpdateToolbar();
@@ -157,7 +158,10 @@ bool MailReadWindow::IsForAll() const {
 entity::MailMetaPtr MailReadWindow::GetMail() const {
   const MailReadViewModel& model = view_->GetController()->model();
   const entity::MailMetaPtr selected = model.FindMail(selected_);
-  return selected || model.empty() ? selected : model.mails().front();
+  if (selected || model.empty()) return selected;
+  const auto is_here = [this](const entity::MailMetaPtr& mail) { return mail->Mailbox == mailbox_; };
+  const auto here = std::ranges::find_if(model.mails(), is_here);
+  return here != model.mails().end() ? *here : model.mails().front();
 }
 
 void MailReadWindow::UpdateToolbar() {

@@ -53,6 +53,7 @@ class MailReadWindow final : public ReadingWindow {
   Point GetMenuPlace(const char* button) const;
 
   MailReadViewData data_;
+  const std::string mailbox_;  // of the mail that was opened: answers of the user lie elsewhere
   const bool whole_conversation_;
   const std::shared_ptr<ExternalMailHolder> external_;  // null: the mails are in folders
   entity::MailKey selected_;                            // of several, the newest at first; none: all are folded

@@ -21,6 +21,7 @@
 #include "ui/mail_page/mail_folder_node.h"
 #include "ui/mail_page/mail_folder_tree_view.h"
 #include "ui/mail_page/mail_list.h"
+#include "ui/mail_read_window/mail_read_window.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/loading_state.h"
@@ -369,6 +370,29 @@ TEST_F(MailPageTest, ADraftCanBeEditedAsSoonAsItIsStored) {
   test::act::Settle();
   EXPECT_GT(test::GetVisibleWindows().back(), last) << "the menu has what the bar has no room for";
   test::SaveScreen("narrow_tool_bar");
+}
+
+TEST_F(MailPageTest, AnAnsweredMailOpensTogetherWithTheAnswer) {
+  Store(1);
+  const std::string inbox = cache::GetMailboxByType(account_, entity::kInbox).Id;
+  const entity::MailMetaPtr mail = client_.ReadStoredMails(account_, inbox)[0];
+  const auto answer = std::make_shared<entity::MailMeta>(*mail);
+  answer->LocalId = 0;
+  answer->Mailbox = "Sent";
+  answer->ReceivedDate += 1000;
+  ASSERT_TRUE(client_.OnDb(
+      [&] { return storage::GetAccountStorage(account_)->mailmeta_provider()->InsertMailMetas({answer}); }));
+  Open();
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 1));
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDown);
+  test::act::Press(platform::kKeyReturn);
+  auto* const window = test::FindOpen<ui::MailReadWindow>();
+  ASSERT_TRUE(window && test::RunUntil([&] { return window->GetMail() != nullptr; }));
+  EXPECT_EQ(window->GetMail()->Mailbox, "Sent");
+  test::Click(window, "bb_delete");
+  ASSERT_TRUE(window->GetMail());
+  EXPECT_EQ(window->GetMail()->LocalId, mail->LocalId);
 }
 
 TEST_F(MailPageTest, TheFolderThatWasClickedIsEmptiedWhicheverIsShown) {
