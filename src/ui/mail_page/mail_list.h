@@ -139,6 +139,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   uint64_t last_mark_ = 1;
   bool moved_by_keys_ = false, drop_accepted_ = false, sent_to_end_ = false;
   bool is_read_later_ = false;     // what is selected: its menu is open, or it is dragged
+  MailInfos still_read_;           // meanwhile
   MailInfoPtr grabbed_;            // pressed, not selected, and perhaps about to be dragged
   std::optional<int> next_place_;  // where the arrow keys go on after others have scrolled
   int put_off_ = -1;               // the place of a mail that was marked as unread: they go on beside it

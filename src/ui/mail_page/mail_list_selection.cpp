@@ -72,6 +72,7 @@ void MailList::FireSelection(Told told) {
   if (told != kSelectionReplaced && on_changed_) on_changed_();
   if (told == kSelectionChanged) return;
   is_read_later_ = false;
+  still_read_.clear();
   if (on_replaced_) on_replaced_();
 }
 
@@ -129,10 +130,10 @@ void MailList::SelectRangeTo(const cache::MailId& mail) {
 void MailList::SelectToReadLater(const MailInfoPtr& row) {
   controller_->SelectWhenListed({});
   next_place_.reset();
+  if (!std::exchange(is_read_later_, true)) still_read_ = std::move(selected_);
   SetSelectedRows({row});
   UpdateItemStates();
   FireSelection(kSelectionChanged);
-  is_read_later_ = true;
 }
 
 // The menu is for the row under the pointer. Its mail is read only when the menu has closed: it may be about to go.
@@ -285,6 +286,10 @@ void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
   const int closed = anchor.rows.empty() ? 0 : anchor.rows.front().below;
   for (Anchor::Row& seen : anchor.rows) seen.below -= closed;
   RestoreScrollAnchor(anchor);
+  if (!old.empty() && selected_.empty() && !still_read_.empty()) {
+    for (const MailInfoPtr& row : still_read_) Select(model->FindRow(row->id));
+    UpdateItemStates();
+  }
   if (!old.empty() && selected_.empty() && model->GetCount() > 0) {
     const int next = std::clamp(first, 0, model->GetCount() - 1), place = model->GetPlaceOf(next);
     Select(model->GetRow(next));

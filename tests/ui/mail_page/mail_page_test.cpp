@@ -166,6 +166,7 @@ TEST_F(MailPageTest, AMailNeedNotBeChosenToBeDraggedToAFolder) {
   point(platform::PointerEvent::kUp, end);
   EXPECT_EQ(Count(), 4);
   EXPECT_EQ(test::TextOf(window_, "lab_tips"), "已移动到“活动”");
+  EXPECT_EQ(sender(), "沈青禾") << "he reads on";
 }
 
 // The server would lock the account.
