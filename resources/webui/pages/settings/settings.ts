@@ -88,7 +88,7 @@ function go(name: Name): void {
   if (!parts.has(name)) return;
   until = Date.now() + 100; // the last sections are too short to reach the top
   mark(name);
-  page.scrollTop = parts.get(name)!.part.offsetTop;
+  page.scrollTop = parts.get(name)!.part.offsetTop + 1; // it is rounded, and the border above would show
 }
 
 page.addEventListener(
