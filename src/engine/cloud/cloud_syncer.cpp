@@ -1,5 +1,7 @@
 #include "engine/cloud/cloud_syncer.h"
 
+#include <algorithm>
+
 #include "engine/cloud/cloud_data_services.h"
 #include "engine/cloud/cloud_groups.h"
 #include "engine/cloud/cloud_lifespan.h"
@@ -116,6 +118,21 @@ bool ApplyCloudInfo(const Json& group) {
   return true;
 }
 
+constexpr int64_t kSoonMs = 10'000, kHourMs = 3'600'000;
+
+struct Occasion {
+  static Occasion* GetInstance() { return platform::Lazy<Occasion>::Get(); }
+
+  // After a failure nothing else may tell that the cloud can be reached again: it is asked, less and less often.
+  void DidRun(bool complete) {
+    pause = complete ? 0 : std::clamp(2 * pause, kSoonMs, kHourMs);
+    if (!complete) later.Start(pause, [] { CloudSyncOccasion::SyncCloudContacts(true); });
+  }
+
+  platform::Timer soon, later;
+  int64_t pause = 0;  // before the next attempt; 0: the last one did not fail
+};
+
 // One after the other: the second run begins with what the first has left.
 class Run {
  public:
@@ -183,17 +200,18 @@ class Run {
       account.UploadChanges(&groups);
       account.UploadRules(&groups);
     });
-    if (groups.IsEmpty()) return Finish();
+    if (groups.IsEmpty()) return Finish(true);
     Send(cloud::kSetSettings, groups, [this, groups](const Json& data) {
       groups.ReadAnswer(data, [](const GroupKey& key, const Json& group) {
         // What the cloud does not acknowledge goes again next time.
         if (std::string tag; group.Get("syncTag", &tag) && !tag.empty()) SetTag(key, tag);
       });
-      Finish();
+      Finish(true);
     });
   }
 
-  void Finish() {
+  void Finish(bool complete) {
+    Occasion::GetInstance()->DidRun(complete);
     running_ = false;
     if (std::exchange(again_, false)) Start();
   }
@@ -206,7 +224,7 @@ class Run {
           const Json* const data = result.body.Find("data");
           if (!result.error && data) return answer(*data);
           LOG(WARNING) << "Settings of the cloud account were not synchronised: " << shared::ToText(result.error);
-          Finish();
+          Finish(false);
         }));
   }
 
@@ -246,12 +264,6 @@ class Run {
   platform::WeakBinder weak_;
 };
 
-struct Occasion {
-  static Occasion* GetInstance() { return platform::Lazy<Occasion>::Get(); }
-
-  platform::Timer soon, hourly;
-};
-
 }  // namespace
 
 void CloudSyncer::Run() {
@@ -263,7 +275,6 @@ void CloudSyncer::Stop() {
 }
 
 void CloudSyncOccasion::SyncCloudContacts(bool now) {
-  constexpr int64_t kSoonMs = 10'000, kHourMs = 3'600'000;
   if (!HasCloudLogin()) return;
   Occasion* const occasion = Occasion::GetInstance();
   if (!now) {
@@ -271,7 +282,7 @@ void CloudSyncOccasion::SyncCloudContacts(bool now) {
     return;
   }
   occasion->soon.Stop();
-  occasion->hourly.Start(kHourMs, [] { SyncCloudContacts(true); });
+  occasion->later.Start(kHourMs, [] { SyncCloudContacts(true); });
   CloudLifespan::GetInstance()->TellAddresses();
   CloudSyncer::Run();
   SyncCloudData();
@@ -279,8 +290,10 @@ void CloudSyncOccasion::SyncCloudContacts(bool now) {
 }
 
 void CloudSyncOccasion::Stop() {
-  Occasion::GetInstance()->soon.Stop();
-  Occasion::GetInstance()->hourly.Stop();
+  Occasion* const occasion = Occasion::GetInstance();
+  occasion->soon.Stop();
+  occasion->later.Stop();
+  occasion->pause = 0;
 }
 
 }  // namespace qx

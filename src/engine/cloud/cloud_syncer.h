@@ -13,7 +13,8 @@ class CloudSyncer {
 // Everything that travels: settings, signatures, templates and the cloud account's address book.
 class CloudSyncOccasion {
  public:
-  // now: at once, and from then on every hour. Else in a while, once for all calls. Nothing without a login.
+  // now: at once, and from then on every hour, sooner after a failure. Else in a while, once for all calls. Nothing
+  // without a login.
   static void SyncCloudContacts(bool now);
   static void Stop();
 };

@@ -450,6 +450,18 @@ TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
   EXPECT_TRUE(is("second", kInStep));
 }
 
+TEST_F(CloudAccountTest, ASettingThatCouldNotGoGoesSoonAfterwards) {
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  computer.LogIn(kMobile);
+  services_.Order(R"({"do":"next","service":132,"name":"SET_SETTINGS","cut":0,"body":{"code":500}})");
+  AppCloudCache* const cloud = cache::GetAppCloudCache();
+  cloud->SetProfileField(AppCloudCache::kNickname, "An");
+  CloudSyncer::Run();
+  EXPECT_TRUE(test::RunUntil([&] { return !cloud->profile_sync()->MustUpload(); }, 30000));
+  EXPECT_EQ(services_.Count(R"("kind":"request","name":"SET_SETTINGS")"), 2);
+}
+
 TEST_F(CloudAccountTest, AnAnswerThatLacksItsListsTakesNothingAway) {
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
