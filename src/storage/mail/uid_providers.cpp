@@ -49,7 +49,8 @@ bool PopUidProvider::Insert(const std::set<std::string>& uids, int64_t received_
 bool PopUidProvider::InsertImported(const std::set<std::string>& uids, bool with_mails) {
   const StatementPtr statement = table_->PrepareStatement(
       "INSERT INTO pop_uid_table(uid,received_time) VALUES(?,?) "
-      "ON CONFLICT(uid) DO UPDATE SET received_time=excluded.received_time WHERE received_time=0");
+      "ON CONFLICT(uid) DO UPDATE SET received_time=iif(received_time=0,excluded.received_time,received_time),"
+      "deleted=deleted AND excluded.received_time=0");  // the mail may have taken the place of the server's copy
   return ForEachInSavepoint(connection_, statement.get(), uids, [&](const std::string& uid) {
     return RunWith(statement.get(), uid, with_mails ? kImportedWithMail : 0);
   });

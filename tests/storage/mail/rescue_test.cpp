@@ -136,11 +136,13 @@ TEST_F(RescueTest, ALostMailIsNotTakenForADeletedOne) {
   const auto fresh = std::make_shared<entity::MailMeta>();  // by which the clock is known to be right
   fresh->Mailbox = "INBOX";
   fresh->OrigDate = fresh->ReceivedDate = platform::NowMs();
-  const auto old = std::make_shared<entity::MailMeta>(*fresh);
+  const auto old = std::make_shared<entity::MailMeta>(*fresh), copy = std::make_shared<entity::MailMeta>(*fresh);
   old->RemoteId = "deleted";
-  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({fresh, old}));
-  ASSERT_TRUE(storage->pop_uid_provider()->Insert({"lost", "deleted"}, 5));
-  ASSERT_TRUE(storage->DeleteMail(old->LocalId));
+  copy->RemoteId = "replaced";  // by the one of an import, which is lost
+  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas({fresh, old, copy}));
+  ASSERT_TRUE(storage->pop_uid_provider()->Insert({"lost", "deleted", "replaced"}, 5));
+  ASSERT_TRUE(storage->DeleteMail(old->LocalId) && storage->DeleteMail(copy->LocalId));
+  ASSERT_TRUE(storage->pop_uid_provider()->InsertImported({"replaced"}, true));
   std::set<std::string> deleted;
   ASSERT_TRUE(storage->pop_uid_provider()->GetUidsWithoutMail(9, &deleted));
   EXPECT_EQ(deleted, std::set<std::string>{"deleted"}) << "also before anybody has seen the damage";
