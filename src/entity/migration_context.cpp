@@ -37,7 +37,7 @@ shared::Json AccountMigrationContext::ToJson() const {
   result.Set("allMailsDone", allMailsDone);
   result.Set("accountMbox", ToObject(accountMbox));
   result.Set("mboxIndex", ToObject(mboxIndex));
-  if (!ownFolders.empty()) result.Set("ownFolders", ownFolders);
+  if (!serverFolders.empty()) result.Set("serverFolders", serverFolders);
   if (!wasHere) return result;
   result.Set("wasHere", true);
   result.Set("lastOwnMail", shared::Json::Number(lastOwnMail));
@@ -62,7 +62,7 @@ bool AccountMigrationContext::FromJson(const shared::Json& value) {
   value.Get("lastOwnMail", &lastOwnMail);
   value.Get("mailsTaken", &mailsTaken);
   value.Get("earlierPaths", &earlierPaths);
-  value.Get("ownFolders", &ownFolders);
+  value.Get("serverFolders", &serverFolders);
   AddMembers(value.Find("accountMbox"), &accountMbox);
   AddMembers(value.Find("mboxIndex"), &mboxIndex);
   return true;

@@ -26,7 +26,7 @@ struct AccountMigrationContext : shared::JsonSeriable {
   std::string accountPath;
   std::map<std::string, int32_t> accountMbox;  // by mailbox id: the mailbox's number there
   std::map<std::string, int32_t> mboxIndex;    // by mailbox id: where to go on
-  std::vector<std::string> ownFolders;         // webmail, by name: folders of the user that no server had
+  std::vector<std::string> serverFolders;      // webmail, by name: folders of the user that its server had
   bool allMailsDone = false, noImport = false;
   int32_t mailsCount = 0;
   int64_t mailsDigest = 0;  // tells whether they are the same ones; 0: stored by an earlier version

@@ -106,15 +106,15 @@ bool StoreKnownUids(storage::AccountStorage* storage, const std::map<std::string
 }
 
 // By them the mails of webmail meet their server, where folders have other ids.
-void NoteOwnFolders(const std::vector<EarlierFolder>& folders, const entity::Mailboxes& mailboxes,
-                    AccountRecord* account) {
+void NoteServerFolders(const std::vector<EarlierFolder>& folders, const entity::Mailboxes& mailboxes,
+                       AccountRecord* account) {
   for (const entity::Mailbox& mailbox : mailboxes) {
     const auto number = account->accountMbox.find(mailbox.Id);
     if (mailbox.Type != entity::kUserFolder || number == account->accountMbox.end()) continue;
     const auto folder = std::ranges::find(folders, number->second, &EarlierFolder::number);
-    const bool is_own = folder != folders.end() && !(folder->flags & EarlierFolder::kOnServer);
-    std::erase(account->ownFolders, mailbox.DisplayName);
-    if (is_own) account->ownFolders.push_back(mailbox.DisplayName);
+    const bool was_there = folder != folders.end() && folder->flags & EarlierFolder::kOnServer;
+    std::erase(account->serverFolders, mailbox.DisplayName);
+    if (was_there) account->serverFolders.push_back(mailbox.DisplayName);
   }
 }
 
@@ -141,7 +141,7 @@ void AccountMailboxesState::Run() {
                                                   : MakeMailboxes(KeyOf(*account), folders);
     account->accountMbox = mapped.numbers;
     mailboxes->insert(mailboxes->end(), mapped.mailboxes.begin(), mapped.mailboxes.end());
-    if (TraitsOf(*account).has_second_ids) NoteOwnFolders(folders, *mailboxes, account);
+    if (TraitsOf(*account).has_second_ids) NoteServerFolders(folders, *mailboxes, account);
     return std::ranges::all_of(mapped.mailboxes, [&](const entity::Mailbox& mailbox) {
       return storage->mailbox_provider()->InsertMailbox(mailbox);
     });

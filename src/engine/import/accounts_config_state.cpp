@@ -182,7 +182,7 @@ bool JoinAccount(const entity::AccountMeta& known, MigrationContext* context, Ac
   record.wasHere = true;
   record.lastOwnMail = storage->mailmeta_provider()->GetLastMailId();
   record.earlierPaths = before.earlierPaths;
-  record.ownFolders = before.ownFolders;  // their mails may not have met the server yet
+  record.serverFolders = before.serverFolders;  // their mails may not have met the server yet
   if (!before.accountPath.empty()) record.earlierPaths.push_back(before.accountPath);
   plan->before.push_back(std::move(before));
   if (!StoreAccountRecord(record)) return false;

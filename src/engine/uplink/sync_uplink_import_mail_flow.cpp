@@ -160,7 +160,7 @@ void SyncUplinkImportMailFlowScheduler::Start(const entity::AccountKey& account)
   if (!config || !config->MigrationContext || platform::CommandLine::ForProcess().Has("no-migration-uplink")) return;
   if (entity::TraitsOf(account.kind).has_second_ids) {
     if (webmail_flows_.Find(account.id)) return;
-    const auto flow = std::make_shared<SyncUplinkImportMailFlowRorav>(account, config->MigrationContext->ownFolders);
+    const auto flow = std::make_shared<SyncUplinkImportMailFlowRorav>(account, config->MigrationContext->serverFolders);
     return webmail_flows_.Add(account.id, flow)->Start();
   }
   if (!config->MigrationContext->AsksServerFirst() || flows_.Find(account.id)) return;

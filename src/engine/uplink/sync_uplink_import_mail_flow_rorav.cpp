@@ -63,13 +63,13 @@ void SyncUplinkImportMailFlowRorav::AskServer(const Batch& batch) {
 void SyncUplinkImportMailFlowRorav::DidAskServer(const MailIds& mails, const Infos& infos) {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [id = account_.id, mails, infos, own = own_folders_] { return SettleMails(id, mails, infos, own); },
+      [id = account_.id, mails, infos, there = server_folders_] { return SettleMails(id, mails, infos, there); },
       weak_.Bind([this](bool settled) { settled ? CheckMails() : Finish(); }));
   if (!posted) Finish();
 }
 
 bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& mails, const Infos& infos,
-                                                const Names& own_folders) {
+                                                const Names& server_folders) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::MailMetas stored;
   if (!storage || !storage->mailmeta_provider()->GetMailMetasByIds(mails, &stored)) return false;
@@ -87,7 +87,8 @@ bool SyncUplinkImportMailFlowRorav::SettleMails(int64_t account, const MailIds& 
     }
     const auto info = by_id.find(mail->RemoteId);
     const int32_t place = info == by_id.end() ? 0 : info->second->folder_id;
-    const bool is_own = mailbox.Type == entity::kUserFolder && std::ranges::count(own_folders, mailbox.DisplayName) > 0;
+    const bool is_own =
+        mailbox.Type == entity::kUserFolder && std::ranges::count(server_folders, mailbox.DisplayName) == 0;
     const bool is_sorted = storage->property_provider()->IsSorted(mail->LocalId);
     // He may have cleared the server of what he keeps for himself.
     const bool passes_away = place == entity::kDeletedItems || place == entity::kSpam;

@@ -20,8 +20,8 @@ namespace qx {
 class SyncUplinkImportMailFlowRorav final : public MissionComplete {
  public:
   using Names = std::vector<std::string>;
-  SyncUplinkImportMailFlowRorav(const entity::AccountKey& account, Names own_folders)
-      : account_(account), own_folders_(std::move(own_folders)) {}
+  SyncUplinkImportMailFlowRorav(const entity::AccountKey& account, Names server_folders)
+      : account_(account), server_folders_(std::move(server_folders)) {}
   void Start();
   void Abort(const shared::ErrorPtr&) { Complete(); }
 
@@ -32,8 +32,9 @@ class SyncUplinkImportMailFlowRorav final : public MissionComplete {
     MailIds mails;
     std::vector<std::string> remote_ids;
   };
-  static Batch ReadBatch(int64_t account, int64_t after);  // QX_DB
-  static bool SettleMails(int64_t account, const MailIds& mails, const Infos& infos, const Names& own_folders);  // too
+  // QX_DB.
+  static Batch ReadBatch(int64_t account, int64_t after);
+  static bool SettleMails(int64_t account, const MailIds& mails, const Infos& infos, const Names& server_folders);
 
   // The steps, in the order in which they run.
   void CheckMails();
@@ -42,7 +43,7 @@ class SyncUplinkImportMailFlowRorav final : public MissionComplete {
   void Finish();
 
   const entity::AccountKey account_;
-  const Names own_folders_;
+  const Names server_folders_;
   int64_t last_ = 0;  // the last mail that was looked at
 };
 

@@ -113,7 +113,6 @@ TEST_F(WebmailServerTest, AnImportedMailIsBoundAndTheServerFollows) {
   cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
     auto context = std::make_shared<entity::AccountMigrationContext>();
     context->currentMigrationType = 8;
-    context->ownFolders = {"Mine"};
     info->config.MigrationContext = context;
   });
   EXPECT_EQ(List("1"), "b a ");
