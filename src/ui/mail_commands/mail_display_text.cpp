@@ -82,6 +82,12 @@ std::string GetMailCorrespondentText(const entity::MailMeta& mail) {
   return OrText(std::move(text), "STRID_MAIL_NO_TOS");
 }
 
+entity::MailAddress GetCorrespondent(const entity::MailMeta& mail) {
+  const int mailbox = qx::MailboxUtil::GetMailboxType(mail.account_id, mail.Mailbox);
+  const bool written = qx::MailboxUtil::IsOutgoingMailboxType(mailbox) && !mail.Tos.items().empty();
+  return written ? mail.Tos.items().front() : mail.Froms;
+}
+
 std::string GetMailSenderText(const entity::MailMeta& mail, bool* is_myself) {
   *is_myself = IsMyself(GetLoginAddress(mail.account_id), mail.Froms);
   return *is_myself ? "" : FormatAddressDisplayName("", true, mail.Froms);

@@ -18,6 +18,7 @@ std::string GetMailQunName(std::string_view address);  // "": no mail group, or 
 
 // The recipients of what the user wrote, else the sender.
 std::string GetMailCorrespondentText(const entity::MailMeta& mail);
+entity::MailAddress GetCorrespondent(const entity::MailMeta& mail);            // the first of them
 std::string GetMailSenderText(const entity::MailMeta& mail, bool* is_myself);  // "" for the user's own
 std::string GetCorrespondenceSenderText(const entity::MailMeta& mail);
 

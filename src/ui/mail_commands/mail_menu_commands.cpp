@@ -192,8 +192,9 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
       break;
     case kLookCorrespondence: {
       const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-      GetWindowHooks().show_correspondences(FormatAddressDisplayName(meta ? meta->email : "", true, mail->Froms),
-                                            {mail->Froms.mail});
+      const entity::MailAddress person = GetCorrespondent(*mail);
+      GetWindowHooks().show_correspondences(FormatAddressDisplayName(meta ? meta->email : "", true, person),
+                                            {person.mail});
       break;
     }
     case kMoveAllOfSender:

@@ -128,10 +128,11 @@ void MailMenuHandler::RemoveItem(MenuItems* items, ItemKind kind) {
 
 void MailMenuHandler::AddSenderItem(MenuItems* items, const entity::MailMetaPtr& mail, ItemKind kind) {
   const cache::AccountMetaPtr account = cache::GetAccountMeta(mail->account_id);
-  const std::string name = FormatAddressDisplayName(account ? account->email : "", true, mail->Froms);
+  const entity::MailAddress person = kind == kLookCorrespondence ? GetCorrespondent(*mail) : mail->Froms;
+  const std::string name = FormatAddressDisplayName(account ? account->email : "", true, person);
   MenuItemAttribute item = BuildMenuItem(kind);
   item.text = FormatString(GetStringById(std::exchange(item.text_id, "")), name);
-  item.tooltip_text = mail->Froms.mail;
+  item.tooltip_text = person.mail;
   item.data_id = name;
   items->push_back(std::move(item));
 }

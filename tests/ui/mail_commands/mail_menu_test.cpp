@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "engine/uplink/long_change.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
@@ -90,6 +92,16 @@ TEST_F(MailMenuTest, OffersWhatTheFolderOfAMailAllows) {
                                     MailMenuHandler::kMailListMenu, true);
   test::act::Settle();
   test::SaveScreen("mail_menu");
+}
+
+TEST_F(MailMenuTest, TheOtherSideOfWhatTheUserWroteIsItsRecipient) {
+  const auto sent = std::make_shared<entity::MailMeta>(*Mail("Sent"));
+  sent->Froms = {"林", "lin@a.example"};
+  sent->Tos = std::vector<entity::MailAddress>{{"周牧", "zhou@b.example"}};
+  const ui::MenuItems items = MailMenuHandler::BuildMailListMenu(sent, true, true);
+  const auto look = std::ranges::find(items, "look_x_correspondence", &ui::MenuItemAttribute::menu_name);
+  ASSERT_NE(look, items.end());
+  EXPECT_EQ(look->text, "查看与周牧的往来邮件");
 }
 
 TEST_F(MailMenuTest, OffersForSeveralWhatHoldsForAll) {
