@@ -55,10 +55,9 @@ void MailList::Init() {
     });
   }
   AttachEvent(kEventScrollChange, [this](const EventArgs&) {
-    constexpr int64_t kRestMs = 365;
     if (GetScrollPos().height < GetScrollRange().height) sent_to_end_ = false;
     controller_->ListInView();
-    portrait_timer_.Start(kRestMs, [this] { LoadPortraits(); });
+    LoadPortraitsSoon();
     return true;
   });
 }
@@ -114,7 +113,8 @@ void MailList::FillElement(Control* element, int place) {
   }
   item->SetSelected(IsSelected(*row), IsFocused());
   const auto portrait = portraits_.find(item->GetPortraitOwner());
-  if (portrait != portraits_.end() && !portrait->second.file.empty()) item->ShowPortrait(portrait->second.file);
+  if (portrait == portraits_.end()) return LoadPortraitsSoon();
+  if (!portrait->second.file.empty()) item->ShowPortrait(portrait->second.file);
 }
 
 std::vector<MailItem*> MailList::GetItems() const {
@@ -224,6 +224,11 @@ void MailList::BindNotifications() {
     portraits_.erase({address, ""});
     LoadPortraits();
   };
+}
+
+void MailList::LoadPortraitsSoon() {
+  constexpr int64_t kRestMs = 365;
+  portrait_timer_.Start(kRestMs, [this] { LoadPortraits(); });
 }
 
 // Only for rows on which the user stays. Whoever had no photo, or another one, may have one after a while.

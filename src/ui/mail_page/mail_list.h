@@ -127,6 +127,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   void RefreshMails(const entity::MailMetas& mails);
   void RefreshView();
   void RefreshRowOf(const MailInfo& row);
+  void LoadPortraitsSoon();
   void LoadPortraits();
   void DidLoadPortrait(const MailItem::PortraitOwner& owner, const std::string& file);
 
