@@ -167,7 +167,7 @@ void CloudLifespan::TellAddresses() {
   cache::AppCloudCache* const cloud = cache::GetAppCloudCache();
   std::vector<std::string> added, removed, outdated;
   for (const auto& [email, comes] : cloud->GetUntoldEmails()) {
-    if (comes.IsString()) continue;  // in doubt
+    if (comes.IsString()) continue;  // in doubt, or the user is asked
     const bool is_here = cache::FindAccountByEmail(email) != nullptr;
     (comes != shared::Json(is_here) ? outdated : is_here ? added : removed).push_back(email);
   }

@@ -91,8 +91,10 @@ void TellDataChanged() {
   notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnCloudDataChanged);
 }
 
-// Another computer has taken them from the cloud account. The push that says so reaches only who is online.
+// Another computer has taken them from the cloud account. The push that says so reaches only who is online, and the
+// client may have ended before the user has answered.
 void TellRemovedAddresses(std::vector<std::string> addresses) {
+  std::ranges::copy(cache::GetAppCloudCache()->GetAskedEmails(), std::back_inserter(addresses));
   std::erase_if(addresses, [](const std::string& email) {
     return cache::GetAppCloudCache()->IsRelated(email) || !cache::FindAccountByEmail(email);
   });
@@ -112,9 +114,7 @@ bool ApplyCloudInfo(const Json& group) {
   if (settings.sync_tag.empty() || settings.sync_tag == cloud->GetSyncTag(AppCloudCache::kCloudInfo)) return false;
   cache::CloudInfo info = {.sync_tag = settings.sync_tag, .relate_emails = settings.relate_emails};
   for (const auto& [kind, login] : settings.logins) info.bindings[kind] = {login.openid, login.nickname, ""};
-  const std::vector<std::string> before = cloud->GetRelateEmails();
   cloud->ApplyCloudInfo(info);
-  TellRemovedAddresses(before);
   return true;
 }
 
@@ -166,9 +166,11 @@ class Run {
   void DidDownloadInfo(const Groups& groups, const Json& data) {
     bool changed = false;
     const std::string known = cache::GetAppCloudCache()->GetSyncTag(AppCloudCache::kCloudInfo);
+    const std::vector<std::string> addresses = cache::GetAppCloudCache()->GetRelateEmails();
     groups.ReadAnswer(data, [&](const GroupKey& key, const Json& group) { changed |= ApplyGlobal(key.kind, group); });
     const bool is_new = cache::GetAppCloudCache()->GetSyncTag(AppCloudCache::kCloudInfo) != known;
     if (cache::GetAppCloudCache()->SettleDoubtfulEmails(is_new)) CloudLifespan::GetInstance()->TellAddresses();
+    TellRemovedAddresses(addresses);
     // On another computer the user has taken the last login away.
     if (!cache::GetAppCloudCache()->HasAnyBinding()) return CloudLifespan::GetInstance()->AfterLogout();
     if (changed) TellDataChanged();

@@ -38,7 +38,7 @@ void ReadProfile(const shared::Json& settings, CloudProfile* profile) {
   for (const auto& field : kProfileFields) settings.Get(field.key, &(profile->*field.member));
 }
 
-constexpr char kInDoubt[] = "in doubt";
+constexpr char kInDoubt[] = "in doubt", kAsked[] = "asked";
 
 // Profiles that were changed before a logout and could not be sent, by the account to which they belong. Its id is a
 // secret.
@@ -236,23 +236,38 @@ void AppCloudCache::SetRelateEmails(const std::vector<std::string>& emails) {
   SaveCloudInfo();
 }
 
-void AppCloudCache::AddUntoldEmails(const std::vector<std::string>& emails, bool come) {
+void AppCloudCache::SetUntoldEmails(const std::vector<std::string>& emails, const shared::Json& change) {
   if (emails.empty()) return;
-  for (const std::string& email : emails) info_.untold_emails.insert_or_assign(email, come);
+  for (const std::string& email : emails) info_.untold_emails.insert_or_assign(email, change);
   SaveCloudInfo();
+}
+
+std::vector<std::string> AppCloudCache::FindUntoldEmails(const shared::Json& change) const {
+  std::vector<std::string> emails;
+  for (const auto& [email, known] : info_.untold_emails) {
+    if (known == change) emails.push_back(email);
+  }
+  return emails;
+}
+
+void AppCloudCache::AddUntoldEmails(const std::vector<std::string>& emails, bool come) {
+  SetUntoldEmails(emails, come);
 }
 
 void AppCloudCache::AddDoubtfulEmails(const std::vector<std::string>& emails) {
-  if (emails.empty()) return;
-  for (const std::string& email : emails) info_.untold_emails.insert_or_assign(email, kInDoubt);
-  SaveCloudInfo();
+  SetUntoldEmails(emails, kInDoubt);
+}
+
+void AppCloudCache::AddAskedEmail(const std::string& email) {
+  SetUntoldEmails({email}, kAsked);
+}
+
+std::vector<std::string> AppCloudCache::GetAskedEmails() const {
+  return FindUntoldEmails(kAsked);
 }
 
 bool AppCloudCache::SettleDoubtfulEmails(bool list_is_new) {
-  std::vector<std::string> emails;
-  for (const auto& [email, change] : info_.untold_emails) {
-    if (change == shared::Json(kInDoubt)) emails.push_back(email);
-  }
+  const std::vector<std::string> emails = FindUntoldEmails(kInDoubt);
   list_is_new ? RemoveUntoldEmails(emails) : AddUntoldEmails(emails, false);
   return !emails.empty() && !list_is_new;
 }

@@ -24,8 +24,9 @@ struct CloudInfo {
   std::string cloud_id, cloud_token, sync_tag;
   std::map<int, CloudBinding> bindings;  // by CloudBinding::Kind
   std::vector<std::string> relate_emails;
-  shared::Json::Object untold_emails;  // those that come (true) or go, of which it could not be told yet; or in doubt
-  std::string former_account;          // of the login before this one; "": none, or not known
+  // Those that come (true) or go (false), of which it could not be told yet; or a word for what they wait for.
+  shared::Json::Object untold_emails;
+  std::string former_account;  // of the login before this one; "": none, or not known
 };
 
 struct CloudProfile {
@@ -90,6 +91,10 @@ class AppCloudCache {
   // again, so they wait for the next list from there: one that is new tells what has become of them.
   void AddDoubtfulEmails(const std::vector<std::string>& emails);
   bool SettleDoubtfulEmails(bool list_is_new);  // false: nothing has to be told again
+  // Another computer has taken it away, and the user is asked whether it goes here, too. Until he has answered, which
+  // tells the cloud account, he is asked again.
+  void AddAskedEmail(const std::string& email);
+  std::vector<std::string> GetAskedEmails() const;
   void RemoveUntoldEmails(const std::vector<std::string>& emails);
 
   void Load();  // from the application's settings
@@ -100,6 +105,8 @@ class AppCloudCache {
   void DeserializeProfile(std::string_view json);
   void DeserializeContactSettings(std::string_view json);
   void SaveCloudInfo() const;
+  void SetUntoldEmails(const std::vector<std::string>& emails, const shared::Json& change);
+  std::vector<std::string> FindUntoldEmails(const shared::Json& change) const;
 
   CloudSyncState hotkeys_sync_, profile_sync_;
   CloudProfile profile_;

@@ -53,6 +53,7 @@ void QueryEmailDeleted(int64_t account, const std::string& email) {
     if (result == MsgBox::kYes) return RemoveAccount(account, email);
     qx::CloudLifespan::GetInstance()->DontRemoveFromCloud(email);
   };
+  cache::GetAppCloudCache()->AddAskedEmail(email);
   box->Show(answer, platform::Show::kNoActivate);
   // Some desktops hand it the keys all the same. The next Return of whoever is typing must not remove his account.
   if (Control* const keep = box->FindControl("btn_no")) keep->SetFocus();

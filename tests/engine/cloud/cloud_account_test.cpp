@@ -578,6 +578,13 @@ TEST_F(CloudAccountTest, AnAddressThatAnotherComputerHasTakenAwayIsToldOf) {
   EXPECT_EQ(std::get<0>(done.Wait()).error, nullptr);
   CloudSyncer::Run();
   EXPECT_TRUE(test::Becomes([&] { return removed; }, std::vector<std::string>{kEmail}));
+
+  removed.clear();
+  cache::GetAppCloudCache()->AddAskedEmail(kEmail);  // and the client has ended without an answer
+  CloudSyncer::Run();
+  EXPECT_TRUE(test::Becomes([&] { return removed; }, std::vector<std::string>{kEmail}));
+  CloudLifespan::GetInstance()->DontRemoveFromCloud(kEmail);
+  EXPECT_TRUE(test::RunUntil([] { return cache::GetAppCloudCache()->GetAskedEmails().empty(); }));
 }
 
 // His login has expired, and he cannot prove that the account is his.
