@@ -9,15 +9,9 @@
 #include "model/lookup/account_config_util.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
-#include "platform/base/exit_manager.h"
-#include "platform/base/log.h"
 
 namespace qx {
 namespace {
-
-struct Once {
-  bool done = false;
-};
 
 // Named by its address, so that another computer of the user makes the same one.
 void TakeOver(const cache::AccountInfoPtr& account) {
@@ -39,19 +33,13 @@ void TakeOver(const cache::AccountInfoPtr& account) {
 }  // namespace
 
 void SignatureSyncer::SyncOnce() {
-  bool* const done = &platform::Lazy<Once>::Get()->done;
-  if (*done) {
-    VLOG(1) << "Signature aleady sync";
-    return;
-  }
   if (!cache::GetSignatureCache()->IsReady()) return;
-  *done = true;
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
     config::ConfigService* const settings = config::GetAccountConfigService(account->meta.id);
     if (!settings || settings->GetBool("UseCloudSignature")) continue;
     const auto& webmail = account->config.WebMailSettings;
     const bool has_server_signature = entity::TraitsOf(account->meta.type).keeps_sender_names;
-    if (has_server_signature && (!webmail || webmail->firstTimeSync)) continue;  // not read yet: at the next start
+    if (has_server_signature && (!webmail || webmail->firstTimeSync)) continue;  // not read yet
     if (has_server_signature) TakeOver(account);
     settings->SetBool("UseCloudSignature", true);
     settings->Serialize();

@@ -1,9 +1,13 @@
 #include "engine/accounts/sync_web_mail_settings_flow.h"
 
 #include "engine/accounts/sender_name.h"
+#include "engine/cloud/signature_syncer.h"
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
+#include "entity/signature.h"
 #include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/cloud_data_cache.h"
 #include "tests/engine/webmail/webmail_test.h"
 
 namespace qx {
@@ -49,6 +53,15 @@ TEST_F(SyncWebMailSettingsTest, TheServersSettingsComeHomeAndChangedNamesGoThere
   const auto own = std::ranges::find(Get()->senders, kAnna, [](const auto& sender) { return sender.address.mail; });
   ASSERT_NE(own, Get()->senders.end());
   EXPECT_EQ(own->address.name, "Anna B.");
+}
+
+TEST_F(SyncWebMailSettingsTest, TheSignatureOnTheServerIsUsedInTheFirstRunToo) {
+  cache::GetSignatureCache()->SetReady();
+  SignatureSyncer::SyncOnce();  // the first listing is there before the settings
+  EXPECT_EQ(cache::GetAccountConfig(account_)->SignatureInfo, "");
+  Sync();
+  SignatureSyncer::SyncOnce();
+  EXPECT_EQ(cache::GetAccountConfig(account_)->SignatureInfo, std::string(entity::SignatureData::kFromWebmail) + kAnna);
 }
 
 }  // namespace
