@@ -147,6 +147,9 @@ HttpAnswer StrictExchange::Answer(const HttpRequest& request) {
   if (std::optional<Element> body = as::ReadWbxml(request.body); body && command == "MoveItems") {
     NoticeOverlaps(TextOf(body->Find("Move:Move"), "Move:SrcFldId"), &lock);
   }
+  if (std::optional<Element> body = as::ReadWbxml(request.body); body && command == "FolderUpdate") {
+    NoticeOverlaps(TextOf(&*body, "FolderHierarchy:ServerId"), &lock);
+  }
   if (auto& next = next_[command]; !next.empty()) {
     auto [answer, does_it] = std::move(next.front());
     next.pop_front();

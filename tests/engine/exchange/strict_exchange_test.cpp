@@ -606,6 +606,19 @@ TEST_F(StrictExchangeTest, AMailThatComesIntoAFolderWhileThatIsDeletedOutlivesIt
   }
 }
 
+TEST_F(StrictExchangeTest, NobodyListsAFolderWhileItGetsItsName) {
+  const std::string work = server_->AddFolder("Work");
+  AddAccount();
+  List(work);
+  const auto renamed = client_->Expect<FolderOperationCallback>();
+  const auto listed = client_->Expect<ListMailCallback>();
+  RenameFolder(account_, {.mailbox_id = work, .display_name = "Job"}, 2, renamed);
+  ListNewMails(cache::GetMailboxById(account_, work), {}, kAllMails, 2, listed);
+  EXPECT_FALSE(std::get<1>(renamed.Wait())) << shared::ToText(std::get<1>(renamed.Wait()));
+  EXPECT_FALSE(std::get<0>(listed.Wait()));
+  EXPECT_THAT(server_->FolderNames(), testing::Contains("Job"));
+}
+
 TEST_F(StrictExchangeTest, AFolderIsDeletedOnlyBehindTheMailsThatLeaveIt) {
   const std::string old = server_->AddFolder("Old");
   for (const char* const subject : {"left", "deleted"}) server_->Deliver(old, MakeMessage(subject));
