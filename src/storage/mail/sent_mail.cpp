@@ -50,7 +50,8 @@ bool MarkReplied(AccountStorage* storage, const entity::MailMeta& mail, MailChan
 
 // A draft that was on its way to the server while it was hidden: a listing has stored its copy as another mail.
 bool TakeListedCopy(AccountStorage* storage, const entity::MailMeta& draft, MailChanges* changes) {
-  if (draft.RemoteId != entity::kIdOnItsWay || draft.MessageId.empty()) return true;
+  const bool has_own_id = !entity::TraitsOf(storage->account().kind).replaces_drafts && !draft.MessageId.empty();
+  if (!has_own_id || draft.RemoteId != entity::kIdOnItsWay) return true;
   MailMetaProvider* const mails = storage->mailmeta_provider();
   std::vector<int64_t> same;
   entity::MailMetas copies;
@@ -68,8 +69,7 @@ bool RestoreDraft(AccountStorage* storage, int64_t draft_id, MailChanges* change
   entity::MailMetaPtr draft;
   if (!storage->mailmeta_provider()->SetDeleted(draft_id, false)) return false;
   if (!storage->mailmeta_provider()->GetMailMeta(draft_id, &draft)) return true;
-  if (!entity::TraitsOf(storage->account().kind).replaces_drafts &&
-      (!TakeListedCopy(storage, *draft, changes) || !storage->mailmeta_provider()->GetMailMeta(draft_id, &draft))) {
+  if (!TakeListedCopy(storage, *draft, changes) || !storage->mailmeta_provider()->GetMailMeta(draft_id, &draft)) {
     return false;
   }
   changes->saved.push_back(draft);
@@ -81,6 +81,12 @@ bool RestoreDraft(AccountStorage* storage, int64_t draft_id, MailChanges* change
                           (draft->RemoteId == entity::kIdOnItsWay || draft->RemoteId == entity::kToBeUploaded ||
                            storage->property_provider()->HasUploadBegun(draft_id));  // this version
   return !is_missing || draft->IsScheduleDelivery() || QueueUpload(storage, *draft, drafts, changes);
+}
+
+bool DeleteSentDraft(AccountStorage* storage, int64_t draft_id, MailChanges* changes) {
+  entity::MailMetaPtr draft;
+  return !storage->mailmeta_provider()->GetMailMeta(draft_id, &draft, RowScope::kAll) ||
+         (TakeListedCopy(storage, *draft, changes) && DeleteStoredMail(storage, draft_id, changes));
 }
 
 // Does nothing to a draft that is not hidden, or that a mail in the outbox will yet bring back or delete.
@@ -100,7 +106,7 @@ bool SettleHiddenDraft(AccountStorage* storage, int64_t draft_id, MailChanges* c
     if (FindInOutbox(storage, id)) return true;
     was_sent |= state == entity::kSendDone;
   }
-  return was_sent ? DeleteStoredMail(storage, draft_id, changes) : RestoreDraft(storage, draft_id, changes);
+  return was_sent ? DeleteSentDraft(storage, draft_id, changes) : RestoreDraft(storage, draft_id, changes);
 }
 
 bool IsSameSecond(int64_t date, int64_t other) {  // a server may know only that
@@ -218,7 +224,7 @@ class SentMailFiler {
     properties->GetDraftId(mail_->LocalId, &draft);
     if (!(ComposesMails(storage_) ? Delete() : MoveTo(folder)) ||
         !MarkReferencedMail(storage_, type, referenced, changes_) ||
-        (draft != 0 && draft != mail_->LocalId && !DeleteStoredMail(storage_, draft, changes_))) {
+        (draft != 0 && draft != mail_->LocalId && !DeleteSentDraft(storage_, draft, changes_))) {
       return false;
     }
     for (const int kind : {MailPropertyProvider::kDraft, MailPropertyProvider::kReference,

@@ -195,30 +195,34 @@ TEST_F(OutgoingMailTest, ADraftThatComesBackIsUploaded) {
   EXPECT_EQ(DescribeQueue(storage), "7 of 1 Drafts -2");
 }
 
-TEST_F(OutgoingMailTest, ADraftThatComesBackIsThereOnceWhenTheServerHasGotItMeanwhile) {
-  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
-  MailMetaProvider* const mails = storage->mailmeta_provider();
-  MailChanges changes;
-  const auto draft = Write(storage, "draft");
-  ASSERT_TRUE(SaveDraft(storage, false, draft, {}, &changes) && mails->SetRemoteId(1, entity::kIdOnItsWay));
-  const auto copy = std::make_shared<entity::MailMeta>(*draft->meta);
-  const auto mail = Write(storage, "mail");
-  ASSERT_TRUE(SaveToOutbox(storage, mail, {.draft = 1}, &changes));
-  storage->sync_provider()->RemoveSyncInfos({changes.queued.at(0).LocalId});
-  std::vector<ServerCopy> listed = {{.remote_id = "8", .message_id = copy->MessageId}};
-  std::vector<ServerPlace> given;
-  ASSERT_TRUE(BindServerCopies(storage, "Drafts", &listed, &given));
-  ASSERT_EQ(listed[0].mail_id, 0);
-  copy->LocalId = 0;
-  copy->RemoteId = "8";
-  ASSERT_TRUE(mails->InsertMailMetas({copy}));
+TEST_F(OutgoingMailTest, ADraftThatReachesTheServerWhileItIsHiddenIsThereOnceOrGoes) {
+  for (const bool is_sent : {false, true}) {
+    AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
+    MailMetaProvider* const mails = storage->mailmeta_provider();
+    MailChanges changes;
+    const auto draft = Write(storage, "draft");
+    ASSERT_TRUE(SaveDraft(storage, false, draft, {}, &changes) && mails->SetRemoteId(1, entity::kIdOnItsWay));
+    const auto copy = std::make_shared<entity::MailMeta>(*draft->meta);
+    const auto mail = Write(storage, "mail");
+    ASSERT_TRUE(SaveToOutbox(storage, mail, {.draft = 1}, &changes));
+    storage->sync_provider()->RemoveSyncInfos({changes.queued.at(0).LocalId});
+    std::vector<ServerCopy> listed = {{.remote_id = "8", .message_id = copy->MessageId}};
+    std::vector<ServerPlace> given;
+    ASSERT_TRUE(BindServerCopies(storage, "Drafts", &listed, &given));
+    ASSERT_EQ(listed[0].mail_id, 0);
+    copy->LocalId = 0;
+    copy->RemoteId = "8";
+    ASSERT_TRUE(mails->InsertMailMetas({copy}));
 
-  ASSERT_TRUE(RecordSendFailure(storage, mail->meta->LocalId, "full", &changes));
-  EXPECT_EQ(DescribeQueue(storage), "");
-  entity::MailMetaPtr stored;
-  EXPECT_FALSE(mails->GetMailMeta(copy->LocalId, &stored));
-  ASSERT_TRUE(mails->GetMailMeta(1, &stored));
-  EXPECT_EQ(stored->RemoteId, "8");
+    const int64_t id = mail->meta->LocalId;
+    ASSERT_TRUE(is_sent ? RecordSent(storage, id) : RecordSendFailure(storage, id, "full", &changes));
+    if (is_sent) SettleOutgoingMails(storage);
+    entity::MailMetaPtr stored;
+    EXPECT_FALSE(mails->GetMailMeta(copy->LocalId, &stored));
+    ASSERT_TRUE(mails->GetMailMeta(1, &stored, RowScope::kAll));
+    EXPECT_EQ(stored->Deleted, is_sent);
+    EXPECT_EQ(DescribeQueue(storage), is_sent ? "5 of 1 Drafts 8" : "");
+  }
 }
 
 TEST_F(OutgoingMailTest, AMailThatIsDeletedOnItsWayLetsItsDraftGo) {
