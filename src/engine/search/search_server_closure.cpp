@@ -4,13 +4,18 @@
 #include "engine/frame/mail_server.h"
 #include "engine/search/list_server_mails.h"
 #include "engine/search/search_server_flow.h"
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 
 namespace qx {
 namespace {
 
 std::vector<entity::AccountKey> GetSearchedAccounts(const cache::SearchMailCondition& condition) {
-  if (condition.range == cache::kAllAccounts) return cache::GetAuthenticatedAccountKeys();
+  if (condition.range == cache::kAllAccounts) {
+    std::vector<entity::AccountKey> accounts = cache::GetAuthenticatedAccountKeys();
+    std::erase_if(accounts, [](const entity::AccountKey& key) { return !entity::TraitsOf(key.kind).can_search; });
+    return accounts;
+  }
   const cache::AccountMetaPtr account = cache::GetAccountMeta(condition.account_id);
   if (!account) return {};
   return {account->key()};
