@@ -284,7 +284,8 @@ void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std
   const shared::Json theirs = item == kClassifyRules ? ReadClassifyRules(settings) : settings,
                      agreed = state->GetAgreed(theirs);
   shared::Json joined = state->DidDownload(tag, ours, theirs);
-  const bool has_returned = item == kClassifyRules && cache::SwitchOffReturned(agreed, ours, theirs, &joined);
+  const bool has_returned =
+      item == kClassifyRules && cache::SwitchOffReturned(agreed, before.sent, ours, theirs, &joined);
   if (has_returned) state->sync_status = CloudSyncState::kChanged;
   if (joined.IsNull() || group->apply(account_, joined)) {
     if (has_returned && GetReturnedRulesHook()) GetReturnedRulesHook()(account_);

@@ -150,13 +150,15 @@ bool HasSentRule(const Json& before, const Json& sent, const Json& theirs) {
   });
 }
 
-bool SwitchOffReturned(const Json& base, const Json& ours, const Json& theirs, Json* merged) {
-  const List known = GetRules(base), mine = GetRules(ours), others = GetRules(theirs), all = GetRules(*merged);
+bool SwitchOffReturned(const Json& base, const Json& sent, const Json& ours, const Json& theirs, Json* merged) {
+  const List known = GetRules(base), doubtful = GetRules(sent), mine = GetRules(ours), others = GetRules(theirs),
+             all = GetRules(*merged);
   Json rules = Json::MakeArray();
   bool has_returned = false;
   for (const std::string& key : all.order) {
     Json rule = all.items.at(key);
-    if (known.items.contains(key) && !(mine.items.contains(key) && others.items.contains(key))) {
+    const bool was_common = known.items.contains(key) || doubtful.items.contains(key);
+    if (was_common && !(mine.items.contains(key) && others.items.contains(key))) {
       rule.Set(kOff, true);
       has_returned = true;
     }

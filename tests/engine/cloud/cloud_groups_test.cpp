@@ -286,6 +286,24 @@ TEST_F(RulesAfterALogoutTest, OneThatIsDeletedAfterItsUploadLostTheAnswerStaysDe
   }
 }
 
+TEST_F(RulesAfterALogoutTest, OneThatIsGoneThereAfterItsUploadLostTheAnswerStaysSwitchedOffAndIsToldOf) {
+  int told = 0;
+  qx::GetReturnedRulesHook() = [&](int64_t) { ++told; };
+  Log("one");
+  GetAppCloudCache()->SetBinding(1, {"anna", "anna", ""});
+  qx::FilterManager::GetInstance()->set_rules(account_, {Make("kept")});
+  Cloud()->MarkChanged(kClassifyRules);
+  const shared::Json kept = JsonRead(Exchange().uploads.at(kClassifyRules));
+  Cloud()->SetTag(kClassifyRules, "1");
+  Change([](Rules* rules) { rules->push_back(Make("deleted")); });
+  Exchange();
+  Restart();
+  Groups().Apply(kClassifyRules, kept, "2");
+  EXPECT_EQ(Describe(), "kept deleted(off) ");
+  EXPECT_EQ(told, 1);
+  qx::GetReturnedRulesHook() = {};
+}
+
 // Whichever of the two computers this is, and also when both have sent theirs at the same time.
 TEST_F(RulesAfterALogoutTest, OneThatIsDeletedHereAndEditedThereStaysSwitchedOffAndIsToldOf) {
   int told = 0;
