@@ -25,7 +25,7 @@ class ExchangeCommand final : public as::ExchangeHTTPErrorHandler {
     account_ = account;
     repeats_ = 0;
     may_log_in_ = false;
-    may_come_twice_ = command.command() & (as::kSync | as::kFolderSync | as::kPing);
+    may_come_twice_ = command.command() & (as::kSync | as::kFolderSync | as::kPing | as::kItemOperations);
     fail_ = [callback](const shared::ErrorPtr& error) { callback(nullptr, error); };
     send_ = [this, command = std::move(command), callback = std::move(callback)](const as::ServerPtr& server) {
       const auto attempt = std::make_shared<Serializer>(command);
@@ -54,7 +54,7 @@ class ExchangeCommand final : public as::ExchangeHTTPErrorHandler {
   bool may_log_in_ = false;  // though the server has refused it before
   as::ServerPtr server_;     // that was asked
   bool has_answered_ = false;
-  bool may_come_twice_ = false;  // the key says to the server which answer has come
+  bool may_come_twice_ = false;  // it changes nothing, or its key says to the server which answer has come
   std::function<void(const as::ServerPtr& server)> send_;
   std::function<void(const shared::ErrorPtr& error)> fail_;
   std::unique_ptr<as::ExchangeRequest> request_;

@@ -7,6 +7,7 @@
 #include "engine/arrival/mail_notification_flow.h"
 #include "engine/exchange/exchange_account.h"
 #include "engine/exchange/listed_items.h"
+#include "engine/exchange/old_copies.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
@@ -189,6 +190,7 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
   if (!page.saved.mails.empty()) TellLists(page.saved.mails);
   starts_over_ |= page.starts_over;
   listed_.insert(listed_.end(), page.saved.mails.begin(), page.saved.mails.end());
+  added_.insert(added_.end(), page.saved.added.begin(), page.saved.added.end());
   if (!page.cut.empty()) GetMailFetchService()->PrefetchContents(account, page.cut, kBackground);
   // What another device has moved is in no folder until its new one is listed.
   auto* const folders = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
@@ -220,6 +222,10 @@ void ListMailFlowActiveSync::StartOver() {
 void ListMailFlowActiveSync::Finish(const shared::ErrorPtr& error) {
   // Whose mail has got no id by now waits for one that the server does not have.
   if (!error && starts_over_) GetChanges()->DropLost(mailbox().Id);
+  // So many at once come with a new account, from which nothing can have moved yet.
+  constexpr size_t kMostInNewFolder = 1000;
+  const bool is_first = starts_over_ && added_.size() > kMostInNewFolder;
+  if (!error && !is_first) OldCopies::Of(mailbox().account_id)->Look(added_);
   InvokeCallback(error, listed_, error != nullptr);
   Complete();
 }

@@ -49,7 +49,7 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   ListingFacts GetFacts() const override { return {.told = true}; }
 
   std::unique_ptr<CollectionSync> sync_;
-  entity::MailMetas listed_;
+  entity::MailMetas listed_, added_;
   FolderTurns::Turn turn_;     // while it starts over
   std::set<int64_t> waiting_;  // changes that lacked the ids of their mails when this began
   bool starts_over_ = false;   // the folder is listed from its beginning

@@ -26,16 +26,14 @@ bool ChangeStore(int64_t account, const std::vector<int64_t>& mails, bool keep) 
 }
 
 // A mail that moved has lost its UID, or has another one in another mailbox.
-std::optional<std::vector<int64_t>> SelectUnmoved(const entity::Mailbox& mailbox,
-                                                  const std::vector<storage::UidEntry>& missing) {
-  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
+std::optional<std::vector<int64_t>> SelectUnmoved(int64_t account, const std::vector<storage::ServerPlace>& missing) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
   std::vector<int64_t> unmoved;
-  for (const storage::UidEntry& entry : missing) {
+  for (const storage::ServerPlace& place : missing) {
     entity::MailMetas mail;  // none: deleted meanwhile
-    if (!provider || !provider->GetMailMetasByIds({entry.mail_id}, &mail)) return std::nullopt;
-    const bool is_there =
-        !mail.empty() && mail[0]->Mailbox == mailbox.Id && mail[0]->RemoteId == std::to_string(entry.uid);
-    if (is_there) unmoved.push_back(entry.mail_id);
+    if (!provider || !provider->GetMailMetasByIds({place.mail_id}, &mail)) return std::nullopt;
+    const bool is_there = !mail.empty() && mail[0]->Mailbox == place.mailbox && mail[0]->RemoteId == place.remote_id;
+    if (is_there) unmoved.push_back(place.mail_id);
   }
   return unmoved;
 }
@@ -106,19 +104,28 @@ void RemoveMailsHere(int64_t account, const std::vector<int64_t>& mails, DoneCal
   ChangeMails(account, mails, false, std::move(done));
 }
 
-void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::UidEntry> missing, DoneCallback done) {
+void RemoveMissingMails(const entity::Mailbox& mailbox, const std::vector<storage::UidEntry>& missing,
+                        DoneCallback done) {
+  std::vector<storage::ServerPlace> places;
+  for (const storage::UidEntry& entry : missing) {
+    places.push_back({entry.mail_id, mailbox.Id, std::to_string(entry.uid)});
+  }
+  RemoveMissingMails(mailbox.account_id, std::move(places), std::move(done));
+}
+
+void RemoveMissingMails(int64_t account, std::vector<storage::ServerPlace> missing, DoneCallback done) {
   storage::SyncCache::Changes changes;
-  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox.account_id)->GetAll(&changes);
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->GetAll(&changes);
   std::set<int64_t> queued;
   for (const entity::SyncInfo& change : changes) queued.insert(change.MailId);
-  std::erase_if(missing, [&](const storage::UidEntry& entry) { return queued.contains(entry.mail_id); });
+  std::erase_if(missing, [&](const storage::ServerPlace& place) { return queued.contains(place.mail_id); });
   if (missing.empty()) return done(nullptr);
-  const auto reply = [account = mailbox.account_id, done](const std::optional<std::vector<int64_t>>& mails) {
+  const auto reply = [account, done](const std::optional<std::vector<int64_t>>& mails) {
     if (!mails) return done(shared::MakeDatabaseError(0, kName, "Missing mails cannot be read."));
     RemoveVanishedMails(account, *mails, done);
   };
   if (!shared::PostTaskForResult(
-          shared::QX_DB, [mailbox, missing = std::move(missing)] { return SelectUnmoved(mailbox, missing); }, reply)) {
+          shared::QX_DB, [account, missing = std::move(missing)] { return SelectUnmoved(account, missing); }, reply)) {
     reply(std::nullopt);
   }
 }

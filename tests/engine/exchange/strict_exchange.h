@@ -31,7 +31,7 @@ class StrictExchange {
   void SetPolicy(const std::string& key, bool told_by_status);  // the clients have yet to accept it
   void ForgetClients();                                         // no key is known any more
   void Deliver(const std::string& folder, const std::string& message);
-  void Remove(const std::string& folder, const std::string& subject);
+  void Remove(const std::string& folder, const std::string& subject, bool tells_it = true);
   std::string AddFolder(const std::string& name);  // its id
   void RemoveFolder(const std::string& id);
   void RenameFolder(const std::string& id, const std::string& name);
@@ -68,6 +68,7 @@ class StrictExchange {
   std::string SyncFolders(as::Element* request);
   std::string ChangeFolders(const std::string& command, as::Element* request);
   std::string Move(as::Element* request);
+  std::string FetchItems(as::Element* request);
   std::string Provision(as::Element* request);
   void AddMail(Folder* folder, Mail mail);
   std::string NextKey() { return "k" + std::to_string(++last_key_); }

@@ -838,6 +838,38 @@ TEST_F(StrictExchangeTest, WhatAnotherDeviceMovesIsInItsNewFolderAtOnce) {
   EXPECT_TRUE(test::RunUntil([&] { return !Read(folder).empty(); }));
 }
 
+TEST_F(StrictExchangeTest, AMailThatHasLeftItsFolderWithoutAWordIsHereOnce) {
+  const std::string work = server_->AddFolder("Work");
+  std::vector<std::string> moved;
+  for (int i = 0; i < 40; ++i) moved.push_back("moved" + std::to_string(i));
+  for (const std::string& subject : moved) server_->Deliver("in", MakeMessage(subject));
+  server_->Deliver("in", MakeMessage("twice"));
+  AddAccount();
+  List("in");
+  List(work);
+  const auto move = [&](const std::string& subject) {
+    server_->Remove("in", subject, false);
+    server_->Deliver(work, MakeMessage(subject));
+  };
+  const auto asked = [&] { return server_->Requests("ItemOperations").size(); };
+
+  server_->AnswerNext("ItemOperations", {503});
+  move(moved[0]);
+  EXPECT_THAT(List(work), ElementsAre(moved[0] + "!"));
+  EXPECT_TRUE(test::Becomes(asked, 1));
+  test::RunUntil([] { return false; }, 300);
+  EXPECT_EQ(Read("in").size(), 41u) << "the server has said nothing";
+
+  std::for_each(moved.begin() + 1, moved.end(), move);
+  server_->Deliver(work, MakeMessage("twice"));
+  List(work);
+  EXPECT_TRUE(test::Becomes([&] { return Read("in"); }, ElementsAre("twice!")));
+  test::RunUntil([] { return false; }, 300);
+  EXPECT_EQ(Read(work).size(), 41u);
+  EXPECT_THAT(Read("in"), ElementsAre("twice!"));
+  EXPECT_LE(asked(), 6u);
+}
+
 TEST_F(StrictExchangeTest, PingAsksForLessWhereARelayEndsLongRequests) {
   AddAccount();
   for (const test::HttpAnswer& answer : {test::HttpAnswer{504}, kNoAnswer}) server_->AnswerNext("Ping", answer);

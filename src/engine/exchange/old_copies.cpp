@@ -1,0 +1,152 @@
+#include "engine/exchange/old_copies.h"
+
+#include <algorithm>
+#include <memory>
+#include <numeric>
+
+#include "engine/exchange/exchange_account.h"
+#include "engine/listing/mail_list_service.h"
+#include "engine/server_ids/vanished_mails.h"
+#include "model/lookup/mailbox_cache_util.h"
+#include "platform/base/log.h"
+#include "protocol/base/error_meaning.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+
+namespace qx {
+namespace {
+
+constexpr int kBackground = 1;
+
+struct ByAccount {
+  std::map<int64_t, OldCopies> accounts;
+};
+
+}  // namespace
+
+OldCopies* OldCopies::Of(int64_t account) {
+  return &platform::Lazy<ByAccount>::Get()->accounts.try_emplace(account, account).first->second;
+}
+
+void OldCopies::Look(const entity::MailMetas& come) {
+  const as::ServerPtr server = GetExchangeServer(account_);
+  if (!server || !(server->supported_command & as::kItemOperations)) return;
+  for (const entity::MailMetaPtr& mail : come) {
+    if (!mail->MessageId.empty()) waiting_.insert(mail->MessageId);
+  }
+  if (is_running_ || (waiting_.empty() && has_last_)) return;
+  is_running_ = true;
+  has_listed_ = false;
+  constexpr size_t kMostAtOnce = 1000;  // the store has other work
+  while (!waiting_.empty() && checking_.size() < kMostAtOnce) checking_.insert(waiting_.extract(waiting_.begin()));
+  DoFindCopies();
+}
+
+void OldCopies::DoFindCopies() {
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB,
+      [account = account_, ids = checking_, with_last = !has_last_] { return FindCopies(account, ids, with_last); },
+      weak_.Bind([this](const Places& places) {
+        if (has_listed_) return DoAsk(places);
+        std::set<std::string> folders;
+        for (const auto& [folder, copies] : places) folders.insert(folder);
+        DoListFolders(std::move(folders));
+      }));
+  if (!posted) is_running_ = false;
+}
+
+OldCopies::Places OldCopies::FindCopies(int64_t account, std::set<std::string> message_ids, bool with_last) {
+  constexpr int64_t kLast = 100;
+  Places places;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  if (!provider) return places;
+  if (with_last) {
+    std::vector<int64_t> last(kLast);
+    std::iota(last.begin(), last.end(), provider->GetLastMailId() - kLast + 1);
+    entity::MailMetas mails;
+    provider->GetMailMetasByIds(last, &mails);
+    for (const entity::MailMetaPtr& mail : mails) message_ids.insert(mail->MessageId);
+  }
+  message_ids.erase("");
+  for (const std::string& message_id : message_ids) {
+    std::vector<int64_t> ids;
+    entity::MailMetas copies;
+    if (!provider->GetMailIdsByMessageId(message_id, &ids) || ids.size() < 2) continue;
+    if (!provider->GetMailMetasByIds(ids, &copies)) continue;
+    std::erase_if(copies, [](const entity::MailMetaPtr& mail) {
+      return !mail->BelongsToServer() || !storage::IsValidRemoteId(mail->RemoteId);
+    });
+    if (copies.size() < 2) continue;
+    for (const entity::MailMetaPtr& mail : copies) {
+      places[mail->Mailbox].push_back({mail->LocalId, mail->Mailbox, mail->RemoteId});
+    }
+  }
+  return places;
+}
+
+// Nearly always this tells which mails have gone.
+void OldCopies::DoListFolders(std::set<std::string> folders) {
+  if (folders.empty()) {
+    has_listed_ = true;
+    return DoFindCopies();
+  }
+  const std::string folder = folders.extract(folders.begin()).value();
+  ListNewMails(
+      cache::GetMailboxById(account_, folder), {}, kAllMails, kBackground,
+      weak_.Bind([this, folders](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+        const bool is_folder_gone = error && error->category == shared::Error::kLogic;
+        error && !is_folder_gone ? End(error) : DoListFolders(folders);
+      }));
+}
+
+// In the folder's turn: else it could get other ids meanwhile.
+void OldCopies::DoAsk(Places places) {
+  constexpr size_t kMostAtOnce = 25;
+  if (places.empty()) return End(nullptr);
+  const auto first = places.begin();
+  const MailboxKey folder(account_, first->first);
+  std::vector<storage::ServerPlace> asked = std::move(first->second);
+  if (asked.size() > kMostAtOnce) {
+    first->second.assign(asked.begin() + kMostAtOnce, asked.end());
+    asked.resize(kMostAtOnce);
+  } else {
+    places.erase(first);
+  }
+  as::FindMailsRequestSerializer command;
+  command.folder_id = folder.mailbox_id;
+  for (const storage::ServerPlace& place : asked) command.mail_ids.push_back(place.remote_id);
+  FolderTurns::GetInstance()->Wait(folder, false, weak_.Bind([=, this](FolderTurns::Turn turn) {
+    turn_ = std::move(turn);
+    command_.Run(
+        account_, command,
+        weak_.Bind([=, this](const std::shared_ptr<as::FindMailsResponse>& answer, const shared::ErrorPtr& error) {
+          turn_.reset();
+          error ? End(error) : DidAsk(asked, *answer, places);
+        }));
+  }));
+}
+
+void OldCopies::DidAsk(const std::vector<storage::ServerPlace>& asked, const as::FindMailsResponse& answer,
+                       Places others) {
+  std::vector<storage::ServerPlace> missing;
+  std::ranges::copy_if(asked, std::back_inserter(missing),
+                       [&](const storage::ServerPlace& place) { return answer.missing.contains(place.remote_id); });
+  if (!missing.empty()) LOG(INFO) << "Exchange.Mails that had gone without a word: " << missing.size();
+  RemoveMissingMails(account_, std::move(missing),
+                     weak_.Bind([this, others](const shared::ErrorPtr& error) { error ? End(error) : DoAsk(others); }));
+}
+
+void OldCopies::End(const shared::ErrorPtr& error) {
+  const mail::Meaning meaning = mail::MeaningOf(error);
+  const bool is_later = meaning == mail::Meaning::kNoConnection || meaning == mail::Meaning::kLater;
+  is_running_ = false;
+  if (is_later) waiting_.merge(checking_);
+  checking_.clear();
+  if (is_later) return;
+  has_last_ = true;
+  if (!waiting_.empty()) Look({});
+}
+
+}  // namespace qx

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "engine/exchange/exchange_command.h"
+#include "engine/exchange/folder_turns.h"
+#include "entity/mail_meta.h"
+#include "protocol/exchange/mail_commands.h"
+#include "storage/mail/server_ids.h"
+
+namespace qx {
+
+// Some servers do not always tell that another device has moved a mail away, and here it would stand twice. So when a
+// mail comes that is here already, its folders are listed, and the server is asked for the copies that are left: those
+// that it says it does not have go. Whoever has a mail twice keeps both. UI thread.
+class OldCopies {
+ public:
+  static OldCopies* Of(int64_t account);
+  explicit OldCopies(int64_t account) : account_(account) {}
+
+  // After each listing of a folder, with the mails that are new. What could not be asked before is asked now.
+  void Look(const entity::MailMetas& come);
+
+ private:
+  using Places = std::map<std::string, std::vector<storage::ServerPlace>>;  // by folder
+  // QX_DB. Of the mails with these Message-IDs that are here more than once; also of the last ones that came.
+  static Places FindCopies(int64_t account, std::set<std::string> message_ids, bool with_last);
+
+  // The steps, in the order in which they run.
+  void DoFindCopies();
+  void DoListFolders(std::set<std::string> folders);
+  void DoAsk(Places places);
+  void DidAsk(const std::vector<storage::ServerPlace>& asked, const as::FindMailsResponse& answer, Places others);
+  void End(const shared::ErrorPtr& error);
+
+  const int64_t account_;
+  std::set<std::string> waiting_, checking_;  // Message-IDs
+  bool is_running_ = false, has_listed_ = false;
+  bool has_last_ = false;  // the client may have ended before it could ask for them
+  FolderTurns::Turn turn_;
+  ExchangeCommand command_;
+  platform::WeakBinder weak_;
+};
+
+}  // namespace qx
