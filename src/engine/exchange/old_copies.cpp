@@ -24,6 +24,25 @@ struct ByAccount {
   std::map<int64_t, OldCopies> accounts;
 };
 
+// A server that has none of a mail's copies cannot be believed: one of them has just come. QX_DB.
+std::vector<storage::ServerPlace> SelectOldCopies(int64_t account, std::vector<storage::ServerPlace> missing) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  if (!provider) return {};
+  std::set<int64_t> gone;
+  for (const storage::ServerPlace& place : missing) gone.insert(place.mail_id);
+  std::erase_if(missing, [&](const storage::ServerPlace& place) {
+    std::vector<int64_t> ids;
+    entity::MailMetas mail, copies;
+    const bool is_read = provider->GetMailMetasByIds({place.mail_id}, &mail) && !mail.empty() &&
+                         provider->GetMailIdsByMessageId(mail[0]->MessageId, &ids) &&
+                         provider->GetMailMetasByIds(ids, &copies);
+    return !is_read || std::ranges::none_of(copies, [&](const entity::MailMetaPtr& copy) {
+      return !gone.contains(copy->LocalId) && copy->BelongsToServer() && storage::IsValidRemoteId(copy->RemoteId);
+    });
+  });
+  return missing;
+}
+
 }  // namespace
 
 OldCopies* OldCopies::Of(int64_t account) {
@@ -104,7 +123,7 @@ void OldCopies::DoListFolders(std::set<std::string> folders) {
 // In the folder's turn: else it could get other ids meanwhile.
 void OldCopies::DoAsk(Places places) {
   constexpr size_t kMostAtOnce = 25;
-  if (places.empty()) return End(nullptr);
+  if (places.empty()) return DoRemove();
   const auto first = places.begin();
   const MailboxKey folder(account_, first->first);
   std::vector<storage::ServerPlace> asked = std::move(first->second);
@@ -130,12 +149,20 @@ void OldCopies::DoAsk(Places places) {
 
 void OldCopies::DidAsk(const std::vector<storage::ServerPlace>& asked, const as::FindMailsResponse& answer,
                        Places others) {
-  std::vector<storage::ServerPlace> missing;
-  std::ranges::copy_if(asked, std::back_inserter(missing),
+  std::ranges::copy_if(asked, std::back_inserter(missing_),
                        [&](const storage::ServerPlace& place) { return answer.missing.contains(place.remote_id); });
-  if (!missing.empty()) LOG(INFO) << "Exchange.Mails that had gone without a word: " << missing.size();
-  RemoveMissingMails(account_, std::move(missing),
-                     weak_.Bind([this, others](const shared::ErrorPtr& error) { error ? End(error) : DoAsk(others); }));
+  DoAsk(others);
+}
+
+void OldCopies::DoRemove() {
+  if (missing_.empty()) return End(nullptr);
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = account_, missing = missing_] { return SelectOldCopies(account, missing); },
+      weak_.Bind([this](const std::vector<storage::ServerPlace>& old) {
+        if (!old.empty()) LOG(INFO) << "Exchange.Mails that had gone without a word: " << old.size();
+        RemoveMissingMails(account_, old, weak_.Bind([this](const shared::ErrorPtr& error) { End(error); }));
+      }));
+  if (!posted) End(nullptr);
 }
 
 void OldCopies::End(const shared::ErrorPtr& error) {
@@ -144,6 +171,7 @@ void OldCopies::End(const shared::ErrorPtr& error) {
   is_running_ = false;
   if (is_later) waiting_.merge(checking_);
   checking_.clear();
+  missing_.clear();
   if (is_later) return;
   has_last_ = true;
   if (!waiting_.empty()) Look({});

@@ -35,10 +35,12 @@ class OldCopies {
   void DoListFolders(std::set<std::string> folders);
   void DoAsk(Places places);
   void DidAsk(const std::vector<storage::ServerPlace>& asked, const as::FindMailsResponse& answer, Places others);
+  void DoRemove();
   void End(const shared::ErrorPtr& error);
 
   const int64_t account_;
   std::set<std::string> waiting_, checking_;  // Message-IDs
+  std::vector<storage::ServerPlace> missing_;
   bool is_running_ = false, has_listed_ = false;
   bool has_last_ = false;  // the client may have ended before it could ask for them
   FolderTurns::Turn turn_;

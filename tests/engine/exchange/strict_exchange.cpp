@@ -53,6 +53,11 @@ void StrictExchange::SetPolicy(const std::string& key, bool told_by_status) {
   tells_policy_by_status_ = told_by_status;
 }
 
+void StrictExchange::SetFindsMails(bool finds) {
+  const std::lock_guard lock(mutex_);
+  finds_mails_ = finds;
+}
+
 void StrictExchange::ForgetClients() {
   const std::lock_guard lock(mutex_);
   folder_key_ = {};
@@ -205,7 +210,7 @@ std::string StrictExchange::FetchItems(Element* request) {
       for (Element& fetch : request->children) {
         const std::string id = TextOf(&fetch, "AirSync:ServerId");
         const auto folder = folders_.find(TextOf(&fetch, "AirSync:CollectionId"));
-        const bool is_there = folder != folders_.end() && folder->second.mails.contains(id);
+        const bool is_there = finds_mails_ && folder != folders_.end() && folder->second.mails.contains(id);
         body.Add("ItemOperations:Fetch", [&] {
           body.Add("ItemOperations:Status", is_there ? kFound : kNotFound);
           body.Add("AirSync:ServerId", id);

@@ -868,6 +868,16 @@ TEST_F(StrictExchangeTest, AMailThatHasLeftItsFolderWithoutAWordIsHereOnce) {
   EXPECT_EQ(Read(work).size(), 41u);
   EXPECT_THAT(Read("in"), ElementsAre("twice!"));
   EXPECT_LE(asked(), 6u);
+
+  const size_t before = asked();
+  server_->SetFindsMails(false);
+  for (const std::string& folder : {std::string("in"), work}) {
+    server_->Deliver(folder, MakeMessage("unfound"));
+    List(folder);
+  }
+  EXPECT_TRUE(test::Becomes(asked, before + 2));
+  test::RunUntil([] { return false; }, 300);
+  EXPECT_EQ(Find("in", "unfound").size() + Find(work, "unfound").size(), 2u) << "it has just told of them";
 }
 
 TEST_F(StrictExchangeTest, PingAsksForLessWhereARelayEndsLongRequests) {
