@@ -7,6 +7,7 @@
 #include "engine/exchange/exchange_account.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/vanished_mails.h"
+#include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_meaning.h"
@@ -14,6 +15,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
 
 namespace qx {
 namespace {
@@ -24,21 +26,24 @@ struct ByAccount {
   std::map<int64_t, OldCopies> accounts;
 };
 
-// A server that has none of a mail's copies cannot be believed: one of them has just come. QX_DB.
-std::vector<storage::ServerPlace> SelectOldCopies(int64_t account, std::vector<storage::ServerPlace> missing) {
-  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
-  if (!provider) return {};
-  std::set<int64_t> gone;
-  for (const storage::ServerPlace& place : missing) gone.insert(place.mail_id);
+// What the server says of folders that are only here does not count. QX_DB.
+bool IsListed(storage::AccountStorage* storage, const std::string& mailbox) {
+  entity::Mailbox folder;
+  return storage->mailbox_provider()->GetMailbox(mailbox, &folder) && IsListableRemoteMailbox(folder);
+}
+
+// What a server calls missing goes only when it has shown another copy of the same mail. QX_DB.
+std::vector<storage::ServerPlace> SelectOldCopies(int64_t account, std::vector<storage::ServerPlace> missing,
+                                                  const std::set<int64_t>& found) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return {};
   std::erase_if(missing, [&](const storage::ServerPlace& place) {
-    std::vector<int64_t> ids;
-    entity::MailMetas mail, copies;
-    const bool is_read = provider->GetMailMetasByIds({place.mail_id}, &mail) && !mail.empty() &&
-                         provider->GetMailIdsByMessageId(mail[0]->MessageId, &ids) &&
-                         provider->GetMailMetasByIds(ids, &copies);
-    return !is_read || std::ranges::none_of(copies, [&](const entity::MailMetaPtr& copy) {
-      return !gone.contains(copy->LocalId) && copy->BelongsToServer() && storage::IsValidRemoteId(copy->RemoteId);
-    });
+    storage::MailMetaProvider* const provider = storage->mailmeta_provider();
+    std::vector<int64_t> copies;
+    entity::MailMetaPtr mail;
+    const bool is_read = IsListed(storage, place.mailbox) && provider->GetMailMeta(place.mail_id, &mail) && mail &&
+                         provider->GetMailIdsByMessageId(mail->MessageId, &copies);
+    return !is_read || std::ranges::none_of(copies, [&](int64_t copy) { return found.contains(copy); });
   });
   return missing;
 }
@@ -78,9 +83,11 @@ void OldCopies::DoFindCopies() {
 
 OldCopies::Places OldCopies::FindCopies(int64_t account, std::set<std::string> message_ids, bool with_last) {
   constexpr int64_t kLast = 100;
+  constexpr size_t kMostCopies = 25;  // some devices give all their mails the same id
   Places places;
-  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
-  if (!provider) return places;
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  if (!storage) return places;
+  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
   if (with_last) {
     std::vector<int64_t> last(kLast);
     std::iota(last.begin(), last.end(), provider->GetLastMailId() - kLast + 1);
@@ -92,10 +99,10 @@ OldCopies::Places OldCopies::FindCopies(int64_t account, std::set<std::string> m
   for (const std::string& message_id : message_ids) {
     std::vector<int64_t> ids;
     entity::MailMetas copies;
-    if (!provider->GetMailIdsByMessageId(message_id, &ids) || ids.size() < 2) continue;
+    if (!provider->GetMailIdsByMessageId(message_id, &ids) || ids.size() < 2 || ids.size() > kMostCopies) continue;
     if (!provider->GetMailMetasByIds(ids, &copies)) continue;
-    std::erase_if(copies, [](const entity::MailMetaPtr& mail) {
-      return !mail->BelongsToServer() || !storage::IsValidRemoteId(mail->RemoteId);
+    std::erase_if(copies, [storage](const entity::MailMetaPtr& mail) {
+      return !mail->BelongsToServer() || !storage::IsValidRemoteId(mail->RemoteId) || !IsListed(storage, mail->Mailbox);
     });
     if (copies.size() < 2) continue;
     for (const entity::MailMetaPtr& mail : copies) {
@@ -149,15 +156,18 @@ void OldCopies::DoAsk(Places places) {
 
 void OldCopies::DidAsk(const std::vector<storage::ServerPlace>& asked, const as::FindMailsResponse& answer,
                        Places others) {
-  std::ranges::copy_if(asked, std::back_inserter(missing_),
-                       [&](const storage::ServerPlace& place) { return answer.missing.contains(place.remote_id); });
+  for (const storage::ServerPlace& place : asked) {
+    if (answer.missing.contains(place.remote_id)) missing_.push_back(place);
+    if (answer.found.contains(place.remote_id)) found_.insert(place.mail_id);
+  }
   DoAsk(others);
 }
 
 void OldCopies::DoRemove() {
   if (missing_.empty()) return End(nullptr);
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_, missing = missing_] { return SelectOldCopies(account, missing); },
+      shared::QX_DB,
+      [account = account_, missing = missing_, found = found_] { return SelectOldCopies(account, missing, found); },
       weak_.Bind([this](const std::vector<storage::ServerPlace>& old) {
         if (!old.empty()) LOG(INFO) << "Exchange.Mails that had gone without a word: " << old.size();
         RemoveMissingMails(account_, old, weak_.Bind([this](const shared::ErrorPtr& error) { End(error); }));
@@ -172,6 +182,7 @@ void OldCopies::End(const shared::ErrorPtr& error) {
   if (is_later) waiting_.merge(checking_);
   checking_.clear();
   missing_.clear();
+  found_.clear();
   if (is_later) return;
   has_last_ = true;
   if (!waiting_.empty()) Look({});

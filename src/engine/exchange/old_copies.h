@@ -16,7 +16,7 @@ namespace qx {
 
 // Some servers do not always tell that another device has moved a mail away, and here it would stand twice. So when a
 // mail comes that is here already, its folders are listed, and the server is asked for the copies that are left: those
-// that it says it does not have go. Whoever has a mail twice keeps both. UI thread.
+// that it says it does not have go, if it has shown another one. Whoever has a mail twice keeps both. UI thread.
 class OldCopies {
  public:
   static OldCopies* Of(int64_t account);
@@ -41,6 +41,7 @@ class OldCopies {
   const int64_t account_;
   std::set<std::string> waiting_, checking_;  // Message-IDs
   std::vector<storage::ServerPlace> missing_;
+  std::set<int64_t> found_;  // mails that the server has shown
   bool is_running_ = false, has_listed_ = false;
   bool has_last_ = false;  // the client may have ended before it could ask for them
   FolderTurns::Turn turn_;

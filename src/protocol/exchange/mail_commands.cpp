@@ -1,5 +1,7 @@
 #include "protocol/exchange/mail_commands.h"
 
+#include <algorithm>
+
 #include "platform/base/ids.h"
 #include "protocol/exchange/wbxml.h"
 
@@ -107,7 +109,8 @@ std::optional<FindMailsResponse> FindMailsRequestSerializer::Parse(std::string_v
   FindMailsResponse response;
   root->Read("ItemOperations:Status", &response.status);
   Element* const answers = root->Find("ItemOperations:Response");
-  if (!answers || answers->children.size() != mail_ids.size() + 1) return response;
+  if (response.status != kFound || !answers || answers->children.size() != mail_ids.size() + 1) return response;
+  std::set<std::string> found, missing;
   for (Element& each : answers->children) {
     int status = 0;
     std::string id;
@@ -119,12 +122,13 @@ std::optional<FindMailsResponse> FindMailsRequestSerializer::Parse(std::string_v
     // cannot read they tell nothing at all, and what stands before that does not count either.
     const bool is_there =
         is_answered && (mail->Find("Email:Subject") || mail->Find("Email:From") || mail->Find("Email:To"));
-    if (!is_answered && status != kNotFound) {
-      response.missing.clear();
-      break;
-    }
-    is_there ? void(response.missing.erase(id)) : void(response.missing.insert(id));
+    if (!is_answered && status != kNotFound) return response;
+    (is_there ? found : missing).insert(std::move(id));
   }
+  // The folder came or went meanwhile.
+  if (std::ranges::any_of(found, [&](const std::string& id) { return missing.contains(id); })) return response;
+  response.found = std::move(found);
+  response.missing = std::move(missing);
   return response;
 }
 

@@ -50,7 +50,7 @@ struct MoveItemsRequestSerializer : CommandSerializer<MoveItemsResponse> {
 
 struct FindMailsResponse {
   int status = 1;
-  std::set<std::string> missing;  // ids of mails that the folder does not have. Of others it may say nothing
+  std::set<std::string> found, missing;  // ids. Of mails in neither it has said nothing that counts
 };
 
 // Asks whether the mails of a folder are there; their texts do not come along.

@@ -869,15 +869,20 @@ TEST_F(StrictExchangeTest, AMailThatHasLeftItsFolderWithoutAWordIsHereOnce) {
   EXPECT_THAT(Read("in"), ElementsAre("twice!"));
   EXPECT_LE(asked(), 6u);
 
-  const size_t before = asked();
   server_->SetFindsMails(false);
-  for (const std::string& folder : {std::string("in"), work}) {
-    server_->Deliver(folder, MakeMessage("unfound"));
-    List(folder);
+  for (const std::string subject : {"unfound", "unclear"}) {
+    const size_t before = asked();
+    as::WbxmlWriter fault;
+    fault.Add("ItemOperations:ItemOperations", [&] { fault.Add("ItemOperations:Status", 3); });
+    if (subject == "unclear") server_->AnswerNext("ItemOperations", {200, fault.Take()});
+    for (const std::string& folder : {std::string("in"), work}) {
+      server_->Deliver(folder, MakeMessage(subject));
+      List(folder);
+    }
+    EXPECT_TRUE(test::Becomes(asked, before + 2));
+    test::RunUntil([] { return false; }, 300);
+    EXPECT_EQ(Find("in", subject).size() + Find(work, subject).size(), 2u) << "it has shown neither";
   }
-  EXPECT_TRUE(test::Becomes(asked, before + 2));
-  test::RunUntil([] { return false; }, 300);
-  EXPECT_EQ(Find("in", "unfound").size() + Find(work, "unfound").size(), 2u) << "it has just told of them";
 }
 
 TEST_F(StrictExchangeTest, PingAsksForLessWhereARelayEndsLongRequests) {

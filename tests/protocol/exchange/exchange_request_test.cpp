@@ -183,7 +183,8 @@ TEST(FindMailsTest, OnlyWhatTheServerSaysIsMissing) {
   EXPECT_THAT(find({kMail, kHusk, kMail}), ElementsAre("1"));
   EXPECT_THAT(find({kHusk, kHusk, kNothing}), IsEmpty()) << "the folder went meanwhile";
   EXPECT_THAT(find({kHusk, kFault, kHusk}), IsEmpty());
-  EXPECT_THAT(find({kHusk, kMail}), IsEmpty()) << "it was not readable for a moment";
+  EXPECT_THAT(find({kHusk, kHusk, kMail}), IsEmpty()) << "it was not readable for a moment";
+  EXPECT_THAT(find({kMail, kNotFound, kNotFound}), IsEmpty()) << "the folder went meanwhile";
 }
 
 TEST_F(ExchangeRequestTest, FailuresReachWhoCanRepairThem) {
