@@ -16,6 +16,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "protocol/base/error_code.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -72,6 +73,18 @@ bool HasMovesOutOf(int64_t account, const std::string& mailbox) {
   });
 }
 
+// DeleteUnwantedFolders goes on with it, at the next start or look.
+bool GoesOnLater(int64_t account, const FolderOperationInfo& deleted, bool is_user_told,
+                 const shared::ErrorPtr& error) {
+  if (!error) return false;
+  if (mail::CodeOf(error) == mail::ErrorCode::Cancelled) return true;  // the client ends
+  if (is_user_told) return false;                                      // he decides
+  using enum mail::Meaning;
+  const mail::Meaning meaning = mail::MeaningOf(error);
+  return meaning == kNoConnection || meaning == kLater || meaning == kLoginRefused ||
+         HasMovesOutOf(account, deleted.mailbox_id);
+}
+
 void NoteUnwanted(int64_t account, const std::string& mailbox, bool unwanted) {
   shared::PostTaskToDb([=] {
     if (auto* const provider = storage::GetMailboxProvider(account)) provider->SetUnwanted(mailbox, unwanted);
@@ -89,9 +102,9 @@ FolderOperationFlow::RequestPtr FolderOperationFlow::AddRequest(const FolderOper
 void FolderOperationFlow::Answer(const RequestPtr& request, const shared::ErrorPtr& error) {
   const RequestPtr answered = request;
   answered->uplink_hold.reset();
-  // What is cancelled while the client ends goes on with the next start.
-  const bool is_settled = !error || mail::CodeOf(error) != mail::ErrorCode::Cancelled;
-  if (answered->deletes && is_settled) NoteUnwanted(account_.id, answered->reference.mailbox_id, false);
+  if (answered->deletes && !GoesOnLater(account_.id, answered->folder, !answered->only_when_empty, error)) {
+    NoteUnwanted(account_.id, answered->reference.mailbox_id, false);
+  }
   if (requests_.erase(answered) && answered->callback) answered->callback(answered->folder, error);
 }
 

@@ -4,6 +4,7 @@
 
 #include "engine/accounts/log_in.h"
 #include "engine/accounts/login_hosts.h"
+#include "engine/arrival/unwanted_folders.h"
 #include "engine/care/mail_space_manager.h"
 #include "engine/exchange/active_sync_ping.h"
 #include "engine/fetching/fetch_message_flow.h"
@@ -563,6 +564,34 @@ TEST_F(StrictExchangeTest, AFolderThatGoesOnlyWhenEmptyKeepsTheMailThatCameWhile
   SyncUp();
   EXPECT_THAT(server_->Subjects(old), ElementsAre("kept!"));
   EXPECT_EQ(Find(old, "kept").size(), 1u);
+}
+
+TEST_F(StrictExchangeTest, ADeletionThatGoesOnByItselfIsNotForgottenWhenTheServerCannotBeAsked) {
+  AddAccount();
+  auto* const deletions = FlowManager::GetInstance()->Get<FolderOperationFlowScheduler>();
+  for (const char* const failing : {"FolderDelete", "MoveItems"}) {
+    SCOPED_TRACE(failing);
+    const std::string name = std::string("Old ") + failing;
+    const std::string old = server_->AddFolder(name);
+    server_->Deliver(old, MakeMessage(failing));
+    SyncFolders();
+    List(old);
+    if (failing == std::string("FolderDelete")) Change("MoveItems", [&] { MarkMoved(Find(old, failing), "in"); });
+    ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailboxProvider(account_)->SetUnwanted(old, true); }));
+    for (int i = 0; i < 3; ++i) server_->AnswerNext(failing, {.code = 503});
+    if (failing == std::string("MoveItems")) MarkMoved(Find(old, failing), "in");
+    const size_t asked = server_->Requests(failing).size();
+    DeleteUnwantedFolders(account_);
+    EXPECT_TRUE(test::Becomes([&] { return server_->Requests(failing).size(); }, testing::Gt(asked)));
+    EXPECT_TRUE(test::RunUntil([&] { return !deletions->IsDeleting(account_, old); }));
+    EXPECT_THAT(server_->FolderNames(), testing::Contains(name));
+    EXPECT_TRUE(test::RunUntil([&] {
+      if (!deletions->IsDeleting(account_, old)) DeleteUnwantedFolders(account_);
+      return Folder(name).Id.empty();
+    }));
+    EXPECT_THAT(server_->FolderNames(), testing::Not(testing::Contains(name)));
+  }
+  EXPECT_THAT(server_->Subjects("in"), testing::UnorderedElementsAre("FolderDelete!", "MoveItems!"));
 }
 
 TEST_F(StrictExchangeTest, AMailThatComesIntoAFolderWhileThatIsDeletedOutlivesIt) {
