@@ -139,7 +139,8 @@ void SyncUplinkLoopActiveSync::DoMakeTarget(const std::string& target, const Don
 
 // The same id may be that of mails in several folders, so each answer belongs to the next move that has it.
 SyncUplinkLoopActiveSync::Moves SyncUplinkLoopActiveSync::SortMoves(const Batch& batch,
-                                                                    const as::MoveItemsResponse& answer) {
+                                                                    const as::MoveItemsResponse& answer,
+                                                                    bool has_target) {
   Moves moves;
   std::vector<as::MoveItemsResponse::Item> items = answer.items;
   for (const entity::SyncInfo& move : batch) {
@@ -156,7 +157,7 @@ SyncUplinkLoopActiveSync::Moves SyncUplinkLoopActiveSync::SortMoves(const Batch&
       const std::string& id = item->status == kMoved ? item->destination_message_id : move.RemoteId;
       moves.moved.push_back({move.MailId, move.MailboxDest, id.empty() ? entity::kIdOnItsWay : id});
       moves.finished.push_back(move.LocalId);
-    } else if (item->status == kNoSource) {
+    } else if (item->status == kNoSource && has_target) {
       moves.unknown.push_back(move);
     } else if (item->status == kLocked) {
       moves.has_waiting = true;
@@ -175,7 +176,10 @@ void SyncUplinkLoopActiveSync::DidMoveMails(const as::MoveItemsResponse& answer,
   if (answer.status != 1 && answer.items.empty()) {  // it has done none of them
     return done(as::CreateStatusError(as::StatusOf::kMoveItems, answer.status));
   }
-  const auto moves = std::make_shared<Moves>(SortMoves(moving_, answer));
+  // Some servers do not tell a missing target from a missing mail; one that the user has deleted is not here either.
+  const std::string present = cache::GetPresentMailboxId(account().id, target);
+  const bool has_target = !cache::GetMailboxById(account().id, present).Id.empty();
+  const auto moves = std::make_shared<Moves>(SortMoves(moving_, answer, has_target));
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account().id, moves] { return StoreMoves(id, moves.get()); },
       weak_.Bind([=, this](bool stored) {

@@ -29,7 +29,7 @@ class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
     std::vector<int64_t> finished;  // the others: their rows of the queue
     entity::MailMetas restored;     // once it is stored: lie in their old folder again
   };
-  static Moves SortMoves(const Batch& batch, const as::MoveItemsResponse& answer);
+  static Moves SortMoves(const Batch& batch, const as::MoveItemsResponse& answer, bool has_target);
   static bool StoreMoves(int64_t account, Moves* moves);  // QX_DB
   struct Unfound {
     std::vector<int64_t> lost;  // mails that the server has told to be gone

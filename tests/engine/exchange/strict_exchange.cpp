@@ -58,6 +58,11 @@ void StrictExchange::SetFindsMails(bool finds) {
   finds_mails_ = finds;
 }
 
+void StrictExchange::SetTellsMissingTargets(bool tells) {
+  const std::lock_guard lock(mutex_);
+  tells_missing_targets_ = tells;
+}
+
 void StrictExchange::ForgetClients() {
   const std::lock_guard lock(mutex_);
   folder_key_ = {};
@@ -406,7 +411,7 @@ std::string StrictExchange::Move(Element* request) {
                  to = folders_.find(TextOf(&move, "Move:DstFldId"));
       int status = kMoved;
       if (from == folders_.end() || !from->second.mails.contains(id)) status = kNoSource;
-      if (to == folders_.end()) status = kNoTarget;
+      if (to == folders_.end()) status = tells_missing_targets_ ? kNoTarget : kNoSource;
       if (status == kMoved) {
         AddMail(&to->second, from->second.mails.extract(id).mapped());
         from->second.changes.push_back({Change::kDelete, id});

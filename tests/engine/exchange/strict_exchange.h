@@ -33,6 +33,7 @@ class StrictExchange {
   void Deliver(const std::string& folder, const std::string& message);
   void Remove(const std::string& folder, const std::string& subject, bool tells_it = true);
   void SetFindsMails(bool finds);                  // when it is asked for single ones
+  void SetTellsMissingTargets(bool tells);         // of moves; else it says that the mail is not there
   std::string AddFolder(const std::string& name);  // its id
   void RemoveFolder(const std::string& id);
   void RenameFolder(const std::string& id, const std::string& name);
@@ -81,7 +82,7 @@ class StrictExchange {
   std::set<std::string> busy_;  // folders for which a command runs
   int last_key_ = 0, last_id_ = 0;
   std::string policy_ = "0";
-  bool tells_policy_by_status_ = false, has_overlapped_ = false, finds_mails_ = true;
+  bool tells_policy_by_status_ = false, has_overlapped_ = false, finds_mails_ = true, tells_missing_targets_ = true;
   std::vector<std::string> sent_;
   std::set<std::string> sent_ids_;  // that the clients gave them
   std::map<std::string, std::deque<std::pair<HttpAnswer, bool>>> next_;

@@ -594,6 +594,26 @@ TEST_F(StrictExchangeTest, ADeletionThatGoesOnByItselfIsNotForgottenWhenTheServe
   EXPECT_THAT(server_->Subjects("in"), testing::UnorderedElementsAre("FolderDelete!", "MoveItems!"));
 }
 
+TEST_F(StrictExchangeTest, AMoveIntoAFolderThatTheUserHasDeletedIsTakenBackWhateverTheServerCallsThat) {
+  AddAccount();
+  for (const bool tells : {true, false}) {
+    SCOPED_TRACE(tells);
+    server_->SetTellsMissingTargets(tells);
+    const std::string subject = "kept" + std::to_string(tells);
+    server_->Deliver("in", MakeMessage(subject));
+    List("in");
+    MarkMoved(Find("in", subject), "gone");
+    EXPECT_TRUE(test::Becomes([&] { return Find("gone", subject).size(); }, 1));
+    EXPECT_TRUE(test::RunUntil([&] {
+      SyncUp();
+      return Find("in", subject).size() == 1;
+    }));
+    std::vector<entity::SyncInfo> queued;
+    storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->GetAll(&queued);
+    EXPECT_THAT(queued, testing::IsEmpty());
+  }
+}
+
 TEST_F(StrictExchangeTest, AMailThatComesIntoAFolderWhileThatIsDeletedOutlivesIt) {
   AddAccount();
   as::WbxmlWriter deleted;
