@@ -10,6 +10,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "model/settings/config_service_manager.h"
+#include "platform/base/worker_pool.h"
 #include "platform/files/path.h"
 #include "platform/system/disk_activity.h"
 #include "protocol/base/operation_manager.h"
@@ -107,6 +108,8 @@ Client::~Client() {
   mail::AsyncMailOperationManager::Shutdown();
   qx::CloseWorks(qx::GetLifespanWorks());
   shared::ThreadManager::GetInstance()->Stop();
+  constexpr int kPatienceMs = 10000;
+  platform::WorkerPool::WaitUntilIdle(kPatienceMs);  // who works there uses what the exit manager is about to delete
   shared::RegisterPathProvider("");
   for (const auto& request : requests_) {
     EXPECT_EQ(request->answers, 1) << "to " << request->asked.file_name() << ":" << request->asked.line();

@@ -23,7 +23,7 @@ constexpr std::chrono::seconds kIdleTime(30);
 // Never destroyed: a thread that is still stuck at the end of the process uses it.
 struct Pool {
   std::mutex lock;
-  std::condition_variable work_came, thread_ended;
+  std::condition_variable work_came, work_done;
   std::deque<Task> waiting;
   size_t threads = 0, idle = 0;
   bool stopped = false;
@@ -33,6 +33,7 @@ struct Pool {
     std::unique_lock guard(lock);
     for (;;) {
       ++idle;
+      work_done.notify_all();
       work_came.wait_for(guard, kIdleTime, [this] { return !waiting.empty() || stopped; });
       --idle;
       if (waiting.empty()) break;
@@ -44,7 +45,7 @@ struct Pool {
       guard.lock();
     }
     --threads;
-    thread_ended.notify_all();
+    work_done.notify_all();
   }
 };
 
@@ -104,12 +105,19 @@ void WorkerPool::ForEach(size_t count, const std::function<void(size_t)>& work) 
   for (size_t done; (done = shared->done) < count;) shared->done.wait(done);
 }
 
+bool WorkerPool::WaitUntilIdle(int64_t ms) {
+  Pool& pool = GetPool();
+  std::unique_lock guard(pool.lock);
+  const auto is_idle = [&] { return pool.waiting.empty() && pool.idle == pool.threads; };
+  return pool.work_done.wait_for(guard, std::chrono::milliseconds(ms), is_idle);
+}
+
 bool WorkerPool::Stop(int64_t ms) {
   Pool& pool = GetPool();
   std::unique_lock guard(pool.lock);
   pool.stopped = true;
   pool.work_came.notify_all();
-  return pool.thread_ended.wait_for(guard, std::chrono::milliseconds(ms), [&] { return pool.threads == 0; });
+  return pool.work_done.wait_for(guard, std::chrono::milliseconds(ms), [&] { return pool.threads == 0; });
 }
 
 }  // namespace platform

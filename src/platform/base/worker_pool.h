@@ -22,7 +22,8 @@ class WorkerPool {
   }
   // The numbers below `count`, each once; ends when all are done. The caller works, too, so no free thread is needed.
   static void ForEach(size_t count, const std::function<void(size_t)>& work);
-  static bool Stop(int64_t ms);  // takes no more and waits for what runs. False: something still waits
+  static bool WaitUntilIdle(int64_t ms);  // False: something still waits
+  static bool Stop(int64_t ms);           // takes no more and waits for what runs. False: something still waits
 };
 
 }  // namespace platform

@@ -283,8 +283,10 @@ TEST(WorkerPoolTest, WorksSideBySideAndStops) {
   std::vector<std::atomic<int>> times(1000);
   const auto work = [&](size_t i) { ++times[i]; };
   WorkerPool::ForEach(times.size(), work);
+  EXPECT_TRUE(WorkerPool::WaitUntilIdle(10000));
   std::binary_semaphore blocked(0);
   WorkerPool::Post([&] { blocked.acquire(); });
+  EXPECT_FALSE(WorkerPool::WaitUntilIdle(20));
   EXPECT_FALSE(WorkerPool::Stop(20));
   EXPECT_FALSE(WorkerPool::Post([] { ADD_FAILURE(); }));
   WorkerPool::ForEach(times.size(), work);  // also without another thread
