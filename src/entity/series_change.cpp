@@ -78,11 +78,13 @@ std::string MoveRule(std::string_view rule, const CalendarTime& from, const Cale
   });
 }
 
-// Without what was taken out of it.
-std::set<EventInstance> ListOccurrences(ical::Event series, int64_t until) {
+// The starts, in order, without what was taken out of it.
+std::vector<int64_t> ListOccurrences(ical::Event series, int64_t until) {
   series.ExDate.clear();
   series.RDate.clear();
-  return GetInstances(series, {series.DTStart, until}, {});
+  std::vector<int64_t> starts;
+  for (const EventInstance& one : GetInstances(series, {series.DTStart, until}, {})) starts.push_back(one.start);
+  return starts;
 }
 
 bool HasWeekday(const RecurrenceRule& rule, int weekday) {
@@ -91,7 +93,7 @@ bool HasWeekday(const RecurrenceRule& rule, int weekday) {
 
 // Where a series has several days of the week, one of them may have moved. The others stay what they are.
 std::optional<int64_t> FindInWeek(const ical::Event& before, const RecurrenceRule& old_rule, const ical::Event& after,
-                                  const RecurrenceRule& rule, int64_t start) {
+                                  const RecurrenceRule& rule, const std::vector<int64_t>& now, int64_t start) {
   const CalendarTime time = ReadClock(before, start);
   int64_t day = CountDay(time);
   if (!HasWeekday(rule, time.weekday)) {
@@ -101,10 +103,9 @@ std::optional<int64_t> FindInWeek(const ical::Event& before, const RecurrenceRul
     const auto place = [&](int weekday) { return (weekday - rule.week_start + 7) % 7; };
     day += place(moved->day) - place(time.weekday);
   }
-  for (const EventInstance& one : ListOccurrences(after, start + 8 * kDay)) {
-    if (CountDay(ReadClock(after, one.start)) == day) return one.start;
-  }
-  return std::nullopt;
+  const auto get_day = [&](int64_t one) { return CountDay(ReadClock(after, one)); };
+  const auto found = std::ranges::lower_bound(now, day, {}, get_day);
+  return found != now.end() && get_day(*found) == day ? std::optional(*found) : std::nullopt;
 }
 
 }  // namespace
@@ -152,28 +153,33 @@ void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
   series->Duration.clear();
 }
 
-std::optional<int64_t> FindOccurrence(const ical::Event& before, const ical::Event& after, int64_t start) {
+std::map<int64_t, int64_t> FindOccurrences(const ical::Event& before, const ical::Event& after,
+                                           const std::vector<int64_t>& starts) {
+  std::map<int64_t, int64_t> found;
   const auto old_rule = ical::ParseRecurrenceRule(before.RRule), rule = ical::ParseRecurrenceRule(after.RRule);
-  if (!rule) return std::nullopt;
-  if (before.AllDay) start = ical::GetDayStart(start);
+  if (!rule || starts.empty()) return found;
   const bool is_alike = old_rule && old_rule->frequency == rule->frequency && old_rule->interval == rule->interval &&
                         old_rule->days.size() == rule->days.size();
-  if (!is_alike) {  // another repetition: what falls on it stays
-    const std::set<EventInstance> now = ListOccurrences(after, start + 1);
-    return now.contains({.start = start}) ? std::optional(start) : std::nullopt;
+  const int64_t reach = std::max<int64_t>(after.DTStart - before.DTStart, 0) + 400 * kDay;
+  // Listed once: thousands of starts may be asked for.
+  const int64_t last = std::ranges::max(starts) + kDay;
+  const std::vector<int64_t> old = ListOccurrences(before, last), now = ListOccurrences(after, last + reach);
+  const auto find = [&](int64_t start) -> std::optional<int64_t> {
+    if (!is_alike) {  // another repetition: what falls on it stays
+      return std::ranges::binary_search(now, start) ? std::optional(start) : std::nullopt;
+    }
+    if (rule->frequency == RecurrenceRule::kWeekly && rule->days.size() > 1) {
+      return FindInWeek(before, *old_rule, after, *rule, now, start);
+    }
+    const auto place = std::ranges::lower_bound(old, start);
+    const auto index = static_cast<size_t>(place - old.begin());
+    const bool is_there = place != old.end() && *place == start && index < now.size() && now[index] < start + reach;
+    return is_there ? std::optional(now[index]) : std::nullopt;
+  };
+  for (const int64_t start : starts) {
+    if (const auto place = find(before.AllDay ? ical::GetDayStart(start) : start)) found.emplace(start, *place);
   }
-  if (rule->frequency == RecurrenceRule::kWeekly && rule->days.size() > 1) {
-    return FindInWeek(before, *old_rule, after, *rule, start);
-  }
-  const std::set<EventInstance> old = ListOccurrences(before, start + 1);
-  const auto found = old.find({.start = start});
-  if (found == old.end()) return std::nullopt;
-  constexpr int64_t kReach = 400 * kDay;
-  const int64_t later = std::max<int64_t>(after.DTStart - before.DTStart, 0);
-  const std::set<EventInstance> now = ListOccurrences(after, start + later + kReach);
-  const auto place = static_cast<size_t>(std::distance(old.begin(), found));
-  return place < now.size() ? std::optional(std::next(now.begin(), static_cast<ptrdiff_t>(place))->start)
-                            : std::nullopt;
+  return found;
 }
 
 }  // namespace shared

@@ -1,8 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
+#include <map>
 #include <string>
+#include <vector>
 
 #include "entity/ical.h"
 
@@ -17,7 +18,8 @@ std::string GetRuleHere(const ical::Event& series);
 // that its rule names. Of several days of the week only that one moves. The length stays.
 void MoveSeries(int64_t from, int64_t to, ical::Event* series);
 
-// Where the occurrence of the series as it was is now. None: there is none in its place.
-std::optional<int64_t> FindOccurrence(const ical::Event& before, const ical::Event& after, int64_t start);
+// Where these occurrences of the series as it was are now. Those that have none in their place are left out.
+std::map<int64_t, int64_t> FindOccurrences(const ical::Event& before, const ical::Event& after,
+                                           const std::vector<int64_t>& starts);
 
 }  // namespace shared

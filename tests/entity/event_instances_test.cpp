@@ -88,8 +88,9 @@ TEST_F(EventInstancesTest, OccurrencesAreFoundAgainInAMovedSeries) {
     MoveSeries(Time(move.from), Time(move.to), &after);
     EXPECT_EQ(after.DTStart, Time(move.first)) << after.RRule;
     for (const auto& [old, now] : move.found) {
-      const std::optional<int64_t> found = FindOccurrence(before, after, Time(old));
-      EXPECT_EQ(found ? ical::FormatUtc(*found) : "", *now ? ical::FormatUtc(Time(now)) : "") << old;
+      const std::map<int64_t, int64_t> found = FindOccurrences(before, after, {Time(old)});
+      EXPECT_EQ(found.empty() ? "" : ical::FormatUtc(found.begin()->second), *now ? ical::FormatUtc(Time(now)) : "")
+          << old;
     }
   }
 }

@@ -26,8 +26,10 @@ std::vector<ImportRecord> ReadImportRecords(const std::string& account_folder) {
   constexpr int64_t kLongest = 64 << 20;
   std::vector<ImportRecord> records;
   if (account_folder.empty()) return records;  // the account is not loaded
-  for (const platform::FileInfo& file : platform::ListFolder(FolderOf(account_folder))) {
-    ImportRecord record{.path = platform::JoinPath(FolderOf(account_folder), file.name)};
+  const std::string folder = FolderOf(account_folder);
+  if (!platform::PathExists(folder)) return records;  // nothing has been imported yet
+  for (const platform::FileInfo& file : platform::ListFolder(folder)) {
+    ImportRecord record{.path = platform::JoinPath(folder, file.name)};
     const std::string text = platform::ReadFile(record.path, kLongest).value_or("");
     for (size_t begin = 0, end = 0; (end = text.find('\0', begin)) != text.npos; begin = end + 1) {
       std::string name = text.substr(begin + 1, end - begin - 1);

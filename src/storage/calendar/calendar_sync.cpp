@@ -108,10 +108,16 @@ bool CalendarProvider::KeepBase(int64_t event_id) {
       statement && statement->BindInt64(0, event_id) &&
       ReadRows(statement.get(), [&](const Statement& row) { ReadColumns(row, 0, &calendar_id, &uid, &href); });
   if (!read || href.empty()) return read;
+  // Who changes a whole series asks for each of its events, so the file is not read each time.
+  bool is_edited = false;
+  const StatementPtr edited =
+      events_->PrepareSelect({"1"}, "WHERE +CalendarId=? AND Uid=? AND Deleted=0 AND Dirty=1 LIMIT 1");
+  if (!edited || !BindValues(edited.get(), 0, calendar_id, uid) ||
+      !ReadRows(edited.get(), [&](const Statement&) { is_edited = true; }))
+    return false;
   std::vector<ical::EventPtr> events;
-  if (!GetEventFile(calendar_id, uid, &events)) return false;
-  return events.empty() || std::ranges::any_of(events, [](const ical::EventPtr& event) { return event->Dirty; }) ||
-         SetBase(calendar_id, uid, ical::WriteVersion(events));
+  return is_edited || (GetEventFile(calendar_id, uid, &events) &&
+                       (events.empty() || SetBase(calendar_id, uid, ical::WriteVersion(events))));
 }
 
 bool CalendarProvider::ForgetBase(int64_t event_id) {
@@ -151,8 +157,11 @@ bool CalendarProvider::SetEventUploaded(const ical::Event& uploaded, const std::
   ical::Event stored{.Id = uploaded.Id};
   if (!GetEvent(&stored)) return true;  // the user has just deleted it
   const bool changed_since = stored.ToICalString() != uploaded.ToICalString();
+  if (!RunWith(events_->PrepareUpdateByKey({"HRef", "ETag", "Dirty"}).get(), href, etag, changed_since, stored.Id)) {
+    return false;
+  }
   // An exception that came meanwhile lies in the same file, and goes there with the next upload.
-  return RunWith(events_->PrepareUpdateByKey({"HRef", "ETag", "Dirty"}).get(), href, etag, changed_since, stored.Id) &&
+  return stored.OriginalID != 0 ||
          RunWith(events_->PrepareUpdate({"HRef", "ETag"}, "WHERE OriginalID=? AND HRef=''").get(), href, etag,
                  stored.Id);
 }

@@ -182,7 +182,7 @@ EventsTable::EventsTable(Connection2* connection) : RecordTable(connection, "Eve
 
 bool EventsTable::CreateTable() {
   return CreateColumns() && CreateIndex({"CalendarId"}) && CreateIndex({"Uid"}) && CreateIndex({"DTStart"}) &&
-         CreateIndex({"OriginalID"}) &&
+         CreateIndex({"OriginalID", "RecurrenceID"}) &&
          connection()->Execute(
              "CREATE TRIGGER IF NOT EXISTS EventsCleanup DELETE ON Events BEGIN DELETE FROM Attendees WHERE "
              "EventId=old.Id;DELETE FROM Reminders WHERE EventId=old.Id;DELETE FROM Alerts WHERE EventId=old.Id;END");

@@ -121,13 +121,14 @@ void MoveRuleAndDates(const ical::Event& before, ical::Event* series) {
     series->RRule.replace(series->RRule.find(kUntil) + kUntil.size(), until.size(),
                           MoveLastTime(until, before, *series));
   }
-  std::vector<std::string> excluded;
+  std::vector<int64_t> times;
   for (const std::string& date : series->ExDate) {
-    const std::optional<int64_t> time = ical::ParseTimeText(date, before.AllDay ? "" : before.TimeZone);
-    const std::optional<int64_t> now = time ? shared::FindOccurrence(before, *series, *time) : std::nullopt;
-    if (!now) continue;
-    excluded.push_back(series->AllDay ? ical::FormatDate(platform::ToUtc(ical::GetDayNumber(*now) * 86'400'000))
-                                      : ical::FormatUtc(*now));
+    if (const auto time = ical::ParseTimeText(date, before.AllDay ? "" : before.TimeZone)) times.push_back(*time);
+  }
+  std::vector<std::string> excluded;
+  for (const auto& [old, now] : shared::FindOccurrences(before, *series, times)) {
+    excluded.push_back(series->AllDay ? ical::FormatDate(platform::ToUtc(ical::GetDayNumber(now) * 86'400'000))
+                                      : ical::FormatUtc(now));
   }
   series->ExDate = std::move(excluded);
 }
@@ -141,12 +142,15 @@ bool MoveExceptions(CalendarProvider* provider, int64_t account, const ical::Eve
   // None takes the place of one that is still to move.
   std::ranges::sort(events, {}, &ical::Event::RecurrenceID);
   if (series.DTStart > before.DTStart) std::ranges::reverse(events);
+  std::vector<int64_t> starts;
+  for (const ical::EventPtr& event : events) starts.push_back(event->RecurrenceID);
+  const std::map<int64_t, int64_t> moved = shared::FindOccurrences(before, series, starts);
   return std::ranges::all_of(events, [&](const ical::EventPtr& found) {
     ical::Event changed{.Id = found->Id};
     if (!provider->GetEvent(&changed)) return true;
-    const std::optional<int64_t> now = shared::FindOccurrence(before, series, changed.RecurrenceID);
-    if (!now) return provider->DeleteEvent(changed.Id);
-    changed.RecurrenceID = *now;
+    const auto now = moved.find(changed.RecurrenceID);
+    if (now == moved.end()) return provider->DeleteEvent(changed.Id);
+    changed.RecurrenceID = now->second;
     return provider->SaveEvent(&changed, true);
   });
 }

@@ -314,6 +314,40 @@ TEST_F(CalendarTest, AWholeSeriesMovesToAnotherDayOfTheWeek) {
   EXPECT_EQ(Describe(), "游泳 26 20:00-21:00\n") << "the day that was open, and nothing of the others";
 }
 
+// Who keeps a daily series for years and often moves a day of it saves it as fast as any other.
+TEST_F(CalendarTest, ASeriesWithThousandsOfMovedDaysIsSavedAtOnce) {
+  constexpr int kDays = 2000;
+  ical::Event series{.CalendarId = calendar_,
+                     .HRef = "/c/u.ics",
+                     .Summary = "晨会",
+                     .DTStart = At(5, 4, 9),
+                     .DTEnd = At(5, 4, 10),
+                     .TimeZone = "UTC",
+                     .RRule = "FREQ=DAILY"};
+  const auto store = [&] {
+    if (!provider()->SaveEvent(&series, false)) return false;
+    for (int day = 0; day < kDays; ++day) {
+      ical::Event moved{.CalendarId = calendar_, .Uid = series.Uid, .Summary = "长会", .OriginalID = series.Id};
+      moved.RecurrenceID = series.DTStart + day * int64_t{86'400};
+      moved.DTStart = moved.RecurrenceID + 7200;
+      moved.DTEnd = moved.DTStart + 3600;
+      if (!provider()->SaveEvent(&moved, false)) return false;
+    }
+    return true;
+  };
+  ASSERT_TRUE(client_.OnDb([&] { return storage::CalendarStorage::GetInstance()->ExecuteInTransaction(store); }));
+  series.DTStart += 3600;
+  series.DTEnd += 3600;
+  std::optional<bool> saved;
+  ui::SaveEvent(series, calendar_, [&](bool stored) { saved = stored; });
+  constexpr int kMostMs = 10'000;  // also under the sanitizers; where each day reads all the others it is minutes
+  ASSERT_TRUE(RunUntil([&] { return saved.has_value(); }, kMostMs));
+  std::vector<int64_t> replaced;
+  ASSERT_TRUE(client_.OnDb([&] { return provider()->GetRecurrenceIds(series.Id, &replaced); }));
+  EXPECT_EQ(replaced.size(), kDays);
+  EXPECT_EQ(std::ranges::max(replaced), series.DTStart + (kDays - 1) * int64_t{86'400});
+}
+
 // A deleted day waits some seconds for a change of mind: not until it is another one.
 TEST_F(CalendarTest, ADeletedDayIsGoneBeforeItsSeriesMoves) {
   const int64_t series = AddEvent("晨会", At(5, 4, 9), At(5, 4, 10), "FREQ=DAILY;COUNT=3");
