@@ -91,6 +91,20 @@ bool NoteGoneMoves(storage::AccountStorage* storage, const std::string& mailbox,
   });
 }
 
+// The rows of these mails lie in the targets. The uplink finds out whether the server has them there, or nowhere.
+bool NoteLostMoves(int64_t account, const std::set<int64_t>& moves) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  return storage && storage->ExecuteInTransaction([&] {
+    const auto queued = ReadQueuedChanges(storage);
+    return queued && std::ranges::all_of(*queued, [&](const auto& entry) {
+             entity::SyncInfo change = entry.second;
+             if (!moves.contains(change.LocalId) || change.RemoteId != entity::kIdOnItsWay) return true;
+             change.RemoteId = entity::kIdLost;
+             return storage->sync_provider()->UpdatePlace(change);
+           });
+  });
+}
+
 bool GetMails(storage::AccountStorage* storage, const entity::Mailbox& mailbox, const std::vector<std::string>& ids,
               entity::MailMetas* mails) {
   return ids.empty() ||
@@ -113,6 +127,7 @@ void ListMailFlowActiveSync::ListPage() {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox().account_id);
   if (!server) return Finish(MakeNoAccountError("qx::ListMailFlowActiveSync"));
   const int filter = as::GetFilterTypeOverride().value_or(server->filter_type);
+  lists_all_ = filter == 0;
   const auto page = std::make_shared<Page>();
   page->keeps_vanished = config->MailBackupType != 0;
 
@@ -133,7 +148,7 @@ void ListMailFlowActiveSync::ListPage() {
       page->mails.back()->meta->UpdateAtMe(address);
     }
   };
-  job.store = [page, mailbox = mailbox(), lists_all = filter == 0](auto* storage, auto* answer) {
+  job.store = [page, mailbox = mailbox(), lists_all = lists_all_](auto* storage, auto* answer) {
     return Store(mailbox, lists_all, storage, answer, page.get());
   };
   sync_ = std::make_unique<CollectionSync>();
@@ -219,13 +234,29 @@ void ListMailFlowActiveSync::StartOver() {
   }));
 }
 
-void ListMailFlowActiveSync::Finish(const shared::ErrorPtr& error) {
-  // Whose mail has got no id by now waits for one that the server does not have.
-  if (!error && starts_over_) GetChanges()->DropLost(mailbox().Id);
+// Whose mail has got no id by now waits for one that the server does not have in this folder.
+void ListMailFlowActiveSync::GiveUpLost() {
+  const auto queue = GetChanges();
+  std::set<int64_t> moves;
+  for (const entity::SyncInfo& change : queue->FindLost(mailbox().Id)) {
+    if (change.Type == entity::kMoveMail && lists_all_) moves.insert(change.LocalId);
+  }
+  const auto drop = [this, queue](bool noted) {
+    if (noted) queue->DropLost(mailbox().Id);
+    End(nullptr);
+  };
+  if (moves.empty()) return drop(true);
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account = mailbox().account_id, moves] { return NoteLostMoves(account, moves); },
+      weak_.Bind(drop));
+  if (!posted) End(nullptr);
+}
+
+void ListMailFlowActiveSync::End(const shared::ErrorPtr& error) {
   // So many at once come with a new account, from which nothing can have moved yet.
   constexpr size_t kMostInNewFolder = 1000;
   const bool is_first = starts_over_ && added_.size() > kMostInNewFolder;
-  if (!error && !is_first) OldCopies::Of(mailbox().account_id)->Look(added_);
+  if (!error && !is_first && lists_all_) OldCopies::Of(mailbox().account_id)->Look(added_);
   InvokeCallback(error, listed_, error != nullptr);
   Complete();
 }

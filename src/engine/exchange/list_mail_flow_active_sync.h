@@ -44,7 +44,9 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   void DidListPage(const shared::ErrorPtr& error, const Page& page);
   bool LacksIds() const;
   void StartOver();
-  void Finish(const shared::ErrorPtr& error);
+  void Finish(const shared::ErrorPtr& error) { error || !starts_over_ ? End(error) : GiveUpLost(); }
+  void GiveUpLost();
+  void End(const shared::ErrorPtr& error);
   std::shared_ptr<storage::SyncCache> GetChanges() const;
   ListingFacts GetFacts() const override { return {.told = true}; }
 
@@ -53,6 +55,7 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   FolderTurns::Turn turn_;     // while it starts over
   std::set<int64_t> waiting_;  // changes that lacked the ids of their mails when this began
   bool starts_over_ = false;   // the folder is listed from its beginning
+  bool lists_all_ = true;      // not only the mails of the last days
   int idle_pages_ = 0;         // one after the other
 };
 

@@ -60,6 +60,11 @@ void OldCopies::Look(const entity::MailMetas& come) {
   for (const entity::MailMetaPtr& mail : come) {
     if (!mail->MessageId.empty()) waiting_.insert(mail->MessageId);
   }
+  waiting_.merge(std::exchange(later_, {}));
+  Begin();
+}
+
+void OldCopies::Begin() {
   if (is_running_ || (waiting_.empty() && has_last_)) return;
   is_running_ = true;
   has_listed_ = false;
@@ -72,21 +77,24 @@ void OldCopies::DoFindCopies() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [account = account_, ids = checking_, with_last = !has_last_] { return FindCopies(account, ids, with_last); },
-      weak_.Bind([this](const Places& places) {
-        if (has_listed_) return DoAsk(places);
+      weak_.Bind([this](const Copies& copies) {
+        has_last_ = true;
+        checking_ = copies.asked;
+        later_.insert(copies.moving.begin(), copies.moving.end());
+        if (has_listed_) return DoAsk(copies.places);
         std::set<std::string> folders;
-        for (const auto& [folder, copies] : places) folders.insert(folder);
+        for (const auto& [folder, places] : copies.places) folders.insert(folder);
         DoListFolders(std::move(folders));
       }));
   if (!posted) is_running_ = false;
 }
 
-OldCopies::Places OldCopies::FindCopies(int64_t account, std::set<std::string> message_ids, bool with_last) {
+OldCopies::Copies OldCopies::FindCopies(int64_t account, std::set<std::string> message_ids, bool with_last) {
   constexpr int64_t kLast = 100;
   constexpr size_t kMostCopies = 25;  // some devices give all their mails the same id
-  Places places;
+  Copies found;
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  if (!storage) return places;
+  if (!storage) return found;
   storage::MailMetaProvider* const provider = storage->mailmeta_provider();
   if (with_last) {
     std::vector<int64_t> last(kLast);
@@ -96,20 +104,23 @@ OldCopies::Places OldCopies::FindCopies(int64_t account, std::set<std::string> m
     for (const entity::MailMetaPtr& mail : mails) message_ids.insert(mail->MessageId);
   }
   message_ids.erase("");
+  found.asked = message_ids;
   for (const std::string& message_id : message_ids) {
     std::vector<int64_t> ids;
     entity::MailMetas copies;
     if (!provider->GetMailIdsByMessageId(message_id, &ids) || ids.size() < 2 || ids.size() > kMostCopies) continue;
     if (!provider->GetMailMetasByIds(ids, &copies)) continue;
     std::erase_if(copies, [storage](const entity::MailMetaPtr& mail) {
-      return !mail->BelongsToServer() || !storage::IsValidRemoteId(mail->RemoteId) || !IsListed(storage, mail->Mailbox);
+      return !mail->BelongsToServer() || !IsListed(storage, mail->Mailbox);
     });
-    if (copies.size() < 2) continue;
+    const auto has_id = [](const entity::MailMetaPtr& mail) { return storage::IsValidRemoteId(mail->RemoteId); };
+    if (copies.size() > 1 && !std::ranges::all_of(copies, has_id)) found.moving.insert(message_id);
+    if (std::ranges::count_if(copies, has_id) < 2) continue;
     for (const entity::MailMetaPtr& mail : copies) {
-      places[mail->Mailbox].push_back({mail->LocalId, mail->Mailbox, mail->RemoteId});
+      if (has_id(mail)) found.places[mail->Mailbox].push_back({mail->LocalId, mail->Mailbox, mail->RemoteId});
     }
   }
-  return places;
+  return found;
 }
 
 // Nearly always this tells which mails have gone.
@@ -170,6 +181,7 @@ void OldCopies::DoRemove() {
       [account = account_, missing = missing_, found = found_] { return SelectOldCopies(account, missing, found); },
       weak_.Bind([this](const std::vector<storage::ServerPlace>& old) {
         if (!old.empty()) LOG(INFO) << "Exchange.Mails that had gone without a word: " << old.size();
+        if (!old.empty()) later_.merge(checking_);  // what the user has just changed stays for now
         RemoveMissingMails(account_, old, weak_.Bind([this](const shared::ErrorPtr& error) { End(error); }));
       }));
   if (!posted) End(nullptr);
@@ -183,9 +195,7 @@ void OldCopies::End(const shared::ErrorPtr& error) {
   checking_.clear();
   missing_.clear();
   found_.clear();
-  if (is_later) return;
-  has_last_ = true;
-  if (!waiting_.empty()) Look({});
+  if (!is_later && !waiting_.empty()) Begin();
 }
 
 }  // namespace qx

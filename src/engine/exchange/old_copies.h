@@ -27,10 +27,16 @@ class OldCopies {
 
  private:
   using Places = std::map<std::string, std::vector<storage::ServerPlace>>;  // by folder
+  struct Copies {
+    std::set<std::string> asked;   // Message-IDs
+    std::set<std::string> moving;  // of these: the user has moved a copy, whose id has yet to come
+    Places places;
+  };
   // QX_DB. Of the mails with these Message-IDs that are here more than once; also of the last ones that came.
-  static Places FindCopies(int64_t account, std::set<std::string> message_ids, bool with_last);
+  static Copies FindCopies(int64_t account, std::set<std::string> message_ids, bool with_last);
 
   // The steps, in the order in which they run.
+  void Begin();
   void DoFindCopies();
   void DoListFolders(std::set<std::string> folders);
   void DoAsk(Places places);
@@ -40,6 +46,7 @@ class OldCopies {
 
   const int64_t account_;
   std::set<std::string> waiting_, checking_;  // Message-IDs
+  std::set<std::string> later_;               // could not be settled: they wait for the next listing
   std::vector<storage::ServerPlace> missing_;
   std::set<int64_t> found_;  // mails that the server has shown
   bool is_running_ = false, has_listed_ = false;

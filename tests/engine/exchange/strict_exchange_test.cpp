@@ -342,7 +342,7 @@ TEST_F(StrictExchangeTest, MovesAreRefusedRepeatedOrFound) {
 
 TEST_F(StrictExchangeTest, AMovedMailStaysUntilTheServerHasToldThatItIsGone) {
   const std::string work = server_->AddFolder("Work"), archive = server_->AddFolder("Archive");
-  for (const char* const subject : {"hidden", "taken", "other id"}) server_->Deliver("in", MakeMessage(subject));
+  for (const char* const subject : {"hidden", "other id"}) server_->Deliver("in", MakeMessage(subject));
   AddAccount();
   List("in");
   for (int i = 0; i < 2; ++i) server_->AnswerNext("MoveItems", RefuseMove(Find("in", "hidden")[0]->RemoteId, 1));
@@ -361,15 +361,22 @@ TEST_F(StrictExchangeTest, AMovedMailStaysUntilTheServerHasToldThatItIsGone) {
   EXPECT_THAT(server_->Subjects(work), UnorderedElementsAre("hidden!", "other id!"));
   EXPECT_THAT(List(work), UnorderedElementsAre("hidden!", "other id!"));
 
-  server_->AnswerNext("MoveItems", {503});
-  Move("taken", work);
-  server_->Remove("in", "taken");  // another device moves it
-  server_->Deliver(archive, MakeMessage("taken"));
-  List("in");
-  EXPECT_EQ(Find(work, "taken").size(), 1u);
-  SyncUp();
-  EXPECT_THAT(List(work), UnorderedElementsAre("hidden!", "other id!"));
-  EXPECT_THAT(List(archive), ElementsAre("taken!"));
+  for (const bool starts_over : {false, true}) {
+    SCOPED_TRACE(starts_over);
+    const std::string taken = "taken" + std::to_string(starts_over);
+    server_->Deliver("in", MakeMessage(taken));
+    List("in");
+    server_->AnswerNext("MoveItems", {503});
+    Move(taken, work);
+    server_->Remove("in", taken);  // another device moves it
+    server_->Deliver(archive, MakeMessage(taken));
+    if (starts_over) server_->ForgetClients();
+    List("in");
+    EXPECT_EQ(Find(work, taken).size(), 1u);
+    SyncUp();
+    EXPECT_THAT(List(work), UnorderedElementsAre("hidden!", "other id!"));
+    EXPECT_THAT(List(archive), testing::Contains(taken + "!"));
+  }
 }
 
 TEST_F(StrictExchangeTest, WhatALostAnswerHasToldComesAgain) {
@@ -917,6 +924,24 @@ TEST_F(StrictExchangeTest, AMailThatHasLeftItsFolderWithoutAWordIsHereOnce) {
   EXPECT_EQ(Read(work).size(), 41u);
   EXPECT_THAT(Read("in"), ElementsAre("twice!"));
   EXPECT_LE(asked(), 6u);
+
+  // The user has just changed the old one. It goes once the server has learnt that.
+  server_->Deliver("in", MakeMessage("changed"));
+  List("in");
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
+  std::shared_ptr<const void> hold = queue->Hold({Find("in", "changed").at(0)->LocalId});
+  SyncMail::MarkFlagged(Find("in", "changed"));
+  move("changed");
+  const size_t known = asked();
+  List(work);
+  EXPECT_TRUE(test::Becomes(asked, known + 2));
+  test::RunUntil([] { return false; }, 300);
+  EXPECT_EQ(Find("in", "changed").size(), 1u);
+  hold.reset();
+  EXPECT_TRUE(test::RunUntil([&] {
+    List(work);
+    return Find("in", "changed").empty();
+  }));
 
   server_->SetFindsMails(false);
   for (const std::string subject : {"unfound", "unclear"}) {
