@@ -229,7 +229,8 @@ void ContactMetaList::OnArrowKeyDown(int key) {
   const int from = selected_.empty() ? -1 : FindRow(selected_.back());
   const int row = from < 0 ? FindContactRow(0, 1) : FindContactRow(from + way, way);
   if (row < 0) return;
-  SetSelected({(*rows_)[row].contact->contact.CID});
+  const bool extends = from >= 0 && GetWindow()->GetKeyState() & kHeldShift;
+  SelectRange(extends ? FindRow(selected_.front()) : row, row);
   moved_by_keys_ = true;
   if (way < 0 && row > 0) EnsureVisible(row - 1, false);  // with its letter
   EnsureVisible(row, false);

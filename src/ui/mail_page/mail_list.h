@@ -118,7 +118,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   void SelectToReadLater(const MailInfoPtr& row);
   void SelectGrabbed();
   void SelectRange(const MailInfoPtr& to);
-  void OnScrolledByKey(int key);
+  void OnScrolledByKey(int key, bool extends);
   void SelectAll();
   void OpenSelection();
 

@@ -199,19 +199,25 @@ void MailList::HandleMessage(const EventArgs& args) {
   if (args.type == kEventKeyUp) return OnArrowKeyUp(args.key);  // of Shift, too: after that no other is told
   const WeakFlag alive = GetWeakFlag();
   VListBox2::HandleMessage(args);
-  if (!alive.expired() && args.type == kEventKeyDown) OnScrolledByKey(args.key);
+  if (!alive.expired() && args.type == kEventKeyDown) OnScrolledByKey(args.key, args.key_state & kHeldShift);
 }
 
-// The arrow keys go on from what the user sees.
-void MailList::OnScrolledByKey(int key) {
-  const std::vector<int> places = GetVisibleItems();
+// The arrow keys go on from what the user sees. With Shift the selection reaches there at once.
+void MailList::OnScrolledByKey(int key, bool extends) {
+  std::vector<int> places = GetVisibleItems();
   if (places.empty()) return;
-  if (key == platform::kKeyHome) next_place_ = 0;
-  if (key == platform::kKeyEnd) next_place_ = GetDataCount() - 1;
-  if (key == platform::kKeyPageUp || key == platform::kKeyPageDown) {
-    next_place_ = IsItemFullyVisible(places.front()) || places.size() == 1 ? places.front() : places[1];
-  }
   sent_to_end_ = key == platform::kKeyEnd;
+  if (key == platform::kKeyHome) {
+    next_place_ = 0;
+  } else if (key == platform::kKeyEnd) {
+    next_place_ = GetDataCount() - 1;
+  } else if (key == platform::kKeyPageUp || key == platform::kKeyPageDown) {
+    if (extends && key == platform::kKeyPageDown) std::ranges::reverse(places);
+    next_place_ = IsItemFullyVisible(places.front()) || places.size() == 1 ? places.front() : places[1];
+  } else {
+    return;
+  }
+  if (extends && !selected_.empty()) OnArrowKeyDown(key);
 }
 
 void MailList::GoToEnd() {
@@ -246,16 +252,21 @@ void MailList::OnArrowKeyDown(int key) {
   if (!next) return;  // not yet: it is listed now
   next_place_.reset();
   controller_->SelectWhenListed({});
-  SetSelectedRows({next});
+  if (GetWindow()->GetKeyState() & kHeldShift && !selected_.empty()) {
+    SelectRange(next);
+    controller_->ListBetween(selected_.front()->id, next->id);
+  } else {
+    SetSelectedRows({next});
+  }
   UpdateItemStates();
   moved_by_keys_ = true;
 }
 
-// Who holds a key passes mails by; the one on which he stops is read.
+// Who holds a key passes mails by; the one on which he stops is read. Several are only selected.
 void MailList::OnArrowKeyUp(int) {
   if (!std::exchange(moved_by_keys_, false)) return;
-  for (const MailInfoPtr& row : selected_) {
-    if (row->type != kPromotionCollection && !row->IsCollection()) controller_->MarkRead({row->id});
+  if (selected_.size() == 1 && selected_[0]->type != kPromotionCollection && !selected_[0]->IsCollection()) {
+    controller_->MarkRead({selected_[0]->id});
   }
   FireSelection(kBothTold);
 }

@@ -246,6 +246,30 @@ TEST_F(MailPageTest, TheMailOfAnArrowKeyIsReadWhicheverKeyIsLetGoFirst) {
   EXPECT_NE(page_->GetShownMail(), first);
 }
 
+TEST_F(MailPageTest, KeysWithShiftSelectSeveralMailsAndReadNone) {
+  Store(40);
+  Open();
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 40));
+  page_->TakeFocus();
+  for (int i = 0; i < 3; ++i) test::act::Press(platform::kKeyDown);
+  const std::pair<int, size_t> steps[] = {
+      {platform::kKeyDown, 2}, {platform::kKeyDown, 3}, {platform::kKeyUp, 2},     {platform::kKeyHome, 3},
+      {platform::kKeyDown, 2}, {platform::kKeyEnd, 38}, {platform::kKeyPageUp, 0}, {platform::kKeyPageDown, 38},
+  };
+  for (const auto& [key, count] : steps) {
+    const size_t before = page_->GetSelection().mails().size();
+    test::act::Press(key, {.shift = true});
+    const size_t now = page_->GetSelection().mails().size();
+    if (count == 0) EXPECT_LT(now, before);
+    if (count != 0) EXPECT_EQ(now, count) << key;
+  }
+  const entity::MailMetas mails = page_->GetSelection().mails();
+  EXPECT_EQ(mails.front()->Froms.name, "城市图书馆");
+  EXPECT_EQ(std::ranges::count_if(mails, [](const auto& mail) { return mail->Unread; }), 14) << "all that were before";
+  test::act::Press(platform::kKeyUp);
+  EXPECT_EQ(page_->GetSelection().mails().size(), 1u);
+}
+
 TEST_F(MailPageTest, TheDeleteKeyIsNotForMailsWhileAFolderOrAButtonHasTheFocus) {
   Store(5);
   Open();
