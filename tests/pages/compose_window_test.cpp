@@ -501,6 +501,7 @@ TEST_F(ComposeWindowTest, AnswersKeepPicturesAndThreadForwardedMailsAlsoFiles) {
   mail->meta->MessageId = "first@x";
   mail->meta->Froms = {"Bert", "bert@example.com"};
   mail->meta->Tos = std::vector<entity::MailAddress>{{"Anna", kUser}, {"Carl", "carl@example.com"}};
+  mail->meta->Ccs = std::vector<entity::MailAddress>{{"Bert", "BERT@example.com"}};
   *mail->contents[0]->OrigBody = "<p>Look <img src='cid:moon@x'></p><script>alert(1)</script>";
   const auto picture = platform::Image::Make(4, 3);
   test::WriteText(profile_ / "moon.png", platform::EncodeImage(*picture, platform::ImageType::kPng));
@@ -528,6 +529,7 @@ TEST_F(ComposeWindowTest, AnswersKeepPicturesAndThreadForwardedMailsAlsoFiles) {
   TypeText("Yes");
   const test::ReceivedMail reply = send(1);
   EXPECT_EQ(reply.recipients, (std::vector<std::string>{"bert@example.com", "carl@example.com"}));
+  EXPECT_GT(reply.data.find("BERT@"), reply.data.find("\r\n\r\n")) << "he stands in the header once";
   EXPECT_TRUE(reply.data.contains("In-Reply-To: <first@x>") && reply.data.contains("References: <first@x>"));
   EXPECT_TRUE(reply.data.contains("Content-ID: <moon@x>"));
   EXPECT_FALSE(reply.data.contains("plan.txt") || reply.data.contains("quorvane://"));

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "engine/sending/schedule_mail_checker.h"
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
@@ -37,6 +39,11 @@ Recipients GetAnswerRecipients(const entity::MailMeta& source, bool all, bool so
   Append(account, source.Tos, !from_me, from_me ? &people.to : &people.cc);
   Append(account, source.Ccs, !from_me, &people.cc);
   if (source_was_sent) Append(account, source.Bccs, !from_me, &people.bcc);
+  // A mailing list that wants the answers is among the recipients, too.
+  std::set<std::string> named;
+  for (Addresses* const list : {&people.to, &people.cc, &people.bcc}) {
+    std::erase_if(*list, [&](const auto& person) { return !named.insert(platform::ToLowerAscii(person.mail)).second; });
+  }
   return people;
 }
 
