@@ -301,7 +301,8 @@ void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
     for (const MailInfoPtr& row : still_read_) Select(model->FindRow(row->id));
     UpdateItemStates();
   }
-  if (!old.empty() && selected_.empty() && model->GetCount() > 0) {
+  const bool reads_nothing = is_read_later_ && still_read_.empty();  // and the next one is not to be marked as read
+  if (!old.empty() && selected_.empty() && model->GetCount() > 0 && !reads_nothing) {
     const int next = std::clamp(first, 0, model->GetCount() - 1), place = model->GetPlaceOf(next);
     Select(model->GetRow(next));
     UpdateItemStates();

@@ -137,8 +137,6 @@ TEST_F(MailPageTest, AMailNeedNotBeChosenToBeDraggedToAFolder) {
   Store(5);
   Open();
   ASSERT_TRUE(test::Becomes([&] { return Count(); }, 5));
-  page_->TakeFocus();
-  test::act::Press(platform::kKeyDown);
   ui::MailFolderTreeView* const tree = page_->GetFolderTreeView();
   const ui::Control* folder = nullptr;
   for (int i = 0; i < tree->GetCount(); ++i) {
@@ -155,16 +153,25 @@ TEST_F(MailPageTest, AMailNeedNotBeChosenToBeDraggedToAFolder) {
     const entity::MailMetas mails = page_->GetSelection().mails();
     return mails.size() == 1 ? mails[0]->Froms.name : "";
   };
-  point(platform::PointerEvent::kDown, {rows.left + 100, rows.top + 200});
-  EXPECT_EQ(sender(), "沈青禾");
-  const ui::Point end{target.left + 60, target.top + 9};
-  ASSERT_TRUE(test::RunUntil([&] {
-    point(platform::PointerEvent::kMove, end);
-    return sender() == "城市图书馆";
-  }));
-  EXPECT_TRUE(page_->GetSelection().mails()[0]->Unread) << "it is only moved";
-  point(platform::PointerEvent::kUp, end);
+  const auto drag_second = [&](const std::string& read) {
+    point(platform::PointerEvent::kDown, {rows.left + 100, rows.top + 120});
+    EXPECT_EQ(sender(), read);
+    const ui::Point end{target.left + 60, target.top + 9};
+    ASSERT_TRUE(test::RunUntil([&] {
+      point(platform::PointerEvent::kMove, end);
+      return sender() != read;
+    }));
+    EXPECT_TRUE(page_->GetSelection().mails()[0]->Unread) << "it is only moved";
+    point(platform::PointerEvent::kUp, end);
+  };
+  drag_second("");
   EXPECT_EQ(Count(), 4);
+  EXPECT_EQ(sender(), "") << "he reads nothing";
+
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDown);
+  drag_second("沈青禾");
+  EXPECT_EQ(Count(), 3);
   EXPECT_EQ(test::TextOf(window_, "lab_tips"), "已移动到“活动”");
   EXPECT_EQ(sender(), "沈青禾") << "he reads on";
 }
