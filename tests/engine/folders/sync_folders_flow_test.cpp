@@ -13,6 +13,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
 #include "tests/engine/rules/rules_test_support.h"
+#include "tests/engine_harness/local_folder.h"
 #include "tests/support/becomes.h"
 
 namespace qx {
@@ -97,12 +98,6 @@ class SyncFoldersFlowTest : public UplinkFixture {
     operation->SetCallback(changed);
     mail::GetIMAPOperationManager()->Add(operation);
     return !std::get<0>(changed.Wait());
-  }
-  bool StoreLocalFolder(const std::string& id) {
-    return client_->OnDb([&] {
-      return storage::GetMailboxProvider(account_)->InsertMailbox(
-          {.Id = id, .DisplayName = id, .Type = entity::kUserFolder, .SyncState = entity::kNotOnServer});
-    });
   }
 };
 
@@ -259,7 +254,9 @@ TEST_F(SyncFoldersFlowTest, AVanishedFolderLeavesItsRoleAndItsDraftsToTheNext) {
 
 TEST_F(SyncFoldersFlowTest, LocalFoldersAreMadeOnTheServer) {
   Start("");
-  EXPECT_TRUE(StoreLocalFolder("Mine") && StoreLocalFolder("Mine/Old") && StoreLocalFolder("a\tb"));
+  EXPECT_TRUE(test::StoreLocalFolder(client_.get(), account_, "Mine") &&
+              test::StoreLocalFolder(client_.get(), account_, "Mine/Old") &&
+              test::StoreLocalFolder(client_.get(), account_, "a\tb"));
   test::SetMovingRules(account_, {"Mine", "Mine/Old", "a\tb", "Work"});
   const auto sync_local = [&] {
     const auto done = client_->Expect<SyncLocalFoldersCallback>();

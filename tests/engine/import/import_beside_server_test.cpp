@@ -17,6 +17,7 @@
 #include "storage/mail/sync_provider.h"
 #include "tests/engine/import/import_mails.h"
 #include "tests/engine/import/old_folder.h"
+#include "tests/engine_harness/local_folder.h"
 
 namespace migration {
 namespace {
@@ -162,14 +163,7 @@ TEST_P(ImportBesideServerTest, AFolderThatWasOnlyHereStaysHere) {
 // Its mails show whether it is: the server gets none before they are here.
 TEST_P(ImportBesideServerTest, AFolderWhoseMailsAreStillToComeIsNotMadeThere) {
   Start();
-  ASSERT_TRUE(client_->OnDb([&] {
-    return storage::GetMailboxProvider(account_)->InsertMailbox({.account_id = account_,
-                                                                 .account_kind = entity::kImap,
-                                                                 .Id = "Mine",
-                                                                 .DisplayName = "Mine",
-                                                                 .Type = entity::kUserFolder,
-                                                                 .SyncState = entity::kNotOnServer});
-  }));
+  ASSERT_TRUE(test::StoreLocalFolder(client_.get(), account_, "Mine"));
   for (const bool all_mails_done : {false, true}) {
     cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
       auto record = std::make_shared<AccountRecord>();

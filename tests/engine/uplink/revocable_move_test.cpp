@@ -11,6 +11,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mailbox_provider.h"
 #include "tests/engine/folders/uplink_fixture.h"
+#include "tests/engine_harness/local_folder.h"
 #include "tests/support/becomes.h"
 
 namespace {
@@ -144,14 +145,7 @@ TEST_F(RevocableMoveTest, AMailStaysWhereItIsWhenThereIsNoRoomToTakeItBack) {
 
 TEST_F(RevocableMoveTest, AFolderThatIsOnlyHereIsMadeForWhatTheLastRunHasMovedThere) {
   Start("a");
-  EXPECT_TRUE(client_->OnDb([this] {
-    return storage::GetMailboxProvider(account_)->InsertMailbox({.account_id = account_,
-                                                                 .account_kind = entity::kImap,
-                                                                 .Id = "Mine",
-                                                                 .DisplayName = "Mine",
-                                                                 .Type = entity::kUserFolder,
-                                                                 .SyncState = entity::kNotOnServer});
-  }));
+  EXPECT_TRUE(test::StoreLocalFolder(client_.get(), account_, "Mine"));
   const auto move = qx::RevocableMove::Note(qx::LongChange(
       account_, entity::kMoveMail, "Mine", [id = Find("INBOX", "a")->LocalId] { return std::vector{id}; }));
   client_->OnDb([] { return true; });
