@@ -4,6 +4,7 @@
 #include "engine/import/account_mails.h"
 #include "engine/import/contacts_migrate_helper.h"
 #include "engine/import/filter_migrate_helper.h"
+#include "engine/import/folder_import.h"
 #include "engine/import/migration_context.h"
 #include "engine/import/migration_states.h"
 #include "engine/usage/update_statistics.h"
@@ -84,11 +85,15 @@ class AccountFiltersState final : public AccountStateBase {
   }
 };
 
-// Of all mails together: when nothing has changed, the next import need not look at each.
+// Of all mails together: when nothing has changed, the next import need not look at each. But it may find attachments
+// that were out of reach.
 bool NoteDigest(const AccountRecord& account) {
   storage::MailPropertyProvider* const provider = storage::GetMailPropertyProvider(account.qxId);
   const auto import = static_cast<int32_t>(account.earlierPaths.size());
-  return !provider || provider->AddImported({account.mailsDigest}, import);
+  std::set<int64_t> missing;
+  if (!provider) return true;
+  if (!provider->FindImported({MakeMissingFilesMark(import)}, INT32_MAX, &missing)) return false;
+  return !missing.empty() || provider->AddImported({account.mailsDigest}, import);
 }
 
 class AccountFinishState final : public AccountStateBase {

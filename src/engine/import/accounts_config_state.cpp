@@ -69,7 +69,7 @@ std::optional<entity::AccountInfo> FindRemovedAccount(const entity::AccountInfo&
   return entity::AccountInfo{*removed, qx::WithPassword(config, password)};
 }
 
-// Its mails are for whoever can log in. Else the old data become an account of their own. UI thread.
+// Its mails are for whoever can log in. UI thread.
 void RestoreAccount(const entity::AccountInfo& account, const decltype(MigrationEvents::log_in)& log_in,
                     std::function<void()> done) {
   constexpr int kPriority = 3;
@@ -190,6 +190,12 @@ bool JoinAccount(const entity::AccountMeta& known, MigrationContext* context, Ac
   return has_become(AccountOutcome::kImported);
 }
 
+// The user has not logged in to restore it. He may also have given up its mails instead.
+bool IsStillRemoved(const std::string& email, const Plan& plan) {
+  const auto removed = FindAccount(email, entity::kAccountDeactivated);
+  return removed && std::ranges::any_of(plan.removed, [&](const auto& each) { return each.meta.id == removed->id; });
+}
+
 // All accounts that can be added, with the note that the import goes on from here, or none. QX_DB.
 bool AddAccounts(MigrationContext* context, Plan* plan) {
   const bool stored = MainStorage::GetInstance()->ExecuteInTransaction([&] {
@@ -200,6 +206,11 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
       if (const auto known = FindAccount(account.meta.email, entity::kAccountActive)) {
         has_moved = FollowOldFolder(record) || has_moved;
         if (!JoinAccount(*known, context, &record, plan)) return false;
+        continue;
+      }
+      // A second one beside it would hide for good what it has.
+      if (IsStillRemoved(account.meta.email, *plan)) {
+        context->AddFailedAccount(account.meta.email, AccountFault::kNeedsLogin);
         continue;
       }
       if (qx::AccountContext added; AddAccount(&account, &record, &added)) {

@@ -18,6 +18,8 @@
 #include "storage/account/account_path_provider.h"
 #include "storage/account/vfs.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/attachment_files.h"
+#include "storage/mail/attachment_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
 #include "storage/mail/outgoing_mail.h"
@@ -81,17 +83,62 @@ int64_t MakeFingerprint(const entity::MailMeta& mail) {
                                  mail.MessageId + ' ' + mail.Subject);
 }
 
+// Attachments that were out of reach when their mail came: the disk that has them may be back.
+bool CompleteFiles(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::Mail& old) {
+  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
+  const entity::MailMeta& meta = *old.meta;
+  std::vector<int64_t> ids;
+  std::vector<entity::MailSizeMetaPtr> near;
+  entity::MailMetas stored;
+  if (!meta.MessageId.empty()) {
+    if (!provider->GetMailIdsByMessageId(meta.MessageId, &ids)) return false;
+  } else if (meta.ReceivedDate > 0 &&
+             !provider->GetMailboxMetasInRange(target.Id, meta.ReceivedDate - 1, meta.ReceivedDate + 1, &near)) {
+    return false;
+  }
+  for (const entity::MailSizeMetaPtr& mail : near) ids.push_back(mail->LocalId);
+  if (!provider->GetMailMetasByIds(ids, &stored)) return false;
+  for (const entity::MailMetaPtr& mail : stored) {
+    std::vector<entity::MailAttachmentPtr> files, links;
+    if (MakeFingerprint(*mail) != MakeFingerprint(meta)) continue;
+    if (!storage->attachment_provider()->GetAttachmentsByMailId(mail->LocalId, &files, &links)) return false;
+    for (size_t i = 0; i < std::min(files.size(), old.attachments.size()); ++i) {
+      const entity::MailAttachment& found = *old.attachments[i];
+      if (files[i]->Size != 0 || found.Size == 0 || files[i]->Name != found.Name) continue;
+      if (!storage::TakeOverFile(storage, found.download_path, storage::FileTransfer::kMove, files[i].get()) ||
+          !storage->attachment_provider()->UpdateAttachment(*files[i])) {
+        return false;
+      }
+      storage->vfs()->DeleteMessage(mail->LocalId);  // it has more now
+    }
+  }
+  return true;
+}
+
 // What came up in an earlier import lies where the user has put it since, or he has deleted it.
-bool LeaveOutImported(storage::AccountStorage* storage, const AccountRecord& record, MailBatch* batch) {
+bool LeaveOutImported(storage::AccountStorage* storage, const AccountRecord& record, const entity::Mailbox& target,
+                      MailBatch* batch) {
   storage::MailPropertyProvider* const provider = storage->property_provider();
   const auto import = static_cast<int32_t>(record.earlierPaths.size());
-  std::set<int64_t> all, known;
-  for (const auto& mail : batch->mails) all.insert(MakeFingerprint(*mail->meta));
+  // The complement of a fingerprint says that files of this mail are missing.
+  std::set<int64_t> all, known, incomplete;
+  for (const auto& mail : batch->mails) {
+    const int64_t fingerprint = MakeFingerprint(*mail->meta);
+    all.insert(fingerprint);
+    if (batch->without_files.contains(mail.get())) incomplete.insert(~fingerprint);
+  }
   if (import > 0 && !provider->FindImported(all, import, &known)) return false;
   if (!known.empty()) {
+    std::set<int64_t> marks, found;
+    for (const int64_t fingerprint : known) marks.insert(~fingerprint);
+    if (!provider->FindImported(marks, import, &found)) return false;
+    for (const auto& mail : batch->mails) {
+      if (found.contains(~MakeFingerprint(*mail->meta)) && !CompleteFiles(storage, target, *mail)) return false;
+    }
     std::erase_if(batch->mails, [&](const auto& mail) { return known.contains(MakeFingerprint(*mail->meta)); });
   }
-  return provider->AddImported(all, import);
+  if (!incomplete.empty()) incomplete.insert(MakeMissingFilesMark(import));
+  return provider->AddImported(all, import) && provider->AddImported(incomplete, import);
 }
 
 // Where a mail has two, the server of today knows the second.
@@ -167,6 +214,10 @@ bool CheckOldFolder(const ContextPtr& context) {
   context->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kDataGone, "Migration",
                                                 context->appPath));
   return false;
+}
+
+int64_t MakeMissingFilesMark(int32_t import) {
+  return shared::MakeFingerprint("files are missing " + std::to_string(import));
 }
 
 int64_t CountTakenMails(const AccountRecord& account) {
@@ -285,7 +336,7 @@ FolderImport::Saved FolderImport::SaveBatch(const AccountRecord& before, const A
   for (const auto& mail : batch->mails) saved.refused_uids.push_back(mail->meta->RemoteId);
   std::vector<int64_t> replaced;
   const bool stored = storage->ExecuteInTransaction([&] {
-    if (!LeaveOutImported(storage, record, batch) || !TakeSecondIds(storage, batch)) return false;
+    if (!LeaveOutImported(storage, record, target, batch) || !TakeSecondIds(storage, batch)) return false;
     if (!(sift ? sift(storage, target, batch) : ReplaceCopies(storage, target, batch, &replaced))) return false;
     saved.record.mailsTaken += static_cast<int32_t>(batch->mails.size());
     return std::ranges::all_of(batch->mails, save) && storage->search_provider()->IndexMails(mails) &&

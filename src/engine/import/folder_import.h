@@ -22,6 +22,8 @@ namespace migration {
 // they are back; false then, as for the account of another import, which waits for its data while the others go on.
 // One folder that is gone is a loss.
 bool CheckOldFolder(const ContextPtr& context);
+// Stored with the fingerprints of the mails that have come: some attachments were out of reach in that import.
+int64_t MakeMissingFilesMark(int32_t import);
 // By what its record says of its folders.
 int64_t CountTakenMails(const AccountRecord& account);
 

@@ -226,6 +226,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
       batch.bytes += entry.mboxSize;
       Complete(entry, message.mail);
       if (is_bare || entry.cut) batch.bare.insert(message.mail.get());
+      if (!message.lost_files.empty()) batch.without_files.insert(message.mail.get());
       batch.mails.push_back(std::move(message.mail));
     } else {
       LOG(ERROR) << "Load mail failure, entry " << entry.id;
@@ -253,6 +254,7 @@ void MailBatch::Append(MailBatch next) {
   std::ranges::move(next.losses, std::back_inserter(losses));
   std::ranges::move(next.lost_uids, std::back_inserter(lost_uids));
   bare.merge(next.bare);
+  without_files.merge(next.without_files);
   mark = next.mark;
   count += next.count;
   bytes += next.bytes;

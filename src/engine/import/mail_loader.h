@@ -27,13 +27,14 @@ struct ReadMark {
 // Mails that are stored together.
 struct MailBatch {
   std::vector<std::shared_ptr<entity::Mail>> mails;
-  ReadMark mark;                       // behind them
-  size_t count = 0;                    // of the mails that were looked at
-  std::vector<Loss> losses;            // of what could not be read
-  std::vector<std::string> lost_uids;  // theirs: the server may still have the mails
-  std::set<const entity::Mail*> bare;  // not all of them was here
-  bool cannot_write = false;           // there is no place for attachments: nothing of this counts
-  int64_t bytes = 0;                   // of the messages
+  ReadMark mark;                                // behind them
+  size_t count = 0;                             // of the mails that were looked at
+  std::vector<Loss> losses;                     // of what could not be read
+  std::vector<std::string> lost_uids;           // theirs: the server may still have the mails
+  std::set<const entity::Mail*> bare;           // not all of them was here
+  std::set<const entity::Mail*> without_files;  // some attachments were out of reach
+  bool cannot_write = false;                    // there is no place for attachments: nothing of this counts
+  int64_t bytes = 0;                            // of the messages
 
   void Append(MailBatch next);  // the one that was read behind this
 };

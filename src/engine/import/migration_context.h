@@ -54,7 +54,16 @@ class MigrationState {
 using StatePtr = std::unique_ptr<MigrationState>;
 
 // Why an account cannot be taken over.
-enum class AccountFault : int32_t { kNone, kNoFolder, kNoSettings, kUnknownKind, kNotStored, kTakesNone, kNotYet };
+enum class AccountFault : int32_t {
+  kNone,
+  kNoFolder,
+  kNoSettings,
+  kUnknownKind,
+  kNotStored,
+  kTakesNone,
+  kNotYet,
+  kNeedsLogin
+};
 
 // Something that could not be taken over. The user is told at the end, by name.
 struct Loss {
@@ -91,7 +100,7 @@ struct AccountOutcome {
 // What the windows hear of, besides notify::MigrateNotification. Called on the UI thread.
 struct MigrationEvents {
   // The old password no longer opens an account that the user has removed: he may log in with the one of today. Then it
-  // comes back, and the old mails go into it. done: he has, or does without.
+  // comes back, and the old mails go into it; else they wait for another import. done: he has, or does without.
   std::function<void(const std::string& email, std::function<void()> done)> log_in;
   std::function<void(const std::vector<AccountOutcome>& accounts)> accounts_imported;  // their mails follow
   std::function<void(int64_t account, const entity::Mailboxes& mailboxes)> mailboxes_imported;

@@ -70,7 +70,7 @@ const char* GetFaultTextId(migration::AccountFault fault) {
   static constexpr const char* kTexts[] = {
       "STRID_LMD_ACCOUNT_FAILED",   "STRID_MIGRATE_NO_FOLDER",          "STRID_MIGRATE_NO_SETTINGS",
       "STRID_MIGRATE_UNKNOWN_KIND", "STRID_MIGRATE_ACCOUNT_NOT_STORED", "STRID_MIGRATE_TAKES_NONE",
-      "STRID_MIGRATE_NOT_YET"};
+      "STRID_MIGRATE_NOT_YET",      "STRID_MIGRATE_NEEDS_LOGIN"};
   return kTexts[std::clamp<int>(static_cast<int>(fault), 0, std::ssize(kTexts) - 1)];
 }
 

@@ -20,6 +20,7 @@
 #include "storage/base/connection.h"
 #include "storage/base/damaged_databases.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/attachment_provider.h"
 #include "storage/mail/outgoing_mail.h"
 #include "tests/engine/import/import_mails.h"
 #include "tests/engine/import/old_folder.h"
@@ -258,10 +259,71 @@ TEST_F(ImportIntoAccountTest, ARemovedAccountComesBackForWhoeverHasItsPassword) 
   EXPECT_THAT(ReadMails(client_.get(), account), UnorderedElementsAre("In/new u", "In/old u"));
 
   ASSERT_TRUE(Remove(account));
-  log_in_ = [](const std::string&, const std::function<void()>& done) { done(); };  // he does without
+  const auto restore = std::exchange(log_in_, [](const std::string&, const std::function<void()>& done) { done(); });
+  EXPECT_FALSE(Import(strange.path()));
+  EXPECT_EQ(cache::GetAccountCount(), 0) << "no second one beside it";
+  ASSERT_EQ(outcomes_.size(), 1u);
+  EXPECT_EQ(outcomes_[0].fault, AccountFault::kNeedsLogin);
+  log_in_ = restore;
+  EXPECT_FALSE(Import(strange.path()));
+  EXPECT_EQ(ReadMails(client_.get(), account).size(), 2u);
+
+  ASSERT_TRUE(Remove(account));
+  log_in_ = [&](const std::string&, const std::function<void()>& done) {  // he gives up what it has
+    qx::AccountLifeSpan::DoRemoveDeactive(account);
+    done();
+  };
   EXPECT_FALSE(Import(strange.path()));
   ASSERT_EQ(cache::GetAccountCount(), 1);
   EXPECT_NE(cache::FindAccountByEmail(kUser)->meta.id, account);
+}
+
+// A disk that was not there, or a folder that was forgotten.
+TEST_F(ImportIntoAccountTest, AttachmentsThatWereOutOfReachComeWithTheNextImport) {
+  client_ = std::make_unique<test::Client>(profile_.path());
+  WriteOldAccount(old_.path(), 2, kFolders);
+  {
+    test::OldFolder in(old_ / "acc/in");
+    for (const char* name : {"moved", "deleted", "second"}) {
+      const std::string lines = "Content-Type: application/x-plan; name=" + std::string(name) +
+                                ".bin\r\nContent-Disposition: attachment\r\nX-ZMIME-ATTACHMENT: path=\"attachment\\" +
+                                name + ".bin\"\r\n";
+      in.Add(Message(name, lines));
+    }
+  }
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_EQ(losses_.size(), 3u);
+  const int64_t account = cache::FindAccountByEmail(kUser)->meta.id;
+  std::map<std::string, int64_t> mails;
+  for (const auto& mail : client_->ReadStoredMails(account, "1")) mails[mail->Subject] = mail->LocalId;
+  ASSERT_EQ(mails.size(), 3u);
+  const entity::Mailbox trash = cache::GetMailboxByType(account, entity::kDeletedItems);
+  ASSERT_TRUE(client_->OnDb([&] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    return storage->DeleteMail(mails["deleted"]) && storage->mailmeta_provider()->MoveMails({mails["moved"]}, trash);
+  }));
+  const auto read_files = [&] {
+    return client_->OnDb([&] {
+      std::map<std::string, std::string> files;
+      for (const auto& [name, id] : mails) {
+        std::vector<entity::MailAttachmentPtr> found, links;
+        storage::GetAccountStorage(account)->attachment_provider()->GetAttachmentsByMailId(id, &found, &links);
+        for (const auto& file : found) files[name] += file->IsComplete() ? test::ReadText(file->LocalPath) : "-";
+      }
+      return files;
+    });
+  };
+  using Files = std::map<std::string, std::string>;
+  ASSERT_TRUE(platform::CreateFolder(old_ / "acc/attachment"));
+  test::WriteText(old_ / "acc/attachment/moved.bin", "a plan");
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_EQ(read_files(), (Files{{"moved", "a plan"}, {"second", "-"}}));
+  test::WriteText(old_ / "acc/attachment/second.bin", "b");
+  test::WriteText(old_ / "acc/attachment/deleted.bin", "c");
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_EQ(read_files(), (Files{{"moved", "a plan"}, {"second", "b"}}));
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kExists);
 }
 
 // Some of his mails are not listed here yet.
