@@ -73,7 +73,7 @@ void AccountCloudCache::ForgetCopies() {
 }
 
 void AccountCloudCache::ForgetRules() {
-  for (const Item item : {kClassifyRules, kManageRules}) items_[item].base = {};
+  for (const Item item : {kClassifyRules, kManageRules}) items_[item].base = items_[item].sent = {};
   Save();
 }
 

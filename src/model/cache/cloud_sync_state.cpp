@@ -10,11 +10,9 @@ namespace cache {
 
 shared::Json CloudSyncState::DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs) {
   const bool crossed = HasCrossed(theirs);
-  if (!sent.IsNull()) {
-    base = AddTaken(base, sent, theirs);
-  } else if (sync_tag.empty()) {
-    base = KeepCommon(base, ours, GetAppCloudCache()->IsFormerAccount() ? base : theirs);
-  }
+  const bool is_first = was_left || (sync_tag.empty() && sent.IsNull());
+  base = AddTaken(base, sent, theirs);
+  if (is_first) base = KeepCommon(base, ours, GetAppCloudCache()->IsFormerAccount() ? base : theirs);
   shared::Json joined = MustUpload() ? MergeSettings(base, ours, theirs)
                         : crossed    ? MergeSettings(previous, theirs, base)
                                      : theirs;
@@ -43,13 +41,14 @@ void CloudSyncState::DidUpload(const std::string& tag) {
 }
 
 void CloudSyncState::ForgetCopy() {
-  *this = {.sync_status = MustUpload() ? kChanged : kIdle, .base = base};
+  *this = {.sync_status = MustUpload() ? kChanged : kIdle, .base = base, .sent = sent, .was_left = !base.IsNull()};
 }
 
 void CloudSyncState::Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind,
                             const std::string& address, const shared::Json& settings) {
   sync_status = settings.IsNull() ? kIdle : kUploading;
   sent = settings;
+  was_left = false;
   if (!settings.IsNull()) requester->Upload(account, kind, address, shared::JsonWrite(settings), sync_tag);
 }
 
@@ -57,12 +56,14 @@ shared::Json CloudSyncState::ToJson() const {
   shared::Json state = shared::Json::Object{{"SyncStatus", sync_status}, {"SyncTag", sync_tag}};
   if (!base.IsNull()) state.Set("Base", base);
   if (!sent.IsNull()) state.Set("Sent", sent);
+  if (was_left) state.Set("WasLeft", true);
   return state;
 }
 
 void CloudSyncState::Read(const shared::Json& value) {
   value.Get("SyncStatus", &sync_status);
   value.Get("SyncTag", &sync_tag);
+  value.Get("WasLeft", &was_left);
   if (const shared::Json* const stored = value.Find("Base")) base = *stored;
   if (const shared::Json* const stored = value.Find("Sent")) sent = *stored;
 }

@@ -19,7 +19,7 @@ struct CloudSyncState {
   shared::Json DidDownload(const std::string& tag, const shared::Json& ours, const shared::Json& theirs);
   void DidUpload(const std::string& tag);  // what has changed meanwhile still has to go
   // After a logout. The next login joins what was changed here meanwhile to what is there. It deletes nothing there,
-  // and here only what has been deleted in the same cloud account.
+  // and here only what has been deleted in the same cloud account. What may have arrived there stays known.
   void ForgetCopy();
   // What both sides had when the other one began the changes that come now.
   shared::Json GetAgreed(const shared::Json& theirs) const;
@@ -36,6 +36,7 @@ struct CloudSyncState {
   shared::Json sent;        // is on its way, or nobody knows whether it has arrived
   shared::Json previous;    // the base before the last upload
   int64_t uploaded_at = 0;  // ticks; 0: not in this run of the client
+  bool was_left = false;    // the user has logged out since they had the base
 
  private:
   bool HasCrossed(const shared::Json& theirs) const;

@@ -289,18 +289,30 @@ TEST_F(RulesAfterALogoutTest, OneThatIsDeletedAfterItsUploadLostTheAnswerStaysDe
 TEST_F(RulesAfterALogoutTest, OneThatIsGoneThereAfterItsUploadLostTheAnswerStaysSwitchedOffAndIsToldOf) {
   int told = 0;
   qx::GetReturnedRulesHook() = [&](int64_t) { ++told; };
-  Log("one");
-  GetAppCloudCache()->SetBinding(1, {"anna", "anna", ""});
-  qx::FilterManager::GetInstance()->set_rules(account_, {Make("kept")});
-  Cloud()->MarkChanged(kClassifyRules);
-  const shared::Json kept = JsonRead(Exchange().uploads.at(kClassifyRules));
-  Cloud()->SetTag(kClassifyRules, "1");
-  Change([](Rules* rules) { rules->push_back(Make("deleted")); });
-  Exchange();
-  Restart();
-  Groups().Apply(kClassifyRules, kept, "2");
-  EXPECT_EQ(Describe(), "kept deleted(off) ");
-  EXPECT_EQ(told, 1);
+  for (const bool logs_out : {false, true}) {
+    for (const bool is_first : {false, true}) {
+      SCOPED_TRACE(std::to_string(logs_out) + std::to_string(is_first));
+      Log("one");
+      GetAppCloudCache()->SetBinding(1, {"anna", "anna", ""});
+      qx::FilterManager::GetInstance()->set_rules(account_, {Make("kept")});
+      Cloud()->MarkChanged(kClassifyRules);
+      const shared::Json kept = JsonRead(Exchange().uploads.at(kClassifyRules));
+      if (!is_first) Cloud()->SetTag(kClassifyRules, "1");
+      Change([](Rules* rules) { rules->push_back(Make("deleted")); });
+      Exchange();
+      if (logs_out) {
+        GetAppCloudCache()->Clear();
+        Cloud()->ForgetCopies();
+      }
+      Restart();
+      if (logs_out) Log("one");
+      told = 0;
+      Groups().Apply(kClassifyRules, kept, "2");
+      EXPECT_EQ(Describe(), "kept deleted(off) ");
+      EXPECT_EQ(told, 1);
+      *Cloud()->FindState(kClassifyRules) = {};
+    }
+  }
   qx::GetReturnedRulesHook() = {};
 }
 
