@@ -43,6 +43,26 @@ bool IsGroup(const ContactsStorage* storage, const entity::VCard& card) {
   return storage->MakeContactDetail(&read) && read.Type == entity::kContactGroup;
 }
 
+// `card` is new here. When it is a group, and one of the same name was made here that has never been there, the user
+// means one of both.
+void JoinNewGroup(const ContactsStorage* storage, entity::VCard* card) {
+  if (card->Type == entity::kEnterpriseContact) return;
+  entity::VCard group = *card;
+  const auto there = storage->MakeContactDetail(&group);
+  if (!there || group.Type != entity::kContactGroup) return;
+  std::vector<entity::VCard> ours;
+  storage->vcard_provider()->GetVCardsOfAccount(card->AccountId, false, entity::kCardToBeUploaded, true, &ours);
+  for (entity::VCard& one : ours) {
+    if (one.Type != entity::kContactGroup || !one.Etag.empty()) continue;
+    const auto here = storage->MakeContactDetail(&one);
+    if (!here || here->fn.value != there->fn.value) continue;
+    card->CID = one.CID;
+    card->Status = entity::kCardToBeUploaded;
+    AddGroupMembers(here->GetMembers(), there.get());
+    return vcard::WriteVCard(*there, &card->Raw);
+  }
+}
+
 bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts* stored) {
   storage::VCardSyncProvider* const provider = storage->vcard_provider();
   std::string etag;
@@ -60,6 +80,7 @@ bool TakeServerCard(ContactsStorage* storage, entity::VCard card, StoredContacts
       JoinEdits(lost_members ? "" : provider->GetBase(card.CID), old.Raw, &card);
     }
   }
+  if (card.CID == 0) JoinNewGroup(storage, &card);
   if (!storage->SaveContact(&card, false)) return false;
   if (card.Status == entity::kCardToBeUploaded && !provider->SetBase(card.CID, there)) return false;
   ReadStoredContact(card.CID, stored);  // one that cannot be read is kept, and not shown

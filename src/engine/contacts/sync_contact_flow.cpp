@@ -10,6 +10,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/lookup/access_token.h"
 #include "model/notify/notification_center.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "protocol/cloud/token_registry.h"
 #include "shared/thread_manager.h"
@@ -47,9 +48,11 @@ void SyncContactFlow::DoGetToken() {
 
 void SyncContactFlow::DoUplink() {
   const auto context = MakeContext(false);
-  uplink_ = std::make_unique<SyncUplinkContactFlow>(context, [this](const shared::ErrorPtr&) {
+  uplink_ = std::make_unique<SyncUplinkContactFlow>(context, uplinked_again_, [this](const shared::ErrorPtr& error) {
     refused_ = uplink_->refused();
-    uplinked_again_ ? DoEnterpriseDownlink() : DoDownlink(false);
+    if (!uplinked_again_) return DoDownlink(false);
+    if (!first_error_) first_error_ = error;
+    DoEnterpriseDownlink();
   });
   uplink_->Start();
 }
@@ -67,7 +70,7 @@ void SyncContactFlow::DidDownlink(bool enterprise, const shared::ErrorPtr& error
     return Finish(first_error_);
   }
   lost_ = downlink_->lost();
-  if (error || !downlink_->CallsForUplink()) return DoEnterpriseDownlink();
+  if (error || !(downlink_->CallsForUplink() || uplink_->has_left_any())) return DoEnterpriseDownlink();
   uplinked_again_ = true;
   DoUplink();
 }
@@ -147,7 +150,10 @@ void SyncContactFlowScheduler::DelaySync(int64_t account) {
   constexpr int64_t kDelayMs = 5000;
   delayed_[account].Start(kDelayMs, [this, account] {
     // A run that is under way may have read the changes already.
-    flows_.Find(account) ? DelaySync(account) : SyncContactService::SyncAccount(account);
+    if (flows_.Find(account)) return DelaySync(account);
+    SyncContactService::SyncAccount(account, [account](const shared::ErrorPtr& error) {
+      if (error && account == kLocalBook) GetServices().cloud->SyncSettings();  // which goes on until it can be reached
+    });
   });
 }
 

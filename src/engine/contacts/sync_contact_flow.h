@@ -78,7 +78,7 @@ class SyncContactFlow final : public MissionComplete {
   std::optional<cloud::CloudContext> cloud_;
   bool started_ = false;
   bool uplinked_again_ = false;
-  shared::ErrorPtr first_error_;  // of a downlink
+  shared::ErrorPtr first_error_;  // of a downlink, or of the last uplink
   int64_t refused_ = 0;           // contact id of a card that the server does not take
   size_t lost_ = 0;               // cards
   std::vector<DoneCallback> callbacks_;

@@ -94,6 +94,8 @@ void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
     if (!listed) {
       if (card.Status == entity::kCardInStep) {
         gone.push_back(std::move(card));
+      } else if (card.Status == entity::kCardToBeUploaded && card.Etag.empty()) {
+        readded_any_ = true;  // it is new there
       } else {
         (card.Status == entity::kCardToBeUploaded ? readded_ : deleted_).push_back(card.CID);
       }
@@ -109,6 +111,7 @@ void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
   }
   local_.clear();
   TakeGoneCards(std::move(gone), known);
+  to_fetch_ = std::move(changed);  // first: one of ours is known there before others are compared with it
   for (auto& [key, card] : cards) {
     if (card.etag.empty()) {
       complete_ &= card.status == 200;  // or it is no card
@@ -118,7 +121,6 @@ void SyncDownlinkContactFlow::DidListServerCards(carddav::Cards cards) {
                          .Type = context_->param->enterprise ? entity::kEnterpriseContact : entity::kPersonalContact,
                          .Href = std::move(card.href)});
   }
-  std::ranges::move(changed, std::back_inserter(to_fetch_));
   changed_any_ = !to_fetch_.empty() || !deleted_.empty();
   DoNext();
 }

@@ -59,7 +59,7 @@ class SyncDownlinkContactFlow {
 
   std::string new_ctag_;
   Cards local_;                         // without text
-  Cards to_fetch_;                      // new and changed ones; CID 0: new
+  Cards to_fetch_;                      // changed ones, then new ones; CID 0: new
   Cards fetched_;                       // not saved yet
   size_t next_ = 0;                     // in to_fetch_
   Ids deleted_, readded_, lost_cards_;  // contact ids of cards that the server has no more

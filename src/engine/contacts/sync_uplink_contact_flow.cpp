@@ -38,7 +38,7 @@ void Repair(entity::VCard* card) {
 
 void SyncUplinkContactFlow::Start() {
   LOG(INFO) << "Contact uplink start," << ToText(*context_->param);
-  if (context_->param->host.empty() || context_->param->path.empty()) return Finish();
+  if (context_->param->host.empty() || context_->param->path.empty()) return Finish(nullptr);
   context_->cards.GetLocalContacts(
       entity::kCardToBeUploaded,
       weak_.Bind([this](Cards cards, const shared::ErrorPtr& error) { DidReadChanged(std::move(cards), error); }));
@@ -47,6 +47,10 @@ void SyncUplinkContactFlow::Start() {
 void SyncUplinkContactFlow::DidReadChanged(Cards cards, const shared::ErrorPtr& error) {
   if (error) Log(error);
   uploads_ = std::move(cards);
+  const auto waits = [this](const entity::VCard& card) {
+    return !new_groups_ && card.Type == entity::kContactGroup && card.Etag.empty();
+  };
+  has_left_any_ = std::erase_if(uploads_, waits) > 0;
   std::ranges::reverse(uploads_);
   DoUpload();
 }
@@ -78,7 +82,7 @@ void SyncUplinkContactFlow::DidUpload(const entity::VCard& card, const std::stri
     return etag.empty() ? DoReadBack(card) : StoreUpload(std::move(uploaded));
   }
   Log(error);
-  if (EndsRun(error)) return Finish();
+  if (EndsRun(error)) return Finish(error);
   uploads_.pop_back();
   if (error->code == kUidIsTaken && renamed_.insert(card.CID).second) {
     LOG(ERROR) << "Contact uplink," << ToText(*context_->param) << ", need update uid.";
@@ -138,7 +142,7 @@ void SyncUplinkContactFlow::DidReadDeleted(Cards cards, const shared::ErrorPtr& 
 }
 
 void SyncUplinkContactFlow::DoDelete() {
-  if (deletes_.empty()) return Finish();
+  if (deletes_.empty()) return Finish(nullptr);
   request_ =
       context_->requests.Delete(deletes_.back().Href, deletes_.back().Etag,
                                 [this](bool deleted, const shared::ErrorPtr& error) { DidDelete(deleted, error); });
@@ -147,7 +151,7 @@ void SyncUplinkContactFlow::DoDelete() {
 
 void SyncUplinkContactFlow::DidDelete(bool deleted, const shared::ErrorPtr& error) {
   if (error) Log(error);
-  if (EndsRun(error)) return Finish();
+  if (EndsRun(error)) return Finish(error);
   const int64_t cid = deletes_.back().CID;
   deletes_.pop_back();
   if (!deleted) return DoDelete();
@@ -157,10 +161,11 @@ void SyncUplinkContactFlow::DidDelete(bool deleted, const shared::ErrorPtr& erro
   }));
 }
 
-void SyncUplinkContactFlow::Finish() {
+void SyncUplinkContactFlow::Finish(const shared::ErrorPtr& error) {
   LOG(INFO) << "Contact uplink finish," << ToText(*context_->param);
+  has_left_any_ |= error != nullptr;
   const DoneCallback done = done_;  // it may delete this flow
-  done(nullptr);
+  done(error);
 }
 
 bool SyncUplinkContactFlow::EndsRun(const shared::ErrorPtr& error) const {

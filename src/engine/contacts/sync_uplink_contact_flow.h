@@ -11,14 +11,17 @@
 namespace qx {
 
 // Brings the cards of one address book that were changed or deleted here to the server, one by one. What fails is
-// logged and waits for the next run; a server that does not answer, or refuses the login, ends this one. UI thread.
+// logged and waits for the next run; a server that does not answer, or refuses the login, ends this one, and is its
+// error. UI thread.
 class SyncUplinkContactFlow {
  public:
-  SyncUplinkContactFlow(std::shared_ptr<const ContactSyncContext> context, DoneCallback done)
-      : context_(std::move(context)), done_(std::move(done)) {}
-  void Start();  // once; it never answers with an error
+  // new_groups: those go, too, of which the server does not know. It may have one of the same name to join them to.
+  SyncUplinkContactFlow(std::shared_ptr<const ContactSyncContext> context, bool new_groups, DoneCallback done)
+      : context_(std::move(context)), new_groups_(new_groups), done_(std::move(done)) {}
+  void Start();  // once
   // At its end: the contact id of a card that the server does not take as it is; 0: none.
   int64_t refused() const { return refused_; }
+  bool has_left_any() const { return has_left_any_; }  // that can go now
 
  private:
   using Cards = std::vector<entity::VCard>;  // the last one is the next
@@ -34,18 +37,20 @@ class SyncUplinkContactFlow {
   void DidReadDeleted(Cards cards, const shared::ErrorPtr& error);
   void DoDelete();
   void DidDelete(bool deleted, const shared::ErrorPtr& error);
-  void Finish();
+  void Finish(const shared::ErrorPtr& error);
 
   void StoreUpload(entity::VCard card);
   void Log(const shared::ErrorPtr& error) const;
   bool EndsRun(const shared::ErrorPtr& error) const;
 
   const std::shared_ptr<const ContactSyncContext> context_;
+  const bool new_groups_;
   const DoneCallback done_;
   ContactSyncRequests::Request request_;
   Cards uploads_, deletes_;
   std::string edited_;  // text of the next upload as it is stored
   int64_t refused_ = 0;
+  bool has_left_any_ = false;
   std::set<int64_t> renamed_;  // contact ids of cards that got another UID in this run
   platform::WeakBinder weak_;
 };

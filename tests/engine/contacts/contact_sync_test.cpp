@@ -522,6 +522,26 @@ TEST_F(ContactSyncTest, NoCardGoesWithoutTheServersWord) {
 
 // The server has taken the card, and its answer was lost. The user deletes it before the next synchronisation, or while
 // that has just found the card there.
+// Each of two computers has made one while it had no line.
+TEST_F(ContactSyncTest, TwoNewGroupsOfOneNameAreOneAndKnownOnesStayApart) {
+  for (const char* uid : {"a", "b"}) PutThere(uid, "FN:" + std::string(uid) + "\r\nN:;;;;");
+  ASSERT_EQ(Sync(), nullptr);
+  StoredContacts stored;
+  ASSERT_TRUE(client_.OnDb([&] { return CreateGroupCard("Friends", {"a"}, &stored); }));
+  const int64_t friends = stored.groups.at(0)->cid;
+  const std::string group = "FN:Friends\r\nN:Friends;;;;\r\nX-QX-ADDRESSBOOK-KIND:group\r\nX-QX-ADDRESSBOOK-MEMBER:b";
+  PutThere("g", group);
+  ASSERT_EQ(Sync(), nullptr);
+  EXPECT_EQ(server_.List(Path()).size(), 3u);
+  EXPECT_THAT(server_.Get(Path("g.vcf")), AllOf(HasSubstr("MEMBER:a\r\n"), HasSubstr("MEMBER:b\r\n")));
+  EXPECT_EQ(cache_->GetGroup(friends)->members, (std::set<std::string>{"a", "b"}));
+
+  PutThere("h", group);
+  ASSERT_EQ(Sync(), nullptr);
+  EXPECT_EQ(server_.List(Path()).size(), 4u);
+  EXPECT_EQ(cache_->GetAllGroups().size(), 2u);
+}
+
 TEST_F(ContactSyncTest, ACardWhoseUploadBrokeOffIsDeletedThereToo) {
   ASSERT_EQ(Sync(), nullptr);
   for (const bool found : {false, true}) {
