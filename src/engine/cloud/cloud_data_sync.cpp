@@ -5,6 +5,7 @@
 #include <set>
 
 #include "engine/cloud/cloud_login.h"
+#include "engine/cloud/cloud_syncer.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
@@ -310,6 +311,7 @@ void CloudDataSync::Finish(bool complete) {
   missing_.clear();
   theirs_.clear();
   running_ = false;
+  if (kind_.slot == protocol::TokenRegistry::kOwnData) CloudSyncOccasion::DidRun(kind_.tag_key, complete);
   if (std::exchange(again_, false)) Run();
 }
 

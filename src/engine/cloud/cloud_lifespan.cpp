@@ -144,7 +144,6 @@ void CloudLifespan::LeaveAccount(const std::string& next_account, std::function<
 }
 
 void CloudLifespan::EndLogin() {
-  CloudSyncOccasion::Stop();
   CloudSyncer::Stop();
   SyncContactService::Stop(kLocalBook);
   xqp::PushServiceHolder::GetInstance()->Unsubscribe(xqp::SubscribeType::kCloud, kCloudSubscriber);
@@ -155,6 +154,7 @@ void CloudLifespan::EndLogin() {
   ForgetCloudToken();
   VipService::Reset();
   ClearMailQuns();
+  CloudSyncOccasion::Stop();  // last: what has just been stopped counts as failed
 }
 
 void CloudLifespan::AfterAddAccount(const entity::AccountMeta& account) {

@@ -196,16 +196,13 @@ void CloudService::HandleRelateEmails(const Addresses& add, const Addresses& rem
                         if (!refused.empty()) TellBindingsChanged();
                       } else if (HasCloudLogin()) {
                         cloud->AddUntoldEmails(add, true);
-                        if (mail::IsAnswerLost(*error)) {
-                          cloud->AddDoubtfulEmails(remove);
-                          CloudSyncOccasion::SyncCloudContacts(false);
-                        } else {
-                          cloud->AddUntoldEmails(remove, false);
-                        }
+                        mail::IsAnswerLost(*error) ? cloud->AddDoubtfulEmails(remove)
+                                                   : cloud->AddUntoldEmails(remove, false);
                         cloud->RemoveRelateEmails(added);
                         cloud->AddRelateEmails(removed);
                         TellBindingsChanged();
                       }
+                      CloudSyncOccasion::DidRun("addresses", !error);
                       if (done) done(error);
                     });
 }

@@ -1,6 +1,7 @@
 #include "engine/cloud/cloud_syncer.h"
 
 #include <algorithm>
+#include <set>
 
 #include "engine/cloud/cloud_data_services.h"
 #include "engine/cloud/cloud_groups.h"
@@ -123,14 +124,16 @@ constexpr int64_t kSoonMs = 10'000, kHourMs = 3'600'000;
 struct Occasion {
   static Occasion* GetInstance() { return platform::Lazy<Occasion>::Get(); }
 
-  // After a failure nothing else may tell that the cloud can be reached again: it is asked, less and less often.
-  void DidRun(bool complete) {
-    pause = complete ? 0 : std::clamp(2 * pause, kSoonMs, kHourMs);
-    if (!complete) later.Start(pause, [] { CloudSyncOccasion::SyncCloudContacts(true); });
+  void Schedule() {
+    later.Start(failed.empty() ? kHourMs : pause, [this] {
+      pause = std::min(2 * pause, kHourMs);
+      CloudSyncOccasion::SyncCloudContacts(true);
+    });
   }
 
   platform::Timer soon, later;
-  int64_t pause = 0;  // before the next attempt; 0: the last one did not fail
+  std::set<std::string> failed;  // parts, the last time
+  int64_t pause = kSoonMs;       // before the next attempt
 };
 
 // One after the other: the second run begins with what the first has left.
@@ -213,8 +216,8 @@ class Run {
   }
 
   void Finish(bool complete) {
-    Occasion::GetInstance()->DidRun(complete);
     running_ = false;
+    CloudSyncOccasion::DidRun("settings", complete);
     if (std::exchange(again_, false)) Start();
   }
 
@@ -284,18 +287,28 @@ void CloudSyncOccasion::SyncCloudContacts(bool now) {
     return;
   }
   occasion->soon.Stop();
-  occasion->later.Start(kHourMs, [] { SyncCloudContacts(true); });
+  occasion->Schedule();
   CloudLifespan::GetInstance()->TellAddresses();
   CloudSyncer::Run();
   SyncCloudData();
-  SyncContactService::SyncAccount(kLocalBook);
+  SyncContactService::SyncAccount(kLocalBook, [](const shared::ErrorPtr& error) { DidRun("contacts", !error); });
+}
+
+void CloudSyncOccasion::DidRun(const std::string& part, bool complete) {
+  if (!HasCloudLogin()) return;
+  Occasion* const occasion = Occasion::GetInstance();
+  const bool is_news = complete ? occasion->failed.erase(part) > 0 : occasion->failed.insert(part).second;
+  if (!is_news || (complete && !occasion->failed.empty())) return;
+  occasion->pause = kSoonMs;
+  occasion->Schedule();
 }
 
 void CloudSyncOccasion::Stop() {
   Occasion* const occasion = Occasion::GetInstance();
   occasion->soon.Stop();
   occasion->later.Stop();
-  occasion->pause = 0;
+  occasion->failed.clear();
+  occasion->pause = kSoonMs;
 }
 
 }  // namespace qx

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 namespace qx {
 
 // Brings the settings of the client and of its accounts into step with the cloud account. First all that is new there
@@ -13,9 +15,11 @@ class CloudSyncer {
 // Everything that travels: settings, signatures, templates and the cloud account's address book.
 class CloudSyncOccasion {
  public:
-  // now: at once, and from then on every hour, sooner after a failure. Else in a while, once for all calls. Nothing
-  // without a login.
+  // now: at once, and from then on every hour. Else in a while, once for all calls. Nothing without a login.
   static void SyncCloudContacts(bool now);
+  // Whoever has sent or fetched a part of it. After a failure nothing else may tell that the cloud can be reached
+  // again: everything is tried again soon, and then less and less often.
+  static void DidRun(const std::string& part, bool complete);
   static void Stop();
 };
 

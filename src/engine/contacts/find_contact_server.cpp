@@ -63,6 +63,7 @@ class ContactServerSearch {
   }
 
   void DoStore(const ContactSyncParam& found) {
+    if (cache::HasContactServer(account_)) return Finish();  // the user has typed one meanwhile
     LOG(INFO) << "CardDAV host of" << ToText(found) << ": " << found.host;
     const auto server = std::make_shared<entity::ContactConfig>();
     server->ssl = true;

@@ -159,6 +159,7 @@ void MainWindowNotifications::OnNetworkChanged(bool offline) {
       qx::FlowManager::GetInstance()->Get<qx::MailNotificationFlowScheduler>()->StartFetch(account, false);
     }
     SyncCalendarHelper::FindAndSyncAll();
+    qx::GetServices().cloud->SyncSettings();
     if (MailTabPage* page = window_->GetMailPage()) page->ReloadReadView();
   }
   window_->ShowNetBrokenTip(offline);

@@ -450,10 +450,25 @@ TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
   EXPECT_TRUE(is("second", kInStep));
 }
 
-TEST_F(CloudAccountTest, ASettingThatCouldNotGoGoesSoonAfterwards) {
+TEST_F(CloudAccountTest, WhatCouldNotGoGoesSoonAfterwards) {
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
   computer.LogIn(kMobile);
+  const auto is_quiet = [] { return cache::GetSignatureCache()->GetState("s") == kInStep; };
+  const auto save = [](const char* text) {
+    const auto signature = std::make_shared<entity::SignatureHtml>();
+    signature->id = "s";
+    signature->content = text;
+    cache::GetSignatureCache()->UpdateItems({signature});
+    SignatureService::UpdateSignatures({signature});
+  };
+  save("first");
+  ASSERT_TRUE(test::RunUntil(is_quiet));
+  services_.Order(R"({"do":"next","service":200,"name":"SAVE_SIGNATURE","cut":0,"body":{"code":500}})");
+  save("second");
+  EXPECT_TRUE(test::RunUntil(
+      [&] { return services_.Count(R"("kind":"request","name":"SAVE_SIGNATURE")") == 3 && is_quiet(); }, 30000));
+
   services_.Order(R"({"do":"next","service":132,"name":"SET_SETTINGS","cut":0,"body":{"code":500}})");
   AppCloudCache* const cloud = cache::GetAppCloudCache();
   cloud->SetProfileField(AppCloudCache::kNickname, "An");
