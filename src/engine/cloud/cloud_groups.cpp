@@ -281,11 +281,10 @@ void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std
   // An answer that lacks the rules deletes none.
   if (!state->IsNew(tag) || (group->is_rules && settings.IsNull())) return states->Save();
   // The state first: applying may find that the cloud lacks something, and mark the item as changed.
-  const shared::Json theirs = item == kClassifyRules ? ReadClassifyRules(settings) : settings,
-                     agreed = state->GetAgreed(theirs);
+  const shared::Json theirs = item == kClassifyRules ? ReadClassifyRules(settings) : settings;
   shared::Json joined = state->DidDownload(tag, ours, theirs);
   const bool has_returned =
-      item == kClassifyRules && cache::SwitchOffReturned(agreed, before.sent, ours, theirs, &joined);
+      item == kClassifyRules && cache::SwitchOffReturned(before.GetCommon(), ours, theirs, &joined);
   if (has_returned) state->sync_status = CloudSyncState::kChanged;
   if (joined.IsNull() || group->apply(account_, joined)) {
     if (has_returned && GetReturnedRulesHook()) GetReturnedRulesHook()(account_);

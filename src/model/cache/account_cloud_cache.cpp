@@ -73,7 +73,7 @@ void AccountCloudCache::ForgetCopies() {
 }
 
 void AccountCloudCache::ForgetRules() {
-  for (const Item item : {kClassifyRules, kManageRules}) items_[item].base = items_[item].sent = {};
+  for (const Item item : {kClassifyRules, kManageRules}) items_[item] = {.sync_status = items_[item].sync_status};
   Save();
 }
 

@@ -21,10 +21,6 @@ shared::Json CloudSyncState::DidDownload(const std::string& tag, const shared::J
   return joined;
 }
 
-shared::Json CloudSyncState::GetAgreed(const shared::Json& theirs) const {
-  return HasCrossed(theirs) && !MustUpload() ? previous : AddTaken(base, sent, theirs);
-}
-
 // Who changes a group knowing our upload needs longer: both sides wait before they synchronise. Only who joins mail
 // rules answers at once.
 bool CloudSyncState::HasCrossed(const shared::Json& theirs) const {
@@ -41,7 +37,11 @@ void CloudSyncState::DidUpload(const std::string& tag) {
 }
 
 void CloudSyncState::ForgetCopy() {
-  *this = {.sync_status = MustUpload() ? kChanged : kIdle, .base = base, .sent = sent, .was_left = !base.IsNull()};
+  *this = {.sync_status = MustUpload() ? kChanged : kIdle,
+           .base = base,
+           .sent = sent,
+           .previous = previous,
+           .was_left = !base.IsNull()};
 }
 
 void CloudSyncState::Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind,
@@ -56,6 +56,7 @@ shared::Json CloudSyncState::ToJson() const {
   shared::Json state = shared::Json::Object{{"SyncStatus", sync_status}, {"SyncTag", sync_tag}};
   if (!base.IsNull()) state.Set("Base", base);
   if (!sent.IsNull()) state.Set("Sent", sent);
+  if (!previous.IsNull()) state.Set("Previous", previous);
   if (was_left) state.Set("WasLeft", true);
   return state;
 }
@@ -66,6 +67,7 @@ void CloudSyncState::Read(const shared::Json& value) {
   value.Get("WasLeft", &was_left);
   if (const shared::Json* const stored = value.Find("Base")) base = *stored;
   if (const shared::Json* const stored = value.Find("Sent")) sent = *stored;
+  if (const shared::Json* const stored = value.Find("Previous")) previous = *stored;
 }
 
 shared::Json ReadStoredObject(std::string_view text, const char* reader) {

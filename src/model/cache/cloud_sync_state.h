@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "model/cache/cloud_settings_requester.h"
 #include "shared/json.h"
@@ -21,8 +22,8 @@ struct CloudSyncState {
   // After a logout. The next login joins what was changed here meanwhile to what is there. It deletes nothing there,
   // and here only what has been deleted in the same cloud account. What may have arrived there stays known.
   void ForgetCopy();
-  // What both sides had when the other one began the changes that come now.
-  shared::Json GetAgreed(const shared::Json& theirs) const;
+  // What both sides have had, or may have had, since the last download.
+  std::vector<shared::Json> GetCommon() const { return {base, sent, previous}; }
   // `settings` null: there is nothing to send.
   void Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind, const std::string& address,
               const shared::Json& settings);

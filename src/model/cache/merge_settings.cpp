@@ -1,7 +1,7 @@
 #include "model/cache/merge_settings.h"
 
 #include <algorithm>
-#include <vector>
+#include <set>
 
 namespace cache {
 namespace {
@@ -150,15 +150,18 @@ bool HasSentRule(const Json& before, const Json& sent, const Json& theirs) {
   });
 }
 
-bool SwitchOffReturned(const Json& base, const Json& sent, const Json& ours, const Json& theirs, Json* merged) {
-  const List known = GetRules(base), doubtful = GetRules(sent), mine = GetRules(ours), others = GetRules(theirs),
-             all = GetRules(*merged);
+bool SwitchOffReturned(const std::vector<Json>& common, const Json& ours, const Json& theirs, Json* merged) {
+  const List mine = GetRules(ours), others = GetRules(theirs), all = GetRules(*merged);
+  std::set<std::string> known;
+  for (const Json& settings : common) {
+    for (const std::string& key : GetRules(settings).order) known.insert(key);
+  }
   Json rules = Json::MakeArray();
   bool has_returned = false;
   for (const std::string& key : all.order) {
     Json rule = all.items.at(key);
-    const bool was_common = known.items.contains(key) || doubtful.items.contains(key);
-    if (was_common && !(mine.items.contains(key) && others.items.contains(key))) {
+    const bool is_deleted = known.contains(key) && !(mine.items.contains(key) && others.items.contains(key));
+    if (is_deleted && !rule.Get(kOff, false)) {
       rule.Set(kOff, true);
       has_returned = true;
     }

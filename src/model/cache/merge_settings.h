@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "shared/json.h"
 
 namespace cache {
@@ -15,10 +17,10 @@ shared::Json AddTaken(const shared::Json& base, const shared::Json& sent, const 
 // Whether `theirs` was made by somebody who had our upload of `sent`, and not at the same time: it has a mail rule that
 // we had made or edited since `before`.
 bool HasSentRule(const shared::Json& before, const shared::Json& sent, const shared::Json& theirs);
-// Of an account's mail rules: those of `base` that one side lacks were deleted there, and maybe those of `sent`, of
-// which nobody knows whether they have arrived. Where `merged` has them all the same they are switched off: one that
-// deletes mails must not come back unseen. False: there are none.
-bool SwitchOffReturned(const shared::Json& base, const shared::Json& sent, const shared::Json& ours,
-                       const shared::Json& theirs, shared::Json* merged);
+// Of an account's mail rules: those that both sides had, or may have had, and that one of them lacks, were deleted
+// there. Where `merged` has them all the same they are switched off: one that deletes mails must not come back unseen.
+// False: there are none.
+bool SwitchOffReturned(const std::vector<shared::Json>& common, const shared::Json& ours, const shared::Json& theirs,
+                       shared::Json* merged);
 
 }  // namespace cache

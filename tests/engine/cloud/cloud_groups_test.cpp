@@ -353,6 +353,22 @@ TEST_F(RulesAfterALogoutTest, OneThatIsDeletedHereAndEditedThereStaysSwitchedOff
   qx::GetReturnedRulesHook() = {};
 }
 
+// It was there when the other computer asked, which then sent its own rules.
+TEST_F(RulesAfterALogoutTest, OneThatIsDeletedWhileAnotherComputerSendsItComesBackSwitchedOff) {
+  Log("one");
+  GetAppCloudCache()->SetBinding(1, {"anna", "anna", ""});
+  qx::FilterManager::GetInstance()->set_rules(account_, {Make("kept"), Make("deleted")});
+  Cloud()->MarkChanged(kClassifyRules);
+  const shared::Json both = JsonRead(Exchange().uploads.at(kClassifyRules));
+  Cloud()->SetTag(kClassifyRules, "1");
+  Change([](Rules* rules) { rules->pop_back(); });
+  Exchange();
+  Cloud()->SetTag(kClassifyRules, "2");
+  Restart();  // and has no line for a while
+  Groups().Apply(kClassifyRules, both, "3");
+  EXPECT_EQ(Describe(), "kept deleted(off) ");
+}
+
 TEST_F(CloudCachesTest, AProfileThatCouldNotBeSentBeforeTheLogoutWaitsForItsAccount) {
   AppCloudCache* cloud = GetAppCloudCache();
   cloud->SetCloudId("one");
