@@ -9,6 +9,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
+#include "platform/crypto/crypto.h"
 #include "protocol/cloud/cloud_bodies.h"
 #include "shared/thread_manager.h"
 #include "storage/app/cloud_row_providers.h"
@@ -23,6 +24,12 @@ const std::set<int> kAll = {kBeforeCloud, kInStep, kUploading, kDeleting, kChang
 const entity::CloudRow* Find(const std::vector<entity::CloudRow>& rows, const std::string& id) {
   const auto found = std::ranges::find(rows, id, &entity::CloudRow::UID);
   return found == rows.end() ? nullptr : &*found;
+}
+
+// Behind the tag of the cloud's copy a row keeps what was sent since, until there is an answer: so it is known again,
+// and what another computer has made of it meanwhile is not taken for ours.
+std::string MakeMark(const entity::CloudRow& sent) {
+  return " " + platform::crypto::HashHex(platform::crypto::HashKind::kSha256, sent.Meta + sent.Content);
 }
 
 }  // namespace
@@ -99,7 +106,8 @@ void CloudDataSync::DidAskForCopies(const shared::Json& answer) {
   for (const entity::CloudRow& row : mine_) {
     if (row.Status == kBeforeCloud || row.Etag.empty() || !list.etags) continue;
     const auto there = list.etags->find(row.UID);
-    if (there != list.etags->end() && there->second != row.Etag) theirs_.push_back(row.UID);
+    const std::string known = row.Etag.substr(0, row.Etag.find(' '));
+    if (there != list.etags->end() && there->second != known) theirs_.push_back(row.UID);
   }
   Ids copies;
   std::erase_if(changed_, [&](const entity::CloudRow& row) {
@@ -138,6 +146,7 @@ void CloudDataSync::DidAskForTheirs(const shared::Json& answer) {
   for (entity::CloudRow& row : theirs) {
     const entity::CloudRow* const mine = Find(mine_, row.UID);
     if (!mine || (mine->Content == row.Content && mine->Meta == row.Meta)) continue;
+    if (mine->Etag.contains(MakeMark(row))) continue;
     if (mine->Status == kDeleted) {
       std::erase(deleted_, row.UID);
       kind_.set_state(row.UID, kInStep);
@@ -161,18 +170,17 @@ void CloudDataSync::DoUpload() {
   if (changed_.empty()) return DoDelete();
   const entity::CloudRow row = changed_.front();
   kind_.set_state(row.UID, kUploading);
-  if (row.Status == kBeforeCloud || row.Etag.empty()) return DoSend(row);
-  // Without the answer nobody knows the tag of the copy there. An old one would make it look like somebody else's.
-  const auto forget_tag = [id = row.UID](CloudDataKind::Provider* provider) {
+  if (row.Status == kBeforeCloud) return DoSend(row);
+  const auto mark = [id = row.UID, mark = MakeMark(row)](CloudDataKind::Provider* provider) {
     Rows rows;
     const bool read = provider->GetByStatus(kAll, &rows);
     const entity::CloudRow* const now = Find(rows, id);
-    if (!now) return read;
-    entity::CloudRow untagged = *now;
-    untagged.Etag.clear();
-    return provider->Save({untagged});
+    if (!now || now->Etag.contains(mark)) return read;
+    entity::CloudRow marked = *now;
+    marked.Etag += mark;
+    return provider->Save({marked});
   };
-  Store<bool>(forget_tag, [this, row](bool stored) { stored ? DoSend(row) : Finish(false); });
+  Store<bool>(mark, [this, row](bool stored) { stored ? DoSend(row) : Finish(false); });
 }
 
 void CloudDataSync::DoSend(const entity::CloudRow& row) {

@@ -416,6 +416,53 @@ TEST_F(CloudAccountTest, WhatTwoComputersChangeWithoutALineIsThereInBothVersions
   EXPECT_TRUE(test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"DEL_SIGNATURE")") == 1; }));
 }
 
+TEST_F(CloudAccountTest, WhatAnotherComputerMakesOfASignatureAfterALostAnswerIsNotOverwritten) {
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  computer.LogIn(kMobile);
+  const auto make = [](const std::string& id, const std::string& text) {
+    const auto signature = std::make_shared<entity::SignatureHtml>();
+    signature->id = id;
+    signature->content = text;
+    return signature;
+  };
+  const auto save = [&](const std::string& id, const std::string& text) {
+    cache::GetSignatureCache()->UpdateItems({make(id, text)});
+    SignatureService::UpdateSignatures({make(id, text)});
+  };
+  const auto is_settled = [&](const std::string& id, int requests) {
+    return test::RunUntil([&] {
+      return services_.Count(R"("kind":"request","name":"SAVE_SIGNATURE")") >= requests &&
+             cache::GetSignatureCache()->GetState(id) != kUploading;
+    });
+  };
+  int requests = 0;
+  for (const bool is_changed : {false, true}) {
+    const std::string id = is_changed ? "changed" : "same";
+    services_.Order(R"({"do":"next","service":200,"name":"SAVE_SIGNATURE","cut":0})");
+    save(id, "first");
+    ASSERT_TRUE(is_settled(id, ++requests));
+    if (is_changed) {
+      const auto saved = client.Expect<std::function<void(const cloud::CloudCommandResult&)>>();
+      const std::string theirs = shared::JsonWrite(make(id, "theirs")->ToJson());
+      protocol::TokenRegistry::GetInstance()
+          ->GetProvider(protocol::TokenRegistry::kOwnData)
+          ->CreateCommand(cloud::kSaveSignature)
+          .Execute(xqp::cloud::BuildSignatureContentBody({.UID = id, .Content = theirs}), saved);
+      EXPECT_EQ(std::get<0>(saved.Wait()).error, nullptr);
+      ++requests;
+    }
+    save(id, "ours");
+    EXPECT_TRUE(is_settled(id, requests += is_changed ? 2 : 1));
+  }
+  const auto read = [] {
+    std::multiset<std::string> texts;
+    for (const auto& signature : cache::GetSignatureCache()->GetAllItems()) texts.insert(signature->content);
+    return texts;
+  };
+  EXPECT_TRUE(test::Becomes(read, std::multiset<std::string>{"ours", "ours", "theirs"}));
+}
+
 TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
