@@ -13,6 +13,7 @@
 #include "engine/frame/flow_scheduler.h"
 #include "engine/imap/mail_marks.h"
 #include "engine/server_ids/vanished_mails.h"
+#include "engine/uplink/moved_marks.h"
 #include "engine/usage/mail_statistics.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_cache_util.h"
@@ -188,7 +189,8 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
     return false;
   }
   page->vanished.insert(page->vanished.end(), unbound.begin(), unbound.end());
-  return storage->mailmeta_provider()->UpdateMailStatus(page->changed) &&
+  return storage->mailmeta_provider()->GetMailMetasByIds(page->vanished, &page->left) &&
+         storage->mailmeta_provider()->UpdateMailStatus(page->changed) &&
          StoreVanishedMails(storage, page->vanished, page->keeps_vanished);
 }
 
@@ -201,6 +203,8 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
   std::vector<entity::MailKey> forwarded;
   for (const int64_t mail : page.forwarded) forwarded.push_back({account, mail});
   UpdateCachedFlags(forwarded, kSetForwarded);
+  MovedMarks::Of(account)->DidLeave(page.left);
+  MovedMarks::Of(account)->DidCome(page.saved.added);
   if (!page.vanished.empty()) TellVanishedMails(account, page.vanished, page.keeps_vanished);
   if (!page.saved.mails.empty()) TellLists(page.saved.mails);
   starts_over_ |= page.starts_over;
@@ -256,6 +260,7 @@ void ListMailFlowActiveSync::End(const shared::ErrorPtr& error) {
   // So many at once come with a new account, from which nothing can have moved yet.
   constexpr size_t kMostInNewFolder = 1000;
   const bool is_first = starts_over_ && added_.size() > kMostInNewFolder;
+  if (!error) MovedMarks::Of(mailbox().account_id)->DidList(mailbox().Id, begun_);
   if (!error && !is_first && lists_all_) OldCopies::Of(mailbox().account_id)->Look(added_);
   InvokeCallback(error, listed_, error != nullptr);
   Complete();

@@ -9,6 +9,7 @@
 #include "engine/exchange/collection_sync.h"
 #include "engine/listing/list_mail_flow.h"
 #include "engine/listing/save_listed_mails.h"
+#include "platform/base/time.h"
 
 namespace storage {
 class SyncCache;
@@ -33,6 +34,7 @@ class ListMailFlowActiveSync final : public ListMailFlow {
     std::vector<int64_t> cut;  // of the saved ones: their texts are missing
     entity::MailMetas changed;
     std::vector<int64_t> forwarded, vanished;
+    entity::MailMetas left;       // the vanished ones
     bool keeps_vanished = false;  // as the user's backup
   };
   static bool Store(const entity::Mailbox& mailbox, bool lists_all, storage::AccountStorage* storage,
@@ -50,6 +52,7 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   std::shared_ptr<storage::SyncCache> GetChanges() const;
   ListingFacts GetFacts() const override { return {.told = true}; }
 
+  const int64_t begun_ = platform::TicksMs();
   std::unique_ptr<CollectionSync> sync_;
   entity::MailMetas listed_, added_;
   FolderTurns::Turn turn_;     // while it starts over

@@ -6,6 +6,7 @@
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/vanished_mails.h"
+#include "engine/uplink/moved_marks.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
@@ -37,13 +38,12 @@ std::optional<entity::SyncInfo> ReadQueued(storage::AccountStorage* storage, con
   return found == queued.end() ? std::nullopt : std::optional(*found);
 }
 
-// The mail is in the target of this move, but the user has moved it on: only the next change has its id there.
-bool MovesOnFrom(storage::AccountStorage* storage, const entity::SyncInfo& move) {
+// The server has the mail in a folder from which the user has moved it on: only the later change has its id there.
+bool MovesOn(storage::AccountStorage* storage, const entity::SyncInfo& move) {
   Batch queued;
   return storage->sync_provider()->ReadByMail(move.MailId, &queued) &&
          std::ranges::any_of(queued, [&](const entity::SyncInfo& change) {
-           return change.LocalId > move.LocalId && change.Mailbox == move.MailboxDest &&
-                  storage::IsValidRemoteId(change.RemoteId);
+           return change.LocalId > move.LocalId && storage::IsValidRemoteId(change.RemoteId);
          });
 }
 
@@ -244,15 +244,15 @@ std::optional<SyncUplinkLoopActiveSync::Unfound> SyncUplinkLoopActiveSync::FindL
   if (!storage) return std::nullopt;
   for (const entity::SyncInfo& move : unknown) {
     entity::MailMetaPtr mail;
-    if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail)) continue;          // deleted meanwhile
-    if (storage::IsValidRemoteId(mail->RemoteId) || MovesOnFrom(storage, move)) continue;  // it was found in the target
+    if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail)) continue;      // deleted meanwhile
+    if (storage::IsValidRemoteId(mail->RemoteId) || MovesOn(storage, move)) continue;  // it was found
     const auto queued = ReadQueued(storage, move);
     const bool has_id = queued && storage::IsValidRemoteId(queued->RemoteId);
     if (has_id && queued->RemoteId != move.RemoteId) return std::nullopt;
     if (has_id && IsOnServer(storage, move.Mailbox)) {
       unfound.unseen.push_back(move);
     } else {
-      unfound.lost.push_back(move.MailId);
+      unfound.lost.push_back(mail);
     }
   }
   return unfound;
@@ -261,11 +261,13 @@ std::optional<SyncUplinkLoopActiveSync::Unfound> SyncUplinkLoopActiveSync::FindL
 void SyncUplinkLoopActiveSync::DidLookForUnknown(const std::optional<Unfound>& unfound, const std::string& target,
                                                  const DoneCallback& done) {
   if (!unfound) return done(MakeTryAgainError());
-  RemoveLostMails(account().id, unfound->lost,
-                  weak_.Bind([=, this, unseen = unfound->unseen](const shared::ErrorPtr& error) {
-                    if (!error && !unseen.empty()) return MoveUnseen(unseen, target, done);
-                    done(error || has_waiting_ ? MakeTryAgainError() : nullptr);
-                  }));
+  MovedMarks::Of(account().id)->DidLeave(unfound->lost);
+  std::vector<int64_t> lost;
+  for (const entity::MailMetaPtr& mail : unfound->lost) lost.push_back(mail->LocalId);
+  RemoveLostMails(account().id, lost, weak_.Bind([=, this, unseen = unfound->unseen](const shared::ErrorPtr& error) {
+    if (!error && !unseen.empty()) return MoveUnseen(unseen, target, done);
+    done(error || has_waiting_ ? MakeTryAgainError() : nullptr);
+  }));
 }
 
 // While somebody renames a folder some servers find none of its mails. If that lasts until the next pass, they may have

@@ -32,8 +32,8 @@ class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
   static Moves SortMoves(const Batch& batch, const as::MoveItemsResponse& answer, bool has_target);
   static bool StoreMoves(int64_t account, Moves* moves);  // QX_DB
   struct Unfound {
-    std::vector<int64_t> lost;  // mails that the server has told to be gone
-    Batch unseen;               // of the others it has said nothing: they are where they were
+    entity::MailMetas lost;  // the server has told that they are gone
+    Batch unseen;            // of the others it has said nothing: they are where they were
   };
   // QX_DB. Of those that were not found, after both folders have been listed. None: the store cannot be read, or some
   // have got other ids and are to be tried again.

@@ -3,6 +3,7 @@
 #include "engine/conversations/list_session_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/list_mail_flow_scheduler.h"
+#include "engine/uplink/moved_marks.h"
 #include "engine/usage/mail_statistics.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
@@ -128,6 +129,7 @@ void ListMailFlowIMAP::DidSaveMails(const Saved& saved) {
     FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox().account_id);
   }
   CountListedMails(mailbox().account_id, saved.added);
+  MovedMarks::Of(mailbox().account_id)->DidCome(saved.added);
   listed_.insert(listed_.end(), saved.mails.begin(), saved.mails.end());
   conversations_ = saved.conversations;
   // Whole messages take long, so they are shown as they come.

@@ -11,6 +11,7 @@
 #include "engine/imap/rebind_mailbox_flow.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/vanished_mails.h"
+#include "engine/uplink/moved_marks.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/log.h"
@@ -76,13 +77,13 @@ bool FindOtherMarks(storage::MailMetaProvider* mails, const std::string& mailbox
 
 // These stay whatever the server has. Few mails are missing, as a rule: to ask for the imported ones of the whole
 // mailbox would take longer.
-bool LeaveOutImported(storage::MailMetaProvider* mails, std::vector<storage::UidEntry>* entries) {
+bool LeaveOutImported(storage::MailMetaProvider* mails, std::vector<storage::UidEntry>* entries,
+                      entity::MailMetas* rows) {
   std::vector<int64_t> ids;
   for (const storage::UidEntry& entry : *entries) ids.push_back(entry.mail_id);
-  entity::MailMetas rows;
-  if (!mails->GetMailMetasByIds(ids, &rows, storage::RowScope::kAll)) return false;
+  if (!mails->GetMailMetasByIds(ids, rows, storage::RowScope::kAll)) return false;
   std::set<int64_t> imported;
-  for (const entity::MailMetaPtr& mail : rows) {
+  for (const entity::MailMetaPtr& mail : *rows) {
     if (!mail->BelongsToServer()) imported.insert(mail->LocalId);
   }
   std::erase_if(*entries, [&](const storage::UidEntry& entry) { return imported.contains(entry.mail_id); });
@@ -208,7 +209,7 @@ SyncDownlinkFolderFlowIMAP::Outcome SyncDownlinkFolderFlowIMAP::TakeChanges(cons
       return entry.uid >= server.status.uid_next || server.uids->ContainsIndex(entry.uid);
     };
     std::erase_if(entries, is_there);
-    if (!LeaveOutImported(mails, &entries)) return outcome;
+    if (!LeaveOutImported(mails, &entries, &outcome.left)) return outcome;
     outcome.missing = std::move(entries);
   }
   // The marks of a mail that the user is taking away are not looked at, and he may still bring it back.
@@ -256,6 +257,10 @@ void SyncDownlinkFolderFlowIMAP::DidAskForMissing(const shared::ErrorPtr& error,
     std::erase_if(outcome_.missing, [&](const storage::UidEntry& entry) { return there.ContainsIndex(entry.uid); });
     outcome_.settled = false;
   }
+  std::set<int64_t> missing;
+  for (const storage::UidEntry& entry : outcome_.missing) missing.insert(entry.mail_id);
+  std::erase_if(outcome_.left, [&](const entity::MailMetaPtr& mail) { return !missing.contains(mail->LocalId); });
+  MovedMarks::Of(mailbox_.account_id)->DidLeave(outcome_.left);
   RemoveMissingMails(mailbox_, outcome_.missing,
                      weak_.Bind([this](const shared::ErrorPtr& removed) { DidRemoveMissing(removed); }));
 }
@@ -263,6 +268,7 @@ void SyncDownlinkFolderFlowIMAP::DidAskForMissing(const shared::ErrorPtr& error,
 void SyncDownlinkFolderFlowIMAP::DidRemoveMissing(const shared::ErrorPtr& error) {
   // They came behind the listing, and the status from which nothing seems to differ later has them already.
   if (outcome_.has_newer) ListNewMails(mailbox_, {}, kAllMails, operations_.priority(), {});
+  if (!error) MovedMarks::Of(mailbox_.account_id)->DidList(mailbox_.Id, begun_);
   if (!error && outcome_.settled && !outcome_.has_newer) {
     if (!outcome_.has_agreed) {
       shared::PostTaskToDb([mailbox = mailbox_, agreed = storage::AgreedStatus{server_.status, outcome_.complete},

@@ -6,6 +6,7 @@
 
 #include "engine/imap/sync_downlink_step_imap.h"
 #include "entity/mail_meta.h"
+#include "platform/base/time.h"
 #include "protocol/imap/imap_results.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
@@ -35,6 +36,7 @@ class SyncDownlinkFolderFlowIMAP final : public SyncDownlinkStepImap {
     bool has_agreed = false;  // which is stored already
     entity::MailMetas changed;
     std::vector<storage::UidEntry> missing;  // on the server
+    entity::MailMetas left;                  // likewise
   };
   // All on QX_DB.
   static Known ReadKnown(const entity::Mailbox& mailbox);
@@ -53,6 +55,7 @@ class SyncDownlinkFolderFlowIMAP final : public SyncDownlinkStepImap {
   void DidAskForMissing(const shared::ErrorPtr& error, const mail::MessagesResult& found);
   void DidRemoveMissing(const shared::ErrorPtr& error);
 
+  const int64_t begun_ = platform::TicksMs();
   Known known_;
   Changes queued_;                        // when the server was asked: it may have answered before it learned them
   std::shared_ptr<const Changes> ended_;  // since then

@@ -5,6 +5,7 @@
 #include "engine/imap/mail_marks.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/vanished_mails.h"
+#include "engine/uplink/moved_marks.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/session_info.h"
@@ -180,6 +181,9 @@ void SyncDownlinkMailFlowIMAP::DidApplyStatus(const Outcome& outcome) {
     LOG(WARNING) << "The server has given UIDs anew in " << mailbox_;
     ListNewMails(mailbox_, {}, kAllMails, operations_.priority(), {});
   }
+  entity::MailMetas left;
+  for (const storage::UidEntry& entry : outcome.missing) left.push_back(local_->by_uid.at(entry.uid));
+  MovedMarks::Of(mailbox_.account_id)->DidLeave(left);
   RemoveMissingMails(mailbox_, outcome.missing, weak_.Bind([this](const shared::ErrorPtr& error) { Finish(error); }));
 }
 

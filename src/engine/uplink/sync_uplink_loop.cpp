@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "engine/listing/mail_list_service.h"
+#include "engine/uplink/moved_marks.h"
+#include "entity/account_traits.h"
 #include "model/cache/pending_mail_set.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -124,6 +126,7 @@ void SyncUplinkLoop::DidRunBatch(const shared::ErrorPtr& error) {
   one_by_one_ -= std::min(one_by_one_, batch_.size());
   retry_delay_ = 0;
   is_retry_ = false;
+  if (entity::TraitsOf(account_.kind).moves_change_ids) MovedMarks::Of(account_.id)->DidReplay(batch_);
   GetChanges()->Remove(true);
   Next();
 }

@@ -121,6 +121,14 @@ class StrictExchangeTest : public testing::Test {
     std::erase_if(found, [&](const auto& mail) { return mail->Subject != subject; });
     return found;
   }
+  // A listing that runs already may have asked before.
+  void Receive(const std::string& mailbox, const std::string& subject) {
+    server_->Deliver(mailbox, MakeMessage(subject));
+    EXPECT_TRUE(test::RunUntil([&] {
+      List(mailbox);
+      return !Find(mailbox, subject).empty();
+    }));
+  }
   // Until the server has been asked, and the pass has what came of it: who starts one before would only join it.
   void Change(const char* command, const std::function<void()>& change) {
     const size_t asked = server_->Requests(command).size();
@@ -364,8 +372,7 @@ TEST_F(StrictExchangeTest, AMovedMailStaysUntilTheServerHasToldThatItIsGone) {
   for (const bool starts_over : {false, true}) {
     SCOPED_TRACE(starts_over);
     const std::string taken = "taken" + std::to_string(starts_over);
-    server_->Deliver("in", MakeMessage(taken));
-    List("in");
+    Receive("in", taken);
     server_->AnswerNext("MoveItems", {503});
     Move(taken, work);
     server_->Remove("in", taken);  // another device moves it
@@ -377,6 +384,30 @@ TEST_F(StrictExchangeTest, AMovedMailStaysUntilTheServerHasToldThatItIsGone) {
     EXPECT_THAT(List(work), UnorderedElementsAre("hidden!", "other id!"));
     EXPECT_THAT(List(archive), testing::Contains(taken + "!"));
   }
+}
+
+TEST_F(StrictExchangeTest, AMailThatAnotherDevicePutsWhereTheUserHasMovedItFromGoesOnWithHim) {
+  const std::string work = server_->AddFolder("Work"), archive = server_->AddFolder("Archive"),
+                    third = server_->AddFolder("Third");
+  server_->Deliver("in", MakeMessage("mail"));
+  AddAccount();
+  List("in");
+  server_->AnswerNext("MoveItems", {503});
+  Move("mail", work);
+  MarkMoved(Find(work, "mail"), archive);
+  ASSERT_TRUE(test::Becomes([&] { return Find(archive, "mail").size(); }, 1));
+  MarkMoved(Find(archive, "mail"), third);
+  ASSERT_TRUE(test::Becomes([&] { return Find(third, "mail").size(); }, 1));
+  server_->Remove("in", "mail");
+  server_->Deliver(archive, MakeMessage("mail"));
+  List(archive);
+  List("in");
+  EXPECT_TRUE(test::RunUntil([&] {
+    SyncUp();
+    return !server_->Subjects(third).empty();
+  }));
+  EXPECT_THAT(List(third), ElementsAre("mail!"));
+  EXPECT_THAT(List(archive), IsEmpty());
 }
 
 TEST_F(StrictExchangeTest, WhatALostAnswerHasToldComesAgain) {
@@ -894,6 +925,36 @@ TEST_F(StrictExchangeTest, WhatAnotherDeviceMovesIsInItsNewFolderAtOnce) {
   EXPECT_TRUE(test::RunUntil([&] { return !Read(folder).empty(); }));
 }
 
+TEST_F(StrictExchangeTest, AMarkFollowsTheMailThatAnotherDeviceMovesJustThen) {
+  const std::string work = server_->AddFolder("Work");
+  AddAccount();
+  List(work);
+  const auto move = [&](const std::string& subject) {
+    server_->Remove("in", subject);
+    server_->Deliver(work, MakeMessage(subject));
+  };
+  for (const std::string subject : {"old folder first", "new folder first", "known there"}) {
+    SCOPED_TRACE(subject);
+    Receive("in", subject);
+    if (subject != "known there") move(subject);
+    Change("Sync", [&] { SyncMail::MarkFlagged(Find("in", subject)); });
+    if (subject == "known there") {  // so the other device has taken the star away
+      for (int i = 0; i < 2; ++i) List("in");
+      move(subject);
+    }
+    if (subject == "new folder first") List(work);
+    EXPECT_TRUE(test::RunUntil([&] {
+      List("in");
+      return Find("in", subject).empty();
+    }));
+    List(work);
+    if (subject == "known there") test::RunUntil([] { return false; }, 300);
+    const std::string marked = subject + (subject == "known there" ? "!" : "!*");
+    EXPECT_TRUE(test::Becomes([&] { return server_->Subjects(work); }, testing::Contains(marked)));
+    EXPECT_THAT(Read(work), testing::Contains(marked));
+  }
+}
+
 TEST_F(StrictExchangeTest, AMailThatHasLeftItsFolderWithoutAWordIsHereOnce) {
   const std::string work = server_->AddFolder("Work");
   std::vector<std::string> moved;
@@ -925,9 +986,21 @@ TEST_F(StrictExchangeTest, AMailThatHasLeftItsFolderWithoutAWordIsHereOnce) {
   EXPECT_THAT(Read("in"), ElementsAre("twice!"));
   EXPECT_LE(asked(), 6u);
 
+  server_->SetFindsMails(false);
+  for (const std::string subject : {"unfound", "unclear"}) {
+    const size_t before = asked();
+    as::WbxmlWriter fault;
+    fault.Add("ItemOperations:ItemOperations", [&] { fault.Add("ItemOperations:Status", 3); });
+    if (subject == "unclear") server_->AnswerNext("ItemOperations", {200, fault.Take()});
+    for (const std::string& folder : {std::string("in"), work}) Receive(folder, subject);
+    EXPECT_TRUE(test::Becomes(asked, before + 2));
+    test::RunUntil([] { return false; }, 300);
+    EXPECT_EQ(Find("in", subject).size() + Find(work, subject).size(), 2u) << "it has shown neither";
+  }
+
   // The user has just changed the old one. It goes once the server has learnt that.
-  server_->Deliver("in", MakeMessage("changed"));
-  List("in");
+  server_->SetFindsMails(true);
+  Receive("in", "changed");
   const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
   std::shared_ptr<const void> hold = queue->Hold({Find("in", "changed").at(0)->LocalId});
   SyncMail::MarkFlagged(Find("in", "changed"));
@@ -942,21 +1015,6 @@ TEST_F(StrictExchangeTest, AMailThatHasLeftItsFolderWithoutAWordIsHereOnce) {
     List(work);
     return Find("in", "changed").empty();
   }));
-
-  server_->SetFindsMails(false);
-  for (const std::string subject : {"unfound", "unclear"}) {
-    const size_t before = asked();
-    as::WbxmlWriter fault;
-    fault.Add("ItemOperations:ItemOperations", [&] { fault.Add("ItemOperations:Status", 3); });
-    if (subject == "unclear") server_->AnswerNext("ItemOperations", {200, fault.Take()});
-    for (const std::string& folder : {std::string("in"), work}) {
-      server_->Deliver(folder, MakeMessage(subject));
-      List(folder);
-    }
-    EXPECT_TRUE(test::Becomes(asked, before + 2));
-    test::RunUntil([] { return false; }, 300);
-    EXPECT_EQ(Find("in", subject).size() + Find(work, subject).size(), 2u) << "it has shown neither";
-  }
 }
 
 TEST_F(StrictExchangeTest, PingAsksForLessWhereARelayEndsLongRequests) {

@@ -107,6 +107,23 @@ TEST_F(SyncUplinkLoopImapTest, AChangeFindsItsMailAfterTheFolderWasRebuilt) {
   EXPECT_EQ(OnServer("INBOX"), "a b*");
 }
 
+TEST_F(SyncUplinkLoopImapTest, AMarkFollowsTheMailThatAnotherClientMovesJustThen) {
+  Start("ab");
+  RunElsewhere({"SELECT INBOX", "UID MOVE 1 Work"});
+  Change("INBOX", "a", "star");
+  EXPECT_TRUE(IsReplayed());
+  for (const char* const folder : {"INBOX", "Work"}) {
+    const auto done = client_->Expect<DoneCallback>();
+    FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, folder), 2,
+                                                                        {.done = done});
+    done.Wait();
+    List(folder);
+  }
+  EXPECT_EQ(Stored("INBOX"), "b");
+  EXPECT_TRUE(test::Becomes([this] { return OnServer("Work"); }, testing::Eq("a* w.")));
+  EXPECT_EQ(Stored("Work"), "a* w.");
+}
+
 TEST_F(SyncUplinkLoopImapTest, ARefusedMoveGivesTheMailBack) {
   Start("ab");
   MakeFolder("Gone", entity::kOnServer);

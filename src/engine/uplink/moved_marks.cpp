@@ -1,0 +1,91 @@
+#include "engine/uplink/moved_marks.h"
+
+#include "engine/uplink/sync_mail.h"
+#include "platform/base/exit_manager.h"
+#include "platform/base/time.h"
+#include "storage/mail/sync_cache.h"
+
+namespace qx {
+namespace {
+
+struct ByAccount {
+  std::map<int64_t, MovedMarks> accounts;
+};
+
+bool IsMark(const entity::SyncInfo& change) {
+  return storage::OppositeOf(change.Type) != 0;
+}
+
+}  // namespace
+
+MovedMarks* MovedMarks::Of(int64_t account) {
+  return &platform::Lazy<ByAccount>::Get()->accounts.try_emplace(account, account).first->second;
+}
+
+// Both folders are listed within minutes. Thousands at once are not worth the memory.
+void MovedMarks::ForgetOld() {
+  constexpr size_t kMost = 1000;
+  const auto forget = [begin = platform::TicksMs() - 300'000](auto* entries) {
+    if (entries->size() > kMost) entries->clear();
+    std::erase_if(*entries, [begin](const auto& entry) { return entry.second.time < begin; });
+  };
+  forget(&marks_);
+  forget(&left_);
+  forget(&come_);
+}
+
+void MovedMarks::DidReplay(const std::vector<entity::SyncInfo>& changes) {
+  for (const entity::SyncInfo& change : changes) {
+    if (IsMark(change)) marks_.insert({change.MailId, {change.Mailbox, change.Type, platform::TicksMs()}});
+  }
+  ForgetOld();
+}
+
+void MovedMarks::DidLeave(const entity::MailMetas& mails) {
+  if (mails.empty()) return;
+  storage::SyncCache::Changes queued;
+  storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->GetAll(&queued);
+  std::multimap<int64_t, entity::SyncType> waiting;
+  for (const entity::SyncInfo& change : queued) {
+    if (IsMark(change)) waiting.insert({change.MailId, change.Type});
+  }
+  for (const entity::MailMetaPtr& mail : mails) {
+    Left left{.time = platform::TicksMs()};
+    for (auto [mark, end] = marks_.equal_range(mail->LocalId); mark != end; ++mark) {
+      left.marks.push_back(mark->second.type);
+    }
+    for (auto [mark, end] = waiting.equal_range(mail->LocalId); mark != end; ++mark) left.marks.push_back(mark->second);
+    marks_.erase(mail->LocalId);
+    if (const auto come = come_.find(mail->MessageId);
+        come != come_.end() && come->second.mail->LocalId == mail->LocalId)
+      come_.erase(come);
+    if (!left.marks.empty() && !mail->MessageId.empty()) left_[mail->MessageId] = std::move(left);
+  }
+  GiveMarks();
+}
+
+void MovedMarks::DidCome(const entity::MailMetas& mails) {
+  for (const entity::MailMetaPtr& mail : mails) {
+    if (!mail->MessageId.empty()) come_[mail->MessageId] = {mail, platform::TicksMs()};
+  }
+  GiveMarks();
+}
+
+void MovedMarks::DidList(const std::string& mailbox, int64_t begun) {
+  std::erase_if(marks_,
+                [&](const auto& entry) { return entry.second.mailbox == mailbox && entry.second.time < begun; });
+}
+
+void MovedMarks::GiveMarks() {
+  ForgetOld();
+  std::erase_if(left_, [this](const auto& entry) {
+    const auto come = come_.find(entry.first);
+    if (come == come_.end()) return false;
+    for (const entity::SyncType mark : entry.second.marks) {
+      SyncMail::Mark(mark, {1, [mail = come->second.mail](size_t, size_t) { return entity::MailMetas{mail}; }});
+    }
+    return true;
+  });
+}
+
+}  // namespace qx
