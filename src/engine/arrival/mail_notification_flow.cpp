@@ -36,7 +36,6 @@ void KeepListable(entity::Mailboxes* mailboxes) {
 }  // namespace
 
 void MailNotificationFlow::StartFetch(bool push, entity::Mailboxes mailboxes) {
-  const bool running = !queue_.empty() || looking_ || stepping_;
   if (mailboxes.empty()) look_ = std::max(look_, push ? kWhereItCostsNothing : kEverywhere);
   if (push && mailboxes.empty()) mailboxes = GetPushedMailboxes(account_);
   KeepListable(&mailboxes);
@@ -45,29 +44,44 @@ void MailNotificationFlow::StartFetch(bool push, entity::Mailboxes mailboxes) {
     return std::ranges::find(mailboxes, waiting.Id, &entity::Mailbox::Id) != mailboxes.end();
   });
   queue_.insert(push ? queue_.begin() : queue_.end(), mailboxes.begin(), mailboxes.end());
-  if (!running) Next();
+  Next();
 }
 
 void MailNotificationFlow::Next() {
-  if (queue_.empty()) {
-    const Look look = std::exchange(look_, kNone);
-    if (look != kNone) return LookForChanges(look == kEverywhere);
-    const auto did_sync = [](int64_t account, const entity::Mailboxes&, const shared::ErrorPtr& error) {
-      if (!error) DeleteUnwantedFolders(account);
-    };
-    if (looked_everywhere_) SyncFolders(account_, 1, did_sync);
-    return Finish();
-  }
-  const entity::Mailbox mailbox = std::move(queue_.front());
-  queue_.pop_front();
-  stepping_ = true;
-  BringIntoStep(mailbox, push_ ? 2 : 1, weak_.Bind([this, mailbox](const shared::ErrorPtr& error) {
-    stepping_ = false;
-    DidHear(error);
-    if (!mail::IsSignInError(error)) return Next();
-    LOG(WARNING) << mailbox << " Abort.";
-    Finish();
-  }));
+  if (looking_ || completed()) return;  // a mailbox that answered at once has gone on already
+  const auto next =
+      std::ranges::find_if(queue_, [this](const entity::Mailbox& each) { return !stepping_.contains(each.Id); });
+  if (next == queue_.end()) return stepping_.empty() ? GoFurther() : void();
+  if (!stepping_.empty() && stepping_.size() >= CountAtOnce()) return;
+  const entity::Mailbox mailbox = std::move(*next);
+  queue_.erase(next);
+  stepping_.insert(mailbox.Id);
+  BringIntoStep(mailbox, push_ ? 2 : 1,
+                weak_.Bind([this, mailbox](const shared::ErrorPtr& error) { DidBringIntoStep(mailbox, error); }));
+  Next();
+}
+
+size_t MailNotificationFlow::CountAtOnce() const {
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(account_);
+  return account ? MailServer::Of(account->type)->CountMailboxesAtOnce(account_) : 1;
+}
+
+void MailNotificationFlow::DidBringIntoStep(const entity::Mailbox& mailbox, const shared::ErrorPtr& error) {
+  DidHear(error);
+  stepping_.erase(mailbox.Id);
+  if (!mail::IsSignInError(error)) return Next();
+  LOG(WARNING) << mailbox << " Abort.";
+  Finish();
+}
+
+void MailNotificationFlow::GoFurther() {
+  const Look look = std::exchange(look_, kNone);
+  if (look != kNone) return LookForChanges(look == kEverywhere);
+  const auto did_sync = [](int64_t account, const entity::Mailboxes&, const shared::ErrorPtr& error) {
+    if (!error) DeleteUnwantedFolders(account);
+  };
+  if (looked_everywhere_) SyncFolders(account_, 1, did_sync);
+  Finish();
 }
 
 void MailNotificationFlow::DidHear(const shared::ErrorPtr& error) const {

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <deque>
+#include <set>
+#include <string>
 
 #include "engine/frame/flow_scheduler.h"
 #include "engine/frame/flow_table.h"
@@ -10,9 +12,9 @@
 
 namespace qx {
 
-// Brings the mailboxes of an account into step with the server, one after the other: those that it is told of, then
-// those in which the server has something else than it had when they last agreed. At last folders come and go as there.
-// NewMailNotifier tells of new mails.
+// Brings the mailboxes of an account into step with the server, as many at once as that has connections for: those that
+// it is told of, then those in which the server has something else than it had when they last agreed. At last folders
+// come and go as there. NewMailNotifier tells of new mails.
 class MailNotificationFlow final : public MissionComplete {
  public:
   explicit MailNotificationFlow(int64_t account) : account_(account) {}
@@ -22,6 +24,9 @@ class MailNotificationFlow final : public MissionComplete {
  private:
   enum Look { kNone, kWhereItCostsNothing, kEverywhere };  // more and more
   void Next();
+  size_t CountAtOnce() const;
+  void DidBringIntoStep(const entity::Mailbox& mailbox, const shared::ErrorPtr& error);
+  void GoFurther();
   void LookForChanges(bool everywhere);
   void DidLookForChanges(bool everywhere, const shared::ErrorPtr& error, const entity::Mailboxes& changed);
   void DidHear(const shared::ErrorPtr& error) const;  // of the server
@@ -30,9 +35,10 @@ class MailNotificationFlow final : public MissionComplete {
   const int64_t account_;
   bool push_ = false;
   Look look_ = kNone;  // for changes in other mailboxes, when the queue is empty
-  bool looking_ = false, stepping_ = false;
+  bool looking_ = false;
   bool looked_everywhere_ = false;
   std::deque<entity::Mailbox> queue_;
+  std::set<std::string> stepping_;  // mailboxes
 };
 
 // One at a time for each account.

@@ -99,6 +99,9 @@ class MailServer {
   using ChangedFolders = std::function<void(const shared::ErrorPtr& error, const entity::Mailboxes& changed)>;
   virtual void FindChangedFolders(const entity::Mailboxes& mailboxes, bool all, int priority,
                                   const ChangedFolders& callback);
+  // How many mailboxes of an account are brought into step at once. Where one knows nothing of the others, as many as
+  // have a connection of their own.
+  virtual size_t CountMailboxesAtOnce(int64_t account) { return 1; }
 
   // Folders.
   virtual FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority);

@@ -140,6 +140,12 @@ void ImapServer::FindChangedFolders(const entity::Mailboxes& mailboxes, bool all
   FlowManager::GetInstance()->Get<AgreedMailboxes>()->FindChanged(mailboxes, all, priority, callback);
 }
 
+// On one connection they would take it from each other, and open their folder again with each step.
+size_t ImapServer::CountMailboxesAtOnce(int64_t account) {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(account);
+  return info ? mail::GetIMAPOperationManager()->CountBackgroundSessions(*info) : 1;
+}
+
 FlowOrRefusal<SyncFoldersFlow> ImapServer::MakeSyncFoldersFlow(int64_t account, int priority) {
   return {std::make_shared<SyncFoldersFlowIMAP>(account, priority)};
 }

@@ -28,6 +28,7 @@ class ImapServer final : public MailServer {
   FlowOrRefusal<SyncDownlinkStep> MakeSyncFolderFlow(const entity::Mailbox& mailbox, int priority) override;
   void FindChangedFolders(const entity::Mailboxes& mailboxes, bool all, int priority,
                           const ChangedFolders& callback) override;
+  size_t CountMailboxesAtOnce(int64_t account) override;
   FlowOrRefusal<SyncFoldersFlow> MakeSyncFoldersFlow(int64_t account, int priority) override;
   FlowOrRefusal<SyncLocalFoldersFlow> MakeSyncLocalFoldersFlow(int64_t account, int priority) override;
   FlowOrRefusal<FolderOperationFlow> MakeFolderOperationFlow(const entity::AccountMeta& account, int priority) override;

@@ -37,6 +37,11 @@ bool AsyncMailOperationManager::RaisePriority(uint64_t id, int priority) {
   return SessionManager::GetInstance()->RaisePriority(id, priority);
 }
 
+int AsyncMailOperationManager::CountBackgroundSessions(const SessionInfo& info) const {
+  const std::shared_ptr<SessionQueue> queue = SessionManager::GetInstance()->GetQueue(info, protocol_);
+  return queue ? queue->CountBackgroundSessions() : 1;
+}
+
 void AsyncMailOperationManager::Shutdown() {
   SessionManager::GetInstance()->Shutdown();
 }

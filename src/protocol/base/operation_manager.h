@@ -16,6 +16,8 @@ class AsyncMailOperationManager {
   uint64_t Add(std::shared_ptr<MailOperation> operation);
   // Moves a waiting operation forward. False: it has answered, or its priority is as high already.
   bool RaisePriority(uint64_t id, int priority);
+  // How many operations of the background this login has connections for.
+  int CountBackgroundSessions(const SessionInfo& info) const;
   // All managers, once, at exit, on the UI thread.
   static void Shutdown();
 

@@ -130,6 +130,11 @@ void SessionQueue::OnNetworkChanged() {
   accepted_ = nullptr;
 }
 
+int SessionQueue::CountBackgroundSessions() const {
+  std::lock_guard guard(lock_);
+  return MostInBackground();
+}
+
 bool SessionQueue::HasOperations() const {
   std::lock_guard guard(lock_);
   return !waiting_.empty() ||
@@ -189,8 +194,7 @@ bool SessionQueue::MayRun(const MailOperation& operation) const {
     if (worker.operation || worker.ending) ++busy;
     if (worker.operation && worker.operation->priority_ <= kBackgroundPriority) ++in_background;
   }
-  const int for_background = std::max(1, most_sessions_ - 1);
-  return busy < most_sessions_ && (operation.priority_ > kBackgroundPriority || in_background < for_background);
+  return busy < most_sessions_ && (operation.priority_ > kBackgroundPriority || in_background < MostInBackground());
 }
 
 SessionQueue::Worker* SessionQueue::FindResting(const MailOperation& operation) {

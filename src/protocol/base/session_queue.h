@@ -7,6 +7,7 @@
 // program: OAuth tokens, and a proxy other than the user's. tests/peers/ starts a Dovecot for tests, takes what they
 // send (smtp_server.h), and plays servers that misbehave.
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstdint>
 #include <list>
@@ -43,6 +44,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   void LiftConfinement();
   void LetLoginBeTried();
   void OnNetworkChanged();  // its server may judge logins otherwise
+  int CountBackgroundSessions() const;
   bool ends_its_work() const { return protocol_.ends_its_work; }
   bool HasOperations() const;
   bool HasSessions() const;
@@ -66,6 +68,7 @@ class SessionQueue : public std::enable_shared_from_this<SessionQueue> {
   void Enqueue(std::shared_ptr<MailOperation> operation);
   void StartWhatMayRun();
   bool MayRun(const MailOperation& operation) const;
+  int MostInBackground() const { return std::max(1, most_sessions_ - 1); }  // one is the user's
   Worker* FindResting(const MailOperation& operation);
   bool HasNoFurtherConnection();                                         // an IDLE that has one gives it up then
   std::shared_ptr<MailOperation> TakeWaitingIdle(const Worker& worker);  // null: none waits for this one

@@ -139,6 +139,24 @@ TEST_F(InStepTest, AMailThatComesBehindTheListingIsNotForgotten) {
   EXPECT_TRUE(test::Becomes([&] { return Stored("Work"); }, "w. x y"));
 }
 
+TEST_F(InStepTest, AFolderThatTakesLongKeepsNoOtherWaiting) {
+  relay_.emplace(server_.imap_port());
+  Start("a", relay_->port());
+  Poll();
+  Restart();  // no connection has the folder open
+  const std::string mail = MakeMessage("x"), append = " {" + std::to_string(mail.size()) + "+}\r\n" + mail;
+  RunElsewhere({"APPEND INBOX" + append, "APPEND Work" + append});
+  relay_->Arm({.command = "SELECT \"INBOX\"", .late = true});
+  auto* const scheduler = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
+  scheduler->StartFetch(account_, false);
+  EXPECT_TRUE(test::Becomes([&] { return Stored("Work"); }, "w. x"));
+  EXPECT_TRUE(test::RunUntil([&] { return relay_->has_struck(); }));
+  EXPECT_EQ(Stored("INBOX"), "a");
+  relay_->Repair();
+  EXPECT_TRUE(test::RunUntil([&] { return !scheduler->IsRunning(account_); }, 60000));
+  EXPECT_TRUE(Agrees());
+}
+
 TEST_F(InStepTest, AMailThatComesDuringAPollAndGoesAgainIsNotLeftBehind) {
   relay_.emplace(server_.imap_port());
   Start("a", relay_->port());

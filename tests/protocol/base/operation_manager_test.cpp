@@ -125,10 +125,12 @@ TEST_F(OperationManagerTest, CancelledWhereverItIs) {
 
 TEST_F(OperationManagerTest, AServerThatTakesFewerSessionsGetsFewer) {
   server_.free_sessions = 1;
+  EXPECT_EQ(GetIMAPOperationManager()->CountBackgroundSessions(*server_.Info()), 2);
   for (const char* word : {"a", "b", "c", "d"}) StartSearch(word, 2);
   EXPECT_TRUE(WaitForSearches(1));
   ExpectAllAnsweredOnce();
   for (const auto& answer : answers_) EXPECT_EQ(answer->code, ErrorCode::None) << answer->text;
+  EXPECT_EQ(GetIMAPOperationManager()->CountBackgroundSessions(*server_.Info()), 1);
 }
 
 TEST_F(OperationManagerTest, TheEndAnswersEverything) {
