@@ -110,11 +110,6 @@ void ChangeWindowSizeConfig(const std::function<void(config::WindowSizeConfigVal
   if (config::ConfigService* settings = config::GetAppConfigService()) settings->SetRecord(kKey, sizes);
 }
 
-Rect WindowSizeToDpi96(const Rect& rect, int dpi) {
-  const DpiAwareness scale = ScaleOf(dpi);
-  return {rect.left, rect.top, rect.left + scale.UnscaleInt(rect.width()), rect.top + scale.UnscaleInt(rect.height())};
-}
-
 Rect GetRestoredPlace(const Rect& stored, Size first_size, int dpi, const std::vector<platform::Monitor>& monitors) {
   const Size size = ScaleOf(dpi).ScaleSize(stored.empty() ? first_size : Size{stored.width(), stored.height()});
   const Rect place = platform::Offset({0, 0, size.width, size.height}, stored.left, stored.top);
@@ -128,6 +123,21 @@ Rect RestorePlace(Window* window, const Rect& stored, Size first_size) {
   window->SetPos(place);
   if (window->GetPos() != place) window->CenterWindowOnMonitor(nullptr);
   return place;
+}
+
+Rect GetPlaceToStore(const Rect& place, const Rect& stored, int dpi, const std::vector<platform::Monitor>& monitors) {
+  const DpiAwareness scale = ScaleOf(dpi);
+  Size size = {scale.UnscaleInt(place.width()), scale.UnscaleInt(place.height())};
+  const Rect opened = GetRestoredPlace(stored, {}, dpi, monitors);
+  if (!stored.empty() && place.width() == opened.width() && place.height() == opened.height()) {
+    size = {stored.width(), stored.height()};
+  }
+  return platform::Offset({0, 0, size.width, size.height}, place.left, place.top);
+}
+
+void StorePlace(const Window& window, Rect* stored) {
+  *stored =
+      GetPlaceToStore(platform::GetNormalRect(window.GetHandle()), *stored, window.GetDpi(), platform::GetMonitors());
 }
 
 void PlaceBesideOthers(Window* window) {

@@ -36,8 +36,6 @@ config::WindowSizeConfigValue GetWindowSizeConfig();
 // In memory: it is written with the next save of the settings.
 void ChangeWindowSizeConfig(const std::function<void(config::WindowSizeConfigValue* sizes)>& change);
 
-platform::Rect WindowSizeToDpi96(const platform::Rect& rect, int dpi);
-
 // Where a window opens that was left at `stored`: there, moved and cut so that it lies in the work area of its
 // monitor. In the middle of the primary monitor when that one is gone; without a stored place also in `first_size`
 // (96 DPI), or in 90 % of the work area where that is too large.
@@ -45,6 +43,11 @@ platform::Rect GetRestoredPlace(const platform::Rect& stored, platform::Size fir
                                 const std::vector<platform::Monitor>& monitors);
 // Puts it there; in the middle when its least size is more than the place has. The place.
 platform::Rect RestorePlace(Window* window, const platform::Rect& stored, platform::Size first_size);
+// What is stored of a window that opened from `stored` and lies at `place` now. Who has not changed its size keeps the
+// stored one, also when this monitor had no room for it.
+platform::Rect GetPlaceToStore(const platform::Rect& place, const platform::Rect& stored, int dpi,
+                               const std::vector<platform::Monitor>& monitors);
+void StorePlace(const Window& window, platform::Rect* stored);
 // For a new window of a kind that may have several: on the monitor where the user is, and not exactly on top of
 // another.
 void PlaceBesideOthers(Window* window);

@@ -228,7 +228,7 @@ void CorrespondencesWindow::OnSize(Size size, platform::WindowState state) {
 
 void CorrespondencesWindow::OnClose() {
   ChangeWindowSizeConfig([this](config::WindowSizeConfigValue* sizes) {
-    sizes->CorrespondenceWindowPos = WindowSizeToDpi96(platform::GetNormalRect(GetHandle()), GetDpi());
+    StorePlace(*this, &sizes->CorrespondenceWindowPos);
     sizes->CorrespondenceWindowListWidth = wished_width_;
   });
   WindowEx::OnClose();

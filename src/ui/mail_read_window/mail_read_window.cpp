@@ -313,7 +313,7 @@ bool MailReadWindow::DeleteByKey() {
 void MailReadWindow::OnClose() {
   ChangeWindowSizeConfig([this](config::WindowSizeConfigValue* sizes) {
     sizes->MailReadWindowMaximize = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
-    sizes->MailReadWindowPos = WindowSizeToDpi96(platform::GetNormalRect(GetHandle()), GetDpi());
+    StorePlace(*this, &sizes->MailReadWindowPos);
   });
   WindowEx::OnClose();
 }

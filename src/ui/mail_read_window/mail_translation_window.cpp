@@ -141,7 +141,7 @@ void MailTranslationWindow::OnErrorButton() {
 void MailTranslationWindow::OnClose() {
   ChangeWindowSizeConfig([this](config::WindowSizeConfigValue* sizes) {
     sizes->MailReadWindowMaximize = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
-    sizes->MailReadWindowPos = WindowSizeToDpi96(platform::GetNormalRect(GetHandle()), GetDpi());
+    StorePlace(*this, &sizes->MailReadWindowPos);
   });
   ReadingWindow::OnClose();
 }

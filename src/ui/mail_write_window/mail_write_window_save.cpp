@@ -163,7 +163,7 @@ void MailWriteWindow::SaveWindowPos() {
   if (!GetHandle() || !platform::IsVisible(GetHandle())) return;
   ChangeWindowSizeConfig([&](config::WindowSizeConfigValue* sizes) {
     sizes->MailWriteWindowMaximize = platform::GetState(GetHandle()) == platform::WindowState::kMaximized;
-    sizes->MailWriteWindowPos = WindowSizeToDpi96(platform::GetNormalRect(GetHandle()), GetDpi());
+    StorePlace(*this, &sizes->MailWriteWindowPos);
   });
 }
 

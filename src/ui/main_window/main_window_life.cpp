@@ -140,7 +140,7 @@ void MainWindow::SaveWindowPos() {
   const MailTabPage* const page = GetMailPage();
   ChangeWindowSizeConfig([&](config::WindowSizeConfigValue* sizes) {
     sizes->MainWindowMaximize = maximized_;
-    sizes->MainWindowPos = WindowSizeToDpi96(platform::GetNormalRect(GetHandle()), GetDpi());
+    StorePlace(*this, &sizes->MainWindowPos);
     if (!page) return;
     sizes->MainWindowMailboxWidth = page->GetColumnWidths().folders;
     sizes->MainWindowMailListWidth = page->GetColumnWidths().list;

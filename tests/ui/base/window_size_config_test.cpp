@@ -41,12 +41,20 @@ TEST(WindowSizeConfigTest, AWindowOpensWhereItCanBeReached) {
       {"under the panel", {-40, 0, 960, 700}, 96, {primary}, {0, 30, 1000, 730}},
       {"only a corner is left", {1915, 1075, 2915, 1775}, 96, {primary}, {920, 380, 1920, 1080}},
       {"larger than its monitor now", {0, 0, 1800, 1000}, 96, {small}, {0, 0, 1280, 900}},
-      {"left at another scale", WindowSizeToDpi96({100, 50, 1600, 950}, 144), 96, {primary}, {100, 50, 1100, 650}},
+      {"left at another scale",
+       GetPlaceToStore({100, 50, 1600, 950}, {}, 144, {primary}),
+       96,
+       {primary},
+       {100, 50, 1100, 650}},
       {"scaled", {100, 50, 1100, 650}, 144, {primary}, {100, 50, 1600, 950}},
   };
   for (const auto& one : cases) {
     EXPECT_EQ(GetRestoredPlace(one.stored, {1350, 790}, one.dpi, one.monitors), one.expected) << one.what;
   }
+
+  const Rect stored = {100, 50, 1100, 750};
+  EXPECT_EQ(GetPlaceToStore({0, 0, 1280, 900}, stored, 144, {small}), (Rect{0, 0, 1000, 700})) << "it had no room";
+  EXPECT_EQ(GetPlaceToStore({0, 0, 1200, 900}, stored, 144, {small}), (Rect{0, 0, 800, 600})) << "the user's wish";
 }
 
 }  // namespace
