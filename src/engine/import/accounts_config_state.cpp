@@ -35,6 +35,7 @@ namespace migration {
 struct AccountsConfigState::Plan {
   std::vector<entity::AccountInfo> accounts;  // of the context's records, in their order
   std::map<std::string, int64_t> sizes;       // of the old folders that are new here
+  std::set<std::string> folders_before;       // that have come in other imports
   std::vector<entity::AccountInfo> removed;   // by the user, and to be restored
   std::vector<AccountRecord> before;          // of accounts that were here
   std::vector<qx::AccountContext> added;
@@ -239,14 +240,18 @@ bool AddAccounts(MigrationContext* context, Plan* plan) {
   return false;
 }
 
-// Of several folders with one address only the first comes. Where their list is lost, that may be a forgotten one.
-void PutFullestFirst(std::vector<AccountRecord>* records, std::vector<entity::AccountInfo>* accounts) {
+// Of several folders with one address only the first comes: a new one, and the fullest. Where their list is lost,
+// others may be forgotten ones.
+void PutBestFirst(std::vector<AccountRecord>* records, Plan* plan) {
+  const auto rate = [plan](const AccountRecord& record) {
+    return std::pair(!plan->folders_before.contains(record.accountPath), record.mailsCount);
+  };
   for (size_t i = 0; i < records->size(); ++i) {
     for (size_t j = i + 1; j < records->size(); ++j) {
       AccountRecord &first = (*records)[i], &other = (*records)[j];
-      if (first.mailsCount >= other.mailsCount || !platform::EqualsIgnoringCase(first.email, other.email)) continue;
+      if (rate(first) >= rate(other) || !platform::EqualsIgnoringCase(first.email, other.email)) continue;
       std::swap(first, other);
-      std::swap((*accounts)[i], (*accounts)[j]);
+      std::swap(plan->accounts[i], plan->accounts[j]);
     }
   }
 }
@@ -297,6 +302,10 @@ void AccountsConfigState::Run() {
   }
   const auto read = [context = context_, plan = plan_] {
     const std::vector<AccountRecord> known = LoadAccountRecords("/");
+    for (const AccountRecord& record : known) {
+      plan->folders_before.insert(record.accountPath);
+      plan->folders_before.insert(record.earlierPaths.begin(), record.earlierPaths.end());
+    }
     for (const AccountRecord& found : context->accounts) {
       const bool has_come = std::ranges::any_of(known, [&](const auto& record) { return IsLastFolder(record, found); });
       if (has_come) plan->sizes.erase(found.accountPath);  // at most a few mails are missing
@@ -312,7 +321,7 @@ void AccountsConfigState::Run() {
 void AccountsConfigState::DidReadAccounts() {
   int64_t bytes = 0;
   for (const auto& [folder, size] : plan_->sizes) bytes += size;
-  PutFullestFirst(&context_->accounts, &plan_->accounts);
+  PutBestFirst(&context_->accounts, plan_.get());
   const int64_t reserved = GetReservedBytes();
   LOG(INFO) << "Migration data size " << bytes << ", reserve " << reserved;
   bytes += reserved;

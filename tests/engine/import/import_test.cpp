@@ -248,15 +248,23 @@ TEST_F(ImportTest, WithoutTheListOfAccountsTheFullerFolderOfAnAddressComes) {
   AddOldAccount(11, "li@ostrel.example", settings);
   const std::string forgotten = old_ / "Mail/li@ostrel.example", used = old_ / "Mail/used";
   std::filesystem::copy(forgotten, used, std::filesystem::copy_options::recursive);
-  test::OldFolder(used + "/in").Add("Subject: a\r\nMessage-ID: <a@x>\r\n\r\nT\r\n");
+  test::OldFolder(used + "/in")
+      .Add(
+          "Subject: a\r\nMessage-ID: <a@x>\r\nX-ZMIME-ATTACHMENT: path=\"attachment\\gone\"\r\n"
+          "Content-Type: application/x-plan\r\n\r\n");
   test::Client client(profile_.path());
   EXPECT_EQ(FindOldDataFolder(old_.path()), old_.path());
   ASSERT_TRUE(Import(old_.path()));
   ASSERT_EQ(cache::GetAccountCount(), 1);
-  EXPECT_EQ(cache::FindAccountByEmail("li@ostrel.example")->config.MigrationContext->accountPath, used);
+  const auto get_last_folder = [] {
+    return cache::FindAccountByEmail("li@ostrel.example")->config.MigrationContext->accountPath;
+  };
+  EXPECT_EQ(get_last_folder(), used);
   ASSERT_FALSE(losses_.empty());
   EXPECT_EQ(losses_.rbegin()->kind, Loss::kKnownAccount);
   EXPECT_EQ(losses_.rbegin()->name, forgotten);
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_EQ(get_last_folder(), forgotten) << "also while the first one lacks an attachment";
 }
 
 // Each computer counts its calendars from one.
