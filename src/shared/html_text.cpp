@@ -375,7 +375,7 @@ class PlainTextWriter {
 
 std::string_view ConvertHtmlToUtf8(std::string_view html, std::string_view charset, std::string* converted) {
   // Escapes and zeros are those of other charsets, whatever the label says.
-  const bool is_plain = html.find_first_of(std::string_view("\0\x1B", 2)) == html.npos;
+  const bool is_plain = !html.contains('\0') && !html.contains('\x1B');
   if (is_plain && platform::EqualsIgnoringCase(TrimAscii(charset), "utf-8") && IsUtf8(html)) return html;
   *converted = ConvertCharsetToUtf8(html, charset);
   return *converted;

@@ -20,15 +20,7 @@ void MakeEmptyContent(const std::shared_ptr<entity::Mail>& mail) {
 void AnalyzeMimeHeaders(entity::MailMeta* meta, std::string_view header) {
   mime::MessageHeader parsed;
   parsed.Parse(header);
-  entity::MailMeta read;
-  parsed.FillMailMeta(&read);
-  meta->Sender = read.Sender;
-  meta->InReplyTos = read.InReplyTos;
-  meta->ReferenceIds = read.ReferenceIds;
-  meta->DispositionNotifycationTos = read.DispositionNotifycationTos;
-  meta->Topicid = read.Topicid;
-  meta->ReplyTos = read.ReplyTos;
-  if (std::vector<std::string> ats; read.GetAts(&ats)) meta->SetAts(std::move(ats));
+  parsed.FillRelations(meta);
 }
 
 }  // namespace qx

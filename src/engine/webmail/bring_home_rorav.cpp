@@ -21,6 +21,7 @@ namespace {
 constexpr int kBackground = 1;
 constexpr int32_t kIdsAtOnce = 1000;
 constexpr size_t kPage = 100;
+constexpr int kPagesAtOnce = 2;
 constexpr int kMostTexts = 3000;          // the others with the next start
 constexpr int64_t kServerPause = 30'000;  // ms
 
@@ -64,27 +65,41 @@ void BringHomeRorav::DidGetIds(const shared::ErrorPtr& error, const Ids& ids) {
       shared::QX_DB, [mailbox = mailboxes_[current_], ids] { return ListMailFlowRorav::FindUnknown(mailbox, ids); },
       weak_.Bind([this](const Ids& unknown) {
         unknown_ = unknown;
-        ListPage();
+        ListPages();
       }));
   if (!posted) done_(nullptr);
 }
 
-void BringHomeRorav::ListPage() {
+// While one page is stored the server already works at the next.
+void BringHomeRorav::ListPages() {
   if (unknown_.empty()) return AskForIds();
+  const auto alive = weak_.token();  // a refusal comes at once
+  for (int i = 0; i < kPagesAtOnce && !alive.expired() && working_ == i && !unknown_.empty(); ++i) ListPage();
+}
+
+void BringHomeRorav::ListPage() {
   const auto end = unknown_.begin() + static_cast<ptrdiff_t>(std::min(kPage, unknown_.size()));
+  const Ids page(unknown_.begin(), end);
+  unknown_.erase(unknown_.begin(), end);
+  ++working_;
   const auto flow = std::make_shared<ListMailFlowRorav>(mailboxes_[current_], kBackground);
-  flow->SetIds(Ids(unknown_.begin(), end));
+  flow->SetIds(page);
   FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->ListChosen(
       mailboxes_[current_], flow,
-      weak_.Bind([this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
-        DidListPage(error);
+      weak_.Bind([this, page](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+        DidListPage(page, error);
       }));
 }
 
-void BringHomeRorav::DidListPage(const shared::ErrorPtr& error) {
-  if (error) return HandleError(error);
-  unknown_.erase(unknown_.begin(), unknown_.begin() + static_cast<ptrdiff_t>(std::min(kPage, unknown_.size())));
-  ListPage();
+void BringHomeRorav::DidListPage(const Ids& page, const shared::ErrorPtr& error) {
+  --working_;
+  if (error) {
+    error_ = error;
+    unknown_.insert(unknown_.begin(), page.begin(), page.end());
+  }
+  if (!error_ && !unknown_.empty()) return ListPage();
+  if (working_ > 0) return;
+  error_ ? HandleError(std::exchange(error_, nullptr)) : AskForIds();
 }
 
 void BringHomeRorav::FetchMissingTexts() {
@@ -113,7 +128,7 @@ void BringHomeRorav::HandleError(const shared::ErrorPtr& error) {
   if (mail::IsSignInError(error)) return done_(error);
   const mail::Meaning meaning = mail::MeaningOf(error);
   if (meaning != mail::Meaning::kNoConnection && meaning != mail::Meaning::kLater) return Next();
-  timer_.Start(kServerPause, [this] { ListPage(); });
+  timer_.Start(kServerPause, [this] { ListPages(); });
 }
 
 }  // namespace qx

@@ -26,8 +26,9 @@ class BringHomeRorav final : public BringHomeQueue {
   // The steps for each mailbox, in the order in which they run.
   void AskForIds();
   void DidGetIds(const shared::ErrorPtr& error, const Ids& ids);
+  void ListPages();
   void ListPage();
-  void DidListPage(const shared::ErrorPtr& error);
+  void DidListPage(const Ids& page, const shared::ErrorPtr& error);
   void FetchMissingTexts();
   void Next();
 
@@ -38,7 +39,9 @@ class BringHomeRorav final : public BringHomeQueue {
   size_t current_ = 0;  // of the mailboxes
   int32_t asked_ = 0;   // of its messages
   std::string last_id_;
-  Ids unknown_;  // of those, still to be listed
+  Ids unknown_;             // of those, still to be listed
+  int working_ = 0;         // pages
+  shared::ErrorPtr error_;  // of one of them, until the others have ended
   platform::Timer timer_;
   platform::WeakBinder weak_;
 };

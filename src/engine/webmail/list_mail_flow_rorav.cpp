@@ -177,11 +177,11 @@ void ListMailFlowRorav::DidReadTexts(rorav::Messages messages) {
   for (const auto& mail : mails_) {
     const auto found = messages.find(mail->meta->RemoteId);
     if (found == messages.end() || HasCalendarRorav(found->second)) continue;
-    const auto message = std::make_shared<MessageRorav>(std::move(found->second));
+    MessageRorav message{std::move(found->second), nullptr};
     mail->contents.clear();
-    mail->attachments = MakeFilesRorav(mail->meta->RemoteId, *message);
+    mail->attachments = MakeFilesRorav(mail->meta->RemoteId, message);
     if (!mail->attachments.empty()) with_files.push_back(mail);
-    texts_.emplace_back(mail, message);
+    texts_.emplace_back(mail, std::move(message));
   }
   analyser_ = std::make_unique<TNEFMailAnalyserForRorav>(entity::AccountKey{mailbox().account_id, entity::kWebmail},
                                                          std::move(with_files));
@@ -209,8 +209,8 @@ void ListMailFlowRorav::SaveMails() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [account = mailbox().account_id, folders = std::move(folders), texts = std::exchange(texts_, {}),
-       second_ids = std::exchange(second_ids_, {})] {
-        for (const auto& [mail, message] : texts) TakeMessageRorav(account, *message, mail);
+       second_ids = std::exchange(second_ids_, {})]() mutable {
+        for (auto& [mail, message] : texts) TakeMessageRorav(account, std::move(message), mail);
         Saved saved;
         for (const auto& [id, folder] : folders) Save(folder.mailbox, folder.mails, second_ids, &saved);
         return saved;

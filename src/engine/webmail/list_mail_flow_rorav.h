@@ -67,7 +67,7 @@ class ListMailFlowRorav final : public ListMailFlow {
   Mails mails_;
   SecondIds second_ids_;            // by which mails of an earlier product are known
   std::set<std::string> has_text_;  // ids of those that are stored
-  std::vector<std::pair<std::shared_ptr<entity::Mail>, MessageRoravPtr>> texts_;  // of some of them
+  std::vector<std::pair<std::shared_ptr<entity::Mail>, MessageRorav>> texts_;  // of some of them
   std::unique_ptr<TNEFMailAnalyserForRorav> analyser_;
   std::shared_ptr<const std::vector<entity::SyncInfo>> departures_;  // since the server was asked
   entity::MailMetas listed_;

@@ -82,7 +82,6 @@ void TakeHeader(const rorav::ReadMessageData& message, entity::MailMeta* meta) {
   meta->Tos = ParseAddresses(message.to);
   meta->Ccs = ParseAddresses(message.cc);
   meta->Bccs = ParseAddresses(message.bcc);
-  meta->ReplyTos = ParseAddresses(message.reply_to);
   AnalyzeMimeHeaders(meta, message.raw_header);
 }
 
@@ -122,8 +121,8 @@ std::vector<entity::MailAttachmentPtr> MakeFilesRorav(const std::string& remote_
   return files;
 }
 
-void TakeMessageRorav(int64_t account, const MessageRorav& message, const std::shared_ptr<entity::Mail>& mail) {
-  const rorav::ReadMessageData& data = message.data;
+void TakeMessageRorav(int64_t account, MessageRorav message, const std::shared_ptr<entity::Mail>& mail) {
+  rorav::ReadMessageData& data = message.data;
   const bool was_at_me = mail->meta->IsAtMe();  // as the server says
   TakeHeader(data, mail->meta.get());
   if (was_at_me) mail->meta->SetAtMe(true);
@@ -136,10 +135,11 @@ void TakeMessageRorav(int64_t account, const MessageRorav& message, const std::s
   mail->meta->has_calendar = message.calendar != nullptr;
   const std::vector<entity::MailContentPtr> unpacked = std::exchange(mail->contents, {});
   if (data.html.content && !data.html.content->empty()) {
-    mail->contents.push_back(MakeContent(entity::kHtmlBody, LinkPictures(*data.html.content, data.attachments)));
+    mail->contents.push_back(
+        MakeContent(entity::kHtmlBody, LinkPictures(std::move(*data.html.content), data.attachments)));
   }
   if (data.text.content && !data.text.content->empty())
-    mail->contents.push_back(MakeContent(entity::kPlainBody, *data.text.content));
+    mail->contents.push_back(MakeContent(entity::kPlainBody, std::move(*data.text.content)));
   if (message.calendar) mail->contents.push_back(MakeContent(entity::kCalendarBody, *message.calendar));
   for (const entity::MailContentPtr& packed : unpacked) {
     if (mail->FindContent(packed->ContentType) || !packed->OrigBody) continue;

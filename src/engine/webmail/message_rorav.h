@@ -31,6 +31,6 @@ std::vector<entity::MailAttachmentPtr> MakeFilesRorav(const std::string& remote_
 
 // Gives the mail the message's header and texts. Texts that it has already were packed in one of its files, and stand
 // in for those that the message lacks. It mentions the user also by the addresses that the login has told.
-void TakeMessageRorav(int64_t account, const MessageRorav& message, const std::shared_ptr<entity::Mail>& mail);
+void TakeMessageRorav(int64_t account, MessageRorav message, const std::shared_ptr<entity::Mail>& mail);
 
 }  // namespace qx

@@ -1,6 +1,7 @@
 #include "protocol/channel/transport.h"
 
 #include "platform/base/log.h"
+#include "platform/base/task_runner.h"
 #include "platform/base/time.h"
 #include "protocol/channel/channel_key.h"
 #include "protocol/channel/key_store.h"
@@ -88,7 +89,7 @@ void Transport::DidConnect(const std::string& error) {
   negotiation_.emplace(*config_.proxy, config_.host, config_.port);
   std::string request = negotiation_->Begin();
   if (request.empty()) return Fail(kProxyRefused);
-  Write(std::move(request), std::nullopt);
+  Write(request, std::nullopt);
 }
 
 void Transport::Negotiate(std::string_view data) {
@@ -103,7 +104,7 @@ void Transport::Negotiate(std::string_view data) {
         return ExchangeKeys();  // nothing can have come from the server, which waits for us
       case Result::kWait:
         if (request.empty()) return;
-        Write(std::move(request), std::nullopt);
+        Write(request, std::nullopt);
     }
   }
 }
@@ -177,28 +178,40 @@ bool Transport::SendPU(PU unit) {
   if (!bytes) return false;
   reading_.Restart();
   last_traffic_ = platform::NowMs();
-  Write(std::move(*bytes), serial_id);
+  Write(*bytes, serial_id);
   return true;
 }
 
-void Transport::Write(std::string bytes, std::optional<uint16_t> serial_id) {
+void Transport::Write(const std::string& bytes, std::optional<uint16_t> serial_id) {
+  if (gathered_.empty()) platform::TaskRunner::Current()->Post(weak_.Bind([this] { WriteGathered(); }));
+  gathered_ += bytes;
+  if (serial_id) gathered_units_.push_back(*serial_id);
+}
+
+void Transport::WriteGathered() {
+  if (gathered_.empty()) return;
   if (writes_++ == 0) {
     writing_.Start(config_.write_timeout_ms, [this] {
       LOG(WARNING) << "Write timeout in channel to " << config_.host;
       Break(kTimedOut);
     });
   }
-  stream_.Write(std::move(bytes), [this, serial_id](const std::string& error) { DidWrite(serial_id, error); });
+  stream_.Write(std::exchange(gathered_, {}), [this, units = std::exchange(gathered_units_, {})](
+                                                  const std::string& error) { DidWrite(units, error); });
 }
 
-void Transport::DidWrite(std::optional<uint16_t> serial_id, const std::string& error) {
+void Transport::DidWrite(const std::vector<uint16_t>& serial_ids, const std::string& error) {
   if (!error.empty()) {
     LOG(ERROR) << "The channel to " << config_.host << " cannot be written: " << error;
     return Break(kOtherChannelError);
   }
   writing_.Restart();
   if (--writes_ == 0) writing_.Stop();
-  if (serial_id) user_->OnWriteDone(*serial_id);
+  const auto alive = weak_.token();
+  for (const uint16_t serial_id : serial_ids) {
+    user_->OnWriteDone(serial_id);
+    if (alive.expired() || IsClosed()) return;
+  }
 }
 
 void Transport::Fail(int32_t acquire_code) {
@@ -217,6 +230,7 @@ bool Transport::IsStale() const {
 }
 
 void Transport::Close() {
+  WriteGathered();  // a last word, such as a logout
   state_ = State::kClosed;
   stream_.Close();
   connecting_.Stop();

@@ -90,8 +90,9 @@ class Transport {
 
   void DidRead(std::string_view data, const std::string& error);
   void TakeUnits(std::string_view data);
-  void Write(std::string bytes, std::optional<uint16_t> serial_id);
-  void DidWrite(std::optional<uint16_t> serial_id, const std::string& error);
+  void Write(const std::string& bytes, std::optional<uint16_t> serial_id);
+  void WriteGathered();
+  void DidWrite(const std::vector<uint16_t>& serial_ids, const std::string& error);
   void Fail(int32_t acquire_code);  // before it is open
   void Break(int32_t channel_error);
 
@@ -106,6 +107,8 @@ class Transport {
   std::optional<platform::crypto::Cipher> cipher_;
   PUDecoder decoder_;
   platform::TcpStream stream_;
+  std::string gathered_;  // what this turn of the loop has to say goes out in one piece
+  std::vector<uint16_t> gathered_units_;
   platform::Timer connecting_;
   IdleTimer reading_, writing_;
   int writes_ = 0;            // that are not done

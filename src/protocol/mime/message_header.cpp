@@ -128,12 +128,10 @@ int64_t MessageHeader::GetReceivedDate() const {
 void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view charset) const {
   meta->Subject = DecodeHeaderText(Get("Subject"), charset);
   meta->Froms = GetAddress("From", charset);
-  meta->Sender = GetAddress("Sender", charset);
-  meta->ReplyTos = GetAddresses("Reply-To", charset);
   meta->Tos = GetAddresses("To", charset);
   meta->Ccs = GetAddresses("Cc", charset);
   meta->Bccs = GetAddresses("Bcc", charset);
-  meta->DispositionNotifycationTos = GetAddresses("Disposition-Notification-To", charset);
+  FillRelations(meta, charset);
 
   meta->OrigDate = ParseDate(Get("Date"));
   if (meta->ReceivedDate == 0) meta->ReceivedDate = GetReceivedDate();
@@ -141,16 +139,21 @@ void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view charse
   if (meta->ReceivedDate == 0) meta->ReceivedDate = platform::NowMs();
 
   const std::vector<std::string> ids = ParseMessageIds(Get("Message-ID"));
-  const std::vector<std::string> references = ParseMessageIds(Get("References"));
-  const std::vector<std::string> in_reply_tos = ParseMessageIds(Get("In-Reply-To"));
   meta->MessageId = ids.empty() ? "" : ids.front();
-  meta->Topicid = !references.empty() ? references.front() : !in_reply_tos.empty() ? in_reply_tos.front() : "";
-  meta->ReferenceIds = references;
-  meta->InReplyTos = in_reply_tos;
-
   const std::string_view show_one = Get("X-Quorvane-ShowOneRcpt");
   meta->ShowOneRcpt = !show_one.empty() && show_one != "0";
   meta->SentId = DecodeHeaderText(Get("X-CUSTOM-QUOR-VANE-SENT-ID"));
+}
+
+void MessageHeader::FillRelations(entity::MailMeta* meta, std::string_view charset) const {
+  meta->Sender = GetAddress("Sender", charset);
+  meta->ReplyTos = GetAddresses("Reply-To", charset);
+  meta->DispositionNotifycationTos = GetAddresses("Disposition-Notification-To", charset);
+  const std::vector<std::string> references = ParseMessageIds(Get("References"));
+  const std::vector<std::string> in_reply_tos = ParseMessageIds(Get("In-Reply-To"));
+  meta->Topicid = !references.empty() ? references.front() : !in_reply_tos.empty() ? in_reply_tos.front() : "";
+  meta->ReferenceIds = references;
+  meta->InReplyTos = in_reply_tos;
   std::vector<std::string> mentioned;
   if (rorav::DecodeControlMessages(Get("X-VD-CTRLMSGS"), &mentioned)) meta->SetAts(std::move(mentioned));
 }

@@ -31,6 +31,8 @@ class MessageHeader {
   size_t size() const { return size_; }  // where the body begins
   // charset: what FindTextCharset says. Letters that stand in the header as they are have it, too.
   void FillMailMeta(entity::MailMeta* meta, std::string_view charset = {}) const;
+  // Of that only what no list of a server tells: whom to answer, other mails of the conversation, who is mentioned.
+  void FillRelations(entity::MailMeta* meta, std::string_view charset = {}) const;
   int64_t GetReceivedDate() const;  // 0: no server has noted it
 
  private:

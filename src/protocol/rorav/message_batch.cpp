@@ -5,12 +5,14 @@
 namespace rorav {
 namespace {
 
-constexpr size_t kAtOnce = 16;
+constexpr size_t kAtOnce = 24;
 
 }  // namespace
 
+// New ones go out several at a time, in one piece, while the server still has work.
 void MessageBatch::Run() {
-  while (running_ < kAtOnce && next_ < ids_.size()) {
+  const bool is_busy = running_ > kAtOnce / 2;
+  while (!is_busy && running_ < kAtOnce && next_ < ids_.size()) {
     const std::string& id = ids_[next_++];
     ++running_;
     MailCall call("xqpm:asyncReadMessage", ReadMessageBody(id, {}));
