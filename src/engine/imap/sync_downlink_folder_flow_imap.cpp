@@ -261,8 +261,17 @@ void SyncDownlinkFolderFlowIMAP::DidAskForMissing(const shared::ErrorPtr& error,
   for (const storage::UidEntry& entry : outcome_.missing) missing.insert(entry.mail_id);
   std::erase_if(outcome_.left, [&](const entity::MailMetaPtr& mail) { return !missing.contains(mail->LocalId); });
   MovedMarks::Of(mailbox_.account_id)->DidLeave(outcome_.left);
+  AlsoStore agree;
+  if (outcome_.settled && !outcome_.has_newer) {
+    agree = [mailbox = mailbox_.Id, agreed = storage::AgreedStatus{server_.status, outcome_.complete},
+             removed = outcome_.missing](storage::AccountStorage* storage) {
+      return StoreAgreed(storage, mailbox, agreed, removed);
+    };
+    outcome_.has_agreed = true;
+  }
   RemoveMissingMails(mailbox_, outcome_.missing,
-                     weak_.Bind([this](const shared::ErrorPtr& removed) { DidRemoveMissing(removed); }));
+                     weak_.Bind([this](const shared::ErrorPtr& removed) { DidRemoveMissing(removed); }),
+                     std::move(agree));
 }
 
 void SyncDownlinkFolderFlowIMAP::DidRemoveMissing(const shared::ErrorPtr& error) {
@@ -271,8 +280,11 @@ void SyncDownlinkFolderFlowIMAP::DidRemoveMissing(const shared::ErrorPtr& error)
   if (!error) MovedMarks::Of(mailbox_.account_id)->DidList(mailbox_.Id, begun_);
   if (!error && outcome_.settled && !outcome_.has_newer) {
     if (!outcome_.has_agreed) {
-      shared::PostTaskToDb([mailbox = mailbox_, agreed = storage::AgreedStatus{server_.status, outcome_.complete},
-                            removed = std::move(outcome_.missing)] { StoreAgreed(mailbox, agreed, removed); });
+      shared::PostTaskToDb([mailbox = mailbox_, agreed = storage::AgreedStatus{server_.status, outcome_.complete}] {
+        if (auto* const provider = storage::GetMailboxProvider(mailbox.account_id)) {
+          provider->SetAgreedStatus(mailbox.Id, agreed);
+        }
+      });
     }
     FlowManager::GetInstance()->Get<AgreedMailboxes>()->DidCompare(mailbox_);
     FlowManager::GetInstance()->Get<IMAPUidRegistry>()->DidAgree(mailbox_);
@@ -281,14 +293,14 @@ void SyncDownlinkFolderFlowIMAP::DidRemoveMissing(const shared::ErrorPtr& error)
 }
 
 // What the user had changed of a mail that is gone keeps its row for a while: then they do not agree yet.
-void SyncDownlinkFolderFlowIMAP::StoreAgreed(const entity::Mailbox& mailbox, const storage::AgreedStatus& agreed,
+bool SyncDownlinkFolderFlowIMAP::StoreAgreed(storage::AccountStorage* storage, const std::string& mailbox,
+                                             const storage::AgreedStatus& agreed,
                                              const std::vector<storage::UidEntry>& removed) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
   std::vector<std::string> ids;
   for (const storage::UidEntry& entry : removed) ids.push_back(std::to_string(entry.uid));
   std::unordered_map<std::string, int64_t> left;
-  if (!storage || !storage->mailmeta_provider()->FindRemoteIds(mailbox.Id, ids, &left) || !left.empty()) return;
-  storage->mailbox_provider()->SetAgreedStatus(mailbox.Id, agreed);
+  if (!storage->mailmeta_provider()->FindRemoteIds(mailbox, ids, &left)) return false;
+  return !left.empty() || storage->mailbox_provider()->SetAgreedStatus(mailbox, agreed);
 }
 
 }  // namespace qx

@@ -11,6 +11,10 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 
+namespace storage {
+class AccountStorage;
+}
+
 namespace qx {
 
 // Brings all stored mails of an IMAP mailbox into step with its server: read, starred and answered as there, and gone
@@ -42,8 +46,8 @@ class SyncDownlinkFolderFlowIMAP final : public SyncDownlinkStepImap {
   static Known ReadKnown(const entity::Mailbox& mailbox);
   static Outcome TakeChanges(const entity::Mailbox& mailbox, const mail::ChangesResult& server, const Changes& queued,
                              bool was_complete);
-  static void StoreAgreed(const entity::Mailbox& mailbox, const storage::AgreedStatus& agreed,
-                          const std::vector<storage::UidEntry>& removed);
+  static bool StoreAgreed(storage::AccountStorage* storage, const std::string& mailbox,
+                          const storage::AgreedStatus& agreed, const std::vector<storage::UidEntry>& removed);
 
   // The steps, in the order in which they run.
   void Start() override;

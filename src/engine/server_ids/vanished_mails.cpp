@@ -20,22 +20,38 @@ namespace {
 
 constexpr const char* kName = "qx::RemoveVanishedMails";
 
+bool IsBackupKept(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  return config && config->MailBackupType != 0;
+}
+
 bool ChangeStore(int64_t account, const std::vector<int64_t>& mails, bool keep) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   return storage && StoreVanishedMails(storage, mails, keep);
 }
 
 // A mail that moved has lost its UID, or has another one in another mailbox.
-std::optional<std::vector<int64_t>> SelectUnmoved(int64_t account, const std::vector<storage::ServerPlace>& missing) {
-  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
-  std::vector<int64_t> unmoved;
+bool SelectUnmoved(storage::AccountStorage* storage, const std::vector<storage::ServerPlace>& missing,
+                   std::vector<int64_t>* unmoved) {
   for (const storage::ServerPlace& place : missing) {
     entity::MailMetas mail;  // none: deleted meanwhile
-    if (!provider || !provider->GetMailMetasByIds({place.mail_id}, &mail)) return std::nullopt;
+    if (!storage->mailmeta_provider()->GetMailMetasByIds({place.mail_id}, &mail)) return false;
     const bool is_there = !mail.empty() && mail[0]->Mailbox == place.mailbox && mail[0]->RemoteId == place.remote_id;
-    if (is_there) unmoved.push_back(place.mail_id);
+    if (is_there) unmoved->push_back(place.mail_id);
   }
-  return unmoved;
+  return true;
+}
+
+// None: nothing has changed.
+std::optional<std::vector<int64_t>> StoreMissingMails(int64_t account, const std::vector<storage::ServerPlace>& missing,
+                                                      bool kept, const AlsoStore& also) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  std::vector<int64_t> mails;
+  const bool stored = storage && storage->ExecuteInTransaction([&] {
+    return SelectUnmoved(storage, missing, &mails) && (mails.empty() || StoreVanishedMails(storage, mails, kept)) &&
+           (!also || also(storage));
+  });
+  return stored ? std::optional(mails) : std::nullopt;
 }
 
 struct LostMails {
@@ -96,8 +112,7 @@ bool IsOnServer(storage::AccountStorage* storage, const std::string& mailbox) {
 }
 
 void RemoveVanishedMails(int64_t account, const std::vector<int64_t>& mails, DoneCallback done) {
-  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
-  ChangeMails(account, mails, config && config->MailBackupType != 0, std::move(done));
+  ChangeMails(account, mails, IsBackupKept(account), std::move(done));
 }
 
 void RemoveMailsHere(int64_t account, const std::vector<int64_t>& mails, DoneCallback done) {
@@ -105,29 +120,30 @@ void RemoveMailsHere(int64_t account, const std::vector<int64_t>& mails, DoneCal
 }
 
 void RemoveMissingMails(const entity::Mailbox& mailbox, const std::vector<storage::UidEntry>& missing,
-                        DoneCallback done) {
+                        DoneCallback done, AlsoStore also) {
   std::vector<storage::ServerPlace> places;
   for (const storage::UidEntry& entry : missing) {
     places.push_back({entry.mail_id, mailbox.Id, std::to_string(entry.uid)});
   }
-  RemoveMissingMails(mailbox.account_id, std::move(places), std::move(done));
+  RemoveMissingMails(mailbox.account_id, std::move(places), std::move(done), std::move(also));
 }
 
-void RemoveMissingMails(int64_t account, std::vector<storage::ServerPlace> missing, DoneCallback done) {
+void RemoveMissingMails(int64_t account, std::vector<storage::ServerPlace> missing, DoneCallback done, AlsoStore also) {
   storage::SyncCache::Changes changes;
   storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->GetAll(&changes);
   std::set<int64_t> queued;
   for (const entity::SyncInfo& change : changes) queued.insert(change.MailId);
   std::erase_if(missing, [&](const storage::ServerPlace& place) { return queued.contains(place.mail_id); });
   if (missing.empty()) return done(nullptr);
-  const auto reply = [account, done](const std::optional<std::vector<int64_t>>& mails) {
-    if (!mails) return done(shared::MakeDatabaseError(0, kName, "Missing mails cannot be read."));
-    RemoveVanishedMails(account, *mails, done);
+  const bool kept = IsBackupKept(account);
+  const auto reply = [account, kept, done](const std::optional<std::vector<int64_t>>& mails) {
+    if (mails && !mails->empty()) TellVanishedMails(account, *mails, kept);
+    done(mails ? nullptr : shared::MakeDatabaseError(0, kName, "Missing mails cannot be removed."));
   };
-  if (!shared::PostTaskForResult(
-          shared::QX_DB, [account, missing = std::move(missing)] { return SelectUnmoved(account, missing); }, reply)) {
-    reply(std::nullopt);
-  }
+  const auto store = [account, missing = std::move(missing), kept, also = std::move(also)] {
+    return StoreMissingMails(account, missing, kept, also);
+  };
+  if (!shared::PostTaskForResult(shared::QX_DB, store, reply)) reply(std::nullopt);
 }
 
 void RemoveLostMails(int64_t account, std::vector<int64_t> mails, DoneCallback done) {
