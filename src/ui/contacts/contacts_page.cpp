@@ -127,8 +127,8 @@ void ContactsPage::OnEnter() {
 
 void ContactsPage::TakeFocus() {
   if (!IsVisible() || dynamic_cast<RichEdit*>(GetWindow()->GetFocusControl())) return;
-  if (!quns_->IsEmpty() && IsShowingQuns()) return quns_->SetFocus();
-  if (!list_->IsEmpty()) list_->SetFocus();
+  // The list also while it is empty: the hidden page may have been read last, and would keep the keys.
+  !quns_->IsEmpty() && IsShowingQuns() ? quns_->SetFocus() : list_->SetFocus();
 }
 
 void ContactsPage::EndEditing() {

@@ -59,7 +59,7 @@ void MainTabs::Enter(MainTab tab) {
   }
   pages_[tab]->SetVisible(true);
   if (TabPage* page = PageAs<TabPage>(tab)) page->OnEnter();
-  if (tab == kTabCalendar || tab == kTabSettings) FocusPage();
+  if (tab != kTabContacts) FocusPage();  // they take it themselves, also later
 }
 
 Box* MainTabs::MakePage(MainTab tab) {

@@ -270,6 +270,7 @@ TEST_F(ContactsPageTest, ACompanysPeopleShowByDepartmentAndBecomeOnesOwn) {
 
 TEST_F(ContactsPageTest, KeysAloneMakeAndFindAContact) {
   OpenTab();
+  EXPECT_TRUE(list_->IsFocused()) << "also while nobody is in it";
   test::act::Press('N', {.ctrl = true});
   const auto type = [](int key, const char* text) {
     test::act::Press(key);

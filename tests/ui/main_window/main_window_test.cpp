@@ -219,6 +219,11 @@ TEST_F(MainWindowTest, WhoWalksByTheKeysFindsTheFocusWhereItWas) {
   focus->SetFocus();
   act::Click(handle(), {window_->GetPos().width() / 2, 5});
   EXPECT_EQ(come_back(), 1) << "the pointer is used again";
+
+  window_->SwitchToTab(ui::kTabSettings);  // a page of the browser, which would keep the keys
+  const int focused = mail_->focused;
+  window_->SwitchToTab(ui::kTabMail);
+  EXPECT_TRUE(RunUntil([&] { return mail_->focused == focused + 1; }));
 }
 
 TEST_F(MainWindowTest, TheWheelAtTheEndsOfTheListLoadsMails) {
