@@ -5,6 +5,7 @@
 #include "entity/ical_component.h"
 #include "entity/ical_event_text.h"
 #include "entity/ical_zone.h"
+#include "entity/series_change.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
 #include "shared/text.h"
@@ -182,6 +183,26 @@ EventPtr FindOccurrence(const Events& events, int64_t recurrence_id) {
   return found == events.end() ? nullptr : *found;
 }
 
+// Occurrences are known by their starts. Where the series has moved since, or elsewhere, they get its new ones.
+Events FollowSeries(const Events& version, const Event& series) {
+  const EventPtr own = FindOccurrence(version, 0);
+  if (!own || own->RRule.empty() || (own->DTStart == series.DTStart && own->AllDay == series.AllDay)) return version;
+  std::vector<int64_t> starts;
+  for (const EventPtr& event : version) starts.push_back(event->RecurrenceID);
+  const std::map<int64_t, int64_t> moved = shared::FindOccurrences(*own, series, starts);
+  Events events;
+  for (const EventPtr& event : version) {
+    events.push_back(std::make_shared<Event>(*event));
+    const auto place = moved.find(event->RecurrenceID);
+    if (event == own) {
+      events.back()->ExDate = shared::FindExcludedDates(*own, series);
+    } else if (place != moved.end()) {
+      events.back()->RecurrenceID = series.AllDay ? GetDayNumber(place->second) * 86'400 : place->second;
+    }
+  }
+  return events;
+}
+
 }  // namespace
 
 void JoinEdit(const Event& read, const Event& edited, Event* stored) {
@@ -209,9 +230,9 @@ std::string WriteVersion(const std::vector<EventPtr>& events) {
   return file.ToICalString();
 }
 
-JoinedEvents JoinEdits(std::string_view known, const std::vector<EventPtr>& there,
+JoinedEvents JoinEdits(std::string_view known, const std::vector<EventPtr>& on_server,
                        const std::vector<EventPtr>& edited) {
-  const std::vector<Events> versions = ReadVersions(known);
+  std::vector<Events> versions = ReadVersions(known);
   Calendar mine;
   mine.Parse(WriteVersion(edited));  // read as the others are
   const auto get_known = [&](int64_t recurrence_id) {
@@ -221,6 +242,14 @@ JoinedEvents JoinEdits(std::string_view known, const std::vector<EventPtr>& ther
     }
     return found;
   };
+  Events there = on_server;
+  const EventPtr my_series = FindOccurrence(mine.events, 0), their_series = FindOccurrence(there, 0);
+  if (my_series && their_series) {
+    Event series = *their_series;
+    JoinEvent(get_known(0), *my_series, &series);
+    for (Events& version : versions) version = FollowSeries(version, series);
+    for (Events* const events : {&there, &mine.events}) *events = FollowSeries(*events, series);
+  }
   // Both sides may have changed an occurrence that was like its series.
   const auto get_known_or_usual = [&](int64_t recurrence_id) {
     Events found = get_known(recurrence_id);

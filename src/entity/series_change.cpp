@@ -182,4 +182,17 @@ std::map<int64_t, int64_t> FindOccurrences(const ical::Event& before, const ical
   return found;
 }
 
+std::vector<std::string> FindExcludedDates(const ical::Event& before, const ical::Event& after) {
+  std::vector<int64_t> starts;
+  for (const std::string& date : before.ExDate) {
+    if (const auto time = ical::ParseTimeText(date, before.AllDay ? "" : before.TimeZone)) starts.push_back(*time);
+  }
+  std::vector<std::string> dates;
+  for (const auto& [old, now] : FindOccurrences(before, after, starts)) {
+    dates.push_back(after.AllDay ? ical::FormatDate(platform::ToUtc(ical::GetDayNumber(now) * kDay * 1000))
+                                 : ical::FormatUtc(now));
+  }
+  return dates;
+}
+
 }  // namespace shared

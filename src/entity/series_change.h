@@ -21,5 +21,7 @@ void MoveSeries(int64_t from, int64_t to, ical::Event* series);
 // Where these occurrences of the series as it was are now. Those that have none in their place are left out.
 std::map<int64_t, int64_t> FindOccurrences(const ical::Event& before, const ical::Event& after,
                                            const std::vector<int64_t>& starts);
+// Likewise what was taken out of it (ExDate).
+std::vector<std::string> FindExcludedDates(const ical::Event& before, const ical::Event& after);
 
 }  // namespace shared

@@ -232,9 +232,9 @@ std::optional<EventFile> ParseFile(const std::string& href, const caldav::EventD
 }
 
 // stored: the event that lies here for the file; 0: none. All keep their ids: a window may show them.
-bool StoreFile(int64_t calendar, int64_t stored, const EventFile& file) {
+bool StoreFile(int64_t calendar, int64_t stored, EventFile file) {
   storage::CalendarProvider* const provider = storage::GetCalendarProvider();
-  const EventPtr& first = file.events.front();
+  const EventPtr first = file.events.front();
   std::vector<EventPtr> old;
   if (!provider->GetEventFile(calendar, first->Uid, &old) || !provider->DeleteEventsByUid(calendar, first->Uid) ||
       (stored != 0 && !provider->DeleteEvent(stored))) {
@@ -251,13 +251,17 @@ bool StoreFile(int64_t calendar, int64_t stored, const EventFile& file) {
     if (same != old.end()) event->alerts = (*same)->alerts;
     if (event == first) {
       event->Id = stored;
-    } else if (first->RecurrenceID == 0) {
-      event->OriginalID = first->Id;
+    } else if (first->RecurrenceID == 0 && stored != 0) {
       event->Id = same == old.end() ? 0 : (*same)->Id;
     }
-    if (!provider->SaveEvent(event.get(), false)) return false;
   }
-  return true;
+  // New ones come last: they would get ids that are free just now, and lose their rows to those that have them.
+  std::stable_partition(file.events.begin() + 1, file.events.end(),
+                        [](const EventPtr& event) { return event->Id != 0; });
+  return std::ranges::all_of(file.events, [&](const EventPtr& event) {
+    if (event != first && first->RecurrenceID == 0) event->OriginalID = first->Id;
+    return provider->SaveEvent(event.get(), false);
+  });
 }
 
 // The user may have changed it, too, or the answer to his last change was lost. What comes of both has to go there.

@@ -121,16 +121,7 @@ void MoveRuleAndDates(const ical::Event& before, ical::Event* series) {
     series->RRule.replace(series->RRule.find(kUntil) + kUntil.size(), until.size(),
                           MoveLastTime(until, before, *series));
   }
-  std::vector<int64_t> times;
-  for (const std::string& date : series->ExDate) {
-    if (const auto time = ical::ParseTimeText(date, before.AllDay ? "" : before.TimeZone)) times.push_back(*time);
-  }
-  std::vector<std::string> excluded;
-  for (const auto& [old, now] : shared::FindOccurrences(before, *series, times)) {
-    excluded.push_back(series->AllDay ? ical::FormatDate(platform::ToUtc(ical::GetDayNumber(now) * 86'400'000))
-                                      : ical::FormatUtc(now));
-  }
-  series->ExDate = std::move(excluded);
+  series->ExDate = shared::FindExcludedDates(before, *series);
 }
 
 // Changed occurrences are known by their old starts, and would come back in their old shape. Those that the series does

@@ -283,6 +283,45 @@ TEST_F(SyncCalendarFlowTest, ChangesOfBothSidesAreJoined) {
   EXPECT_EQ(Show(), shown);
 }
 
+TEST_F(SyncCalendarFlowTest, MovedDatesOfTwoDevicesAreAllThere) {
+  const std::string next = "END:VEVENT\r\nBEGIN:VEVENT\r\nUID:u\r\n";
+  const auto move = [&](const std::string& day, const std::string& hour) {
+    return next + "RECURRENCE-ID:203001" + day + "T080000Z\r\nDTSTART:203001" + day + "T" + hour +
+           "0000Z\r\nDTEND:203001" + day + "T" + hour + "3000Z\r\n";
+  };
+  const std::string series = "DTSTART:20300107T080000Z\r\nDTEND:20300107T083000Z\r\nRRULE:FREQ=DAILY;COUNT=5\r\n";
+  const auto put = [&](const std::string& lines) { server_.Put(kWork + "u.ics", MakeFile("u", lines)); };
+  put(series + move("10", "14"));
+  ASSERT_EQ(Sync(), -1);
+  put(series + move("08", "12") + move("10", "14"));
+  ASSERT_EQ(Sync(), -1);
+  const auto get_hours = [&] {
+    std::string hours;
+    for (const std::string& line : Show()) hours += line.substr(3, 6) + " ";
+    return hours;
+  };
+  EXPECT_EQ(get_hours(), "07 09: 08 13: 09 09: 10 15: 11 09: ");
+
+  const int64_t calendar = Calendars().front()->Id;
+  // Here the whole series moves, meanwhile another device moves one date of it and deletes another.
+  Change([&](storage::CalendarProvider* provider) {
+    std::vector<ical::EventPtr> events;
+    if (!provider->GetEventFile(calendar, "u", &events)) return false;
+    for (const ical::EventPtr& event : events) {
+      (event->RecurrenceID == 0 ? event->DTStart : event->RecurrenceID) += 3600;
+      if (event->RecurrenceID == 0) event->DTEnd += 3600;
+      if (!provider->SaveEvent(event.get(), true)) return false;
+    }
+    return true;
+  });
+  put(series + "EXDATE:20300111T080000Z\r\n" + move("09", "16") + move("08", "12") + move("10", "14"));
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(Sync(), -1);
+    EXPECT_EQ(get_hours(), "07 10: 08 13: 09 17: 10 15: ");
+  }
+  ExpectLines(ReadServer("u"), {"RECURRENCE-ID:20300109T090000Z", "EXDATE:20300111T090000Z"});
+}
+
 // The user has changed the title and accepted; somebody else has changed the title, too, or has made the event himself.
 TEST_F(SyncCalendarFlowTest, WhatBothSidesHaveChangedIsTheUsers) {
   const auto make = [](const char* uid, const char* title) {
