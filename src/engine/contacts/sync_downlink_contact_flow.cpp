@@ -185,24 +185,24 @@ void SyncDownlinkContactFlow::DidFetch(Cards asked, const carddav::Cards& cards)
   DoNext();
 }
 
+// What is stored shows also when this flow has been stopped meanwhile; the same holds for the next step.
 void SyncDownlinkContactFlow::DoSave() {
-  const auto saved = weak_.Bind([this](const StoredContacts& stored, const shared::ErrorPtr& error) {
-    if (error) return Finish(error);
-    ContactFactory::UpdateContactViews({}, stored.contacts);
-    ContactFactory::UpdateGroups({}, stored.groups);
-    DoNext();
-  });
-  context_->cards.UpdateVCards(std::exchange(fetched_, {}), saved);
+  const auto next = Then([this] { DoNext(); });
+  context_->cards.UpdateVCards(std::exchange(fetched_, {}),
+                               [next](const StoredContacts& stored, const shared::ErrorPtr& error) {
+                                 ContactFactory::UpdateContactViews({}, stored.contacts);
+                                 ContactFactory::UpdateGroups({}, stored.groups);
+                                 next(error);
+                               });
 }
 
 void SyncDownlinkContactFlow::DoDelete() {
-  const auto done = weak_.Bind([this](const Ids& deleted, const shared::ErrorPtr& error) {
-    if (error) return Finish(error);
+  const auto next = Then([this] { DoNext(); });
+  context_->cards.DeleteVCards(std::exchange(deleted_, {}), [next](const Ids& deleted, const shared::ErrorPtr& error) {
     ContactFactory::UpdateContactViews(deleted, {});
     ContactFactory::UpdateGroups(deleted, {});
-    DoNext();
+    next(error);
   });
-  context_->cards.DeleteVCards(std::exchange(deleted_, {}), done);
 }
 
 void SyncDownlinkContactFlow::DoReadd() {
