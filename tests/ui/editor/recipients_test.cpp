@@ -10,6 +10,7 @@
 #include "tests/ui/support/window_test.h"
 #include "ui/editor/recipients/address_input.h"
 #include "ui/editor/recipients/contact_edit.h"
+#include "ui/editor/recipients/match_helper.h"
 #include "ui/editor/recipients/match_input_window.h"
 
 namespace test {
@@ -86,6 +87,15 @@ class RecipientsTest : public WindowTest, public ui::ContactEditDelegate {
   static ui::MatchInputWindow* Proposals() {
     auto* const window = FindOpen<ui::MatchInputWindow>();
     return window && window->IsShown() ? window : nullptr;
+  }
+  // Those for all that was typed. It is searched for after the first letter, after those that came meanwhile, and no
+  // more.
+  ui::MatchInputWindow* AwaitProposals() {
+    for (int searches = 0; searches < 3; ++searches) {
+      client_.OnDb([] { return true; });
+      act::Settle();
+    }
+    return Proposals();
   }
 
   HostWindow* host_ = nullptr;
@@ -211,8 +221,7 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   EXPECT_TRUE(Becomes([this] { return To(); }, "Li Lei=li.lei@x.org"));
   EXPECT_EQ(Proposals(), nullptr);
   act::Type("li");
-  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
-  act::Settle();
+  ASSERT_TRUE(AwaitProposals());
   SaveScreen("proposals");
   act::Press(platform::kKeyDown);
   act::Press(platform::kKeyUp);
@@ -222,16 +231,14 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
   to_->SetFocus();
 
   act::Type("ali");
-  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
-  act::Settle();
+  ASSERT_TRUE(AwaitProposals());
   Click(Proposals()->FindControl<ui::ListBox>("match_list")->GetItemAt(1));
   EXPECT_TRUE(To().ends_with("Alice=alice@x.org.example")) << To();
   EXPECT_TRUE(to_->IsFocused());
   act::Press(platform::kKeyBackspace);
 
   act::Type("ali");
-  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
-  act::Settle();
+  ASSERT_TRUE(AwaitProposals());
   // The field that the list hides begins below its heading.
   cc_->SetFixedHeight(200);
   cc_->SetMargin(0, 0, 0, 0);
@@ -246,9 +253,22 @@ TEST_F(RecipientsTest, ContactsAreProposedAndTakenByKey) {
 
   // Who types a whole address means that one, whatever looks like it.
   act::Type("alice@x.org");
-  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
+  ASSERT_TRUE(AwaitProposals());
   act::Press(platform::kKeyReturn);
   EXPECT_EQ(To(), "Li Lei=li.lei@x.org Lily=lily@x.org alice@x.org");
+}
+
+TEST_F(RecipientsTest, WhoSearchesForTheSameAgainAtOnceHasOneWholeAnswer) {
+  SaveContact("Alice", "alice@x.org", 1);
+  std::vector<size_t> found;
+  const auto answer = [&](const std::string&, const auto& matches) { found.push_back(matches.recent.size()); };
+  ui::MatchHelper helper;
+  helper.Start("ali", answer);
+  helper.Cancel();
+  helper.Start("ali", answer);
+  EXPECT_TRUE(RunUntil([&] { return !found.empty(); }));
+  act::Settle();
+  EXPECT_THAT(found, ElementsAre(1));
 }
 
 TEST_F(RecipientsTest, ABlankTakesAProposalUnlessANameGoesOn) {
@@ -256,17 +276,13 @@ TEST_F(RecipientsTest, ABlankTakesAProposalUnlessANameGoesOn) {
   SaveContact("Anna Berg", "berg@x.org", 1);
   SaveContact("王小明", "wang@x.org", 1);
   act::Type("anna");
-  ASSERT_TRUE(RunUntil([] { return Proposals() != nullptr; }));
+  ASSERT_TRUE(AwaitProposals());
   for (const char letter : std::string_view(" be")) act::Type({letter});
   EXPECT_EQ(To(), "[anna be]");
   act::Press(platform::kKeyReturn);
   EXPECT_TRUE(Becomes([this] { return To(); }, "Anna Berg=berg@x.org"));
   act::Type("wang");
-  for (int searches = 0; searches < 3; ++searches) {  // of the first letter, of those that came meanwhile, and no more
-    client_.OnDb([] { return true; });
-    act::Settle();
-  }
-  ASSERT_NE(Proposals(), nullptr);
+  ASSERT_TRUE(AwaitProposals());
   act::Type(" ");
   EXPECT_EQ(To(), "Anna Berg=berg@x.org 王小明=wang@x.org");
 }

@@ -239,7 +239,7 @@ void MailWriteContactController::DoSearch(const std::string& text, std::function
     qx::ContactMatches contacts;
   };
   const auto found = std::make_shared<Found>();
-  const auto answer = ToWeakCallback([this, text, found, done = std::move(done)] {
+  const auto answer = runner_.BindAnswer([this, text, found, done = std::move(done)] {
     std::ranges::stable_sort(found->groups,
                              [](const auto& a, const auto& b) { return qx::CompareNamesPinyinLast(a.Name, b.Name); });
     People people;

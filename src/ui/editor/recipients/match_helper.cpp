@@ -48,7 +48,7 @@ void MatchHelper::Cancel() {
 
 void MatchHelper::DoSearch(const std::string& text, std::function<void()> done) {
   const auto matches = std::make_shared<RecipientMatches>();
-  const auto answer = ToWeakCallback([this, text, matches, done = std::move(done)] {
+  const auto answer = runner_.BindAnswer([this, text, matches, done = std::move(done)] {
     const WeakFlag alive = GetWeakFlag();
     if (const Callback callback = callback_; callback && text == newest_) callback(text, *matches);
     if (!alive.expired()) done();

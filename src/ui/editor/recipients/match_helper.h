@@ -19,6 +19,11 @@ class LatestRequestRunner {
   explicit LatestRequestRunner(Work work) : work_(std::move(work)) {}
   void Submit(const std::string& text);
   void Reset();  // the work that runs is no longer waited for
+  // With what the work answers: nothing happens when it is no longer waited for.
+  template <class Answer>
+  auto BindAnswer(Answer answer) {
+    return weak_.ToWeakCallback(std::move(answer));
+  }
 
  private:
   void Done();
