@@ -84,7 +84,7 @@ TEST_F(WebAccountTest, AnAccountIsAddedWithoutAPassword) {
   test::SavePicture(login->GetHandle(), "web_login_address");
   test::act::Press(platform::kKeyReturn);
   // Who gives up while the codes become tokens finds all as it was.
-  services_.Order(R"({"do":"delay","seconds":2})");
+  services_.Order(R"({"do":"next","service":129,"held":true})");
   OAuthWindow* page = AwaitPage();
   EXPECT_FALSE(platform::IsVisible(login->GetHandle()));
   SignIn(page);
@@ -93,8 +93,8 @@ TEST_F(WebAccountTest, AnAccountIsAddedWithoutAPassword) {
   test::act::Close(page->GetHandle());
   ASSERT_TRUE(AwaitLogin());
   EXPECT_EQ(test::TextOf(login, "account_edit"), kUser);
+  services_.Order(R"({"do":"let_go"})");
   EXPECT_FALSE(test::RunUntil([] { return cache::GetAccountCount() > 0; }, 3000));
-  services_.Order(R"({"do":"delay","seconds":0})");
 
   test::Click(login, "btn_login");
   page = AwaitPage();

@@ -144,7 +144,7 @@ TEST_F(PortraitUploadTest, AnAddressGetsItsPortraitAtTheSecondTry) {
 
 TEST_F(PortraitUploadTest, WhatWasGivenUpChangesNothing) {
   PortraitWindow* const window = Choose();
-  services_.Order(R"({"do":"next","service":0,"times":2,"delay":1})");  // the line is slow to open
+  services_.Order(R"({"do":"next","service":0,"times":2,"held":true})");  // the line is slow to open
   Click(window, "btn_ok");
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::UploadWaitWindow>(); }));
   SaveScreen("portrait_upload");
@@ -152,6 +152,7 @@ TEST_F(PortraitUploadTest, WhatWasGivenUpChangesNothing) {
   ASSERT_TRUE(RunUntil([&] { return window->FindControl("btn_ok")->IsEnabled(); }));
   EXPECT_EQ(FindOpen<PortraitWindow>(), window);
   EXPECT_EQ(GetPortraitUrl(), "");
+  services_.Order(R"({"do":"let_go"})");
   Click(window, "btn_ok");
   ASSERT_TRUE(RunUntil([] { return !FindOpen<PortraitWindow>(); }));
   EXPECT_EQ(services_.Count(R"("kind":"request","service":134)"), 1);  // not that of the first try
@@ -212,10 +213,11 @@ TEST_F(PortraitUploadTest, PicturesOfATextGoOneAfterTheOther) {
   EXPECT_THAT(links, testing::ElementsAre("link", "none", "link"));
 
   // Given up: neither this answer nor the next picture comes, and what was only pasted leaves no file.
-  services_.Order(R"({"do":"next","service":152,"delay":1})");
+  services_.Order(R"({"do":"next","service":152,"held":true})");
   uploader.Upload(host_->GetHandle(), {first, second}, true);
   ASSERT_TRUE(RunUntil([] { return FindOpen<ui::UploadWaitWindow>(); }));
   Click(FindOpen<ui::UploadWaitWindow>(), "btn_cancel");
+  services_.Order(R"({"do":"let_go"})");
   EXPECT_TRUE(RunUntil([&] { return !platform::PathExists(first) && !platform::PathExists(second); }));
   EXPECT_THAT(links, testing::ElementsAre("link", "none", "link", "none"));
 }

@@ -43,7 +43,7 @@ TEST_F(SignatureCardTest, WhileACardIsMadeNothingIsWrittenAndWhoeverQuitsWaits) 
   auto* const name = window->FindControl<ui::RichEdit>("rchedt_name");
   name->SetText("Anna Berg");
   SavePicture(window->GetHandle(), "signature_card");
-  services_.Order(R"({"do":"next","service":152,"delay":0.5})");
+  services_.Order(R"({"do":"next","service":152,"held":true})");
   Click(window, "btn_ok");
   Click(window, "rchedt_name");
   act::Type(" and what would be lost");
@@ -52,6 +52,7 @@ TEST_F(SignatureCardTest, WhileACardIsMadeNothingIsWrittenAndWhoeverQuitsWaits) 
   bool quits = false;
   window->SaveBeforeQuit([&] { quits = true; });
   EXPECT_FALSE(quits);
+  services_.Order(R"({"do":"let_go"})");
   ASSERT_TRUE(RunUntil([&] { return quits; }));
   const auto cards = cache::GetSignatureCache()->GetAllItems();
   ASSERT_EQ(cards.size(), 1U);
