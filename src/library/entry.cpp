@@ -11,6 +11,7 @@
 #include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
+#include "platform/window/desktop_loop.h"
 #include "shared/paths.h"
 #include "shared/profile.h"
 #include "shared/win.h"
@@ -24,13 +25,17 @@ int RunEntry() {
     Application application(library::MakeFrontend(), library::MakeServices());
     exit_code = application.Run();
   }
-  // Who still works there uses what the exit manager is about to delete. A name server that is silent is not waited
-  // for.
+  // A name server that is silent is not waited for.
   constexpr int64_t kPatienceMs = 2000;
-  if (!platform::WorkerPool::Stop(kPatienceMs)) LOG(WARNING) << "Something still waits in the worker pool";
+  const bool at_rest = platform::WorkerPool::Stop(kPatienceMs);
   // A client that is being started again has done this before: its successor runs already.
   if (shared::win::TryCreateRelaunchMutex()) {
     installer::SwapLauncherExecutable(platform::GetKnownFolder(platform::KnownFolder::kProgram));
+  }
+  if (!at_rest) {
+    LOG(WARNING) << "Something still works in the worker pool, and may use what the exit manager would delete";
+    platform::LeaveDesktop();
+    platform::EndProcess(exit_code);
   }
   return exit_code;
 }

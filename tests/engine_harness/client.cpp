@@ -109,7 +109,7 @@ Client::~Client() {
   qx::CloseWorks(qx::GetLifespanWorks());
   shared::ThreadManager::GetInstance()->Stop();
   constexpr int kPatienceMs = 10000;
-  platform::WorkerPool::WaitUntilIdle(kPatienceMs);  // who works there uses what the exit manager is about to delete
+  platform::WorkerPool::WaitUntilIdle(kPatienceMs);  // who works there uses its folders
   shared::RegisterPathProvider("");
   for (const auto& request : requests_) {
     EXPECT_EQ(request->answers, 1) << "to " << request->asked.file_name() << ":" << request->asked.line();

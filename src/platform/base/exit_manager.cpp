@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <vector>
 
+#include "platform/base/worker_pool.h"
+
 namespace platform {
 namespace {
 
@@ -23,7 +25,10 @@ Registered& GetRegistered() {
 
 ExitManager::ExitManager() = default;
 
+// Who still works in the pool may use what is deleted here.
 ExitManager::~ExitManager() {
+  constexpr int64_t kPatienceMs = 10'000;
+  WorkerPool::WaitUntilIdle(kPatienceMs);
   Registered& registered = GetRegistered();
   for (;;) {
     Task last;

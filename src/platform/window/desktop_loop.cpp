@@ -106,11 +106,7 @@ void MakeApplication() {
   NativeWindow::WatchApplication();
   ForgetCancelledCompositions();
   display = x11::GetConnection();
-  ExitManager::AtExit([] {
-    display = nullptr;
-    NativeWindow::DeleteAll();
-    delete qApp;
-  });
+  ExitManager::AtExit(LeaveDesktop);
 }
 
 }  // namespace
@@ -121,6 +117,12 @@ DesktopLoop::DesktopLoop() {
 }
 
 DesktopLoop::~DesktopLoop() = default;
+
+void LeaveDesktop() {
+  display = nullptr;
+  NativeWindow::DeleteAll();
+  delete qApp;
+}
 
 void SetDisplayEnd(std::function<void()> end) {
   display_end = std::move(end);

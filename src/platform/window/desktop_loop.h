@@ -19,6 +19,10 @@ class DesktopLoop {
   std::unique_ptr<QtLoop> loop_;
 };
 
+// What the exit manager does at the end, for a process that ends without it: also hands what was copied over to the
+// desktop.
+void LeaveDesktop();
+
 // When the display ends before us, Qt ends the process at its next event, and nothing returns to the loop. `end` runs
 // then, on the UI thread, and gets some seconds; loops in it run tasks, but no events of windows.
 void SetDisplayEnd(std::function<void()> end);

@@ -15,6 +15,7 @@
 #include "platform/base/run_loop.h"
 #include "platform/base/thread.h"
 #include "platform/base/time.h"
+#include "platform/base/worker_pool.h"
 #include "tests/support/becomes.h"
 #include "tests/support/test_support.h"
 
@@ -92,6 +93,19 @@ TEST(ExitManagerTest, SingletonsEndInReverseOrderAndComeAnew) {
     }
     EXPECT_EQ(ended, (std::vector<std::string>{"upper", "lower"}));
   }
+}
+
+TEST(ExitManagerTest, NobodyLosesWhatHeWorksWith) {
+  ended.clear();
+  {
+    ExitManager exit_manager;
+    Lazy<Lower>::Get();
+    WorkerPool::Post([] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      ended.push_back("work");
+    });
+  }
+  EXPECT_EQ(ended, (std::vector<std::string>{"work", "lower"}));
 }
 
 TEST(TimeTest, LocalTimesFollowTheRulesOfTheirDate) {
