@@ -19,14 +19,20 @@
 namespace platform {
 namespace {
 
-// Qt ends the process when it finds no display, so it is tried before.
-bool HasDisplay() {
-  if (qgetenv("QT_QPA_PLATFORM") != "xcb") return true;
-  xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
-  const bool connected = !xcb_connection_has_error(connection);
-  xcb_disconnect(connection);
-  return connected;
-}
+// Qt ends the process when it finds no display, so it is tried before. Keep this until Qt has its own connection: a
+// display that loses its only client begins anew, and refuses who comes just then.
+class DisplayTrial {
+ public:
+  DisplayTrial() : connection_(qgetenv("QT_QPA_PLATFORM") == "xcb" ? xcb_connect(nullptr, nullptr) : nullptr) {}
+  ~DisplayTrial() {
+    if (connection_) xcb_disconnect(connection_);
+  }
+  DisplayTrial(const DisplayTrial&) = delete;
+  bool failed() const { return connection_ && xcb_connection_has_error(connection_); }
+
+ private:
+  xcb_connection_t* const connection_;
+};
 
 std::function<void()> display_end;
 std::atomic<xcb_connection_t*> display = nullptr;
@@ -81,7 +87,8 @@ void MakeApplication() {
   if (!qEnvironmentVariableIsSet("FREETYPE_PROPERTIES")) {
     qputenv("FREETYPE_PROPERTIES", "cff:darkening-parameters=500,120,1000,80,1667,80,2333,0");
   }
-  if (!HasDisplay()) {
+  const DisplayTrial trial;
+  if (trial.failed()) {
     LOG(ERROR) << "No display \"" << qgetenv("DISPLAY").constData() << "\"";
     return;
   }
