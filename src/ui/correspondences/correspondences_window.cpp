@@ -124,6 +124,7 @@ void CorrespondencesWindow::SetContact(const std::string& name, const std::set<s
   FindControl<Option>("op_mails_all")->Selected(true);
   ShowName();
   LoadMails(kAll);
+  list_->SetFocus();
 }
 
 // A long name is cut, not the words around it.

@@ -77,6 +77,7 @@ TEST_F(CorrespondencesTest, WhatWasWrittenAndReceivedInAllAccounts) {
   window_ = ui::ShowCorrespondencesWindow("许南乔", {"xu@c.example"});
   ASSERT_TRUE(window_);
   EXPECT_TRUE(Lists("second answer first")) << Subjects();
+  EXPECT_TRUE(GetList()->IsFocused()) << "for the arrow keys";
   test::Click(window_, "op_mails_send");
   EXPECT_TRUE(Lists("answer")) << Subjects();
   test::SavePicture(window_->GetHandle(), "correspondences_sent");
