@@ -80,6 +80,18 @@ std::shared_ptr<entity::MailMeta> TakeMarks(const entity::MailMeta& stored, cons
   return mail;
 }
 
+// Another device has put the mail where the user has moved it to. What he had marked before goes to its new id.
+bool TakeMarksAlong(storage::AccountStorage* storage, const entity::MailMeta& mail, const QueuedChanges& queued) {
+  const auto [begin, end] = queued.equal_range(mail.LocalId);
+  return std::all_of(begin, end, [&](const auto& entry) {
+    entity::SyncInfo change = entry.second;
+    if (storage::OppositeOf(change.Type) == 0 || change.Mailbox == mail.Mailbox) return true;
+    change.Mailbox = mail.Mailbox;
+    change.RemoteId = mail.RemoteId;
+    return storage->sync_provider()->UpdatePlace(change);
+  });
+}
+
 // The user has begun to move some of these mails elsewhere, where they wait for the server: it will not find them.
 bool NoteGoneMoves(storage::AccountStorage* storage, const std::string& mailbox, const std::vector<std::string>& gone,
                    const QueuedChanges& queued) {
@@ -176,6 +188,7 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
   entity::MailMetas known, gone;
   if (!GetMails(storage, mailbox, ids, &known) || !GetMails(storage, mailbox, answer->deleted, &gone)) return false;
   for (const entity::MailMetaPtr& mail : known) {
+    if (!TakeMarksAlong(storage, *mail, *queued)) return false;
     const auto changed = TakeMarks(*mail, marks.at(mail->RemoteId), *queued);
     const bool is_forwarded = changed->Forwarded && !mail->Forwarded;
     if (is_forwarded) page->forwarded.push_back(mail->LocalId);

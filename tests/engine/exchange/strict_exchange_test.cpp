@@ -410,6 +410,24 @@ TEST_F(StrictExchangeTest, AMailThatAnotherDevicePutsWhereTheUserHasMovedItFromG
   EXPECT_THAT(List(archive), IsEmpty());
 }
 
+TEST_F(StrictExchangeTest, AMarkReachesTheMailThatAnotherDeviceHasPutWhereTheUserWantsIt) {
+  const std::string work = server_->AddFolder("Work");
+  AddAccount();
+  List(work);
+  Receive("in", "mail");
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
+  std::shared_ptr<const void> hold = queue->Hold({Find("in", "mail").at(0)->LocalId});
+  SyncMail::MarkFlagged(Find("in", "mail"));
+  MarkMoved(Find("in", "mail"), work);
+  ASSERT_TRUE(test::Becomes([&] { return Find(work, "mail").size(); }, 1));
+  server_->Remove("in", "mail");
+  server_->Deliver(work, MakeMessage("mail"));
+  List(work);
+  hold.reset();
+  EXPECT_TRUE(test::Becomes([&] { return server_->Subjects(work); }, ElementsAre("mail!*")));
+  EXPECT_THAT(List(work), ElementsAre("mail!*"));
+}
+
 TEST_F(StrictExchangeTest, WhatALostAnswerHasToldComesAgain) {
   server_->Deliver("in", MakeMessage("old"));
   AddAccount();
