@@ -353,6 +353,11 @@ TEST_F(ICalTest, EditsOfBothSidesAreJoined) {
                     there = second + "DTSTART:20250702T010000Z\nLOCATION:9\n" + a;
   const EventPtr day = JoinEdits(WriteVersion(read(series)), read(series + there), read(series + here)).events.at(1);
   EXPECT_EQ(std::tuple(day->DTStart, day->Location, day->Description), std::tuple(1751432400, "9", ""));
+  // Or the series has moved there: its second day is still the one that the user has moved.
+  const std::vector<EventPtr> days =
+      JoinEdits(WriteVersion(read(series)), read(ten + a + "RRULE:FREQ=DAILY;COUNT=3\n"), read(series + here)).events;
+  ASSERT_EQ(days.size(), 2u);
+  EXPECT_EQ(std::tuple(days[1]->RecurrenceID, days[1]->DTStart), std::tuple(1751421600, 1751432400));
   // Of two versions that were sent it has one: neither is the work of others.
   const std::string sent = WriteVersion(read(nine + a)) + WriteVersion(read(nine + b));
   for (const std::string& there : {a, b}) {
