@@ -87,13 +87,15 @@ void MailTemplateTreeview::DoInit() {
   }
   labels_[kOwn] = AddHeading("STRID_MAIL_TEMPLATE_MY_TEMPLATE");
   if (create_) {
-    auto* const create = new CreateNode;
-    GetRootNode()->AddChildNode(create);
-    create->FindSubControl("btn_create_template")->AttachClick([this](const EventArgs&) {
+    auto* const row = new CreateNode;
+    GetRootNode()->AddChildNode(row);
+    const auto create = [this](const EventArgs&) {
       qx::Statistics::IncreaseCount("op_create_mailtemplate_count");
       create_();
       return true;
-    });
+    };
+    row->FindSubControl("btn_create_template")->AttachClick(create);
+    row->AttachEvent(kEventReturn, create);
   }
   labels_[kCommon] = AddHeading("STRID_MAIL_TEMPLATE_SAMPLE_TEMPLATE");
   FillLabel(kOwn);
