@@ -110,7 +110,8 @@ int main() {
   for (int i = 0; i < kMails; ++i) {
     const std::string message = MakeMessage(&mails, i);
     server.Deliver(kUser, "INBOX", message);
-    const std::filesystem::path coming = store / "coming", there = store / "inbox" / (std::to_string(i) + ".eml");
+    const std::string name = std::to_string(kMails + i) + ".eml";  // by name they have the order of the IMAP account
+    const std::filesystem::path coming = store / "coming", there = store / "inbox" / name;
     test::WriteText(coming, message);
     std::filesystem::rename(coming, there);  // it is looked for at any moment
   }

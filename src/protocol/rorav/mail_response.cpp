@@ -71,6 +71,7 @@ int32_t MapMtaCode(int32_t mta_code) {
 }
 
 bool ParseMailResult(xqp::JsonResult* result, std::string_view text) {
+  if (text == R"({"code":"S_OK"})") return true;  // most are
   const shared::Json answer = shared::JsonRead(text);
   const std::string code = answer.Get("code", std::string());
   if (code == "S_OK" || code == "S_PARTIAL_OK" || code == "200") return true;
