@@ -126,6 +126,7 @@ void MailController::ListPlaces() {
   ListPage(newest, GetPageSize(), &place_load_, [this](const entity::MailMetas& mails) {
     CheckInline(mails);
     SyncStates(mails, false);
+    view_->DidListInView();
     ListInView();
   });
 }

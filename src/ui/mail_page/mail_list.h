@@ -63,6 +63,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   // Rows.
   void RemoveFromList(const std::vector<cache::MailId>& mails);  // chooses a neighbour of what was selected
   void OnAllRemoved();                                           // the model has lost all rows
+  void DidListInView();                                          // what was scrolled to has its rows now
   void UpdateItemStates(bool animate = false);
   std::vector<cache::MailId> GetVisibleMailIds() const;  // with all members
 
@@ -118,6 +119,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   void SelectToReadLater(const MailInfoPtr& row);
   void SelectGrabbed();
   void SelectRange(const MailInfoPtr& to);
+  void ExtendTo(const MailInfoPtr& row);
   void OnScrolledByKey(int key, bool extends);
   void SelectAll();
   void OpenSelection();
@@ -143,6 +145,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   MailInfos still_read_;           // meanwhile
   MailInfoPtr grabbed_;            // pressed, not selected, and perhaps about to be dragged
   std::optional<int> next_place_;  // where the arrow keys go on after others have scrolled
+  bool extends_later_ = false;     // the selection reaches there, once that row is listed
   int put_off_ = -1;               // the place of a mail that was marked as unread: they go on beside it
   bool show_photo_ = true, resizing_ = false;
   struct Portrait {

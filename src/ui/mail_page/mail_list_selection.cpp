@@ -217,6 +217,7 @@ void MailList::OnScrolledByKey(int key, bool extends) {
   } else {
     return;
   }
+  extends_later_ = false;
   if (extends && !selected_.empty()) OnArrowKeyDown(key);
 }
 
@@ -249,17 +250,35 @@ void MailList::OnArrowKeyDown(int key) {
   const int place = next_place_.value_or(key == platform::kKeyUp ? last - 1 : last + 1);
   EnsureVisible(place, false);
   const MailInfoPtr next = model.GetRowAt(place);
+  const bool extends = GetWindow()->GetKeyState() & kHeldShift && !selected_.empty();
+  extends_later_ = extends && !next && place >= 0 && place < GetDataCount();
+  if (extends_later_) next_place_ = place;
   if (!next) return;  // not yet: it is listed now
+  if (extends) {
+    ExtendTo(next);
+  } else {
+    next_place_.reset();
+    controller_->SelectWhenListed({});
+    SetSelectedRows({next});
+    UpdateItemStates();
+  }
+  moved_by_keys_ = true;
+}
+
+void MailList::ExtendTo(const MailInfoPtr& row) {
   next_place_.reset();
   controller_->SelectWhenListed({});
-  if (GetWindow()->GetKeyState() & kHeldShift && !selected_.empty()) {
-    SelectRange(next);
-    controller_->ListBetween(selected_.front()->id, next->id);
-  } else {
-    SetSelectedRows({next});
-  }
+  SelectRange(row);
+  controller_->ListBetween(selected_.front()->id, row->id);
   UpdateItemStates();
-  moved_by_keys_ = true;
+}
+
+void MailList::DidListInView() {
+  const MailInfoPtr row = extends_later_ && next_place_ ? controller_->GetModel()->GetRowAt(*next_place_) : nullptr;
+  if (!row || selected_.empty()) return;
+  extends_later_ = false;
+  ExtendTo(row);
+  FireSelection(kBothTold);
 }
 
 // Who holds a key passes mails by; the one on which he stops is read. Several are only selected.

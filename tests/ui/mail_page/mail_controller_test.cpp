@@ -201,6 +201,18 @@ TEST_F(MailControllerTest, EveryStoredMailHasItsPlaceAndIsListedWhenItIsSeen) {
   EXPECT_EQ(InView().front(), "inbox 0") << "the end was that of another list";
 }
 
+TEST_F(MailControllerTest, ShiftAndEndSelectAlsoWhatIsNotListedYet) {
+  constexpr int kMails = 3000;
+  UseAccount(AddAccount("lin@a.example"));
+  Store(entity::kInbox, "inbox", kMails);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ASSERT_TRUE(test::Becomes([&] { return controller_->GetModel()->GetPlaceCount(); }, kMails));
+  list_->SetFocus();
+  for (int i = 0; i < 2; ++i) test::act::Press(platform::kKeyDown);
+  test::act::Press(platform::kKeyEnd, {.shift = true});
+  EXPECT_TRUE(test::Becomes([&] { return list_->GetSelectedRows().size(); }, kMails - 1));
+}
+
 TEST_F(MailControllerTest, ARowThatGathersByARuleHoldsAlsoWhatNobodyHasScrolledTo) {
   constexpr int kMails = 300, kGathered = 3 * 19;  // each number with a 9
   UseAccount(AddAccount("lin@a.example"));
