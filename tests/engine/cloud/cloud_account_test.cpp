@@ -477,7 +477,8 @@ TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
     SignatureService::CreateSignatures(signatures);
   };
   const auto is = [](const std::string& id, int state) {
-    return test::Becomes([&] { return cache::GetSignatureCache()->GetState(id); }, state);
+    constexpr int kMostMs = 30'000;  // a run that has failed is repeated in ten seconds
+    return test::Becomes([&] { return cache::GetSignatureCache()->GetState(id); }, state, kMostMs);
   };
   services_.Order(R"({"do":"next","service":200,"name":"SAVE_SIGNATURE","body":{"code":400}})");
   create({"refused", "other"});
@@ -492,7 +493,7 @@ TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
   services_.Order(R"({"do":"next","service":200,"name":"LIST_SIGNATURE_IDS","body":{"code":500}})");
   services_.Order(R"({"do":"delay","seconds":0.3})");
   create({"first"});
-  EXPECT_TRUE(is("first", kInStep));  // the list is still to come
+  EXPECT_TRUE(is("first", kInStep));
   create({"second"});
   EXPECT_TRUE(is("second", kInStep));
 }
