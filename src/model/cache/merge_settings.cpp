@@ -160,8 +160,7 @@ bool SwitchOffReturned(const std::vector<Json>& common, const Json& ours, const 
   bool has_returned = false;
   for (const std::string& key : all.order) {
     Json rule = all.items.at(key);
-    const bool is_deleted = known.contains(key) && !(mine.items.contains(key) && others.items.contains(key));
-    if (is_deleted && !rule.Get(kOff, false)) {
+    if (known.contains(key) && !(mine.items.contains(key) && others.items.contains(key))) {
       rule.Set(kOff, true);
       has_returned = true;
     }
