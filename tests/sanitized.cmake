@@ -25,10 +25,13 @@ quorvane_tests(protocol_test protocol USES protocol test_peers
                ROOT SMTPOperationsTest.SendsThroughARealServer
                     SogoTest.IsFoundAndTellsWhatItCan SogoTest.FoldersAreMadeRenamedAndDeleted
                     SogoTest.MailsComeChangeMoveAndGo SogoTest.MailsAreSentOrRefused SogoTest.WaitsForNewMail
-               ALONE LoginTest.EveryBrokenServerGivesItsErrorInTime)
+               ALONE LoginTest.EveryBrokenServerGivesItsErrorInTime OperationManagerTest.TheEndAnswersEverything
+                     IMAPFailuresTest.AnIdleThatEndsForNothingIsNotRepeatedAtOnce)
 
 quorvane_tests(model_test model USES engine_harness)
 quorvane_tests(engine_test engine USES engine_harness TOGETHER
+               ALONE InStepTest.TheInboxFollowsWithinTwoSeconds
+                     ExchangeServerTest.NewMailShowsWithinTwoSecondsAndTheServerIsLeftInPeace
                ROOM BothSidesAgreeTest.WhateverIsKilledMeanwhile NewMailTest.ALongRowOfMailsDoesNotHoldBackTheNext
                ROOT ExchangeServerTest. UpdaterTest.)  # an Exchange server; a folder of the program that may be written
 add_dependencies(engine_test stand_in_installer sign_update)

@@ -186,7 +186,7 @@ TEST_F(SettingsPageTest, WhatTheUserSetsHoldsAtOnceAndAfterARestart) {
   for (const auto& [act, holds, shown, value] : cases) {
     EXPECT_FALSE(holds()) << act << " changes nothing";
     Eval(act);
-    EXPECT_TRUE(RunUntil(holds, 5000)) << act;
+    EXPECT_TRUE(RunUntil(holds)) << act;
     if (auto* const question = FindOpen<ui::MsgBox>()) question->Destroy();  // whether to start anew
   }
   Restart();
@@ -219,7 +219,7 @@ TEST_F(SettingsPageTest, AChoiceOutlivesOlderNewsThatCrossesIt) {
       "(fill('writeTempId #', 'letter'),"
       " webui('resetAccountTemplate', {accountId: id, writeTempId: '', replyTempId: '', forwardTempId: ''}),"
       " fill('replyTempId #', 'letter'))");
-  EXPECT_TRUE(Becomes([&] { return cache::GetAccountConfig(account_)->ReplyTemplate; }, "letter", 5000));
+  EXPECT_TRUE(Becomes([&] { return cache::GetAccountConfig(account_)->ReplyTemplate; }, "letter"));
   EXPECT_EQ(cache::GetAccountConfig(account_)->WriteTemplate, "letter");
   EXPECT_TRUE(WaitFor("read('writeTempId #') + read('replyTempId #')", "letterletter"));
 }
@@ -305,7 +305,7 @@ TEST_F(SettingsPageTest, ButtonsLeadToTheirWindows) {
   };
   for (const auto& [text, name] : kButtons) {
     Eval(std::string("press('") + text + "')");
-    ASSERT_TRUE(RunUntil([&, name = name] { return find(name) != nullptr; }, 5000)) << text;
+    ASSERT_TRUE(RunUntil([&, name = name] { return find(name) != nullptr; })) << text;
     SavePicture(find(name)->GetHandle(), std::string("settings_") + name);
     find(name)->Destroy();
   }
@@ -322,12 +322,12 @@ TEST_F(SettingsPageTest, ARuleThatMovesWhileItsBoxIsOpenIsTheOneThatGoes) {
   all.insert(all.begin(), older);
   rules()->set_rules(account_, all);
   Click(FindOpen<ui::MsgBox>(), "btn_yes");
-  ASSERT_TRUE(Becomes([&] { return rules()->GetRules(account_).size(); }, 2, 5000));
+  ASSERT_TRUE(Becomes([&] { return rules()->GetRules(account_).size(); }, 2));
   EXPECT_EQ(rules()->GetRules(account_)[1].conditions[0].value, "first");
   EXPECT_TRUE(WaitFor("document.querySelectorAll('[name^=\"rule \"]').length", "2"));
 
   Eval("press('移除帐号')");
-  ASSERT_TRUE(RunUntil([] { return ui::DialogWindow::ActivateOpen("DeleteAccountMsgBox"); }, 5000));
+  ASSERT_TRUE(RunUntil([] { return ui::DialogWindow::ActivateOpen("DeleteAccountMsgBox"); }));
   Click(FindOpen<ui::DialogWindow>(), "btn_no_delete_data");
   EXPECT_TRUE(WaitFor("!!find('open #')", "false"));
   EXPECT_EQ(cache::GetCacheManager()->removed_accounts().size(), 1u);

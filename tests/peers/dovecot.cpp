@@ -157,7 +157,7 @@ void Dovecot::Start() {
   }
   for (const auto& lock : locks) std::filesystem::remove(lock);
   process_ = std::make_unique<ServerProcess>(std::vector<std::string>{"dovecot", "-F", "-c", folder_ / "dovecot.conf"});
-  for (const uint16_t port : ports_) ASSERT_TRUE(process_->WaitForPort(port)) << ReadLog();
+  for (const uint16_t port : ports_) ASSERT_TRUE(process_->WaitForPort(port, 60'000)) << ReadLog();
 }
 
 void Dovecot::Stop() {

@@ -57,7 +57,7 @@ Postfix::Postfix(const Dovecot& users, const std::string& settings)
                 "anvil unix - - n - 1 anvil\nsmtp unix - - n - - smtp\nerror unix - - n - - error\n"
                 "retry unix - - n - - error\n");
   process_.emplace(std::vector<std::string>{kMaster, "-c", folder_ / "conf", "-d"});
-  EXPECT_TRUE(process_->WaitForPort(smtp_port_) && process_->WaitForPort(smtps_port_)) << ReadLog();
+  EXPECT_TRUE(process_->WaitForPort(smtp_port_, 60'000) && process_->WaitForPort(smtps_port_, 60'000)) << ReadLog();
 }
 
 }  // namespace test

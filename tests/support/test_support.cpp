@@ -70,7 +70,10 @@ void WriteText(const std::string& path, const std::string& text) {
 }
 
 bool RunUntil(const std::function<bool()>& done, int ms) {
-  const int64_t end = platform::TicksMs() + ms;
+  // Who has ten seconds and more waits for what has to come, and only a failure ends that by the time. Beside seven
+  // other tests, a slow disk alone holds everything up for half of them.
+  constexpr int kPatienceMs = 10'000;
+  const int64_t end = platform::TicksMs() + ms + (ms >= kPatienceMs ? kPatienceMs : 0);
   while (!done()) {
     if (platform::TicksMs() > end) return false;
     platform::RunLoop loop;

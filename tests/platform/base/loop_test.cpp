@@ -211,7 +211,7 @@ TEST(TimerTest, StartedAgainItCountsFromThen) {
 
   timer.Start(60000, [] { ADD_FAILURE(); });
   timer.Start(5, [&] { fired = 1; });
-  EXPECT_TRUE(test::Becomes([&] { return fired; }, 1, 1000));
+  EXPECT_TRUE(test::Becomes([&] { return fired; }, 1));
 }
 
 TEST(WeakBinderTest, BoundCallbacksDieWithTheirObject) {

@@ -332,7 +332,7 @@ TEST_F(FetcherTest, SpeaksHttp2) {
   const uint16_t port = test::FindFreePort();
   test::ServerProcess server({"nghttpd", "--address=127.0.0.1", "--htdocs=" + folder.path(), std::to_string(port),
                               certificate.key_file, certificate.file});
-  ASSERT_TRUE(server.WaitForPort(port));
+  ASSERT_TRUE(server.WaitForPort(port, 60'000));
   StartNetwork();
   const std::string url = "https://localhost:" + std::to_string(port);
   int ended = 0;

@@ -240,7 +240,7 @@ TEST(NetworkMonitorTest, TellsChanges) {
   NetworkObservers().Add(&log);
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   const auto changes = [&](size_t count) {
-    EXPECT_TRUE(test::Becomes([&] { return log.types.size(); }, testing::Ge(count), 5000));
+    EXPECT_TRUE(test::Becomes([&] { return log.types.size(); }, testing::Ge(count)));
     EXPECT_EQ(log.types.size(), count);
   };
   ip("link add cable type veth peer name socket");

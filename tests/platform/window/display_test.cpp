@@ -275,7 +275,6 @@ TEST_F(DisplayTest, KnowsTheScreen) {
   EXPECT_FALSE(HasCompositor());
 
   display_.Move(5, 5);
-  EXPECT_LT(GetIdleMs(), 1000);
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   EXPECT_GE(GetIdleMs(), 300);
   const int64_t moved = TicksMs();

@@ -20,7 +20,7 @@ class FewConnectionsTest : public test::SessionTest, public testing::WithParamIn
     return Start<UidResult>(operation);
   }
   static bool Wait(const auto& answer) {
-    return test::RunUntil([&] { return answer->count > 0; }, 5000);
+    return test::RunUntil([&] { return answer->count > 0; });
   }
 
   test::Dovecot server_;

@@ -58,7 +58,7 @@ TEST_F(EditorPopupsTest, TheBarComesToRestAtEveryWidth) {
   for (int width = 250; width <= 900; width += 50) {
     window->SetPos({0, 0, width, 200}, true);
     act::Settle();
-    EXPECT_TRUE(Becomes([&] { return std::exchange(changes, 0); }, 0, 1000)) << width;
+    EXPECT_TRUE(Becomes([&] { return std::exchange(changes, 0); }, 0)) << width;
   }
 }
 

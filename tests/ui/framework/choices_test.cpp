@@ -66,13 +66,13 @@ TEST_F(TabBoxTest, PagesSlide) {
   tabs.SelectItem(2);
   EXPECT_LT(c->GetRenderOffset().x, 0);  // comes from the right
   EXPECT_GE(a->GetRenderOffset().x, 0);
-  EXPECT_TRUE(test::Becomes([c] { return c->GetRenderOffset().x; }, 0, 3000));
-  EXPECT_TRUE(test::Becomes([a] { return a->GetAlpha(); }, 0, 3000));
+  EXPECT_TRUE(test::Becomes([c] { return c->GetRenderOffset().x; }, 0));
+  EXPECT_TRUE(test::Becomes([a] { return a->GetAlpha(); }, 0));
   EXPECT_EQ(GetPages(tabs), "abc*");
   tabs.SelectItem(0);
   tabs.SelectItem(1);
   tabs.SelectItem(0);  // before the others have arrived
-  EXPECT_TRUE(test::Becomes([&] { return c->GetAlpha() + tabs.GetItemAt(1)->GetAlpha(); }, 0, 3000));
+  EXPECT_TRUE(test::Becomes([&] { return c->GetAlpha() + tabs.GetItemAt(1)->GetAlpha(); }, 0));
   test::RunUntil([] { return false; }, 300);
   EXPECT_EQ(GetPages(tabs), "a*bc");
   EXPECT_EQ(test::PixelAt(act::Grab(window.GetHandle()), {100, 50}), 0xFFFF0000);

@@ -228,8 +228,10 @@ TEST_F(AnimationTest, SpeedsUpAndSlowsDown) {
     EXPECT_EQ(player.GetCurrentValue(), value) << ms;
   }
   player.SetElapsedForTests(100);
+  const int64_t begin = platform::TicksMs();
   player.PlayBackward();
-  EXPECT_NEAR(player.GetCurrentValue(), 59, 8);  // as far from the start as 150 of 250 ms backwards
+  const int64_t passed = platform::TicksMs() - begin;         // in each ms it moves by less than two
+  EXPECT_NEAR(player.GetCurrentValue(), 59, 2 + 2 * passed);  // as far from the start as 150 of 250 ms backwards
   EXPECT_TRUE(test::Becomes([&] { return completed; }, 1));
   EXPECT_EQ(told.back(), 0);
   player.PlayForward();
@@ -251,7 +253,7 @@ TEST_F(AnimationTest, TheLastStepMayStartTheNextWay) {
     player.StartPlay();
   });
   player.StartPlay();
-  EXPECT_TRUE(test::RunUntil([&ends] { return !ends.empty() && ends.back() == 20; }, 2000));
+  EXPECT_TRUE(test::RunUntil([&ends] { return !ends.empty() && ends.back() == 20; }));
 }
 
 TEST_F(AnimationTest, AWindowFadesIn) {

@@ -289,7 +289,7 @@ TEST_F(RichEditTest, OneLineMovesSidewaysAndStandsWhereItIsAligned) {
   // The text goes on while the pointer rests beside it.
   window_->OnPointer({.type = platform::PointerEvent::kDown, .button = platform::Button::kLeft, .position = {5, 20}});
   window_->OnPointer({.left_held = true, .position = {140, 20}});
-  EXPECT_TRUE(test::RunUntil([this] { return Selection().second == edit_->GetTextLength(); }, 3000));
+  EXPECT_TRUE(test::RunUntil([this] { return Selection().second == edit_->GetTextLength(); }));
   window_->OnPointer({.type = platform::PointerEvent::kUp, .button = platform::Button::kLeft, .position = {140, 20}});
 }
 
@@ -339,7 +339,7 @@ TEST_F(RichEditTest, LooksSayWhatItIs) {
   EXPECT_EQ(Count(0xFFFF0000), 0);
   edit_->SetFocus();
   EXPECT_GT(Count(0xFFFF0000), 10);
-  EXPECT_TRUE(test::Becomes([this] { return Count(0xFFFF0000); }, 0, 2000)) << "it blinks";
+  EXPECT_TRUE(test::Becomes([this] { return Count(0xFFFF0000); }, 0)) << "it blinks";
   act::Press(platform::kKeyHome);
   EXPECT_GT(Count(0xFFFF0000), 10) << "seen at once where it goes";
   edit_->SetSelAll();

@@ -87,7 +87,7 @@ TEST_F(ScrollingTest, AHeldButtonGoesOnUntilItIsReleased) {
 TEST_F(ScrollingTest, WheelAndKeysScroll) {
   SkinWindow window(MakeList(""));
   auto* const list = window.FindControl<ui::ListBox>("list");
-  const auto arrives = [list](int y) { return test::Becomes([list] { return list->GetScrollPos().height; }, y, 3000); };
+  const auto arrives = [list](int y) { return test::Becomes([list] { return list->GetScrollPos().height; }, y); };
   for (int i = 0; i < 3; ++i) window.OnWheel({.delta = -120, .position = {50, 50}});
   EXPECT_TRUE(arrives(90));
   window.OnWheel({.delta = -7, .position = {50, 50}});  // a touch pad
@@ -166,7 +166,7 @@ TEST_F(ScrollingTest, AtTheEndItStaysThere) {
   list->EndDown();
   EXPECT_EQ(list->GetScrollPos().height, 540);
   EXPECT_LT(window.FindControl("row19")->GetScrollOffset().y, 540);  // slides there
-  EXPECT_TRUE(test::Becomes([&] { return window.FindControl("row19")->GetScrollOffset().y; }, 540, 2000));
+  EXPECT_TRUE(test::Becomes([&] { return window.FindControl("row19")->GetScrollOffset().y; }, 540));
   add();
   EXPECT_EQ(list->GetScrollPos().height, 580);
 }
