@@ -26,6 +26,7 @@
 #include "tests/ui/support/window_test.h"
 #include "ui/base/html_loader.h"
 #include "ui/framework/box.h"
+#include "ui/framework/global_resources.h"
 #include "ui/mail_read_window/guide_view.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/mail_read_window/print_preview_window.h"
@@ -453,7 +454,11 @@ TEST_F(MailReadViewTest, PrintsWhenThePicturesHaveCome) {
 
   Show({torn});
   view_->GetController()->RunPageCommand(torn, ui::MailMenuHandler::kPrint);
-  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }, 20000));
+  const auto is_missed = [] {  // a slow page is told to be coming before
+    MsgBox* const box = test::FindOpen<MsgBox>();
+    return box && test::TextOf(box, "subject") == GetStringById("STRID_PRINT_NO_PICTURES");
+  };
+  ASSERT_TRUE(test::RunUntil(is_missed, 20000));
   EXPECT_EQ(gate.prints, 1);
   test::Click(test::FindOpen<MsgBox>(), "btn_yes");
   EXPECT_TRUE(test::Becomes([&] { return gate.prints; }, 2)) << "without the picture, as the user wants";
