@@ -75,7 +75,8 @@ ErrorCode Session::Open(SessionInfoPtr info, bool fresh) {
   ErrorCode code = info_->uses_oauth() ? GetAccessToken("") : ErrorCode::None;
   if (code == ErrorCode::None) code = ConnectAndLogIn();
   if (code != ErrorCode::LoginAgain) return code;
-  code = GetAccessToken(access_token_);
+  const std::string refused = access_token_;  // which gives way to the new one while both are compared
+  code = GetAccessToken(refused);
   if (code == ErrorCode::None) code = ConnectAndLogIn();
   return code == ErrorCode::LoginAgain ? ErrorCode::Authentication : code;
 }

@@ -272,10 +272,9 @@ TEST_F(LoginTest, ARefusedTokenIsRenewedOnce) {
   std::vector<std::string> refused;
   GetSessionServices().get_access_token = [&](const SessionInfo& info, const std::string& old, auto*,
                                               std::string* token) {
-    refused.push_back(old);
-    if (refused.size() > 2) return SessionServices::Token::Refused;
-    *token = info.oauth_token() + std::to_string(refused.size());
-    return SessionServices::Token::Ok;
+    *token = info.oauth_token() + std::to_string(refused.size() + 1);
+    refused.push_back(old);  // who compares it with the new one finds the old one still
+    return refused.size() > 2 ? SessionServices::Token::Refused : SessionServices::Token::Ok;
   };
   std::atomic<bool> takes_second = true;
   test::Server server([&](Peer& peer) {
