@@ -83,8 +83,10 @@ int64_t MakeFingerprint(const entity::MailMeta& mail) {
                                  mail.MessageId + ' ' + mail.Subject);
 }
 
-// Attachments that were out of reach when their mail came: the disk that has them may be back.
-bool CompleteFiles(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::Mail& old) {
+// Attachments that were out of reach when their mail came: the disk that has them may be back. The mail may lie in
+// several folders. missing: some cannot be stored now, and keep no mail away.
+bool CompleteFiles(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::Mail& old,
+                   bool* missing) {
   storage::MailMetaProvider* const provider = storage->mailmeta_provider();
   const entity::MailMeta& meta = *old.meta;
   std::vector<int64_t> ids;
@@ -105,10 +107,11 @@ bool CompleteFiles(storage::AccountStorage* storage, const entity::Mailbox& targ
     for (size_t i = 0; i < std::min(files.size(), old.attachments.size()); ++i) {
       const entity::MailAttachment& found = *old.attachments[i];
       if (files[i]->Size != 0 || found.Size == 0 || files[i]->Name != found.Name) continue;
-      if (!storage::TakeOverFile(storage, found.download_path, storage::FileTransfer::kMove, files[i].get()) ||
-          !storage->attachment_provider()->UpdateAttachment(*files[i])) {
-        return false;
+      if (!storage::TakeOverFile(storage, found.download_path, storage::FileTransfer::kCopy, files[i].get())) {
+        *missing = true;
+        continue;
       }
+      if (!storage->attachment_provider()->UpdateAttachment(*files[i])) return false;
       storage->vfs()->DeleteMessage(mail->LocalId);  // it has more now
     }
   }
@@ -127,17 +130,19 @@ bool LeaveOutImported(storage::AccountStorage* storage, const AccountRecord& rec
     all.insert(fingerprint);
     if (batch->without_files.contains(mail.get())) incomplete.insert(~fingerprint);
   }
+  bool missing = !incomplete.empty();
   if (import > 0 && !provider->FindImported(all, import, &known)) return false;
   if (!known.empty()) {
     std::set<int64_t> marks, found;
     for (const int64_t fingerprint : known) marks.insert(~fingerprint);
     if (!provider->FindImported(marks, import, &found)) return false;
     for (const auto& mail : batch->mails) {
-      if (found.contains(~MakeFingerprint(*mail->meta)) && !CompleteFiles(storage, target, *mail)) return false;
+      if (!found.contains(~MakeFingerprint(*mail->meta))) continue;
+      if (!CompleteFiles(storage, target, *mail, &missing)) return false;
     }
     std::erase_if(batch->mails, [&](const auto& mail) { return known.contains(MakeFingerprint(*mail->meta)); });
   }
-  if (!incomplete.empty()) incomplete.insert(MakeMissingFilesMark(import));
+  if (missing) incomplete.insert(MakeMissingFilesMark(import));
   return provider->AddImported(all, import) && provider->AddImported(incomplete, import);
 }
 

@@ -31,7 +31,9 @@ namespace migration {
 namespace {
 
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::UnorderedElementsAre;
@@ -283,20 +285,27 @@ TEST_F(ImportIntoAccountTest, AttachmentsThatWereOutOfReachComeWithTheNextImport
   client_ = std::make_unique<test::Client>(profile_.path());
   WriteOldAccount(old_.path(), 2, kFolders);
   {
-    test::OldFolder in(old_ / "acc/in");
-    for (const char* name : {"moved", "deleted", "second"}) {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+    for (const char* name : {"moved", "deleted", "second", "copied"}) {
       const std::string lines = "Content-Type: application/x-plan; name=" + std::string(name) +
                                 ".bin\r\nContent-Disposition: attachment\r\nX-ZMIME-ATTACHMENT: path=\"attachment\\" +
                                 name + ".bin\"\r\n";
       in.Add(Message(name, lines));
+      if (name == std::string("copied")) mine.Add(Message(name, lines));
     }
   }
   EXPECT_FALSE(Import(old_.path()));
-  EXPECT_EQ(losses_.size(), 3u);
+  EXPECT_EQ(losses_.size(), 5u);
   const int64_t account = cache::FindAccountByEmail(kUser)->meta.id;
   std::map<std::string, int64_t> mails;
   for (const auto& mail : client_->ReadStoredMails(account, "1")) mails[mail->Subject] = mail->LocalId;
-  ASSERT_EQ(mails.size(), 3u);
+  ASSERT_EQ(mails.size(), 4u);
+  ASSERT_TRUE(client_->OnDb([&] {
+    std::vector<int64_t> ids;
+    storage::GetMailMetaProvider(account)->GetMailIdsByMessageId("copied@x", &ids);
+    std::erase(ids, mails["copied"]);
+    return ids.size() == 1 && (mails["copy"] = ids[0]) != 0;
+  }));
   const entity::Mailbox trash = cache::GetMailboxByType(account, entity::kDeletedItems);
   ASSERT_TRUE(client_->OnDb([&] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
@@ -317,11 +326,14 @@ TEST_F(ImportIntoAccountTest, AttachmentsThatWereOutOfReachComeWithTheNextImport
   ASSERT_TRUE(platform::CreateFolder(old_ / "acc/attachment"));
   test::WriteText(old_ / "acc/attachment/moved.bin", "a plan");
   EXPECT_FALSE(Import(old_.path()));
-  EXPECT_EQ(read_files(), (Files{{"moved", "a plan"}, {"second", "-"}}));
+  EXPECT_EQ(read_files(), (Files{{"moved", "a plan"}, {"second", "-"}, {"copied", "-"}, {"copy", "-"}}));
   test::WriteText(old_ / "acc/attachment/second.bin", "b");
   test::WriteText(old_ / "acc/attachment/deleted.bin", "c");
+  test::WriteText(old_ / "acc/attachment/copied.bin", "d");
+  losses_.clear();
   EXPECT_FALSE(Import(old_.path()));
-  EXPECT_EQ(read_files(), (Files{{"moved", "a plan"}, {"second", "b"}}));
+  EXPECT_EQ(read_files(), (Files{{"moved", "a plan"}, {"second", "b"}, {"copied", "d"}, {"copy", "d"}}));
+  EXPECT_THAT(losses_, Each(EndsWith(".bin"))) << "no mail, which its server would send again";
   EXPECT_FALSE(Import(old_.path()));
   EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kExists);
 }
