@@ -141,12 +141,12 @@ class MailList final : public VListBox2, public DragMailHandler {
   uint64_t selection_ = 1;          // the mark of these rows, which costs less than a set of them
   uint64_t last_mark_ = 1;
   bool moved_by_keys_ = false, drop_accepted_ = false, sent_to_end_ = false;
-  bool is_read_later_ = false;     // what is selected: its menu is open, or it is dragged
-  MailInfos still_read_;           // meanwhile
-  MailInfoPtr grabbed_;            // pressed, not selected, and perhaps about to be dragged
-  std::optional<int> next_place_;  // where the arrow keys go on after others have scrolled
-  bool extends_later_ = false;     // the selection reaches there, once that row is listed
-  int put_off_ = -1;               // the place of a mail that was marked as unread: they go on beside it
+  bool is_read_later_ = false;                 // what is selected: its menu is open, or it is dragged
+  MailInfos still_read_;                       // meanwhile
+  MailInfoPtr grabbed_;                        // pressed, not selected, and perhaps about to be dragged
+  std::optional<int> next_place_;              // where the arrow keys go on after others have scrolled
+  std::optional<cache::MailId> extends_from_;  // the selection reaches there from this mail, once that row is listed
+  int put_off_ = -1;                           // the place of a mail that was marked as unread: they go on beside it
   bool show_photo_ = true, resizing_ = false;
   struct Portrait {
     std::string file;      // "": there is none

@@ -217,7 +217,7 @@ void MailList::OnScrolledByKey(int key, bool extends) {
   } else {
     return;
   }
-  extends_later_ = false;
+  extends_from_.reset();
   if (extends && !selected_.empty()) OnArrowKeyDown(key);
 }
 
@@ -251,8 +251,11 @@ void MailList::OnArrowKeyDown(int key) {
   EnsureVisible(place, false);
   const MailInfoPtr next = model.GetRowAt(place);
   const bool extends = GetWindow()->GetKeyState() & kHeldShift && !selected_.empty();
-  extends_later_ = extends && !next && place >= 0 && place < GetDataCount();
-  if (extends_later_) next_place_ = place;
+  extends_from_.reset();
+  if (extends && !next && place >= 0 && place < GetDataCount()) {
+    extends_from_ = selected_.front()->id;
+    next_place_ = place;
+  }
   if (!next) return;  // not yet: it is listed now
   if (extends) {
     ExtendTo(next);
@@ -274,9 +277,11 @@ void MailList::ExtendTo(const MailInfoPtr& row) {
 }
 
 void MailList::DidListInView() {
-  const MailInfoPtr row = extends_later_ && next_place_ ? controller_->GetModel()->GetRowAt(*next_place_) : nullptr;
-  if (!row || selected_.empty()) return;
-  extends_later_ = false;
+  // What the user has chosen or deleted since is not that selection.
+  if (!next_place_ || selected_.empty() || selected_.front()->id != extends_from_) return extends_from_.reset();
+  const MailInfoPtr row = controller_->GetModel()->GetRowAt(*next_place_);
+  if (!row) return;
+  extends_from_.reset();
   ExtendTo(row);
   FireSelection(kBothTold);
 }

@@ -211,6 +211,19 @@ TEST_F(MailControllerTest, ShiftAndEndSelectAlsoWhatIsNotListedYet) {
   for (int i = 0; i < 2; ++i) test::act::Press(platform::kKeyDown);
   test::act::Press(platform::kKeyEnd, {.shift = true});
   EXPECT_TRUE(test::Becomes([&] { return list_->GetSelectedRows().size(); }, kMails - 1));
+
+  Store(entity::kUserFolder, "work", 3);
+  ASSERT_TRUE(Show(entity::kUserFolder, "work 0"));
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  ASSERT_TRUE(test::Becomes([&] { return controller_->GetModel()->GetPlaceCount(); }, kMails));
+  list_->SetFocus();
+  test::act::Press(platform::kKeyDown);
+  test::act::Press(platform::kKeyEnd, {.shift = true});
+  ASSERT_FALSE(ShowsAll());
+  list_->RemoveFromList({list_->GetSelectedRows()[0]->id});
+  ASSERT_TRUE(test::RunUntil([&] { return ShowsAll(); }));
+  test::act::Settle();
+  EXPECT_EQ(list_->GetSelectedRows().size(), 1u) << "who deletes meanwhile has the next mail, not all that follow";
 }
 
 TEST_F(MailControllerTest, ARowThatGathersByARuleHoldsAlsoWhatNobodyHasScrolledTo) {
