@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "entity/event_instances.h"
 #include "entity/ical_component.h"
 #include "entity/ical_event_text.h"
 #include "entity/ical_zone.h"
@@ -183,6 +184,14 @@ EventPtr FindOccurrence(const Events& events, int64_t recurrence_id) {
   return found == events.end() ? nullptr : *found;
 }
 
+// First dates were cut off, or have come before it: the others are what they were.
+bool HasOtherBegin(const Event& before, const Event& after) {
+  const auto has = [](const Event& series, int64_t start) {
+    return shared::GetInstances(series, {start, start + 1}, {}).contains({.start = start});
+  };
+  return before.AllDay == after.AllDay && (has(before, after.DTStart) || has(after, before.DTStart));
+}
+
 // Occurrences are known by their starts. Where the series has moved since, or elsewhere, they get its new ones.
 Events FollowSeries(const Events& version, const Event& series) {
   const EventPtr own = FindOccurrence(version, 0);
@@ -247,8 +256,11 @@ JoinedEvents JoinEdits(std::string_view known, const std::vector<EventPtr>& on_s
   if (my_series && their_series) {
     Event series = *their_series;
     JoinEvent(get_known(0), *my_series, &series);
-    for (Events& version : versions) version = FollowSeries(version, series);
-    for (Events* const events : {&there, &mine.events}) *events = FollowSeries(*events, series);
+    const bool is_moved_there = series.DTStart != my_series->DTStart;
+    if (!is_moved_there || !HasOtherBegin(*my_series, series)) {
+      for (Events& version : versions) version = FollowSeries(version, series);
+      for (Events* const events : {&there, &mine.events}) *events = FollowSeries(*events, series);
+    }
   }
   // Both sides may have changed an occurrence that was like its series.
   const auto get_known_or_usual = [&](int64_t recurrence_id) {

@@ -358,6 +358,14 @@ TEST_F(ICalTest, EditsOfBothSidesAreJoined) {
       JoinEdits(WriteVersion(read(series)), read(ten + a + "RRULE:FREQ=DAILY;COUNT=3\n"), read(series + here)).events;
   ASSERT_EQ(days.size(), 2u);
   EXPECT_EQ(std::tuple(days[1]->RecurrenceID, days[1]->DTStart), std::tuple(1751421600, 1751432400));
+  // Or its first day was cut off there: the others are still those that they were.
+  const std::vector<EventPtr> left =
+      JoinEdits(WriteVersion(read(series)), read("DTSTART:20250702T010000Z\n" + a + "RRULE:FREQ=DAILY;COUNT=2\n"),
+                read(series + "EXDATE:20250703T010000Z\n" + here))
+          .events;
+  ASSERT_EQ(left.size(), 2u);
+  EXPECT_EQ(std::tuple(left[1]->RecurrenceID, left[1]->DTStart), std::tuple(1751418000, 1751432400));
+  EXPECT_EQ(left[0]->ExDate, std::vector<std::string>{"20250703T010000Z"});
   // Of two versions that were sent it has one: neither is the work of others.
   const std::string sent = WriteVersion(read(nine + a)) + WriteVersion(read(nine + b));
   for (const std::string& there : {a, b}) {
