@@ -41,7 +41,7 @@ void ListContainerElement::HandleMessage(const EventArgs& args) {
   } else if (args.type == kEventPressAgain) {
     if (IsActivatable() && window_) window_->SendEvent(this, kEventDoubleClick);
   } else if (args.type == kEventKeyDown && args.key == platform::kKeyReturn) {
-    if (IsActivatable() && window_) window_->SendEvent(this, kEventReturn);
+    if (IsActivatable() && window_ && !args.lparam) window_->SendEvent(this, kEventReturn);  // once for each press
   } else if (args.type == kEventKeyDown && MoveFocusInRow(this, args.key)) {
     return;
   } else if (args.type == kEventContextMenu && IsEnabled()) {

@@ -71,7 +71,8 @@ TEST_F(ListBoxTest, PointerAndKeysSelect) {
   EXPECT_EQ(Hear(), "b off, d, list 1>3, ");
   EXPECT_EQ(list_->GetScrollPos().height, 20);
   act::Press(platform::kKeyReturn);
-  EXPECT_EQ(Hear(), "d return, ");
+  window_->OnKey({.key = platform::kKeyReturn, .repeated = true});
+  EXPECT_EQ(Hear(), "d return, ") << "once for each press";
   Row("e")->SetEnabled(false);
   for (const int key : {platform::kKeyEnd, platform::kKeyDown}) {
     act::Press(key);
