@@ -26,10 +26,10 @@ const entity::CloudRow* Find(const std::vector<entity::CloudRow>& rows, const st
   return found == rows.end() ? nullptr : &*found;
 }
 
-// Behind the tag of the cloud's copy a row keeps what was sent since, until there is an answer: so it is known again,
-// and what another computer has made of it meanwhile is not taken for ours.
+// Below the tag of the cloud's copy a row keeps what was sent since, a line for each, until there is an answer: so it
+// is known again, and what another computer has made of it meanwhile is not taken for ours.
 std::string MakeMark(const entity::CloudRow& sent) {
-  return " " + platform::crypto::HashHex(platform::crypto::HashKind::kSha256, sent.Meta + sent.Content);
+  return "\n" + platform::crypto::HashHex(platform::crypto::HashKind::kSha256, sent.Meta + sent.Content);
 }
 
 }  // namespace
@@ -106,7 +106,7 @@ void CloudDataSync::DidAskForCopies(const shared::Json& answer) {
   for (const entity::CloudRow& row : mine_) {
     if (row.Status == kBeforeCloud || row.Etag.empty() || !list.etags) continue;
     const auto there = list.etags->find(row.UID);
-    const std::string known = row.Etag.substr(0, row.Etag.find(' '));
+    const std::string known = row.Etag.substr(0, row.Etag.find('\n'));
     if (there != list.etags->end() && there->second != known) theirs_.push_back(row.UID);
   }
   Ids copies;
