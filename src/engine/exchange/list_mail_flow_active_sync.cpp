@@ -217,9 +217,9 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
   for (const int64_t mail : page.forwarded) forwarded.push_back({account, mail});
   UpdateCachedFlags(forwarded, kSetForwarded);
   MovedMarks::Of(account)->DidLeave(page.left);
-  MovedMarks::Of(account)->DidCome(page.saved.added);
   if (!page.vanished.empty()) TellVanishedMails(account, page.vanished, page.keeps_vanished);
   if (!page.saved.mails.empty()) TellLists(page.saved.mails);
+  MovedMarks::Of(account)->DidCome(page.saved.added);
   starts_over_ |= page.starts_over;
   listed_.insert(listed_.end(), page.saved.mails.begin(), page.saved.mails.end());
   added_.insert(added_.end(), page.saved.added.begin(), page.saved.added.end());

@@ -129,12 +129,12 @@ void ListMailFlowIMAP::DidSaveMails(const Saved& saved) {
     FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox().account_id);
   }
   CountListedMails(mailbox().account_id, saved.added);
-  MovedMarks::Of(mailbox().account_id)->DidCome(saved.added);
   listed_.insert(listed_.end(), saved.mails.begin(), saved.mails.end());
   conversations_ = saved.conversations;
   // Whole messages take long, so they are shown as they come.
   if (extent_ == IMAPListedMailReader::kWhole && !saved.mails.empty()) TellLists(saved.mails);
-  FetchMails();
+  FetchMails();  // which tells the others
+  MovedMarks::Of(mailbox().account_id)->DidCome(saved.added);
 }
 
 ListingFacts ListMailFlowIMAP::GetFacts() const {

@@ -3,6 +3,10 @@
 #include "engine/uplink/sync_mail.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/time.h"
+#include "shared/thread_manager.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sync_cache.h"
 
 namespace qx {
@@ -51,13 +55,14 @@ void MovedMarks::DidLeave(const entity::MailMetas& mails) {
   }
   for (const entity::MailMetaPtr& mail : mails) {
     Left left{.time = platform::TicksMs()};
-    for (auto [mark, end] = marks_.equal_range(mail->LocalId); mark != end; ++mark) {
-      left.marks.push_back(mark->second.type);
-    }
-    for (auto [mark, end] = waiting.equal_range(mail->LocalId); mark != end; ++mark) left.marks.push_back(mark->second);
+    const auto add = [&left](entity::SyncType mark) {  // the user may have changed his mind
+      left.marks.erase(storage::OppositeOf(mark));
+      left.marks.insert(mark);
+    };
+    for (auto [mark, end] = marks_.equal_range(mail->LocalId); mark != end; ++mark) add(mark->second.type);
+    for (auto [mark, end] = waiting.equal_range(mail->LocalId); mark != end; ++mark) add(mark->second);
     marks_.erase(mail->LocalId);
-    if (const auto come = come_.find(mail->MessageId);
-        come != come_.end() && come->second.mail->LocalId == mail->LocalId)
+    if (const auto come = come_.find(mail->MessageId); come != come_.end() && come->second.mail == mail->LocalId)
       come_.erase(come);
     if (!left.marks.empty() && !mail->MessageId.empty()) left_[mail->MessageId] = std::move(left);
   }
@@ -66,7 +71,7 @@ void MovedMarks::DidLeave(const entity::MailMetas& mails) {
 
 void MovedMarks::DidCome(const entity::MailMetas& mails) {
   for (const entity::MailMetaPtr& mail : mails) {
-    if (!mail->MessageId.empty()) come_[mail->MessageId] = {mail, platform::TicksMs()};
+    if (!mail->MessageId.empty()) come_[mail->MessageId] = {mail->LocalId, platform::TicksMs()};
   }
   GiveMarks();
 }
@@ -76,14 +81,21 @@ void MovedMarks::DidList(const std::string& mailbox, int64_t begun) {
                 [&](const auto& entry) { return entry.second.mailbox == mailbox && entry.second.time < begun; });
 }
 
+// The user may have moved or deleted the copy meanwhile, and lists that are just told of it read the store first.
 void MovedMarks::GiveMarks() {
   ForgetOld();
   std::erase_if(left_, [this](const auto& entry) {
     const auto come = come_.find(entry.first);
     if (come == come_.end()) return false;
-    for (const entity::SyncType mark : entry.second.marks) {
-      SyncMail::Mark(mark, {1, [mail = come->second.mail](size_t, size_t) { return entity::MailMetas{mail}; }});
-    }
+    const auto read = [account = account_, id = come->second.mail] {
+      storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+      entity::MailMetas mails;
+      if (provider) provider->GetMailMetasByIds({id}, &mails);
+      return mails;
+    };
+    shared::PostTaskForResult(shared::QX_DB, read, [marks = entry.second.marks](const entity::MailMetas& mails) {
+      for (const entity::SyncType mark : marks) SyncMail::Mark(mark, {mails.size(), [=](auto...) { return mails; }});
+    });
     return true;
   });
 }

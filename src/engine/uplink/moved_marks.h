@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -21,7 +22,7 @@ class MovedMarks {
   void DidReplay(const std::vector<entity::SyncInfo>& changes);  // the server has answered
   // What listings find: mails that have left their folder, those that are new, and the rest. begun: ticks.
   void DidLeave(const entity::MailMetas& mails);
-  void DidCome(const entity::MailMetas& mails);
+  void DidCome(const entity::MailMetas& mails);  // when lists have been told of them
   void DidList(const std::string& mailbox, int64_t begun);
 
  private:
@@ -31,11 +32,11 @@ class MovedMarks {
     int64_t time = 0;
   };
   struct Left {
-    std::vector<entity::SyncType> marks;
+    std::set<entity::SyncType> marks;
     int64_t time = 0;
   };
   struct Come {
-    entity::MailMetaPtr mail;
+    int64_t mail = 0;
     int64_t time = 0;
   };
   void ForgetOld();

@@ -2,6 +2,7 @@
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/uplink/revocable_move.h"
+#include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 
 #include "model/cache/cache_manager.h"
@@ -108,9 +109,18 @@ TEST_F(SyncUplinkLoopImapTest, AChangeFindsItsMailAfterTheFolderWasRebuilt) {
 }
 
 TEST_F(SyncUplinkLoopImapTest, AMarkFollowsTheMailThatAnotherClientMovesJustThen) {
-  Start("ab");
-  RunElsewhere({"SELECT INBOX", "UID MOVE 1 Work"});
+  Start("abc");
+  notify::MailNotificationDelegate lists;  // that are open
+  lists.OnMailsUpdated = [this](int64_t, const entity::MailMetas& mails, const auto*) {
+    cache::GetMailListCache(account_)->AddMails(mails);
+  };
+  RunElsewhere({"SELECT INBOX", "UID MOVE 1:2 Work"});
+  const entity::MailMetas mails = client_->ReadStoredMails(account_, "INBOX");
+  const auto b = std::ranges::find(mails, "b", &entity::MailMeta::Subject);
   Change("INBOX", "a", "star");
+  SyncMail::MarkRead({*b});
+  EXPECT_TRUE(IsReplayed());
+  SyncMail::MarkUnread(client_->ReadStoredMails(account_, "INBOX"));  // he has thought better of it
   EXPECT_TRUE(IsReplayed());
   for (const char* const folder : {"INBOX", "Work"}) {
     const auto done = client_->Expect<DoneCallback>();
@@ -119,9 +129,12 @@ TEST_F(SyncUplinkLoopImapTest, AMarkFollowsTheMailThatAnotherClientMovesJustThen
     done.Wait();
     List(folder);
   }
-  EXPECT_EQ(Stored("INBOX"), "b");
-  EXPECT_TRUE(test::Becomes([this] { return OnServer("Work"); }, testing::Eq("a* w.")));
-  EXPECT_EQ(Stored("Work"), "a* w.");
+  EXPECT_EQ(Stored("INBOX"), "c");
+  EXPECT_TRUE(test::Becomes([this] { return OnServer("Work"); }, testing::Eq("a* b w.")));
+  EXPECT_EQ(Stored("Work"), "a* b w.");
+  entity::MailMetas shown;
+  for (const auto& [id, mail] : cache::GetMailListCache(account_)->GetMailsOfMailbox("Work")) shown.push_back(mail);
+  EXPECT_EQ(Describe(shown), "a* b");
 }
 
 TEST_F(SyncUplinkLoopImapTest, ARefusedMoveGivesTheMailBack) {
