@@ -49,8 +49,11 @@ class ProgramTest : public testing::Test {
     return process;
   }
 
+  // Each commit of the program waits for the disk, behind what all other tests write.
+  static constexpr int kPatience = 60;
+
   // The exit code; minus the signal; -1000: it still runs.
-  int Wait(pid_t process, int seconds = 30) {
+  int Wait(pid_t process, int seconds = kPatience) {
     for (const int64_t end = platform::TicksMs() + seconds * 1000; platform::TicksMs() < end; usleep(10000)) {
       int status = 0;
       if (waitpid(process, &status, WNOHANG) != process) continue;
@@ -104,7 +107,7 @@ class ProgramTest : public testing::Test {
   }
 
   std::string Log() { return test::ReadText(root_ + "/logs/app.log"); }
-  bool WaitForLog(const std::string& text, int seconds = 30) {
+  bool WaitForLog(const std::string& text, int seconds = kPatience) {
     const int64_t end = platform::TicksMs() + seconds * 1000;
     do {
       if (Log().find(text) != std::string::npos) return true;
