@@ -20,7 +20,7 @@ namespace {
 
 constexpr int kBackground = 1;
 constexpr int32_t kIdsAtOnce = 1000;
-constexpr size_t kPage = 100;
+constexpr size_t kPage = 250;  // each waits for the disk
 constexpr int kPagesAtOnce = 2;
 constexpr int kMostTexts = 3000;          // the others with the next start
 constexpr int64_t kServerPause = 30'000;  // ms

@@ -35,6 +35,7 @@ constexpr int kOnlyUnread = 1, kOnlyStarred = 2;
 constexpr int kBackgroundPriority = 1;
 constexpr size_t kFewMails = 10;
 constexpr int32_t kLargeMail = 1 << 20;
+constexpr int64_t kMostText = 64 << 20;  // in one page
 
 // Starred mails lie in all folders.
 std::vector<int32_t> GetFolders(const entity::Mailbox& mailbox) {
@@ -162,10 +163,11 @@ void ListMailFlowRorav::ReadTexts() {
   // In the inbox somebody may wait for the first row.
   if (!with_texts_ || (list_new() && mailbox().Type == entity::kInbox && mails_.size() > kFewMails)) return SaveMails();
   Ids ids;
+  int64_t size = 0;
   for (const auto& mail : mails_) {
-    if (mail->meta->Size <= kLargeMail && !has_text_.contains(mail->meta->RemoteId)) {
-      ids.push_back(mail->meta->RemoteId);
-    }
+    if (mail->meta->Size > kLargeMail || has_text_.contains(mail->meta->RemoteId)) continue;
+    if ((size += mail->meta->Size) > kMostText) break;
+    ids.push_back(mail->meta->RemoteId);
   }
   rorav::Core::GetInstance()->ReadMessages(
       mailbox().account_id, ids, weak_.Bind([this](rorav::Messages messages) { DidReadTexts(std::move(messages)); }));

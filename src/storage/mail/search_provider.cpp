@@ -29,6 +29,7 @@ void Ask(int64_t account_id, std::function<bool(SearchStorage*, Found*)> questio
 void SearchProvider::SearchMailIds(const MatchExpression& expression, IdsCallback callback) {
   using Ids = SearchStorage::IdsAndRanks;
   asked_early_ = !apply_ || table_->Count() > 0;
+  if (asked_early_) ScheduleBatch(0);
   Ask<Ids>(
       storage_->account().id,
       [expression](SearchStorage* storage, Ids* found) { return storage->QueryIds(expression, found); },

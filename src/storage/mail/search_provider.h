@@ -66,6 +66,7 @@ class SearchProvider {
   bool BelongsIntoIndex(const entity::MailMeta& meta);
   void Wait(std::set<int64_t> mail_ids, std::function<void()> indexed);
   // The steps of the indexing, again and again until the queue is empty.
+  int64_t GetPause() const;  // before the next batch
   void ScheduleBatch(int64_t delay_ms);
   void DoIndexBatch();
   // On QX_SEARCH, one batch at a time, behind whatever waits there: a question does not wait for all of them.
@@ -83,6 +84,7 @@ class SearchProvider {
   int64_t next_batch_ = kNever;  // when it is due
   platform::WeakBinder schedule_;
   bool asked_early_ = false;
+  bool left_some_ = false;  // the last batch had enough with fewer mails
   // Being indexed, the oldest first: one is read while another is written. What was queued again has left them.
   std::deque<std::set<int64_t>> batches_;
   const std::shared_ptr<Lessons> lessons_ = std::make_shared<Lessons>();  // QX_SEARCH

@@ -123,6 +123,14 @@ bool SearchProvider::IsBehind() const {
   return apply_ && (asked_early_ || table_->Count() > 0);
 }
 
+// While mails come in one after the other, few large batches cost less than many small ones.
+int64_t SearchProvider::GetPause() const {
+  size_t taken = 0;
+  for (const std::set<int64_t>& batch : batches_) taken += batch.size();
+  const bool is_wanted = asked_early_ || !waiting_.empty() || left_some_;
+  return is_wanted || table_->Count() >= static_cast<int64_t>(taken) + kBatchMails ? 0 : kDelayMs;
+}
+
 void SearchProvider::ScheduleBatch(int64_t delay_ms) {
   const int64_t due = platform::TicksMs() + delay_ms;
   if (due >= next_batch_ || !apply_ || batches_.size() == kMostBatches) return;
@@ -160,6 +168,7 @@ void SearchProvider::DoIndexBatch() {
     return true;
   });
   const bool idle = items.empty();
+  left_some_ = bytes > kBatchBytes;
   const auto shared_items = std::make_shared<const std::vector<SearchStorage::Item>>(std::move(items));
   if (!idle) platform::WorkerPool::Post([shared_items] { SearchStorage::PrepareTexts(*shared_items); });
   auto learn = [apply = apply_, shared_items,
@@ -177,7 +186,7 @@ void SearchProvider::DoIndexBatch() {
     batches_.clear();
     return EndWaiting();
   }
-  if (!idle) ScheduleBatch(0);
+  if (!idle) ScheduleBatch(GetPause());
 }
 
 void SearchProvider::Learn(const std::shared_ptr<Lessons>& lessons) {
@@ -205,7 +214,7 @@ void SearchProvider::DidIndexBatch(bool applied, bool idle) {
       std::ranges::partition(waiting_, [&](const Waiting& waiting) { return !all_done && !waiting.mail_ids.empty(); });
   const std::vector<Waiting> done(std::move_iterator(ended.begin()), std::move_iterator(ended.end()));
   waiting_.erase(ended.begin(), ended.end());
-  if (!idle || !all_done) ScheduleBatch(all_done ? kDelayMs : 0);
+  if (!idle || !all_done) ScheduleBatch(all_done ? kDelayMs : GetPause());
   for (const Waiting& waiting : done) waiting.indexed();
 }
 
