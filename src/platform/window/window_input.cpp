@@ -2,11 +2,24 @@
 #include "platform/window/keys.h"
 #include "platform/window/native_window.h"
 #include "platform/window/offered_data.h"
+#include "platform/window/x11.h"
 
 namespace platform {
 namespace {
 
 NativeWindow::Input input;
+
+// A display repeats a held key as one that is let go and pressed at the same time. Where the second half comes a moment
+// late, Qt takes it for another press.
+struct Release {
+  quint32 code = 0;
+  quint64 time = 0;
+  bool operator==(const Release&) const = default;
+} last_release;
+
+Release ToRelease(const QKeyEvent& event) {
+  return {event.nativeScanCode(), event.timestamp()};
+}
 
 Point ToPoint(const QPointF& point) {
   return {int(std::floor(point.x())), int(std::floor(point.y()))};
@@ -291,7 +304,8 @@ void NativeWindow::UpdateCursor(HitArea area) {
 
 void NativeWindow::keyPressEvent(QKeyEvent* event) {
   if (!hasFocus()) return;  // left over by a view in the window
-  const KeyEvent key = ToKeyEvent(*event, true);
+  KeyEvent key = ToKeyEvent(*event, true);
+  key.repeated |= last_release.code != 0 && last_release.time != 0 && ToRelease(*event) == last_release;
   if (Tell([&](WindowClient& client) { return client.OnKey(key); })) return;
   const QString text = event->text();
   if (text.isEmpty() || text[0] < QLatin1Char(' ') || text[0] == QChar(0x7F)) return;
@@ -301,6 +315,8 @@ void NativeWindow::keyPressEvent(QKeyEvent* event) {
 
 void NativeWindow::keyReleaseEvent(QKeyEvent* event) {
   if (!hasFocus() || event->isAutoRepeat()) return;
+  last_release = ToRelease(*event);
+  if (x11::IsKeyDown(last_release.code)) return;
   const KeyEvent key = ToKeyEvent(*event, false);
   Tell([&](WindowClient& client) { return client.OnKey(key); });
 }

@@ -84,4 +84,11 @@ std::optional<Pointer> GetPointer() {
   return Pointer{{reply->root_x, reply->root_y}, reply->mask};
 }
 
+bool IsKeyDown(uint32_t code) {
+  xcb_connection_t* connection = GetConnection();
+  if (!connection || code == 0 || code > UINT8_MAX) return false;
+  const auto reply = Own(xcb_query_keymap_reply(connection, xcb_query_keymap(connection), nullptr));
+  return reply && (reply->keys[code / 8] >> (code % 8) & 1) != 0;
+}
+
 }  // namespace platform::x11

@@ -35,5 +35,6 @@ struct Pointer {
   uint32_t mask = 0;  // modifiers and buttons
 };
 std::optional<Pointer> GetPointer();
+bool IsKeyDown(uint32_t code);
 
 }  // namespace platform::x11

@@ -132,6 +132,18 @@ TEST_F(DisplayTest, RealInputReachesTheWindow) {
   EXPECT_EQ(GetCursorPosition(), (Point{600, 600}));
 }
 
+// Also when the machine is busy, so that the halves of a repetition come one after the other.
+TEST_F(DisplayTest, AHeldKeyIsPressedOnce) {
+  Recorder client;
+  MakeShown(&client, {100, 100, 400, 300});
+  client.Take();
+  display_.Key(kCodeK, true);
+  EXPECT_TRUE(RunUntil([&] { return client.calls.size() > 40; }));
+  EXPECT_EQ(std::ranges::count(client.calls, "key-75"), 0);
+  display_.Key(kCodeK, false);
+  EXPECT_TRUE(RunUntil([&] { return client.calls.back() == "key-75"; }));
+}
+
 // A keyboard whose keys give other characters: shortcuts stay where they are, unless the layout moves Latin letters.
 TEST_F(DisplayTest, KeysAreNotTheirCharacters) {
   Recorder client;
