@@ -18,6 +18,7 @@ ClientProcess::ClientProcess(const std::string& profile, std::function<void(Clie
   if (process_ > 0 && held) waitpid(process_, nullptr, WUNTRACED);
   if (process_ != 0) return;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
+  setpgid(0, 0);  // else the end of the shell that began the tests ends who is held
   if (held) raise(SIGSTOP);
   {
     Client client(profile);
