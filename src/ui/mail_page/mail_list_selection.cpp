@@ -326,12 +326,16 @@ void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
     UpdateItemStates();
   }
   const bool reads_nothing = is_read_later_ && still_read_.empty();  // and the next one is not to be marked as read
-  if (!old.empty() && selected_.empty() && model->GetCount() > 0 && !reads_nothing) {
+  if (!old.empty() && selected_.empty() && model->GetCount() > 0) {
     const int next = std::clamp(first, 0, model->GetCount() - 1), place = model->GetPlaceOf(next);
-    Select(model->GetRow(next));
-    UpdateItemStates();
-    const bool is_in_view = std::ranges::count(GetVisibleItems(), place) > 0;
-    if (was_scrolled && (is_in_view || anchor.rows.empty())) EnsureVisible(place, false);
+    if (reads_nothing) {
+      next_place_ = place;
+    } else {
+      Select(model->GetRow(next));
+      UpdateItemStates();
+      const bool is_in_view = std::ranges::count(GetVisibleItems(), place) > 0;
+      if (was_scrolled && (is_in_view || anchor.rows.empty())) EnsureVisible(place, false);
+    }
   }
   if (!std::ranges::equal(old, selected_) || model->GetCount() == 0) {
     FireSelection(kSelectionReplaced);

@@ -169,7 +169,9 @@ TEST_F(MailPageTest, AMailNeedNotBeChosenToBeDraggedToAFolder) {
   EXPECT_EQ(sender(), "") << "he reads nothing";
 
   page_->TakeFocus();
-  test::act::Press(platform::kKeyDown);
+  static_cast<ui::Window*>(window_)->OnKey({.key = platform::kKeyDown});  // not let go yet
+  EXPECT_EQ(page_->GetMailList()->GetSelectedMetas().at(0)->Froms.name, "城市图书馆") << "he goes on there";
+  test::act::Press(platform::kKeyUp);
   drag_second("沈青禾");
   EXPECT_EQ(Count(), 3);
   EXPECT_EQ(test::TextOf(window_, "lab_tips"), "已移动到“活动”");
