@@ -186,6 +186,8 @@ void Transport::Write(const std::string& bytes, std::optional<uint16_t> serial_i
   if (gathered_.empty()) platform::TaskRunner::Current()->Post(weak_.Bind([this] { WriteGathered(); }));
   gathered_ += bytes;
   if (serial_id) gathered_units_.push_back(*serial_id);
+  constexpr size_t kMuch = 64 * 1024;  // a slow line has to take each piece before the timeout
+  if (gathered_.size() >= kMuch) WriteGathered();
 }
 
 void Transport::WriteGathered() {
