@@ -5,11 +5,11 @@
 namespace rorav {
 namespace {
 
-constexpr size_t kAtOnce = 24;
+constexpr size_t kAtOnce = 8;  // each on a connection of its own, and two pages of a new account come at once
 
 }  // namespace
 
-// New ones go out several at a time, in one piece, while the server still has work.
+// New ones go out several at a time, while the server still has work.
 void MessageBatch::Run() {
   const bool is_busy = running_ > kAtOnce / 2;
   while (!is_busy && running_ < kAtOnce && next_ < ids_.size()) {

@@ -253,6 +253,7 @@ TEST_F(WebmailServerTest, EverythingComesHomeAndIsFoundOnTheServer) {
   EXPECT_FALSE(std::get<0>(home.Wait()));
   const entity::MailMetas stored = client_.ReadStoredMails(account_, "1");
   EXPECT_EQ(stored.size(), 251);
+  EXPECT_LE(services_.Count(R"("kind":"open")"), 24) << "a server would take it for an attack";
   EXPECT_TRUE(std::ranges::all_of(stored, [](const auto& mail) { return mail->Summary && !mail->Summary->empty(); }));
 }
 
