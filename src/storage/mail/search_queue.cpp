@@ -14,8 +14,8 @@
 namespace storage {
 namespace {
 
-constexpr int kBatchMails = 500;  // each waits twice for the disk, and questions wait for it
-constexpr size_t kBatchBytes = 8 << 20;
+constexpr int kBatchMails = 1000;  // each waits twice for the disk, and questions wait for it
+constexpr size_t kBatchBytes = 16 << 20;
 constexpr size_t kMostBatches = 3;
 constexpr int64_t kDelayMs = 1000;  // lets what a user waits for go first
 constexpr size_t kManyMails = 50;   // take long to learn: the sooner it begins, the sooner they are found
