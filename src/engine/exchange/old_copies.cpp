@@ -181,7 +181,8 @@ void OldCopies::DoRemove() {
       [account = account_, missing = missing_, found = found_] { return SelectOldCopies(account, missing, found); },
       weak_.Bind([this](const std::vector<storage::ServerPlace>& old) {
         if (!old.empty()) LOG(INFO) << "Exchange.Mails that had gone without a word: " << old.size();
-        if (!old.empty()) later_.merge(checking_);  // what the user has just changed stays for now
+        if (!old.empty())
+          later_.merge(checking_);  // what the user is changing stays, and is looked at with the next listing
         RemoveMissingMails(account_, old, weak_.Bind([this](const shared::ErrorPtr& error) { End(error); }));
       }));
   if (!posted) End(nullptr);

@@ -477,23 +477,21 @@ TEST_F(CloudAccountTest, WhatFailsOrIsRefusedKeepsNothingElseFromGoing) {
     SignatureService::CreateSignatures(signatures);
   };
   const auto is = [](const std::string& id, int state) {
-    constexpr int kMostMs = 30'000;  // a run that has failed is repeated in ten seconds
+    constexpr int kMostMs = 8000;  // before a run that has failed is repeated
     return test::Becomes([&] { return cache::GetSignatureCache()->GetState(id); }, state, kMostMs);
   };
   services_.Order(R"({"do":"next","service":200,"name":"SAVE_SIGNATURE","body":{"code":400}})");
   create({"refused", "other"});
   EXPECT_TRUE(is("other", kInStep));
 
-  constexpr const char* kListed = R"("kind":"answer","name":"LIST_SIGNATURE_IDS")";
-  const int lists = services_.Count(kListed);
-  services_.Order(R"({"do":"next","service":200,"name":"DEL_SIGNATURE","body":{"code":400}})");
+  services_.Order(R"({"do":"next","service":200,"name":"DEL_SIGNATURE","body":{"code":400},"held":true})");
   SignatureService::DeleteSignatures({"other"});
-  EXPECT_TRUE(test::Becomes([&] { return services_.Count(kListed); }, testing::Gt(lists)));
+  EXPECT_TRUE(test::Becomes([&] { return services_.Count(R"("kind":"request","name":"DEL_SIGNATURE")"); }, 1));
 
   services_.Order(R"({"do":"next","service":200,"name":"LIST_SIGNATURE_IDS","body":{"code":500}})");
-  services_.Order(R"({"do":"delay","seconds":0.3})");
   create({"first"});
-  EXPECT_TRUE(is("first", kInStep));
+  services_.Order(R"({"do":"let_go"})");
+  EXPECT_TRUE(is("first", kInStep));  // though the list behind the deletion has failed
   create({"second"});
   EXPECT_TRUE(is("second", kInStep));
 }
