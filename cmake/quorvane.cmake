@@ -140,6 +140,8 @@ function(quorvane_tests name folder)
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE test_main test_support ${A_USES} ${A_LIBS})
   target_precompile_headers(${name} REUSE_FROM pch)
+  # EXPECT_… behind an "if" is one of two, for g++.
+  target_compile_options(${name} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-dangling-else -Wno-range-loop-construct>)
   set(most 1)
   if(A_TOGETHER)
     set(most 6)
