@@ -197,6 +197,45 @@ page(
 );
 
 page(
+  "who clicks beside a signature writes before it, and what he has written into one stays when it changes",
+  path,
+  {
+    data: compose(
+      { type: "reply", reference, signature: "<table><tr><td>Card</td><td>Lin<br>Tel</td></tr></table>" },
+      "<p>原文",
+    ),
+  },
+  async () => {
+    cmd.focusEditor();
+    type("a");
+    const card = () => text().querySelector(".qx-signature table").getBoundingClientRect();
+    const { right, top, bottom } = card();
+    for (const [clientX, clientY] of [
+      [right + 30, top + 5],
+      [right - 5, bottom + 12],
+    ]) {
+      const target = document.elementFromPoint(clientX, clientY);
+      getSelection().collapse(text().querySelector("td"), 0); // as the engine does
+      target.dispatchEvent(new MouseEvent("click", { clientX, clientY, bubbles: true }));
+      type("b");
+    }
+    const own = () => [...text().children].slice(0, -1).map(row => row.textContent);
+    same(own(), ["abb", "CardLinTel"]);
+    signature.resetContent({ signature: "<p>Office</p>" });
+    same(own(), ["abb", "Office"]);
+    getSelection().collapse(text().querySelector(".qx-signature p").firstChild, 6);
+    type(", PS");
+    signature.resetContent({ signature: "Home" });
+    same(own(), ["abb", "Office, PS", "Home"]);
+    getSelection().collapse(text().querySelector(".qx-signature").firstChild, 4);
+    press("Backspace");
+    signature.resetContent({ signature: "Lin" });
+    same(own(), ["abb", "Office, PS", "Lin"]);
+    ok(!content().content.includes("data-given"), "what only the editor needs leaves");
+  },
+);
+
+page(
   "a draft comes back as it was, however often",
   path,
   {
@@ -360,6 +399,55 @@ page("a table stays whole, whatever is done in its cells", path, { data: compose
   same([...text().children].map(one => one.innerText.trim()), ["甲", "乙"], "what is written behind a pasted table");
 });
 
+page(
+  "keys do among the lines, pictures and mentions of any mail what they do in every editor",
+  path,
+  { data: compose({ type: "normal" }) },
+  async () => {
+    const at = name => `<span class="qx-at" contenteditable="false">@${name}</span>`;
+    const own = `<div>ab</div><div>cd${picture(18, 18)}e</div><div>${at("y")} f</div>`;
+    const mail = `<table><tr><td>Dear Lin,<br><br>1. When?<br>2. How many ${picture(40, 20)} are you?<br>Tom</td></tr></table>`;
+    const shown = () => {
+      const copy = text().cloneNode(true);
+      for (const one of copy.querySelectorAll("img")) one.replaceWith("◆");
+      for (const end of copy.querySelectorAll("br")) end.replaceWith("/");
+      return [...copy.children].map(row => row.textContent.replaceAll("\u00A0", " ")).join("|");
+    };
+    const behind = words => {
+      const nodes = document.createTreeWalker(text(), NodeFilter.SHOW_TEXT);
+      while (!nodes.nextNode().data.includes(words));
+      getSelection().collapse(nodes.currentNode, nodes.currentNode.data.indexOf(words) + words.length);
+    };
+    const write = letter => (press(letter), type(letter));
+    const breakLine = () =>
+      text().dispatchEvent(new InputEvent("beforeinput", { inputType: "insertLineBreak", bubbles: true, cancelable: true }));
+    const take = () => text().querySelector("img").click();
+    for (const [html, what, act, result] of [
+      [mail, "an answer between the lines", () => (behind("When?"), enter(), write("x")), "Dear Lin,//1. When?/x/2. How many ◆ are you?/Tom"],
+      [own, "an end of a line alone", () => (behind("ab"), breakLine(), write("x")), "ab/x|cd◆e|@y f"],
+      [own, "Delete on an emoji", () => (take(), press("Delete")), "ab|cde|@y f"],
+      [mail, "Delete on a picture", () => (take(), press("Delete")), "Dear Lin,//1. When?/2. How many  are you?/Tom"],
+      [own, "a letter on an emoji", () => (take(), write("x")), "ab|cdxe|@y f"],
+      [own, "lines joined before a mention", () => (behind("e"), press("Delete"), write("x")), "ab|cd◆ex@y f"],
+      [own, "a mention taken back", () => (behind("@y"), getSelection().collapse(text().lastChild, 1), press("Backspace"), write("x")), "ab|cd◆e|x f"],
+      [own + mail, "a letter on all of it", () => (getSelection().selectAllChildren(text()), write("x")), "x"],
+      [mail, "a line pasted between others", () => (behind("When?"), webui("insertText", { content: "x" }), write("y")), "Dear Lin,//1. When?xy/2. How many ◆ are you?/Tom"],
+    ]) {
+      text().innerHTML = html;
+      cmd.focusEditor();
+      await wait(0);
+      const before = shown();
+      act();
+      await wait(0);
+      same(shown(), result, what);
+      for (let i = 0; i < 3 && shown() !== before; ++i) press("z", { ctrlKey: true });
+      same(shown(), before, `${what}, undone:`);
+      await wait(0);
+    }
+    ok(!content().content.includes("var("), "a colour that only this page knows");
+  },
+);
+
 page("an address ends where Chinese goes on, and pasted tabs are seen", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   type("看https://a.example/b?c=1。谢谢");
@@ -407,7 +495,7 @@ page(
     picture.click();
     await wait(50);
     same(
-      [changes(), document.querySelectorAll(".squire-image-resize-container").length],
+      [changes(), document.querySelectorAll(".qx-handles:not([hidden])").length],
       [before, 1],
       "changes, and handles",
     );

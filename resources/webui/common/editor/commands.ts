@@ -1,4 +1,5 @@
 // window.cmd: what the window's tools do to the text.
+import { el } from "../dom";
 import type { Editor } from "./editor";
 
 export type Commands = Record<string, (...values: any[]) => void>;
@@ -84,10 +85,7 @@ export function makeCommands(editor: Editor): Commands {
       else if (!/^[a-z][a-z0-9+.-]*:(?!\d)/i.test(address)) link(`http://${address}`);
       squire.focus();
     },
-    insertImage: (url: string) => {
-      squire.saveUndoState();
-      squire.insertImage(url, {});
-    },
+    insertImage: (url: string) => editor.insertInline(el("img", { src: url })),
     setFormatBrush: () => editor.brush.toggle(),
   };
 }

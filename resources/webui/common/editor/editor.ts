@@ -1,13 +1,24 @@
-// The rich-text editor of the compose, signature and template pages: Squire on an element of the page.
+// The rich-text editor of the compose, signature and template pages. Three work on the same text:
+// - The engine writes: letters, compositions, Return, Delete and Backspace, as on every web page (keys.ts).
+// - Squire gives formats, makes lists, cleans what is pasted, and keeps the states that undo leads back to. It gets no
+//   key that breaks a line or takes text away. It would look for the line around the caret, and in a mail of others
+//   there may be none: their text stands between line ends, in cells, beside pictures.
+// - This folder does what is different in a mail: where a piece goes that is pasted (insert.ts), tables, pictures and
+//   mentions as wholes, the signature.
+// Whatever of this changes the text does so within change() or quietly(), so that there is one undo for all.
 import Squire from "squire-rte";
 import { el } from "../dom";
 import { makeCommands, type Commands } from "./commands";
 import { handleCopies } from "./copy";
+import { handleInsertions } from "./insert";
+import { handleKeys, removeSelected } from "./keys";
 import { FormatBrush } from "./painter";
 import { preparePasted, readPasted } from "./paste";
+import { handlePictures } from "./pictures";
 import { handlePastedTabs, handleTabs } from "./tabs";
 import { handleTableKeys, insertTable, keepTablesWhole } from "./table";
 import { ToolbarState } from "./toolbar_state";
+import { keepStates } from "./undo";
 
 export interface EditorOptions {
   fontFamily: string;
@@ -23,7 +34,6 @@ export const lineHeight = "1.75";
 export const withFallback = (font: string) => `${JSON.stringify(font)}, Arial, sans-serif`;
 
 const insideMark = ".qx-macro, .qx-at, .qx-lost";
-const formatTags = /^(?:B|STRONG|I|EM|U|INS|S|STRIKE|DEL|SUB|SUP|SPAN|FONT)$/;
 
 export class Editor {
   readonly squire: Squire;
@@ -33,6 +43,7 @@ export class Editor {
   readonly takesPictures: boolean;
   private readonly onChange: () => void;
   private quiet = false;
+  pastes = false; // what is being inserted comes from elsewhere
 
   constructor(
     readonly root: HTMLElement,
@@ -41,33 +52,32 @@ export class Editor {
     root.style.fontFamily = withFallback(options.fontFamily);
     root.style.fontSize = options.fontSize || "14px";
     root.style.lineHeight = lineHeight;
+    root.style.color = getComputedStyle(root).color; // the engine writes it into joined lines, name and all
     this.onChange = options.onChange ?? (() => {});
     this.takesPictures = options.takesPictures ?? false;
+    // Keys can come before the page hears that it has the focus. Squire would not know where they have led the caret.
+    for (const kind of ["keydown", "beforeinput"])
+      root.addEventListener(kind, () => (this.squire._isFocused = true), true);
     this.endStepsWhereTheCaretLeaves(); // before anybody else takes the key
     handleTableKeys(this); // before Squire listens
     handleTabs(this);
-    handleCopies(root);
+    handleKeys(this);
     this.squire = new Squire(root, {
       sanitizeToDOMFragment: html => readPasted(html),
       tagAttributes: { a: { target: "_blank" } },
       undo: { documentSizeThreshold: 50000, undoLimit: 20 }, // it keeps the whole text for each step
       didError: error => console.error(error),
     });
-    this.squire._setRawHTML = html => this.undoTo(html);
+    keepStates(this.squire);
     // Chinese goes on behind an address without a blank; letters with accents belong to it.
     this.squire.linkRegExp = new RegExp(this.squire.linkRegExp.source.replaceAll("[^\\s", "[^\\s\\u2000-\\uffff"), "i");
     handlePastedTabs(this);
-    for (const key of ["PageUp", "PageDown"]) this.squire.setKeyHandler(key, null); // which lead to the text's ends
-    this.keepSwitchedOff();
+    // Those of a page would lead to the text's ends; Return is the engine's (keys.ts).
+    for (const key of ["PageUp", "PageDown", "Enter", "Shift-Enter"]) this.squire.setKeyHandler(key, null);
     keepTablesWhole(this);
-    // Keys can come before the page hears that it has the focus. Squire would not know where they have led the caret.
-    root.addEventListener("beforeinput", () => (this.squire._isFocused = true), true);
-    // A click on a picture is no change: only dragging its handles is one.
-    const resizer = this.squire._imageResizer as unknown as Record<string, (...values: unknown[]) => void>;
-    for (const name of ["_selectImage", "_deselectImage"]) {
-      const act = resizer[name].bind(resizer);
-      resizer[name] = (...values) => this.quietly(() => act(...values));
-    }
+    this.squire._imageResizer.destroy();
+    handlePictures(this);
+    handleCopies(this);
     this.brush = new FormatBrush(this.squire, () => this.toolbar.update());
     this.toolbar = new ToolbarState(this.squire, this.brush);
     this.commands = makeCommands(this);
@@ -75,55 +85,22 @@ export class Editor {
     root.addEventListener("dragstart", () => (moves = true));
     root.addEventListener("dragend", () => (moves = false));
     this.squire.addEventListener("willPaste", event => {
+      if (!this.pastes) return;
       if (!moves) preparePasted((event as CustomEvent).detail.fragment, this);
       setTimeout(() => {
         this.endStep();
         this.showCaret();
       });
     });
-    // With all of the text the engine takes its line away, and what is written next would stand in none.
-    root.addEventListener("compositionend", () => {
-      if (root.childNodes.length > 1 || root.firstElementChild?.matches(":not(br)") || root.textContent) return;
-      this.undoTo("");
-      this.squire.moveCursorToStart();
+    handleInsertions(this);
+    root.addEventListener("compositionend", () => this.keepLine());
+    root.addEventListener("input", event => {
+      if (!(event as InputEvent).isComposing) this.keepLine();
     });
     this.squire.addEventListener("input", () => this.onChange());
     root.addEventListener("click", event => {
       if ((event.target as Element).closest("a")) event.preventDefault();
     });
-  }
-
-  // Squire's own goes through every line, which takes seconds in a long text.
-  private undoTo(html: string): Squire {
-    this.root.innerHTML = html;
-    if (!this.root.firstChild) this.root.append(line());
-    for (const empty of this.root.querySelectorAll("div:empty, p:empty, li:empty")) empty.append(el("br"));
-    this.squire._ignoreChange = true;
-    return this.squire;
-  }
-
-  // A new line begins as the text before the caret is, also where its format was switched off at the end.
-  private keepSwitchedOff(): void {
-    const { squire } = this;
-    const split = squire.splitBlock;
-    const formats = () => {
-      const found: Element[] = [];
-      let one = squire.getSelection().startContainer as Node | null;
-      for (; one && !(one instanceof Element && !formatTags.test(one.nodeName)); one = one.parentNode)
-        if (one instanceof Element) found.push(one);
-      return found;
-    };
-    const isLike = (a: Element) => (b: Element) => a.nodeName === b.nodeName && a.className === b.className;
-    squire.splitBlock = (breakOnly, range) => {
-      const before = formats();
-      split.call(squire, breakOnly, range);
-      // Not as a change of its own: that would take the place of the state before the new line.
-      let caret = squire.getSelection();
-      for (const { nodeName, className } of formats().filter(one => !before.some(isLike(one))))
-        caret = squire._removeFormat(nodeName, className ? { class: className } : {}, caret);
-      squire.setSelection(caret)._updatePath(caret, true);
-      return squire;
-    };
   }
 
   // Changes that are not the user's. They cannot be undone singly.
@@ -138,6 +115,7 @@ export class Editor {
         // Squire would stay deaf to all later changes
         failure = error;
       }
+      this.squire._docWasChanged(); // it remembers what a line is
     });
     this.quiet = false;
     if (failure) throw failure;
@@ -194,6 +172,33 @@ export class Editor {
     this.onChange();
   }
 
+  // All of the text goes, with whatever it stood in.
+  empty(): void {
+    this.root.replaceChildren(line());
+    this.setCaret(this.root.firstChild!);
+  }
+
+  // Where the engine finds no line, such as beside a table or once it has taken all away, text would stand in none.
+  keepLine(): void {
+    const { root } = this;
+    if (!root.firstChild) return this.quietly(() => this.empty());
+    const { startContainer, startOffset } = this.squire.getSelection();
+    const beside = [root.childNodes[startOffset], root.childNodes[startOffset - 1]];
+    const place = startContainer === root ? beside.find(one => one && isInLine(one)) : startContainer;
+    if (place?.parentNode !== root || !isInLine(place)) return;
+    this.quietly(() => {
+      const row = line();
+      const [first, last] = [edgeOfLine(place, "previousSibling"), edgeOfLine(place, "nextSibling")];
+      first.before(row);
+      const piece = document.createRange();
+      piece.setStartBefore(first);
+      piece.setEndAfter(last);
+      row.replaceChildren(piece.extractContents());
+      if (startContainer === root) this.setCaret(row, place === beside[0] ? 0 : row.childNodes.length);
+      else this.setCaret(startContainer, startOffset);
+    });
+  }
+
   private showCaret(): void {
     const range = this.squire.getSelection();
     const { startContainer: node } = range;
@@ -226,7 +231,8 @@ export class Editor {
     const pictures = copy.querySelectorAll("img");
     for (const [i, picture] of this.root.querySelectorAll("img").entries()) {
       const { width, naturalWidth, style } = picture;
-      if (width >= naturalWidth || style.width || picture.hasAttribute("width") || picture.closest(".qx-original")) continue;
+      if (width >= naturalWidth || style.width || picture.hasAttribute("width") || picture.closest(".qx-original"))
+        continue;
       pictures[i].width = width;
       pictures[i].style.maxWidth = "100%";
     }
@@ -242,8 +248,7 @@ export class Editor {
     ]) {
       copy.removeAttribute(name);
     }
-    copy.querySelector(".squire-image-resize-container")?.remove();
-    for (const name of ["contenteditable", "spellcheck", "tabindex"]) {
+    for (const name of ["contenteditable", "spellcheck"]) {
       for (const marked of copy.querySelectorAll(`[${name}]`)) marked.removeAttribute(name);
     }
     return copy;
@@ -254,8 +259,10 @@ export class Editor {
   }
 
   insertInline(element: HTMLElement): void {
-    this.squire.saveUndoState();
-    this.squire.insertElement(element);
+    this.change(() => {
+      removeSelected(this);
+      this.squire.insertElement(element);
+    });
   }
 
   // The functions that all three pages offer below "webui".
@@ -270,6 +277,16 @@ export class Editor {
 }
 
 export const textOf = (root: HTMLElement) => root.innerHTML.replaceAll("\u200B", "");
+
+// What a line holds, and no block of its own.
+const isInLine = (node: Node) =>
+  !(node instanceof Element) || getComputedStyle(node).display.startsWith("inline") || node.nodeName === "BR";
+
+function edgeOfLine(node: Node, next: "previousSibling" | "nextSibling"): ChildNode {
+  let edge = node;
+  while (edge[next] && isInLine(edge[next]!)) edge = edge[next]!;
+  return edge as ChildNode;
+}
 
 // A line of the editor, or an empty one.
 export const line = (...content: (Node | string)[]) => el("div", null, content.length ? content : el("br"));

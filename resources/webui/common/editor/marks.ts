@@ -23,15 +23,29 @@ export const findOwn = (root: ParentNode, selector: string) =>
 
 export const findMarks = (root: ParentNode, name: MarkName) => findOwn(root, `.qx-macro[data-macro="${name}"]`);
 
+// What a reader tells apart in it.
+const piecesOf = (signature: Element) =>
+  signature.textContent!.replace(/[\s\u200B]/g, "") + "\uFFFC".repeat(signature.querySelectorAll("img").length);
+
 export function makeSignature(html: string): HTMLElement | null {
   const content = purify(html);
-  return content.textContent!.trim() || content.querySelector("img, hr, table")
-    ? el("div", { className: "qx-signature", style: "margin-top:18px" }, content)
-    : null;
+  if (!content.textContent!.trim() && !content.querySelector("img, hr, table")) return null;
+  const signature = el("div", { className: "qx-signature", style: "margin-top:18px" }, content);
+  signature.dataset.given = piecesOf(signature);
+  return signature;
+}
+
+// Has the user written into it? What he has only taken away leaves nothing of his.
+function holdsOwnText(signature: HTMLElement): boolean {
+  const { given } = signature.dataset;
+  const pieces = [...piecesOf(signature)];
+  let known = 0;
+  for (const piece of given ?? "") if (piece === pieces[known]) ++known;
+  return given !== undefined && known < pieces.length;
 }
 
 // Where the answered or forwarded mail begins; own text stands before it.
-const findOriginal = (root: HTMLElement) => root.querySelector<HTMLElement>(".qx-original");
+export const findOriginal = (root: HTMLElement) => root.querySelector<HTMLElement>(".qx-original");
 
 export const findSignature = (root: HTMLElement) => findOwn(root, ".qx-signature")[0];
 
@@ -50,8 +64,15 @@ export function replaceOwnText(root: HTMLElement, content: Node): void {
 
 export function putSignature(root: HTMLElement, html: string): void {
   const signature = makeSignature(html);
-  const old = findSignature(root);
   const [mark] = findMarks(root, "signature");
+  let old: HTMLElement | undefined = findSignature(root);
+  if (old && holdsOwnText(old)) {
+    // It is the user's text from now on.
+    old.removeAttribute("class");
+    delete old.dataset.given;
+    if (signature && !mark) return old.after(signature);
+    old = undefined;
+  }
   if (mark && signature) {
     old?.remove();
     // A block cannot stand within a line.
@@ -67,7 +88,7 @@ export function putSignature(root: HTMLElement, html: string): void {
   } else if (old) {
     if (signature) old.replaceWith(signature);
     else if (old.parentElement === root && old.previousElementSibling) old.remove();
-    else old.replaceChildren(line()); // there is always something to write on
+    else old.replaceWith(line()); // there is always something to write on
   } else if (signature) {
     const original = findOriginal(root);
     if (original) original.before(signature);

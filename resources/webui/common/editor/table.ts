@@ -1,8 +1,10 @@
 // Tables: every cell holds lines, so that the editor never takes a cell for one.
-import type Squire from "squire-rte";
 import { askJson } from "../bridge";
 import { el } from "../dom";
 import { line, type Editor } from "./editor";
+import { insertPiece } from "./insert";
+import { removeSelected } from "./keys";
+import { lineAt } from "./tabs";
 
 const border = "1px solid #C5CECE";
 
@@ -18,9 +20,13 @@ export function insertTable(editor: Editor, rows: number, columns: number): void
       Array.from({ length: count(rows, 100) }, () => el("tr", null, Array.from({ length: count(columns, 40) }, cell))),
     ),
   );
-  editor.squire.saveUndoState();
-  editor.squire.insertElement(table);
-  enter(editor, table.rows[0].cells[0]);
+  editor.change(() => {
+    removeSelected(editor);
+    const piece = document.createDocumentFragment();
+    piece.append(table, line()); // to write on behind it
+    insertPiece(editor, piece);
+    enter(editor, table.rows[0].cells[0]);
+  });
 }
 
 function enter(editor: Editor, cell: Element): void {
@@ -34,7 +40,7 @@ function cellOf(editor: Editor, node: Node): HTMLTableCellElement | null {
 }
 
 // The cells of one table that the selection touches; none when it stays within one.
-function selectedCells(editor: Editor, range: Range): HTMLTableCellElement[] {
+export function selectedCells(editor: Editor, range: Range): HTMLTableCellElement[] {
   const table = (
     range.commonAncestorContainer instanceof Element
       ? range.commonAncestorContainer
@@ -58,20 +64,17 @@ function contentsOf(cell: Element): Range {
 }
 
 // The selected text goes, the cells stay.
-function clearCells(editor: Editor, cells: HTMLTableCellElement[]): void {
-  if (!cells.length) return;
+export function clearCells(editor: Editor, cells: HTMLTableCellElement[]): void {
   const { startContainer, startOffset, endContainer, endOffset } = editor.squire.getSelection();
-  editor.change(() => {
-    for (const cell of cells) {
-      const piece = contentsOf(cell);
-      if (cell.contains(startContainer)) piece.setStart(startContainer, startOffset);
-      if (cell.contains(endContainer)) piece.setEnd(endContainer, endOffset);
-      piece.deleteContents();
-      if (!cell.textContent && !cell.querySelector("img")) cell.replaceChildren(line());
-    }
-    if (startContainer.isConnected) editor.setCaret(startContainer, startOffset);
-    else editor.setCaret(cells[0].firstChild!);
-  });
+  for (const cell of cells) {
+    const piece = contentsOf(cell);
+    if (cell.contains(startContainer)) piece.setStart(startContainer, startOffset);
+    if (cell.contains(endContainer)) piece.setEnd(endContainer, endOffset);
+    piece.deleteContents();
+    if (!cell.textContent && !cell.querySelector("img")) cell.replaceChildren(line());
+  }
+  if (startContainer.isConnected) editor.setCaret(startContainer, startOffset);
+  else editor.setCaret(cells[0].firstChild!);
 }
 
 // Cells of other programs hold mere text, which Squire would take for a line: the cell itself.
@@ -90,46 +93,29 @@ function fillWithLines(editor: Editor, cell: Element): void {
   });
 }
 
-// Squire takes the text apart up to its root, and joins what looks alike then: of a table two would be left, or one
-// without a row. So within a cell this is the root.
+// To make lists, Squire takes the text apart up to its root, and joins what looks alike then: of a table two would be left,
+// or one without a row. So within a cell this is the root.
 export function keepTablesWhole(editor: Editor): void {
   const { squire } = editor;
-  const findCell = () => cellOf(editor, squire.getSelection().commonAncestorContainer);
-  const within = (cell: HTMLElement | null) =>
-    cell &&
-    new Proxy(squire, {
+  const modify = squire.modifyBlocks;
+  squire.modifyBlocks = act => {
+    const range = squire.getSelection();
+    const selected = selectedCells(editor, range);
+    for (const cell of selected) {
+      squire.setSelection(contentsOf(cell));
+      squire.modifyBlocks(act);
+    }
+    if (selected.length) return squire;
+    const cell = cellOf(editor, range.commonAncestorContainer);
+    for (const one of cell ? [cell] : editor.root.querySelectorAll("td, th"))
+      if (range.intersectsNode(one)) fillWithLines(editor, one);
+    const within = new Proxy(squire, {
       get(_, name) {
-        const value = name === "_root" ? cell : Reflect.get(squire, name);
+        const value = name === "_root" && cell ? cell : Reflect.get(squire, name);
         return typeof value === "function" ? value.bind(squire) : value;
       },
     });
-  for (const name of ["insertHTML", "insertElement", "modifyBlocks", "splitBlock"] as const) {
-    const act = squire[name] as (...values: unknown[]) => Squire;
-    squire[name] = (...values: unknown[]) => {
-      const selected = selectedCells(editor, squire.getSelection());
-      if (name !== "modifyBlocks") clearCells(editor, selected);
-      else if (selected.length) {
-        for (const cell of selected) {
-          squire.setSelection(contentsOf(cell));
-          squire.modifyBlocks(...(values as Parameters<Squire["modifyBlocks"]>));
-        }
-        return squire;
-      }
-      const cell = findCell();
-      const range = squire.getSelection();
-      const cells = cell ? [cell] : name === "modifyBlocks" ? [...editor.root.querySelectorAll("td, th")] : [];
-      for (const one of cells.filter(one => range.intersectsNode(one))) fillWithLines(editor, one);
-      act.apply(within(cell) ?? squire, values);
-      return squire;
-    };
-  }
-  const fire = squire.fireEvent;
-  squire.fireEvent = (type, event) => {
-    const selected = type === "cut" ? selectedCells(editor, squire.getSelection()) : [];
-    const removes = type === "keydown" || type === "cut";
-    fire.call((removes && within(findCell())) || squire, selected.length ? "copy" : type, event);
-    clearCells(editor, selected);
-    return squire;
+    return modify.call(within, act);
   };
 }
 
@@ -172,20 +158,31 @@ export function atEdge(cell: Element, range: Range, start: boolean): boolean {
   );
 }
 
-// The first cell of the table that follows the line in which the caret is, when it stands at the end of that.
-function cellBelow(editor: Editor, range: Range): { line: Element; cell: Element } | null {
-  const { startContainer } = range;
-  const start = startContainer instanceof Element ? startContainer : startContainer.parentElement;
-  const line = start?.closest("div, p, li, h1, h2, h3, h4, h5, h6, pre");
-  if (!line || line === editor.root || !editor.root.contains(line) || !atEdge(line, range, false)) return null;
-  let last = line;
-  while (!last.nextElementSibling && last.parentElement !== editor.root) last = last.parentElement!;
-  const next = last.nextElementSibling;
-  const cell = next instanceof HTMLTableElement ? next.rows[0]?.cells[0] : null;
-  return cell ? { line, cell } : null;
+// Delete and Backspace join nothing with a cell: they lead the caret into the table, and take an empty line along.
+// False: there is none.
+export function crossTable(editor: Editor, forward: boolean): boolean {
+  const range = editor.squire.getSelection();
+  const cell = cellOf(editor, range.startContainer);
+  if (cell && atEdge(cell, range, !forward)) return true;
+  const selection = getSelection()!;
+  const step = () => selection.modify("move", forward ? "forward" : "backward", "character");
+  step();
+  const { anchorNode: place, anchorOffset: offset } = selection; // there is one between a line and a table, too
+  if (place?.childNodes[forward ? offset : offset - 1] instanceof HTMLTableElement) step();
+  const other = cellOf(editor, selection.anchorNode!);
+  if (other === cell || (!other && cell)) {
+    editor.squire.setSelection(range);
+    return false;
+  }
+  const left = lineAt(editor.root, range.startContainer);
+  const isEmpty =
+    left !== editor.root && left.matches("div, p") && !left.textContent && !left.querySelector("img, hr, table");
+  // Behind the last table there is always something to write on.
+  if (isEmpty && (forward || left.nextElementSibling)) editor.change(() => left.remove());
+  return true;
 }
 
-// Squire would join a cell with its neighbour or with the line above the table, and split it.
+// Whole cells ask whether their row or column goes; the Tab key leads from cell to cell.
 export function handleTableKeys(editor: Editor): void {
   editor.root.addEventListener(
     "keydown",
@@ -197,22 +194,9 @@ export function handleTableKeys(editor: Editor): void {
       };
       if (event.key === "Delete" || event.key === "Backspace") {
         const cells = range.collapsed ? [] : selectedCells(editor, range);
-        const cell = cellOf(editor, range.startContainer);
-        if (cells.length) {
-          take();
-          void removeCells(editor, cells);
-        } else if (range.collapsed && cell && atEdge(cell, range, event.key === "Backspace")) {
-          take();
-        } else if (range.collapsed && event.key === "Delete") {
-          const below = cellBelow(editor, range);
-          if (!below) return;
-          take();
-          const isEmpty = below.line.matches("div, p") && atEdge(below.line, range, true);
-          if (isEmpty) editor.change(() => below.line.remove());
-          enter(editor, below.cell);
-        }
-      } else if (!event.ctrlKey && !event.altKey && /^(.|Dead|Enter|Process)$/u.test(event.key)) {
-        clearCells(editor, selectedCells(editor, range));
+        if (!cells.length) return;
+        take();
+        void removeCells(editor, cells);
       } else if (event.key === "Tab" && !event.ctrlKey && !event.altKey) {
         const cell = cellOf(editor, range.startContainer);
         const table = cell?.closest("table");

@@ -4,7 +4,7 @@ import { atEdge } from "./table";
 
 const blank = "\u00A0".repeat(4);
 
-function lineAt(root: HTMLElement, node: Node): HTMLElement {
+export function lineAt(root: HTMLElement, node: Node): HTMLElement {
   const element = node instanceof Element ? node : node.parentElement;
   const line = element?.closest<HTMLElement>("div, p, li, h1, h2, h3, h4, h5, h6, pre");
   return line && root.contains(line) ? line : root;

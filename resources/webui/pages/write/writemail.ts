@@ -18,6 +18,7 @@ import { keepShapes, purify, showHidden } from "../../common/foreign";
 import type { Attachment, Mail } from "../../common/mail/types";
 import { takeTyped } from "./ahead";
 import { FileArea } from "./files";
+import { handleGround } from "./ground";
 import { Layout, makeOriginal, unwrapDraft } from "./original";
 
 interface Compose {
@@ -78,7 +79,9 @@ function build(): void {
     parts.push(makeSignature(meta.signature ?? ""));
     if (answers) {
       const { reference, layout = Layout.ours, language = "chs" } = meta;
-      parts.push(makeOriginal(origin, reference, layout, meta.type === "reply", language, withFallback(fonts.originFontFamily)));
+      parts.push(
+        makeOriginal(origin, reference, layout, meta.type === "reply", language, withFallback(fonts.originFontFamily)),
+      );
     }
   }
   editor.quietly(() => {
@@ -136,6 +139,7 @@ function getMailContent({ format }: { format: number }) {
     // Without a signature its mark has nothing to say.
     for (const mark of [...findMarks(copy, "cursor"), ...findMarks(copy, "signature"), ...lost]) mark.remove();
     for (const mark of copy.querySelectorAll(".qx-macro, .qx-at")) mark.replaceWith(...mark.childNodes);
+    for (const signature of findOwn(copy, ".qx-signature")) delete signature.dataset.given;
   }
   const mail = el("div", { className: "qx-mail" }, ...copy.childNodes, files.makeLinks());
   Object.assign(mail.style, { fontFamily: withFallback(fonts.fontFamily), fontSize: fonts.fontSize, lineHeight });
@@ -156,8 +160,7 @@ const partUrl = ({ id, name }: Attachment) =>
 
 function addInlineAttachment(list: Attachment[], atCaret: boolean): void {
   if (atCaret) {
-    active.squire.saveUndoState();
-    for (const { url } of list) if (url) active.squire.insertImage(url, {});
+    for (const { url } of list) if (url) active.commands.insertImage(url);
     return;
   }
   for (const one of list) {
@@ -218,18 +221,7 @@ text.addEventListener("input", event => {
   typed = true;
   if ((event as InputEvent).data?.endsWith("@")) offerContacts();
 });
-// The empty ground below the text belongs to it: one writes on where it ends, before the signature. An answer may go on
-// above the original or below it, so there the caret stays.
-byId("page").addEventListener("mousedown", event => {
-  if (event.target !== byId("page")) return;
-  event.preventDefault();
-  editor.squire.focus();
-  getSelection()!.collapseToEnd(); // or the next key would take the place of what was selected
-  if (below || text.querySelector(".qx-original") || event.clientY < text.getBoundingClientRect().bottom) return;
-  const last = text.querySelector(":scope > .qx-signature")?.previousElementSibling;
-  if (last) editor.setCaret(last, last.childNodes.length - (last.lastChild?.nodeName === "BR" ? 1 : 0));
-  else if (!text.querySelector(".qx-signature")) editor.squire.moveCursorToEnd();
-});
+handleGround(editor, byId("page"));
 
 expose({
   webui: {

@@ -1,0 +1,118 @@
+// Puts a piece of text where the caret is. Squire would look for lines, of which mails of others often have none: text
+// between line ends in a cell, or beside a table.
+import { line, type Editor } from "./editor";
+import { removeSelected } from "./keys";
+
+const blocks =
+  "address, article, blockquote, center, dd, div, dl, dt, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, ul";
+const holders = "td, th, blockquote, dd, [class^=qx-]"; // they stay whole
+
+const isBlock = (node: Node | null): node is HTMLElement =>
+  node instanceof HTMLElement && (node.matches(blocks) || !!node.querySelector(blocks));
+const isEmpty = (piece: ParentNode & Node) =>
+  !piece.textContent!.replaceAll("\u200B", "") && !piece.querySelector("img, hr, table");
+
+// Takes the first line out, when it stands in no block.
+function takeLine(from: Node): ChildNode[] {
+  const found: ChildNode[] = [];
+  for (let node = from.firstChild; node && !isBlock(node); node = from.firstChild) {
+    node.remove();
+    if (node.nodeName === "BR") break;
+    found.push(node);
+  }
+  return found;
+}
+
+// Where one would write on behind it.
+function lastLine(piece: Node): Element | null {
+  let last: Element | null = null;
+  for (let node = piece.lastChild; isBlock(node) && !node.matches("table, hr"); node = node.lastChild) last = node;
+  return last;
+}
+
+// In a list each line is an item.
+function asItems(row: Element, item: Element): Element[] {
+  if (row.matches("ul, ol")) return [...row.children];
+  const own = item.cloneNode(false) as Element;
+  own.append(...(row.matches("div, p") ? row.childNodes : [row]));
+  return [own];
+}
+
+// Squire cleans what comes; where it goes is settled here.
+export function handleInsertions(editor: Editor): void {
+  const { squire } = editor;
+  const clean = squire.insertHTML;
+  let piece: DocumentFragment | undefined;
+  squire.addEventListener("willPaste", event => {
+    piece = (event as CustomEvent).detail.fragment; // none: plain text within code
+    if (piece) event.preventDefault();
+  });
+  squire.insertHTML = (html, isPaste) => {
+    removeSelected(editor);
+    editor.pastes = isPaste ?? false;
+    clean.call(squire, html, true);
+    if (piece) insertPiece(editor, piece);
+    piece = undefined;
+    return squire;
+  };
+}
+
+// Its first line goes on with the one that is there, and what stood behind the caret goes on with its last.
+export function insertPiece(editor: Editor, piece: DocumentFragment): void {
+  const { root, squire } = editor;
+  editor.keepLine();
+  const caret = squire.getSelection();
+  if (caret.startContainer === root) {
+    const row = line();
+    caret.insertNode(row);
+    caret.setStart(row, 0);
+    caret.collapse(true);
+  }
+  const around = caret.startContainer instanceof Element ? caret.startContainer : caret.startContainer.parentElement!;
+  const closest = around.closest(`${blocks}, td, th`);
+  const here = closest && root.contains(closest) ? closest : root;
+  const staysWhole = here.matches(holders);
+
+  let first = takeLine(piece);
+  if (!first.length && !isEmpty(here) && piece.firstElementChild?.matches("p, div, h1, h2, h3, h4, h5, h6")) {
+    const row = piece.firstElementChild;
+    first = takeLine(row);
+    if (!row.firstChild) row.remove();
+  }
+  if (first.length) {
+    if (isEmpty(here)) for (const end of here.querySelectorAll("br")) end.remove();
+    for (const node of first) {
+      caret.insertNode(node);
+      caret.collapse(false);
+    }
+  }
+  if (!piece.firstChild) return void squire.setSelection(caret);
+  const rows: Node[] = [];
+  while (piece.firstChild) {
+    if (isBlock(piece.firstChild)) rows.push(piece.removeChild(piece.firstChild));
+    else rows.push(line(...takeLine(piece)));
+  }
+  piece.append(...rows);
+  if (here.matches("li")) piece.replaceChildren(...rows.flatMap(row => asItems(row as Element, here)));
+
+  const rest = document.createRange();
+  rest.setStart(caret.startContainer, caret.startOffset);
+  rest.setEnd(here, here.childNodes.length);
+  const behind = rest.extractContents();
+  const goesOn = isEmpty(behind) ? [] : takeLine(behind);
+  let last = lastLine(piece);
+  if (!last && goesOn.length) piece.append((last = line()));
+  const place = last ?? (piece.lastChild as Element);
+  if (last?.lastChild?.nodeName === "BR" && goesOn.length) last.lastChild.remove();
+  const end = last ? last.childNodes.length - (last.lastChild?.nodeName === "BR" ? 1 : 0) : 0;
+  last?.append(...goesOn);
+  if (!isEmpty(behind)) {
+    const after = staysWhole ? piece : (here.cloneNode(false) as Element);
+    after.append(behind);
+    if (!staysWhole) piece.append(after);
+  }
+  if (staysWhole) here.append(piece);
+  else here.after(piece);
+  if (!staysWhole && isEmpty(here)) here.remove();
+  editor.setCaret(place, end);
+}

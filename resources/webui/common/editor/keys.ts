@@ -1,0 +1,120 @@
+// The keys that change text. The engine does their work, as on every web page; here stands only what is different in a
+// mail: each is one step to undo, and tables stay what they are.
+import { line, type Editor } from "./editor";
+import { linkAddress } from "./links";
+import { clearCells, crossTable, selectedCells } from "./table";
+
+// Is there nothing of the text on this side of the selection?
+function isEdge(root: HTMLElement, range: Range, start: boolean): boolean {
+  const rest = document.createRange();
+  rest.selectNodeContents(root);
+  if (start) rest.setEnd(range.startContainer, range.startOffset);
+  else rest.setStart(range.endContainer, range.endOffset);
+  const piece = rest.cloneContents();
+  return !piece.textContent!.replaceAll("\u200B", "").trim() && !piece.querySelector("img, hr");
+}
+
+// Beside a mention, which cannot be edited, the engine would take the rest of its line, too. So for this moment it is
+// text like any other, and looks so: or what is typed next would look like a mention.
+function deleteText(editor: Editor, command: "delete" | "forwardDelete"): void {
+  const { root, squire } = editor;
+  root.classList.add("deletes");
+  for (const mark of root.querySelectorAll("[contenteditable=false]")) mark.removeAttribute("contenteditable");
+  document.execCommand(command);
+  editor.lock();
+  root.classList.remove("deletes");
+  const range = squire.getSelection();
+  const mark = range.startContainer.parentElement!.closest("[contenteditable=false]");
+  if (!mark || !root.contains(mark)) return;
+  if (range.startOffset) range.setStartAfter(mark);
+  else range.setStartBefore(mark);
+  range.collapse(true);
+  squire.setSelection(range);
+}
+
+// The mention that the key takes as a whole.
+function markBeside({ startContainer, startOffset }: Range, root: HTMLElement, forward: boolean): Element | null {
+  let node: Node = startContainer;
+  let next: Node | null = node.childNodes[forward ? startOffset : startOffset - 1] ?? null;
+  if (node instanceof Text && startOffset !== (forward ? node.length : 0)) return null;
+  while (!next && node !== root && !(node instanceof Element && getComputedStyle(node).display !== "inline")) {
+    next = forward ? node.nextSibling : node.previousSibling;
+    node = node.parentNode!;
+  }
+  return next instanceof Element && next.matches("[contenteditable=false]") ? next : null;
+}
+
+// As one step to undo with what takes its place.
+export function removeSelected(editor: Editor): void {
+  const { root, squire } = editor;
+  const range = squire.getSelection();
+  if (range.collapsed) return;
+  const cells = selectedCells(editor, range);
+  editor.quietly(() => {
+    squire.saveUndoState();
+    if (cells.length) clearCells(editor, cells);
+    else if (range.commonAncestorContainer === root && isEdge(root, range, true) && isEdge(root, range, false))
+      editor.empty();
+    else deleteText(editor, "delete");
+    for (const cell of root.querySelectorAll("td:empty, th:empty")) cell.append(line());
+    editor.keepLine();
+  });
+}
+
+function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak"): void {
+  editor.change(() => {
+    removeSelected(editor);
+    const { startContainer: node } = editor.squire.getSelection();
+    const isCode = (node instanceof Element ? node : node.parentElement!).closest("pre");
+    linkAddress(editor);
+    document.execCommand(isCode ? "insertLineBreak" : command);
+  });
+}
+
+function remove(editor: Editor, forward: boolean, word: boolean): void {
+  const { root, squire } = editor;
+  squire._removeZWS(); // or the key would take what nobody sees
+  const range = squire.getSelection();
+  if (range.collapsed) {
+    const mark = markBeside(range, root, forward);
+    if (mark) {
+      range.selectNode(mark);
+      squire.setSelection(range);
+    } else if (crossTable(editor, forward)) return;
+    else if (word) getSelection()!.modify("extend", forward ? "forward" : "backward", "word");
+    else return editor.change(() => deleteText(editor, forward ? "forwardDelete" : "delete"));
+  }
+  editor.change(() => removeSelected(editor));
+}
+
+export function handleKeys(editor: Editor): void {
+  const { root } = editor;
+  root.addEventListener(
+    "keydown",
+    event => {
+      const { key, ctrlKey, altKey, metaKey, shiftKey, isComposing } = event;
+      if (isComposing || altKey || metaKey) return;
+      const { collapsed } = editor.squire.getSelection();
+      if (key === "Backspace" || key === "Delete") {
+        event.stopImmediatePropagation();
+        if (key === "Delete" && shiftKey && !collapsed) return; // the engine cuts
+        event.preventDefault();
+        remove(editor, key === "Delete", ctrlKey);
+      } else if (/^.$/u.test(key) && !ctrlKey && !collapsed) {
+        event.stopImmediatePropagation(); // Squire would take the text apart, and tables with it
+        removeSelected(editor);
+      }
+    },
+    true,
+  );
+  root.addEventListener(
+    "beforeinput",
+    event => {
+      if (event.inputType !== "insertParagraph" && event.inputType !== "insertLineBreak") return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      breakLine(editor, event.inputType);
+    },
+    true,
+  );
+}
