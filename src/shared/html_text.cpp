@@ -237,6 +237,8 @@ class PlainTextWriter {
         return texts_.back().EndLine();
       case GUMBO_TAG_HR:
         return texts_.back().LeaveLine();
+      case GUMBO_TAG_IMG:  // emoji often are pictures
+        return texts_.back().Add(GetAttribute(element, "alt"), false);
       case GUMBO_TAG_STYLE:
         return ReadSheet(element);
       case GUMBO_TAG_P:

@@ -65,6 +65,7 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
       {"<style>@media all{.s p.Mso, a{margin:0cm;margin-bottom:.0001pt}}.b{margin:0 0 .1in}</style>"
        "<p class=Mso>a<p class=Mso>b<p class='Mso b'>c<p class=Mso>d<p class=b>e<p class=b>f",
        "a\nb\nc\nd\ne\n\nf"},
+      {"thank you <img src=cid:1 alt=&#x1F642;> Lin<img src=cid:2>", "thank you \U0001F642 Lin"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(MakePlainText(html), text) << html;
 }

@@ -430,6 +430,7 @@ page(
       [own, "a letter on an emoji", () => (take(), write("x")), "ab|cdxe|@y f"],
       [own, "lines joined before a mention", () => (behind("e"), press("Delete"), write("x")), "ab|cd◆ex@y f"],
       [own, "a mention taken back", () => (behind("@y"), getSelection().collapse(text().lastChild, 1), press("Backspace"), write("x")), "ab|cd◆e|x f"],
+      ['<div><br></div><div class="qx-signature">Lin</div>', "Delete above a signature", () => (getSelection().collapse(text().firstChild, 0), press("Delete"), write("x")), "x|Lin"],
       [own + mail, "a letter on all of it", () => (getSelection().selectAllChildren(text()), write("x")), "x"],
       [mail, "a line pasted between others", () => (behind("When?"), webui("insertText", { content: "x" }), write("y")), "Dear Lin,//1. When?xy/2. How many ◆ are you?/Tom"],
     ]) {
@@ -487,7 +488,7 @@ page(
   async () => {
     const dot = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
     cmd.focusEditor();
-    writeMail.addInlineAttachment([{ id: "-3", name: "a.gif", url: dot, type: 1 }], true);
+    writeMail.addInlineAttachment([{ id: "-3", name: "00-u1f642.png", url: dot, type: 1 }], true);
     const picture = await find(".writing img");
     await until(() => changes() > 0, "the change");
     await wait(50);
@@ -502,7 +503,7 @@ page(
     writeMail.addInlineAttachment([{ id: "-4", name: "夜 (1).gif", url: dot, type: 1 }], false);
     same(
       [...parsed().querySelectorAll("img")].map(one => one.outerHTML),
-      ['<img src="quorvane://webui/mailvpart/0/-4/%E5%A4%9C%20%281%29.gif">'],
+      ['<img src="quorvane://webui/mailvpart/0/-4/%E5%A4%9C%20%281%29.gif" alt="🙂">'],
     );
   },
 );

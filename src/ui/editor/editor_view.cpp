@@ -33,6 +33,11 @@ void EditorView::AlignContent(Alignment alignment) {
   Run(WebUICall("alignContent", shared::JsonWrite(align)));
 }
 
+void EditorView::InsertImage(std::string_view url, std::string_view file_name) {
+  SetEditFocus();
+  Run(PageCall("cmd.insertImage", {JsonText(url), JsonText(file_name)}));
+}
+
 void EditorView::InsertForm(int rows, int columns) {
   SetEditFocus();
   shared::Json size;

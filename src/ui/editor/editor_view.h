@@ -36,7 +36,7 @@ class EditorView : public CefWebView {
 
   // Content.
   void SetHyperlink(std::string_view url) { RunFocused("cmd.createLink", url); }
-  void InsertImage(std::string_view url) { RunFocused("cmd.insertImage", url); }
+  void InsertImage(std::string_view url, std::string_view file_name = {});
   void InsertForm(int rows, int columns);
   void PasetAsPlaintext();  // the clipboard's
 

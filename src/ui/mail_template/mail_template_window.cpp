@@ -3,6 +3,7 @@
 #include "engine/pages/js_ui_module.h"
 #include "engine/usage/statistics.h"
 #include "platform/base/log.h"
+#include "platform/files/path.h"
 #include "shared/thread_manager.h"
 #include "ui/base/clipboard_util.h"
 #include "ui/base/html_loader.h"
@@ -284,7 +285,7 @@ void MailTemplateWindow::InsertPictures(const std::vector<std::string>& paths) {
   bool refused = false;
   for (const std::string& path : paths) {
     const std::string url = MakePictureUrl(path);
-    url.empty() ? void(refused = true) : view_->InsertImage(url);
+    url.empty() ? void(refused = true) : view_->InsertImage(url, platform::NameOf(path));
   }
   if (refused) ShowTipsBox(GetStringById("STRID_SETTING_SIGNATURE_PICTURE_SIZE_EXCEED"));
 }

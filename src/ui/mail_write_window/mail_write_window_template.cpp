@@ -58,7 +58,9 @@ MailTemplatePtr MailWriteWindow::GetUsualTemplate() const {
 
 void MailWriteWindow::OnTemplateSelected(const MailTemplatePtr& chosen) {
   const auto id_of = [](const MailTemplatePtr& one) { return one ? one->uid : ""; };
-  if (id_of(chosen) == id_of(template_) || !edit_ready_) return;
+  // The user may have undone the same one in the text.
+  const bool is_there = id_of(chosen) == id_of(template_) && !(chosen && text_modified_);
+  if (is_there || !edit_ready_) return;
   qx::Statistics::IncreaseCount("op_manual_choose_mailtemplate_count");
   text_modified_ ? ConfirmTemplateSwitch(chosen) : ApplyTemplate(chosen);
 }

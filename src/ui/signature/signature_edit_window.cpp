@@ -8,6 +8,7 @@
 #include "model/cache/photo_cache.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
+#include "platform/files/path.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/services/signature_card.h"
 #include "ui/base/clipboard_util.h"
@@ -183,7 +184,7 @@ void SignatureEditWindow::InsertPictures(const std::vector<std::string>& paths, 
   bool refused = false;
   for (const std::string& path : paths) {
     const std::string url = MakePictureUrl(path);
-    url.empty() ? void(refused = true) : view_->InsertImage(url);
+    url.empty() ? void(refused = true) : view_->InsertImage(url, platform::NameOf(path));
     if (temporary) platform::DeletePath(path, false);
   }
   if (refused) ShowTipsBox("STRID_SETTING_SIGNATURE_PICTURE_SIZE_EXCEED");

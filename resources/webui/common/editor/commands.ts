@@ -15,6 +15,12 @@ export type Mark = keyof typeof synonyms;
 
 const colour = (text: string) => (/^#?[0-9a-f]{6}$/i.test(text) ? `#${text.replace("#", "")}` : null);
 
+// The faces of the tools are named after their characters, which stand for them in plain text.
+function emojiOf(name: string): string | null {
+  const code = /^\d\d-u([0-9a-f]{4,5})\.(?:png|gif)$/.exec(name)?.[1];
+  return code ? String.fromCodePoint(parseInt(code, 16)) : null;
+}
+
 export function makeCommands(editor: Editor): Commands {
   const { squire } = editor;
   const toggle = (mark: Mark) => () => {
@@ -85,7 +91,7 @@ export function makeCommands(editor: Editor): Commands {
       else if (!/^[a-z][a-z0-9+.-]*:(?!\d)/i.test(address)) link(`http://${address}`);
       squire.focus();
     },
-    insertImage: (url: string) => editor.insertInline(el("img", { src: url })),
+    insertImage: (url: string, name = "") => editor.insertInline(el("img", { src: url, alt: emojiOf(name) })),
     setFormatBrush: () => editor.brush.toggle(),
   };
 }

@@ -2,6 +2,7 @@
 // between line ends in a cell, or beside a table.
 import { line, type Editor } from "./editor";
 import { removeSelected } from "./keys";
+import { keepTypeWithin } from "./paste";
 
 const blocks =
   "address, article, blockquote, center, dd, div, dl, dt, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, ul";
@@ -75,7 +76,8 @@ export function insertPiece(editor: Editor, piece: DocumentFragment): void {
 
   let first = takeLine(piece);
   if (!first.length && !isEmpty(here) && piece.firstElementChild?.matches("p, div, h1, h2, h3, h4, h5, h6")) {
-    const row = piece.firstElementChild;
+    const row = piece.firstElementChild as HTMLElement;
+    keepTypeWithin(row);
     first = takeLine(row);
     if (!row.firstChild) row.remove();
   }

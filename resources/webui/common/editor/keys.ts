@@ -1,8 +1,9 @@
 // The keys that change text. The engine does their work, as on every web page; here stands only what is different in a
 // mail: each is one step to undo, and tables stay what they are.
+import { crossBorder } from "./borders";
 import { line, type Editor } from "./editor";
 import { linkAddress } from "./links";
-import { clearCells, crossTable, selectedCells } from "./table";
+import { clearCells, selectedCells } from "./table";
 
 // Is there nothing of the text on this side of the selection?
 function isEdge(root: HTMLElement, range: Range, start: boolean): boolean {
@@ -80,7 +81,7 @@ function remove(editor: Editor, forward: boolean, word: boolean): void {
     if (mark) {
       range.selectNode(mark);
       squire.setSelection(range);
-    } else if (crossTable(editor, forward)) return;
+    } else if (crossBorder(editor, forward)) return;
     else if (word) getSelection()!.modify("extend", forward ? "forward" : "backward", "word");
     else return editor.change(() => deleteText(editor, forward ? "forwardDelete" : "delete"));
   }

@@ -61,24 +61,21 @@ export function readPasted(html: string): DocumentFragment {
   return tidy(purify(page.body.innerHTML));
 }
 
-// The first line joins the one in which the caret is, and would leave its own type behind.
-function keepTypeOfFirstLine(piece: DocumentFragment): void {
-  const first = piece.firstElementChild;
-  if (!(first instanceof HTMLElement) || !first.matches("p, div, h1, h2, h3, h4, h5, h6")) return;
+// A line that joins another would leave its own type behind.
+export function keepTypeWithin(row: HTMLElement): void {
   const type = el("span");
   for (const name of ["color", "font-family", "font-size", "font-style", "font-weight"])
-    type.style.setProperty(name, first.style.getPropertyValue(name));
-  if (/^H\d$/.test(first.nodeName)) type.style.fontWeight ||= "bold";
+    type.style.setProperty(name, row.style.getPropertyValue(name));
+  if (/^H\d$/.test(row.nodeName)) type.style.fontWeight ||= "bold";
   if (!type.getAttribute("style")) return;
-  type.append(...first.childNodes);
-  first.append(type);
+  type.append(...row.childNodes);
+  row.append(type);
 }
 
 // Pictures become files of this mail: embedded ones, those of another program, and those of other mails, if it was here
 // that they were copied. They lose their size, so that the user sees them.
 export function preparePasted(piece: DocumentFragment | undefined, editor: Editor): void {
   if (!piece) return; // plain text
-  keepTypeOfFirstLine(piece);
   if (piece.lastElementChild?.matches("table")) piece.append(line()); // or one would write on in its last cell
   for (const picture of piece.querySelectorAll("img")) {
     const url = picture.getAttribute("src") ?? "";

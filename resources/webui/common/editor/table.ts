@@ -4,7 +4,6 @@ import { el } from "../dom";
 import { line, type Editor } from "./editor";
 import { insertPiece } from "./insert";
 import { removeSelected } from "./keys";
-import { lineAt } from "./tabs";
 
 const border = "1px solid #C5CECE";
 
@@ -34,7 +33,7 @@ function enter(editor: Editor, cell: Element): void {
   cell.scrollIntoView({ block: "nearest" });
 }
 
-function cellOf(editor: Editor, node: Node): HTMLTableCellElement | null {
+export function cellOf(editor: Editor, node: Node): HTMLTableCellElement | null {
   const cell = (node instanceof Element ? node : node.parentElement)?.closest<HTMLTableCellElement>("td, th") ?? null;
   return cell && editor.root.contains(cell) ? cell : null;
 }
@@ -156,30 +155,6 @@ export function atEdge(cell: Element, range: Range, start: boolean): boolean {
     !piece.querySelector("img, hr, table") &&
     piece.querySelectorAll("div, p, li").length < 2
   );
-}
-
-// Delete and Backspace join nothing with a cell: they lead the caret into the table, and take an empty line along.
-// False: there is none.
-export function crossTable(editor: Editor, forward: boolean): boolean {
-  const range = editor.squire.getSelection();
-  const cell = cellOf(editor, range.startContainer);
-  if (cell && atEdge(cell, range, !forward)) return true;
-  const selection = getSelection()!;
-  const step = () => selection.modify("move", forward ? "forward" : "backward", "character");
-  step();
-  const { anchorNode: place, anchorOffset: offset } = selection; // there is one between a line and a table, too
-  if (place?.childNodes[forward ? offset : offset - 1] instanceof HTMLTableElement) step();
-  const other = cellOf(editor, selection.anchorNode!);
-  if (other === cell || (!other && cell)) {
-    editor.squire.setSelection(range);
-    return false;
-  }
-  const left = lineAt(editor.root, range.startContainer);
-  const isEmpty =
-    left !== editor.root && left.matches("div, p") && !left.textContent && !left.querySelector("img, hr, table");
-  // Behind the last table there is always something to write on.
-  if (isEmpty && (forward || left.nextElementSibling)) editor.change(() => left.remove());
-  return true;
 }
 
 // Whole cells ask whether their row or column goes; the Tab key leads from cell to cell.

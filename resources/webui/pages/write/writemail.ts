@@ -160,7 +160,7 @@ const partUrl = ({ id, name }: Attachment) =>
 
 function addInlineAttachment(list: Attachment[], atCaret: boolean): void {
   if (atCaret) {
-    for (const { url } of list) if (url) active.commands.insertImage(url);
+    for (const { url, name } of list) if (url) active.commands.insertImage(url, name);
     return;
   }
   for (const one of list) {
