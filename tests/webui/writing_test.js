@@ -437,6 +437,7 @@ page(
       text().innerHTML = html;
       cmd.focusEditor();
       await wait(0);
+      text().dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
       const before = shown();
       act();
       await wait(0);
