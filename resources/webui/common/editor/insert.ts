@@ -58,49 +58,31 @@ export function handleInsertions(editor: Editor): void {
   };
 }
 
-// Its first line goes on with the one that is there, and what stood behind the caret goes on with its last.
-export function insertPiece(editor: Editor, piece: DocumentFragment): void {
-  const { root, squire } = editor;
-  editor.keepLine();
-  const caret = squire.getSelection();
-  if (caret.startContainer === root) {
-    const row = line();
-    caret.insertNode(row);
-    caret.setStart(row, 0);
-    caret.collapse(true);
-  }
-  const around = caret.startContainer instanceof Element ? caret.startContainer : caret.startContainer.parentElement!;
-  const closest = around.closest(`${blocks}, td, th`);
-  const here = closest && root.contains(closest) ? closest : root;
-  const staysWhole = here.matches(holders);
+// What of the piece goes on with the line `here`. In an empty one its lines stay as they are.
+function takeFirstLine(piece: DocumentFragment, here: Element): ChildNode[] {
+  const own = takeLine(piece);
+  const row = piece.firstElementChild;
+  if (own.length || isEmpty(here) || !row?.matches("p, div, h1, h2, h3, h4, h5, h6")) return own;
+  keepTypeWithin(row as HTMLElement);
+  const first = takeLine(row);
+  if (!row.firstChild) row.remove();
+  return first;
+}
 
-  let first = takeLine(piece);
-  if (!first.length && !isEmpty(here) && piece.firstElementChild?.matches("p, div, h1, h2, h3, h4, h5, h6")) {
-    const row = piece.firstElementChild as HTMLElement;
-    keepTypeWithin(row);
-    first = takeLine(row);
-    if (!row.firstChild) row.remove();
-  }
-  if (first.length) {
-    if (isEmpty(here)) for (const end of here.querySelectorAll("br")) end.remove();
-    for (const node of first) {
-      caret.insertNode(node);
-      caret.collapse(false);
-    }
-  }
-  if (!piece.firstChild) return void squire.setSelection(caret);
-  const rows: Node[] = [];
+function putIntoLines(piece: DocumentFragment, here: Element): void {
+  const rows: Element[] = [];
   while (piece.firstChild) {
     if (isBlock(piece.firstChild)) rows.push(piece.removeChild(piece.firstChild));
     else rows.push(line(...takeLine(piece)));
   }
-  piece.append(...rows);
-  if (here.matches("li")) piece.replaceChildren(...rows.flatMap(row => asItems(row as Element, here)));
+  piece.append(...(here.matches("li") ? rows.flatMap(row => asItems(row, here)) : rows));
+}
 
-  const rest = document.createRange();
-  rest.setStart(caret.startContainer, caret.startOffset);
-  rest.setEnd(here, here.childNodes.length);
-  const behind = rest.extractContents();
+// Breaks the line `here` at the caret. What stood behind it goes on with the last line of the piece.
+function insertLines(editor: Editor, piece: DocumentFragment, here: Element, caret: Range): void {
+  const staysWhole = here.matches(holders);
+  caret.setEnd(here, here.childNodes.length);
+  const behind = caret.extractContents();
   const goesOn = isEmpty(behind) ? [] : takeLine(behind);
   let last = lastLine(piece);
   if (!last && goesOn.length) piece.append((last = line()));
@@ -117,4 +99,28 @@ export function insertPiece(editor: Editor, piece: DocumentFragment): void {
   else here.after(piece);
   if (!staysWhole && isEmpty(here)) here.remove();
   editor.setCaret(place, end);
+}
+
+// The first line of the piece goes on with the one in which the caret is.
+export function insertPiece(editor: Editor, piece: DocumentFragment): void {
+  const { root, squire } = editor;
+  editor.keepLine();
+  const caret = squire.getSelection();
+  if (caret.startContainer === root) {
+    const row = line();
+    caret.insertNode(row);
+    caret.setStart(row, 0);
+    caret.collapse(true);
+  }
+  const around = caret.startContainer instanceof Element ? caret.startContainer : caret.startContainer.parentElement!;
+  const here = around.closest(`${blocks}, td, th`)!;
+  const first = takeFirstLine(piece, here);
+  if (first.length && isEmpty(here)) for (const end of here.querySelectorAll("br")) end.remove();
+  for (const node of first) {
+    caret.insertNode(node);
+    caret.collapse(false);
+  }
+  if (!piece.firstChild) return void squire.setSelection(caret);
+  putIntoLines(piece, here);
+  insertLines(editor, piece, here, caret);
 }

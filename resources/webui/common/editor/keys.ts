@@ -108,6 +108,8 @@ export function handleKeys(editor: Editor): void {
     },
     true,
   );
+  // Where the selection reaches into another line, the engine would leave letters of the composition behind.
+  root.addEventListener("compositionstart", () => removeSelected(editor), true);
   root.addEventListener(
     "beforeinput",
     event => {
