@@ -1,3 +1,5 @@
+#include <ranges>
+
 #include "entity/event_instances.h"
 #include "storage/base/for_each.h"
 #include "storage/calendar/calendar_provider.h"
@@ -7,6 +9,9 @@ namespace storage {
 namespace {
 
 constexpr int64_t kDay = 86400;
+// Of one event. An invitation may ask for one each second, a thousand times.
+constexpr size_t kMostAlarms = 20;
+constexpr int kMostAlertsOfDay = 100;
 
 }  // namespace
 
@@ -45,9 +50,11 @@ bool CalendarProvider::WriteAlerts(const ical::Event& event, int64_t from, int64
   if (event.Status == ical::kCancelledEvent) return true;
   const StatementPtr statement = alerts_->PrepareInsertRecord(InsertMode::kIgnore);
   if (!statement) return false;
-  for (const ical::Alarm& alarm : event.alarms) {
+  std::map<int64_t, int> written;  // by day
+  for (const ical::Alarm& alarm : event.alarms | std::views::take(kMostAlarms)) {
     const auto times = shared::GetAlarmTimes(event, {from, to - 1}, {alarm.Timestamp, alarm.TriggerType}, replaced);
     for (const auto& [time, instance] : times) {
+      if (++written[time / kDay] > kMostAlertsOfDay) continue;
       const ical::Alert alert = {
           .EventId = event.Id, .ReminderId = alarm.Id, .Begin = instance.start, .End = instance.end, .AlarmTime = time};
       statement->Reset();

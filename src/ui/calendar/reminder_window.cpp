@@ -1,6 +1,7 @@
 #include "ui/calendar/reminder_window.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 #include <tuple>
 
@@ -23,16 +24,24 @@ struct ClosedAlerts {
   std::set<std::pair<int64_t, int64_t>> alerts;
 };
 
+// Each event once: the latest of its alerts takes the place of those before it, which would say the same again.
 std::vector<AlertEntry> ReadEvents(const std::vector<ical::Alert>& alerts) {
+  constexpr size_t kMostRows = 100;
   std::vector<AlertEntry> entries;
   storage::CalendarProvider* const provider = storage::GetCalendarProvider();
   if (!provider) return entries;
-  for (const ical::Alert& alert : alerts) {
-    const auto event = std::make_shared<ical::Event>();
-    event->Id = alert.EventId;
-    const bool rings = provider->GetEvent(event.get()) && !event->Deleted && event->Status != ical::kCancelledEvent;
-    if (rings) entries.push_back({alert, event});
+  std::set<int64_t> events, replaced;
+  for (const ical::Alert& alert : alerts | std::views::reverse) {
+    if (!events.insert(alert.EventId).second) {
+      replaced.insert(alert.Id);
+    } else if (entries.size() < kMostRows) {
+      const auto event = std::make_shared<ical::Event>();
+      event->Id = alert.EventId;
+      const bool rings = provider->GetEvent(event.get()) && !event->Deleted && event->Status != ical::kCancelledEvent;
+      if (rings) entries.push_back({alert, event});
+    }
   }
+  if (!replaced.empty()) provider->DeleteAlerts(replaced);
   return entries;
 }
 

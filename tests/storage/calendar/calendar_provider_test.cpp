@@ -276,6 +276,21 @@ TEST_F(CalendarProviderTest, AlertsOfTheNextWeeks) {
   platform::SetClockForTests(std::nullopt);
 }
 
+TEST_F(CalendarProviderTest, AnInvitationCannotRingAllDay) {
+  const int64_t now = Time("20250401T120000");
+  platform::SetClockForTests(now * 1000);
+  ASSERT_TRUE(GetAppConfigProvider()->SetGenerateAlertsDate(now + 3 * 86'400));
+  std::string lines = "DTSTART:20250401T120500\nRRULE:FREQ=SECONDLY";
+  for (int i = 0; i < 500; ++i) {
+    lines += "\nBEGIN:VALARM\nTRIGGER:-PT" + std::to_string(i) + "S\nEND:VALARM";
+  }
+  Event event = MakeEvent(AddCalendar(), lines);
+  ASSERT_TRUE(provider_->SaveEvent(&event, false));
+  EXPECT_GE(event.alerts.size(), 1u);
+  EXPECT_LE(event.alerts.size(), 400u);
+  platform::SetClockForTests(std::nullopt);
+}
+
 // Made on another device for the next minutes. Here the user sees that it is late.
 TEST_F(CalendarProviderTest, AReminderThatBecameDueOnItsWayRingsOnce) {
   const int64_t now = Time("20250401T120000");

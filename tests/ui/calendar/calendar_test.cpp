@@ -587,6 +587,27 @@ TEST_F(CalendarTest, RemindersComeTogetherAndGoOneByOne) {
   EXPECT_EQ(states, std::vector<int>{1}) << "one was put off, the other is read";
 }
 
+TEST_F(CalendarTest, AnEventHasOneReminderHoweverOftenItRings) {
+  FakeServices::Install();
+  const int64_t now = platform::NowSeconds();
+  ical::Event event;
+  event.CalendarId = calendar_;
+  event.Summary = "读书会";
+  event.DTStart = now + 600;
+  event.DTEnd = now + 1200;
+  for (int i = 1; i <= 9; ++i) event.AddAlarm(-60 * i);
+  ASSERT_TRUE(client_.OnDb([&] { return provider()->SaveEvent(&event, true); }));
+  ASSERT_TRUE(client_.OnDb([&] { return provider()->GenerateAlerts(now, now + 86'400); }));
+  const std::vector<ical::Alert> alerts = GetEvent(event.Id).alerts;
+  ASSERT_EQ(alerts.size(), 9u);
+  ui::AddAlertsToRemindWindow(alerts);
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::ReminderWindow>() != nullptr; }));
+  auto* const window = FindOpen<ui::ReminderWindow>();
+  EXPECT_EQ(window->FindControl<ui::ListBox>("alert_list")->GetCount(), 1);
+  Click(window, "btn_close_all");
+  EXPECT_TRUE(Becomes([&] { return GetEvent(event.Id).alerts.size(); }, 0u)) << "the others would come at once";
+}
+
 TEST_F(CalendarTest, AClosedReminderDoesNotComeBackWithTheNextSynchronisation) {
   const int64_t now = platform::NowSeconds();
   ical::Alert first{.Id = 901, .EventId = AddEvent("读书会", now, now + 3600), .Begin = now, .AlarmTime = now},
