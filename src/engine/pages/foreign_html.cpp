@@ -7,6 +7,7 @@
 
 #include "engine/pages/harmful_mails.h"
 #include "engine/pages/held_pictures.h"
+#include "engine/pages/long_text.h"
 #include "engine/pages/web_ui_data_loader.h"
 #include "entity/attachment_scanners.h"
 #include "entity/mail_json.h"
@@ -155,6 +156,15 @@ bool IsLaidOut(std::string_view html) {
   return false;
 }
 
+// A text without markup is nobody's to be cleaned. None: the mail has other texts.
+std::optional<std::string> MakeBodyOfPlainText(const entity::Mail& mail) {
+  const std::vector<entity::MailContentPtr> texts = entity::GetVisibleTexts(mail.contents);
+  const auto is_plain = [](const entity::MailContentPtr& text) { return text->ContentType == entity::kPlainBody; };
+  if (texts.empty() || !std::ranges::all_of(texts, is_plain)) return std::nullopt;
+  const std::string text = entity::GetVisibleText(texts, mail.meta ? mail.meta->PreferredCharset : "");
+  return "<body>" + shared::ConvertTextToHtml(text) + "</body>";
+}
+
 std::string GetSource(const entity::Mail& mail) {
   if (!mail.meta || !HarmfulMails::GetInstance()->Contains(mail.meta->key())) {
     std::string html = mail.GetBodyAsHtml();
@@ -266,7 +276,10 @@ std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
   return html;
 }
 
-std::string MakeBodyDocument(const entity::Mail& mail, bool ahead) {
+std::string MakeBodyDocument(const entity::Mail& whole, bool ahead) {
+  entity::Mail mail = whole;
+  const std::string more = ShortenTexts(&mail) ? MakeLinkToWholeText(mail.meta->key()) : "";
+  if (const std::optional<std::string> body = MakeBodyOfPlainText(mail)) return MakeDocument(*body + more, "");
   const std::string source = GetSource(mail);
   const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
   if (source.empty() && std::ranges::any_of(mail.contents, is_missing)) return {};
@@ -275,7 +288,7 @@ std::string MakeBodyDocument(const entity::Mail& mail, bool ahead) {
   shared::MarkHugeAttachmentBlocks(&html);
   html = LinkPicturesEverywhere(GetPictures(mail), html);
   const bool is_quiet = ahead && !HoldPictures(&html);
-  return MakeDocument(html, GetDocumentType(parser), is_quiet);
+  return MakeDocument(html + more, GetDocumentType(parser), is_quiet);
 }
 
 std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html) {

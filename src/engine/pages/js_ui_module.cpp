@@ -1,7 +1,9 @@
 #include "engine/pages/js_ui_module.h"
 
 #include "engine/pages/js_hooks.h"
+#include "engine/pages/long_text.h"
 #include "shared/json.h"
+#include "shared/scheme_url.h"
 
 namespace qx {
 namespace {
@@ -214,6 +216,10 @@ void JsUIModule::ShowMenu(const std::string& params, const JsQueryPtr& query) {
 void JsUIModule::OpenLink(const std::string& params, const JsQueryPtr& query) {
   std::string url;
   if (!shared::JsonRead(params).Get("url", &url)) return RefuseParameters(query);
+  if (const auto own = ParseSchemeUrl(url); own && own->kind == SchemeUrlKind::kMailContent) {
+    OpenWholeText(GetOwnerWindow(), {own->account_id, own->id});
+    return query->Success();
+  }
   if (!GetJsHooks().open_link) return query->Failure(-1, "No browser");
   query->Success();
   GetJsHooks().open_link(GetOwnerWindow(), url);

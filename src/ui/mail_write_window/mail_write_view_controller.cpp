@@ -5,6 +5,7 @@
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/pages/foreign_html.h"
 #include "engine/pages/harmful_mails.h"
+#include "engine/pages/long_text.h"
 #include "entity/mail_json.h"
 #include "entity/page_html.h"
 #include "entity/part_kinds.h"
@@ -133,10 +134,14 @@ void MailWriteViewController::DoReadMail() {
 
 void MailWriteViewController::DoBuildPage() {
   waiting_page_.Stop();
-  const auto build = [page = HtmlLoader::GetInstance()->GetWriteMailPage(), mail = model_.mail, made = MakeMeta(),
-                      font = GetDefaultFontFamily(), size = GetDefaultFontSize(), original = GetDefaultFontName()] {
+  const bool is_quoted = IsReply(model_.type) || model_.type == MailWriteType::Forward;
+  const auto build = [is_quoted, page = HtmlLoader::GetInstance()->GetWriteMailPage(), mail = model_.mail,
+                      made = MakeMeta(), font = GetDefaultFontFamily(), size = GetDefaultFontSize(),
+                      original = GetDefaultFontName()] {
     qx::Layout layout = qx::Layout::kOurs;
-    std::string body = mail ? qx::MakeBodyHtml(*mail, &layout) : "";
+    entity::Mail shown = mail ? *mail : entity::Mail();
+    if (is_quoted) qx::ShortenTexts(&shown);
+    std::string body = mail ? qx::MakeBodyHtml(shown, &layout) : "";
     shared::Json meta = made;
     meta.Set("layout", static_cast<int>(layout));
     if (mail && !mail->huge_attachments.empty()) shared::RemoveHugeAttachmentBlock(&body);

@@ -1,6 +1,7 @@
 #include "ui/mail_write_window/mail_write_window.h"
 
 #include "engine/pages/js_ui_module.h"
+#include "engine/pages/long_text.h"
 #include "engine/sending/schedule_mail_checker.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
@@ -176,6 +177,8 @@ void MailWriteWindow::CreateEditorView() {
     model_->TakeFetchedMail(*whole);
     const ProgramChange change(this);
     if (model_->type() >= MailWriteType::Edit && !HasMeeting()) LoadMeeting();
+    if (model_->type() != MailWriteType::Forward) return;
+    qx::WriteLongText(whole, ToWeakCallback([this](const std::string& path) { AddAttachments({path}); }));
   }));
   controller->SetLoadedCallback(ToWeakCallback([this](bool ready) { SetEditReady(ready); }));
   view_->SetController(controller);

@@ -90,6 +90,34 @@ TEST(ForeignHtmlTest, AsksNobodyAhead) {
       1u);
 }
 
+// A text that is all line ends took the client 200 times its size.
+TEST(ForeignHtmlTest, OfALongTextTheBeginningIsShown) {
+  const std::string picture = "<img src='data:image/png;base64," + std::string(5'000'000, 'A') + "'>";
+  std::string table = "<table>";
+  while (table.size() < 20'000'000) table += "<tr><td>1<td>2";
+  const struct {
+    std::string text;
+    bool is_plain, is_whole;
+  } cases[] = {
+      {std::string(20'000'000, '\n'), true, false},
+      {std::string(20'000'000, 'w'), true, false},
+      {"<b>&amp; a line\n" + std::string(1'000'000, 'w'), true, true},
+      {table, false, false},
+      {std::string(20'000'000, 'w'), false, false},
+      {"<p>Boats</p>" + picture + "the end", false, true},
+  };
+  for (const auto& [text, is_plain, is_whole] : cases) {
+    entity::Mail mail = MakeMail(text);
+    mail.meta->LocalId = 12;
+    mail.contents[0]->ContentType = is_plain ? entity::kPlainBody : entity::kHtmlBody;
+    const std::string document = MakeBodyDocument(mail);
+    const std::string start = text.substr(0, 20);
+    EXPECT_EQ(Count(document, "quorvane://webui/mailcontent/7/12/"), is_whole ? 0u : 1u) << start;
+    EXPECT_LT(document.size(), is_whole ? text.size() + 100'000 : 12'000'000) << start;
+    EXPECT_EQ(document.contains("&lt;b&gt;&amp;amp; a line<br>"), is_plain && is_whole) << start;
+  }
+}
+
 // The font that stands for all without serifs lacks some letters; by its name it has them.
 TEST(ForeignHtmlTest, PolishTextsNameTheFontThatHasTheirLetters) {
   const std::string styles = "<style>p { font-family: Arial, sans-serif }</style><p style=\"font: 12px sans-serif\">",
