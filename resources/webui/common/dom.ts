@@ -67,6 +67,16 @@ export function setPhoto(disc: HTMLElement, url: string): void {
   disc.append(photo);
 }
 
+// Calls once, when the element comes into view.
+export function whenSeen(element: Element, seen: () => void): void {
+  const observer = new IntersectionObserver(entries => {
+    if (!entries.some(one => one.isIntersecting)) return;
+    observer.disconnect();
+    seen();
+  });
+  observer.observe(element);
+}
+
 // In the smallest unit in which it stays below 1000. Bytes are none: what a file still on the server has is known to two
 // or three of them.
 export function sizeText(size: number | string): string {

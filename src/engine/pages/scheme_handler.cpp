@@ -7,6 +7,7 @@
 #include "engine/pages/mail_virtual_part_mapper.h"
 #include "engine/pages/meeting_card.h"
 #include "engine/pages/page_text.h"
+#include "engine/pages/small_pictures.h"
 #include "engine/pages/web_ui_data_loader.h"
 #include "engine/translation/mail_translator.h"
 #include "entity/login_address.h"
@@ -20,7 +21,6 @@
 #include "platform/files/path.h"
 #include "platform/system/shell.h"
 #include "platform/web/scheme_request.h"
-#include "platform/window/image.h"
 #include "shared/json.h"
 #include "shared/paths.h"
 #include "shared/scheme_url.h"
@@ -73,32 +73,12 @@ void AnswerCachedImage(const SchemeRequestPtr& request, const SchemeUrl& url) {
   request->AnswerFile(GetHarmlessType({}, path), path);
 }
 
-// Scaled down so that neither side is longer than `edge`. "": it is no picture, or a small one.
-std::string MakeSmallPicture(const std::string& path, int edge) {
-  constexpr int64_t kLongestFile = 64 << 20;
-  const auto data = platform::ReadFile(path, kLongestFile);
-  const platform::Animation decoded = data ? platform::DecodeImage(*data) : platform::Animation();
-  if (decoded.frames.empty()) return {};
-  const platform::ImagePtr& image = decoded.frames.front();
-  const int longest = std::max(image->width(), image->height());
-  if (longest <= edge) return {};
-  const auto scale = [&](int side) { return std::max(1, static_cast<int>(int64_t{side} * edge / longest)); };
-  const platform::ImagePtr small = platform::ScaleImage(image, {0, 0, image->width(), image->height()},
-                                                        {scale(image->width()), scale(image->height())});
-  return small ? platform::EncodeImage(*small, platform::ImageType::kPng) : "";
-}
-
 void AnswerForeignFile(const SchemeRequestPtr& request, const std::string& type, const std::string& path, int edge) {
   if (path.empty()) return request->NotFound();
-  platform::WorkerPool::Post([request, type, path, edge] {
+  if (edge > 0 && type.starts_with("image/")) return AnswerSmallPicture(request, path, edge);
+  platform::WorkerPool::Post([request, type, path] {
     if (request->cancelled()) return;
-    if (!platform::PathExists(path)) return request->NotFound();
-    if (edge > 0 && type.starts_with("image/")) {
-      if (std::string small = MakeSmallPicture(path, edge); !small.empty()) {
-        return request->Answer("image/png", std::move(small));
-      }
-    }
-    request->AnswerFile(type, path);
+    platform::PathExists(path) ? request->AnswerFile(type, path) : request->NotFound();
   });
 }
 

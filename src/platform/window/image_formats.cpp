@@ -9,6 +9,7 @@
 #include "platform/window/gif_writer.h"
 #include "platform/window/image.h"
 #include "platform/window/qt_canvas.h"
+#include "platform/window/small_image.h"
 
 namespace platform {
 namespace {
@@ -29,30 +30,53 @@ int GetDelay(const QImageReader& reader) {
   return delay <= 10 ? 100 : delay;
 }
 
+// Opens a picture, and knows how large it is before it is decoded.
+class Source {
+ public:
+  Source(std::string_view data, int64_t most_pixels)
+      : bytes_(QByteArray::fromRawData(data.data(), static_cast<qsizetype>(data.size()))), buffer_(&bytes_) {
+    const char* const format = FindFormat(data);
+    if (!format) return;
+    buffer_.open(QIODevice::ReadOnly);
+    reader_.setDevice(&buffer_);
+    reader_.setFormat(format);
+    reader_.setAutoDetectImageFormat(false);
+    reader_.setAutoTransform(true);
+    const QSize size = reader_.size();
+    pixels_ = int64_t(size.width()) * size.height();
+    is_readable_ = !size.isEmpty() && pixels_ <= most_pixels;
+    if (is_readable_) return;
+    LOG(WARNING) << "Picture not decoded: " << format << ", " << size.width() << " x " << size.height();
+  }
+
+  bool is_readable() const { return is_readable_; }
+  int64_t pixels() const { return pixels_; }
+  QImageReader& reader() { return reader_; }
+
+  ImagePtr Read() {  // the next frame; null: there is none
+    QImage frame = reader_.read();
+    if (frame.isNull()) return nullptr;
+    frame.convertTo(frame.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);  // in place
+    return FromQImage(frame);
+  }
+
+ private:
+  QByteArray bytes_;
+  QBuffer buffer_;
+  QImageReader reader_;
+  int64_t pixels_ = 0;
+  bool is_readable_ = false;
+};
+
 }  // namespace
 
 Animation DecodeImage(std::string_view data, int64_t most_pixels) {
   Animation result;
-  const char* const format = FindFormat(data);
-  if (!format) return result;
-  QByteArray bytes = QByteArray::fromRawData(data.data(), static_cast<qsizetype>(data.size()));
-  QBuffer buffer(&bytes);
-  buffer.open(QIODevice::ReadOnly);
-  QImageReader reader(&buffer, format);
-  reader.setAutoDetectImageFormat(false);
-  reader.setAutoTransform(true);
-
-  const QSize size = reader.size();
-  const int64_t pixels = int64_t(size.width()) * size.height();
-  if (size.isEmpty() || pixels > most_pixels) {
-    LOG(WARNING) << "Picture not decoded: " << format << ", " << size.width() << " x " << size.height();
-    return result;
-  }
-  for (QImage frame = reader.read(); !frame.isNull(); frame = reader.read()) {
-    frame.convertTo(frame.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);  // in place
-    const ImagePtr image = FromQImage(frame);
-    if (!image) break;
-    if (pixels * static_cast<int64_t>(result.frames.size() + 1) > most_pixels) {
+  Source source(data, most_pixels);
+  if (!source.is_readable()) return result;
+  QImageReader& reader = source.reader();
+  for (ImagePtr image = source.Read(); image; image = source.Read()) {
+    if (source.pixels() * static_cast<int64_t>(result.frames.size() + 1) > most_pixels) {
       result.frames.resize(1);
       result.delays_ms.resize(1);
       break;
@@ -63,6 +87,16 @@ Animation DecodeImage(std::string_view data, int64_t most_pixels) {
   }
   if (result.frames.empty()) LOG(WARNING) << "Picture not decoded: " << reader.errorString().toStdString();
   return result;
+}
+
+ImagePtr DecodeSmallImage(std::string_view data, int edge, int64_t most_pixels) {
+  Source source(data, most_pixels);
+  if (!source.is_readable()) return nullptr;
+  const QSize size = source.reader().size();
+  if (std::max(size.width(), size.height()) > edge) {
+    source.reader().setScaledSize(size.scaled(edge, edge, Qt::KeepAspectRatio).expandedTo({1, 1}));
+  }
+  return source.Read();
 }
 
 ImagePtr DrawSvg(std::string_view text, double scale) {

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "platform/window/canvas.h"
+#include "platform/window/small_image.h"
 #include "tests/support/test_support.h"
 
 namespace platform {
@@ -63,6 +64,7 @@ TEST(ImageTest, RefusesWhatIsNoPictureOrTooLarge) {
   std::string huge = png;
   huge.replace(16, 8, std::string("\0\0\xEA\x60\0\0\xEA\x60", 8));
   EXPECT_TRUE(DecodeImage(huge).frames.empty());
+  EXPECT_EQ(DecodeSmallImage(huge, 64), nullptr);
   EXPECT_EQ(Image::Make(0, 5), nullptr);
   EXPECT_EQ(Image::Make(30'000, 30'000), nullptr);
 }
@@ -97,6 +99,20 @@ TEST(ImageTest, ScalesWithoutSkippingPixels) {
   ASSERT_TRUE(small);
   for (int i = 0; i < 100; ++i) EXPECT_NEAR(GetRed(small->pixels()[i]), 128, 3);
   EXPECT_EQ(ScaleImage(stripes, {90, 0, 99, 9}, {10, 10}), nullptr);
+}
+
+TEST(ImageTest, ReadsLargePicturesSmall) {
+  for (const ImageType type : {ImageType::kPng, ImageType::kJpeg, ImageType::kGif, ImageType::kBmp}) {
+    const ImagePtr small = DecodeSmallImage(EncodeImage(*MakeHalfRed(900, 300), type), 60);
+    ASSERT_TRUE(small) << static_cast<int>(type);
+    EXPECT_EQ(small->width(), 60);
+    EXPECT_EQ(small->height(), 20);
+    EXPECT_GT(GetRed(small->pixels()[10 * 60 + 5]), 240) << static_cast<int>(type);
+  }
+  const ImagePtr turned = DecodeSmallImage(test::ReadText(test::DataFile("turned.jpg")), 4);
+  ASSERT_TRUE(turned);
+  EXPECT_EQ(turned->height(), 4);
+  EXPECT_EQ(turned->width(), 2);
 }
 
 TEST(ImageTest, DrawsSvgAtAnyScale) {

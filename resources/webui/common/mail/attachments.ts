@@ -1,6 +1,6 @@
 // The files of one mail: opened, saved, dragged out.
 import { ask, askJson, tell } from "../bridge";
-import { el, fileIcon, icon, sizeText } from "../dom";
+import { el, fileIcon, icon, sizeText, whenSeen } from "../dom";
 import { hasExpired, leftText } from "../format";
 import { FileKind, type Attachment, type Ids } from "./types";
 
@@ -117,8 +117,10 @@ export class AttachmentList {
       data.url &&
       /^image\/(png|jpe?g|gif|webp|bmp)$/i.test(data.contentType ?? "")
     ) {
-      const picture = el("img", { alt: "", src: `${data.url.split("?")[0]}?size=64`, draggable: false });
+      const picture = el("img", { alt: "", draggable: false });
       picture.onload = () => drawing.replaceWith(picture);
+      const address = `${data.url.split("?")[0]}?size=64`;
+      whenSeen(card, () => (picture.src = address)); // a mail may have hundreds, each with millions of points
     }
     const file: File = { data, card, note, bar, state: known ?? (data.transferred ? State.kHere : State.kAbsent) };
     open.onclick = async event => {

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "platform/window/image.h"
+
+namespace platform {
+
+// The first frame of what DecodeImage reads, made smaller while it is read, so that no side is longer than `edge`: a
+// file of a few kilobytes may have millions of points. Null: it cannot be decoded, or has more than that. Any thread.
+ImagePtr DecodeSmallImage(std::string_view data, int edge, int64_t most_pixels = 50'000'000);
+
+}  // namespace platform
