@@ -314,8 +314,10 @@ void NativeWindow::NameAll(const QString& title) {
   for (const auto& [id, window] : windows) window->ShowTitle();
 }
 
+// A title may be the subject of a mail, which is as long as its sender likes: above 16 MB the display ends the program.
 void NativeWindow::ShowTitle() {
-  windowHandle()->setTitle(replaced_title.isEmpty() ? title_ : replaced_title);
+  constexpr qsizetype kLongest = 300;
+  windowHandle()->setTitle((replaced_title.isEmpty() ? title_ : replaced_title).left(kLongest));
 }
 
 void NativeWindow::Mark(const QIcon& icon) {

@@ -15,6 +15,7 @@ namespace mime {
 namespace {
 
 constexpr size_t kLongestLine = 76;
+constexpr size_t kMostText = 64 << 10;  // of a subject or a name: nobody reads more, and each list would hold it all
 constexpr std::string_view kWordBegin = "=?utf-8?B?", kWordEnd = "?=";
 
 bool IsControl(char c) {
@@ -197,13 +198,17 @@ size_t ColumnBehind(std::string_view text, size_t column) {
   return line == text.npos ? column + text.size() : text.size() - line - 1;
 }
 
-}  // namespace
-
-std::string DecodeHeaderText(std::string_view raw, std::string_view charset) {
+std::string Decode(std::string_view raw, std::string_view charset) {
   std::string text = Unfold(shared::TrimAscii(raw), charset);
   if (text.find("=?") != text.npos) text = DecodeWords(text);
   std::ranges::replace_if(text, IsControl, ' ');
   return text;
+}
+
+}  // namespace
+
+std::string DecodeHeaderText(std::string_view raw, std::string_view charset) {
+  return Decode(raw.substr(0, kMostText), charset);
 }
 
 std::string EncodeHeaderText(std::string_view text, size_t column) {
@@ -217,7 +222,7 @@ std::vector<entity::MailAddress> ParseAddressField(std::string_view raw, std::st
   std::vector<entity::MailAddress> addresses = entity::ParseMailAddressList(text);
   // Some programs encode the whole field, addresses and all.
   if (addresses.empty() && text.find("=?") != text.npos) {
-    addresses = entity::ParseMailAddressList(DecodeHeaderText(text));
+    addresses = entity::ParseMailAddressList(Decode(text, {}));
   }
   for (entity::MailAddress& address : addresses) {
     address.name = DecodeHeaderText(address.name);

@@ -13,7 +13,7 @@ namespace mime {
 namespace {
 
 // Hostile messages go further; what lies beyond is kept as it is, in one attachment.
-constexpr size_t kMostLevels = 1000, kMostParts = 20'000;
+constexpr size_t kMostLevels = 1000, kMostParts = 20'000, kMostFiles = 1000;
 // Each level reads its text once more.
 constexpr int kMostMessagesWithin = 5;
 
@@ -98,7 +98,7 @@ class StructureParser {
     Part* const parent = open_.back().part;
     Part* const part = &parent->children.emplace_back();
     part->id = parent->id + (parent->id.empty() ? "" : ".") + std::to_string(parent->children.size());
-    if (++parts_ >= kMostParts) {
+    if (++parts_ >= kMostParts || files_ >= kMostFiles) {
       KeepAsAttachment(delimiter.begin, part);
       return text_.size();
     }
@@ -126,6 +126,7 @@ class StructureParser {
     if (part->type == "message/rfc822" && part->GetName().empty()) part->parameters["name"] = NameOfMessage(*part);
     part->SetDisposition(disposition.value);
     if (charset_.empty()) charset_ = FindTextCharset(*part);
+    if (part->is_attachment || !part->IsText(false)) ++files_;
     leaf_ = part;
   }
 
@@ -220,7 +221,7 @@ class StructureParser {
   std::vector<OpenMultipart> open_;  // the outermost first; their parts stay in place while they are open
   std::map<std::string, std::vector<size_t>, std::less<>> levels_;  // in open_, by boundary
   Part* leaf_ = nullptr;                                            // whose end is not known yet
-  size_t parts_ = 0;
+  size_t parts_ = 0, files_ = 0;
   std::string charset_;              // of the text, and so of bare letters in the names of the files behind it
   std::vector<HeaderField> fields_;  // of the header that was read last
 };

@@ -40,6 +40,7 @@ TEST(HeaderText, ReadsWhatSendersWrite) {
        ""},
   };
   for (const auto& [raw, text] : cases) EXPECT_EQ(DecodeHeaderText(raw), text) << raw;
+  EXPECT_LT(DecodeHeaderText(std::string(17'000'000, 'w')).size(), 100'000u) << "each list would hold it";
 }
 
 TEST(HeaderText, WritesWhatItReads) {

@@ -278,6 +278,12 @@ TEST(MessageParser, HostileStructuresAreReadInTimeAndNothingIsLost) {
   EXPECT_THAT(test::ReadText(mail->attachments[0]->download_path),
               testing::StartsWith("--b\n\npart " + std::to_string(mail->contents.size()) + "\n"));
 
+  std::string files = Multipart("mixed", "");
+  for (int i = 0; i < 5000; ++i) files += "--b\nContent-Type: image/png\n\npicture " + std::to_string(i) + "\n";
+  mail = Parse(files, folder.path());
+  EXPECT_LE(mail->attachments.size(), 1001u) << "each is a file on the disk";
+  EXPECT_THAT(test::ReadText(mail->attachments.back()->download_path), testing::EndsWith("picture 4999\n"));
+
   const auto nest = [](int levels) {
     std::string text = "Subject: deep\n";
     for (int i = 0; i < levels; ++i) {
