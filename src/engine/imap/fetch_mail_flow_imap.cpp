@@ -113,10 +113,14 @@ void FetchMailFlowIMAP::DidFetchContents() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
       [account = account_id(), mail = fetched_, index = !skip_search_index()] {
-        return SaveContents(account, *mail, index);
+        const std::shared_ptr<entity::Mail> saved = SaveContents(account, *mail, index);
+        const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+        return std::pair(saved, saved || !storage ? nullptr : storage->GetLastError());
       },
-      weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidSaveContents(mail); }));
-  if (!posted) DidSaveContents(nullptr);
+      weak_.Bind([this](const std::pair<std::shared_ptr<entity::Mail>, shared::ErrorPtr>& saved) {
+        DidSaveContents(saved.first, saved.second);
+      }));
+  if (!posted) DidSaveContents(nullptr, nullptr);
 }
 
 // The mail is read anew: another fetch may have examined it meanwhile, and the user may have downloaded, moved or
@@ -140,9 +144,10 @@ std::shared_ptr<entity::Mail> FetchMailFlowIMAP::SaveContents(int64_t account, c
   return mail;
 }
 
-void FetchMailFlowIMAP::DidSaveContents(const std::shared_ptr<entity::Mail>& mail) {
+void FetchMailFlowIMAP::DidSaveContents(const std::shared_ptr<entity::Mail>& mail, const shared::ErrorPtr& disk_error) {
   if (!mail) {
-    const auto error = shared::MakeDatabaseError(0, "DB", "IMAP save content failure.");
+    const shared::ErrorPtr error =
+        disk_error ? disk_error : shared::MakeDatabaseError(0, "DB", "IMAP save content failure.");
     NotifyContentFetched(error);
     return Finish(error);
   }

@@ -32,7 +32,7 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   void FetchNextContent();
   void DidFetchContent(size_t index, const shared::ErrorPtr& error, const mail::ContentResult& content);
   void DidFetchContents();
-  void DidSaveContents(const std::shared_ptr<entity::Mail>& mail);
+  void DidSaveContents(const std::shared_ptr<entity::Mail>& mail, const shared::ErrorPtr& disk_error);
   void ContentsDone();
 
   mail::RunOperationProxy operations_;

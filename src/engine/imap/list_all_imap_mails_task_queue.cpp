@@ -5,13 +5,14 @@
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
+#include "storage/base/disk_error.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 
 namespace qx {
 namespace {
 
-constexpr int kPriority = 0, kPagesAtOnce = 2, kIdsAtOnce = 100, kServerPause = 30;
+constexpr int kPriority = 0, kPagesAtOnce = 2, kIdsAtOnce = 100, kPause = 30;
 constexpr uint64_t kPage = 100;
 
 int GetRank(const entity::Mailbox& mailbox) {
@@ -42,7 +43,7 @@ void ListAllImapMailsTaskQueue::Run() {
 
 void ListAllImapMailsTaskQueue::OnTimer() {
   disk_.AddSample(disk_activity_.Sample(), working_ > 0);
-  if (waits_for_server_ > 0) --waits_for_server_;
+  if (pause_ > 0) --pause_;
   Continue();
 }
 
@@ -72,11 +73,12 @@ void ListAllImapMailsTaskQueue::ListPage() {
 void ListAllImapMailsTaskQueue::OnListed(size_t mailbox, const shared::ErrorPtr& error, const ListMailResult& result) {
   --working_;
   if (error && !HandleError(error)) return;
-  // What a page could not bring is left out until the next start; a server that is away is asked anew.
+  // What a page could not bring is left out until the next start. Once the server can be reached and the disk has room
+  // again, all is asked for anew.
   const bool is_over = result.cursor == 0;
-  if (mailbox == current_ && (is_over || waits_for_server_ > 0)) {
+  if (mailbox == current_ && (is_over || pause_ > 0)) {
     getter_ = nullptr;
-    if (waits_for_server_ == 0) ++current_;
+    if (pause_ == 0) ++current_;
   }
   Continue();
 }
@@ -111,9 +113,10 @@ void ListAllImapMailsTaskQueue::OnLocalIds(const std::vector<int64_t>& mails) {
 void ListAllImapMailsTaskQueue::DidFetchContent(const shared::ErrorPtr& error) {
   --working_;
   if (error && !HandleError(error)) return;
-  if (waits_for_server_ == 0) {
+  if (pause_ == 0) {
     pending_ids_.pop_front();
-  } else if (std::exchange(broken_off_, pending_ids_.front()) == pending_ids_.front()) {
+  } else if (!storage::IsDiskAtFault(error) &&
+             std::exchange(broken_off_, pending_ids_.front()) == pending_ids_.front()) {
     return CheckServer();
   }
   shared::PostTaskToMain(weak_.Bind([this] { Continue(); }));  // refusals come at once, one within the other
@@ -129,7 +132,7 @@ void ListAllImapMailsTaskQueue::CheckServer() {
     --working_;
     if (!error) {
       pending_ids_.pop_front();
-      waits_for_server_ = 0;
+      pause_ = 0;
     }
     Continue();
   }));
@@ -143,7 +146,7 @@ bool ListAllImapMailsTaskQueue::HandleError(const shared::ErrorPtr& error) {
     End(error);
     return false;
   }
-  if (code == mail::ErrorCode::Connection) waits_for_server_ = kServerPause;
+  if (code == mail::ErrorCode::Connection || storage::IsDiskAtFault(error)) pause_ = kPause;
   return true;
 }
 

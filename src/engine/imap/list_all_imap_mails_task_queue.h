@@ -28,7 +28,7 @@ class ListAllImapMailsTaskQueue final : public BringHomeQueue {
 
  private:
   void OnTimer();
-  bool CanRun() const { return disk_.idle() && !waits_for_server_; }
+  bool CanRun() const { return disk_.idle() && !pause_; }
   void Continue();
 
   // The steps of the listing.
@@ -62,7 +62,7 @@ class ListAllImapMailsTaskQueue final : public BringHomeQueue {
   platform::DiskActivity disk_activity_;
   DiskIdleDetector disk_;
   platform::Timer timer_;
-  int waits_for_server_ = 0;  // seconds
+  int pause_ = 0;  // seconds; the server is away, or the disk full
   platform::WeakBinder weak_;
 };
 

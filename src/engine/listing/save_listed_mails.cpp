@@ -59,6 +59,11 @@ void CountReceived(int mailbox_type, std::vector<std::shared_ptr<entity::Mail>> 
   });
 }
 
+shared::ErrorPtr MakeError(const storage::AccountStorage& storage) {
+  const shared::ErrorPtr error = storage.GetLastError();
+  return error ? error : shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
+}
+
 class ListingSaver {
  public:
   ListingSaver(storage::AccountStorage* storage, const entity::Mailbox& mailbox, MailFilterContext* rules)
@@ -77,7 +82,7 @@ class ListingSaver {
         saved->mails.push_back(std::make_shared<const entity::MailMeta>(*mails[i]->meta));
       } else {
         LOG(ERROR) << "Save mail failed: " << mails[i]->meta->RemoteId << " of " << mailbox_;
-        saved->error = shared::MakeDatabaseError(0, kName, "A listed mail cannot be stored.");
+        saved->error = MakeError(*storage_);
       }
     }
     if (!rules_->Apply(&saved->mails, true)) LOG(ERROR) << "Save filtered mail failed";
@@ -125,7 +130,7 @@ SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity
   MailFilterContext rules(storage);
   if (!storage->ExecuteInTransaction([&] { return ListingSaver(storage, mailbox, &rules).Save(mails, &saved); })) {
     saved = {};
-    saved.error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
+    saved.error = MakeError(*storage);
     return saved;
   }
   rules.Commit();

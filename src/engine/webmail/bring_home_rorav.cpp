@@ -12,6 +12,7 @@
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
+#include "storage/base/disk_error.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 
@@ -22,8 +23,8 @@ constexpr int kBackground = 1;
 constexpr int32_t kIdsAtOnce = 1000;
 constexpr size_t kPage = 250;  // each waits for the disk
 constexpr int kPagesAtOnce = 2;
-constexpr int kMostTexts = 3000;          // the others with the next start
-constexpr int64_t kServerPause = 30'000;  // ms
+constexpr int kMostTexts = 3000;    // the others with the next start
+constexpr int64_t kPause = 30'000;  // ms
 
 std::vector<int64_t> ReadIdsWithoutText(const entity::Mailbox& mailbox) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
@@ -122,13 +123,15 @@ void BringHomeRorav::Next() {
   AskForIds();
 }
 
-// A mailbox that cannot be listed keeps no other away.
+// A mailbox that cannot be listed keeps no other away. A server that is busy and a disk that is full do.
 void BringHomeRorav::HandleError(const shared::ErrorPtr& error) {
   LOG(WARNING) << "Bringing home " << mailboxes_[current_] << ": " << error;
   if (mail::IsSignInError(error)) return done_(error);
   const mail::Meaning meaning = mail::MeaningOf(error);
-  if (meaning != mail::Meaning::kNoConnection && meaning != mail::Meaning::kLater) return Next();
-  timer_.Start(kServerPause, [this] { ListPages(); });
+  const bool is_passing =
+      meaning == mail::Meaning::kNoConnection || meaning == mail::Meaning::kLater || storage::IsDiskAtFault(error);
+  if (!is_passing) return Next();
+  timer_.Start(kPause, [this] { ListPages(); });
 }
 
 }  // namespace qx

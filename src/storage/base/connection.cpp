@@ -5,6 +5,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "storage/base/damaged_databases.h"
+#include "storage/base/disk_error.h"
 #include "storage/base/savepoint.h"
 #include "storage/base/statement_values.h"
 
@@ -12,7 +13,7 @@ namespace storage {
 namespace {
 
 constexpr int kCorrupt = 11, kNotADatabase = 26;
-constexpr char kIdSetType[] = "QXInSet";
+constexpr char kIdSetType[] = "QXInSet", kDiskDomain[] = "storage.sqlite";
 
 std::string MakeTimeStamp() {
   const platform::CalendarTime now = platform::ToLocal(platform::NowMs());
@@ -94,7 +95,11 @@ bool BindIdSet(Statement* statement, int index, const std::set<int64_t>& ids) {
 
 shared::ErrorPtr Connection2::GetLastError() const {
   if (system_error() == 0) return nullptr;
-  return shared::MakeDatabaseError(static_cast<uint32_t>(system_error()), "storage.sqlite", error_text());
+  return shared::MakeDatabaseError(static_cast<uint32_t>(system_error()), kDiskDomain, error_text());
+}
+
+bool IsDiskAtFault(const shared::ErrorPtr& error) {
+  return error && error->domain == kDiskDomain;
 }
 
 bool Connection2::RunInSavepoint(const std::function<bool()>& work) {
