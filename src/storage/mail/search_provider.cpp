@@ -1,6 +1,7 @@
 // The questions to the full-text index.
 #include "storage/mail/search_provider.h"
 
+#include "platform/base/worker_pool.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/queue_tables.h"
@@ -8,15 +9,14 @@
 namespace storage {
 namespace {
 
-// Asks on QX_SEARCH and answers on this thread, with nothing when there is no index.
+// Answers on this thread, with nothing when there is no index.
 template <class Found>
 void Ask(int64_t account_id, std::function<bool(SearchStorage*, Found*)> question,
          std::function<void(Found)> callback) {
-  const bool asked = shared::PostTaskForResult(
-      shared::QX_SEARCH,
+  const bool asked = platform::WorkerPool::PostForResult(
       [account_id, question = std::move(question)] {
         Found found;
-        SearchStorageManager::GetInstance()->Use(account_id,
+        SearchStorageManager::GetInstance()->Ask(account_id,
                                                  [&](SearchStorage* storage) { return question(storage, &found); });
         return found;
       },
@@ -28,6 +28,7 @@ void Ask(int64_t account_id, std::function<bool(SearchStorage*, Found*)> questio
 
 void SearchProvider::SearchMailIds(const MatchExpression& expression, IdsCallback callback) {
   using Ids = SearchStorage::IdsAndRanks;
+  TryAgain();
   asked_early_ = !apply_ || table_->Count() > 0;
   if (asked_early_) ScheduleBatch(0);
   Ask<Ids>(

@@ -45,7 +45,7 @@ class SearchProvider {
   // runs on QX_SEARCH; false leaves the queue for later. An empty list: nothing waits, time to tidy up.
   using ApplyItems = std::function<bool(const std::vector<SearchStorage::Item>& items)>;
   bool StartIndexing(ApplyItems apply, bool is_new);
-  // It is learning mails, which are not found until then; or it was when it was last asked for ids.
+  // There are mails that it has to learn, which are not found until then; or there were when it was last asked for ids.
   bool IsBehind() const;
 
   using IdsCallback = std::function<void(std::vector<std::pair<int64_t, int64_t>> ids_and_ranks)>;
@@ -74,17 +74,20 @@ class SearchProvider {
   static void Learn(const std::shared_ptr<Lessons>& lessons);
   void DidIndexBatch(bool applied, bool idle);
   void TryAgainLater();
+  void TryAgain();
   void EndWaiting();
 
   AccountStorage* const storage_;
   Connection2* const connection_;
   const std::unique_ptr<SearchSyncTable> table_;
-  ApplyItems apply_;  // null: the index is not open
+  ApplyItems apply_;    // null: the index is not open, or could not be written
+  ApplyItems resting_;  // it, until it is tried again
   static constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
   int64_t next_batch_ = kNever;  // when it is due
   platform::WeakBinder schedule_;
   bool asked_early_ = false;
   bool left_some_ = false;  // the last batch had enough with fewer mails
+  size_t learned_ = 0;      // bytes of text since unused memory was given back
   // Being indexed, the oldest first: one is read while another is written. What was queued again has left them.
   std::deque<std::set<int64_t>> batches_;
   const std::shared_ptr<Lessons> lessons_ = std::make_shared<Lessons>();  // QX_SEARCH

@@ -2,6 +2,7 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "platform/base/worker_pool.h"
+#include "platform/system/system_info.h"
 #include "shared/thread_manager.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/account_storage.h"
@@ -14,18 +15,20 @@
 namespace storage {
 namespace {
 
-constexpr int kBatchMails = 1000;  // each waits twice for the disk, and questions wait for it
-constexpr size_t kBatchBytes = 16 << 20;
+constexpr int kBatchMails = 1000;                        // each waits twice for the disk, and questions wait for it
+constexpr size_t kBatchBytes = 32 << 20, kUnpacked = 5;  // a packed text has some five times its size
+constexpr size_t kMuchText = 16 << 20;                   // leaves much memory behind that nobody uses
 constexpr size_t kMostBatches = 3;
 constexpr int64_t kDelayMs = 1000;  // lets what a user waits for go first
 constexpr size_t kManyMails = 50;   // take long to learn: the sooner it begins, the sooner they are found
-constexpr int64_t kRetryMs = 10 * 60'000;
+constexpr int64_t kRetryMs = 60'000;
 constexpr int32_t kDeletedItems = 4;
 
 size_t CountBytes(const entity::Mail& mail) {
   size_t bytes = 0;
-  for (const entity::MailContentPtr& content : mail.contents)
-    bytes += content->OrigBody ? content->OrigBody->size() : 0;
+  for (const entity::MailContentPtr& content : mail.contents) {
+    if (content->OrigBody) bytes += content->OrigBody->size() * (content->CompressType == 0 ? 1 : kUnpacked);
+  }
   return bytes;
 }
 
@@ -120,7 +123,7 @@ bool SearchProvider::StartIndexing(ApplyItems apply, bool is_new) {
 }
 
 bool SearchProvider::IsBehind() const {
-  return apply_ && (asked_early_ || table_->Count() > 0);
+  return asked_early_ || table_->Count() > 0;
 }
 
 // While mails come in one after the other, few large batches cost less than many small ones.
@@ -169,6 +172,11 @@ void SearchProvider::DoIndexBatch() {
   });
   const bool idle = items.empty();
   left_some_ = bytes > kBatchBytes;
+  learned_ += bytes;
+  if (idle && learned_ > kMuchText) {
+    learned_ = 0;
+    platform::WorkerPool::Post(platform::TrimMemory);
+  }
   const auto shared_items = std::make_shared<const std::vector<SearchStorage::Item>>(std::move(items));
   if (!idle) platform::WorkerPool::Post([shared_items] { SearchStorage::PrepareTexts(*shared_items); });
   auto learn = [apply = apply_, shared_items,
@@ -218,14 +226,17 @@ void SearchProvider::DidIndexBatch(bool applied, bool idle) {
   for (const Waiting& waiting : done) waiting.indexed();
 }
 
-// The disk may have room again then. Until then nothing is tried, unless the index is opened anew.
+// The disk may have room again then, or with the next question.
 void SearchProvider::TryAgainLater() {
-  if (!apply_) return EndWaiting();  // neither of two batches could be written
-  const auto start = [this, apply = std::exchange(apply_, nullptr)] {
-    if (!apply_) StartIndexing(apply, false);
-  };
-  shared::PostDelayedTask(shared::QX_DB, weak_.Bind(start), kRetryMs);
+  if (apply_) {  // else neither of two batches could be written
+    resting_ = std::exchange(apply_, nullptr);
+    shared::PostDelayedTask(shared::QX_DB, weak_.Bind([this] { TryAgain(); }), kRetryMs);
+  }
   EndWaiting();
+}
+
+void SearchProvider::TryAgain() {
+  if (!apply_ && resting_) StartIndexing(std::exchange(resting_, nullptr), false);
 }
 
 }  // namespace storage

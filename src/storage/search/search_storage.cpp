@@ -6,6 +6,7 @@
 #include "platform/sql/full_text.h"
 #include "shared/utf8.h"
 #include "storage/base/connection.h"
+#include "storage/search/long_text.h"
 #include "storage/search/match_expression.h"
 #include "storage/search/search_hits.h"
 #include "storage/search/search_rank_table.h"
@@ -14,11 +15,11 @@
 namespace storage {
 namespace {
 
-constexpr int kVersion = 3;  // of the tables and of how texts fall into words
+constexpr int kVersion = 4;  // of the tables, of what is indexed and of how texts fall into words
 constexpr int kCachePages = 4000;
 constexpr int kWalPages = 4000;  // many mails that are learned at once change the same pages again and again
 constexpr int kMostTerms = 32;
-constexpr size_t kMostText = 16 << 20;  // more than any book; questions wait while one mail is learned
+constexpr size_t kMostText = 16 << 20;  // more than any book
 
 std::string GetVisibleText(const entity::Mail& mail) {
   std::vector<entity::MailContentPtr> contents = mail.contents;
@@ -27,7 +28,7 @@ std::string GetVisibleText(const entity::Mail& mail) {
     content = content->Clone();  // so that not all mails of a batch are in memory at full length
     content->UncompressBody();
   }
-  std::string text = entity::GetVisibleText(contents, mail.meta->PreferredCharset);
+  std::string text = LeaveOutNumbers(entity::GetVisibleText(contents, mail.meta->PreferredCharset));
   if (text.size() > kMostText) text = shared::ToValidUtf8(text.substr(0, kMostText));
   return text;
 }
@@ -49,11 +50,18 @@ SearchStorage::~SearchStorage() = default;
 bool SearchStorage::Initialize(bool* is_new) {
   int version = 0;
   const bool opened = Open();
-  if (!opened && !is_damaged()) return false;
+  if (!opened && !is_damaged_) return false;
   *is_new = !opened || !connection_->GetUserVersion(&version) || version != kVersion;
   // It gathers more words before it writes them, so there is less to merge. Kept in the file.
-  return !*is_new ||
-         (Delete() && Open() && connection_->Execute("INSERT INTO Search(Search,rank) VALUES('hashsize',4194304)"));
+  return (!*is_new ||
+          (Delete() && Open() && connection_->Execute("INSERT INTO Search(Search,rank) VALUES('hashsize',4194304)"))) &&
+         OpenForQuestions();
+}
+
+// Whether its file is damaged is known from then on.
+bool SearchStorage::Note(const Connection2& connection, bool done) {
+  if (connection.is_damaged()) is_damaged_ = true;
+  return done;
 }
 
 bool SearchStorage::Open() {
@@ -62,31 +70,32 @@ bool SearchStorage::Open() {
   connection_->set_cache_size(kCachePages);
   rank_table_ = std::make_unique<SearchRankTable>(connection_.get());
   // kFull: what is in the index leaves the queue, so it must be on the disk by then.
-  if (!connection_->Open(path_, Connection2::kFail) || !connection_->SetSynchronous(Connection2::kFull) ||
-      !connection_->Execute("PRAGMA wal_autocheckpoint=" + std::to_string(kWalPages))) {
-    return false;
-  }
-  if (!InstallFunctions()) {
-    LOG(ERROR) << "Install custom functions failed";
-    return false;
-  }
-  if (!CreateTables()) {
-    LOG(ERROR) << "Open or create search table failed";
-    return false;
-  }
-  return true;
+  const bool opened = connection_->Open(path_, Connection2::kFail) && connection_->SetSynchronous(Connection2::kFull) &&
+                      connection_->Execute("PRAGMA wal_autocheckpoint=" + std::to_string(kWalPages)) &&
+                      InstallFunctions(connection_.get()) && CreateTables();
+  if (!opened) LOG(ERROR) << "Open or create search table failed";
+  return Note(*connection_, opened);
 }
 
-bool SearchStorage::InstallFunctions() {
-  return platform::sql::AddTokenizer(connection_.get(), "quorvane", MakeSearchTokenizer) &&
+bool SearchStorage::OpenForQuestions() {
+  const std::lock_guard lock(asking_);
+  questions_ = std::make_unique<Connection2>();
+  questions_->set_journal_mode(Connection2::kWal);
+  questions_->set_cache_size(kCachePages);
+  return Note(*questions_, questions_->Open(path_, Connection2::kFail, Connection2::kExisting) &&
+                               InstallFunctions(questions_.get()));
+}
+
+bool SearchStorage::InstallFunctions(Connection2* connection) {
+  return platform::sql::AddTokenizer(connection, "quorvane", MakeSearchTokenizer) &&
          platform::sql::AddMatchFunction(
-             connection_.get(), "QXHits",
+             connection, "QXHits",
              [this](const platform::sql::MatchedRow& row, const std::vector<platform::sql::Value>&,
                     platform::sql::Value* result) {
                if (question_) FindHits(row, question_->typed_sizes, &found_);
                result->SetNull();
              }) &&
-         RegisterRankFunction(connection_.get()) && connection_->RegisterInSetFunction();
+         RegisterRankFunction(connection) && connection->RegisterInSetFunction();
 }
 
 bool SearchStorage::CreateTables() {
@@ -101,15 +110,16 @@ bool SearchStorage::SetComplete() {
   return connection_ && connection_->SetUserVersion(kVersion);
 }
 
-bool SearchStorage::is_damaged() const {
-  return connection_ && connection_->is_damaged();
-}
-
 bool SearchStorage::Delete() {
   insert_ = {};
   remove_ = {};
   rank_table_.reset();
   connection_.reset();
+  {
+    const std::lock_guard lock(asking_);
+    questions_.reset();
+  }
+  is_damaged_ = false;
   bool deleted = true;
   for (const char* suffix : {"-wal", "-shm", ""}) deleted &= platform::DeletePath(path_ + suffix, false);
   return deleted;
@@ -118,10 +128,10 @@ bool SearchStorage::Delete() {
 bool SearchStorage::Apply(const std::vector<Item>& items) {
   if (!connection_) return false;
   if (items.empty()) return connection_->Execute("INSERT INTO Search(Search,rank) VALUES('merge',500)");
-  return connection_->RunInSavepoint([&] {
+  return Note(*connection_, connection_->RunInSavepoint([&] {
     return std::ranges::all_of(items,
                                [&](const Item& item) { return Remove(item.mail_id) && (!item.mail || Insert(item)); });
-  });
+  }));
 }
 
 bool SearchStorage::Remove(int64_t mail_id) {
@@ -208,9 +218,10 @@ bool SearchStorage::QueryHits(const MatchExpression& expression, const std::set<
 bool SearchStorage::ReadIds(const Question& question, int limit, int offset, IdsAndRanks* ids_and_ranks) {
   ids_and_ranks->clear();
   if (question.match.empty()) return true;
-  if (!connection_) return false;
+  const std::lock_guard lock(asking_);
+  if (!questions_) return false;
   // CROSS: the other way round each mail of the account would be a question of its own.
-  const StatementPtr statement = connection_->Prepare(
+  const StatementPtr statement = questions_->Prepare(
       "SELECT Search.rowid,SearchRank.RecvTime AS rank1 FROM Search CROSS JOIN SearchRank "
       "ON Search.rowid=SearchRank.rowid WHERE Search MATCH ? ORDER BY rank1 DESC,Search.rowid DESC LIMIT ? OFFSET ?");
   const bool read = statement && BindValues(statement.get(), 0, question.match, limit, offset) &&
@@ -218,21 +229,22 @@ bool SearchStorage::ReadIds(const Question& question, int limit, int offset, Ids
                       ids_and_ranks->emplace_back(row.GetInt64(0), row.GetInt64(1));
                     });
   if (!read) ids_and_ranks->clear();
-  return read;
+  return Note(*questions_, read);
 }
 
 bool SearchStorage::ReadHits(const Question& question, const std::set<int64_t>& mail_ids,
                              std::vector<qx::SearchMailHit>* hits) {
   hits->clear();
   if (question.match.empty() || mail_ids.empty()) return true;
-  if (!connection_) return false;
-  const StatementPtr statement = connection_->Prepare(
+  const std::lock_guard lock(asking_);
+  if (!questions_) return false;
+  const StatementPtr statement = questions_->Prepare(
       "SELECT Search.rowid,SearchRank.RecvTime AS rank1,QXHits(Search) FROM Search CROSS JOIN SearchRank "
       "ON Search.rowid=SearchRank.rowid WHERE Search MATCH ? AND Search.rowid BETWEEN ? AND ? "
       "AND QXInSet(Search.rowid,?)");
   if (!statement || !BindValues(statement.get(), 0, question.match, *mail_ids.begin(), *mail_ids.rbegin()) ||
       !BindIdSet(statement.get(), 3, mail_ids)) {
-    return false;
+    return Note(*questions_, false);
   }
   question_ = &question;
   const bool read = ReadRows(statement.get(), [&](const Statement& row) {
@@ -244,7 +256,7 @@ bool SearchStorage::ReadHits(const Question& question, const std::set<int64_t>& 
   if (!read) hits->clear();
   std::ranges::sort(*hits, std::greater(),
                     [](const qx::SearchMailHit& hit) { return std::pair(hit.rank, hit.mail_id); });
-  return read;
+  return Note(*questions_, read);
 }
 
 }  // namespace storage

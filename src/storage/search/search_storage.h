@@ -5,6 +5,7 @@
 // little later the queue is worked off. A change of tokenizer.cpp, or of what is indexed, goes with a higher version in
 // search_storage.cpp.
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -27,7 +28,9 @@ class Connection2;
 class MatchExpression;
 class SearchRankTable;
 
-// One search.db: the full-text index of an account's mails. It can be thrown away and made anew. QX_SEARCH.
+// One search.db: the full-text index of an account's mails. It can be thrown away and made anew. It learns on
+// QX_SEARCH, where a long text takes seconds; questions have a connection of their own, so they can be asked meanwhile
+// and on any thread.
 class SearchStorage {
  public:
   // What a reader sees of a mail. Whoever asks first makes it; any thread. It stays no longer than it is needed: a long
@@ -54,7 +57,7 @@ class SearchStorage {
 
   bool Initialize(bool* is_new);  // is_new: empty, so every mail has to be queued
   bool SetComplete();             // they are queued. Whoever ends before starts anew the next time
-  bool is_damaged() const;
+  bool is_damaged() const { return is_damaged_; }
   const std::string& path() const { return path_; }
   bool Delete();  // closes it
 
@@ -74,8 +77,10 @@ class SearchStorage {
   };
   static Question MakeQuestion(const MatchExpression& expression);
   bool Open();
-  bool InstallFunctions();
+  bool OpenForQuestions();
+  bool InstallFunctions(Connection2* connection);
   bool CreateTables();
+  bool Note(const Connection2& connection, bool done);  // gives `done` back
   bool Remove(int64_t mail_id);
   bool Insert(const Item& item);
   bool ReadIds(const Question& question, int limit, int offset, IdsAndRanks* ids_and_ranks);
@@ -85,12 +90,16 @@ class SearchStorage {
   std::unique_ptr<Connection2> connection_;  // null: not open
   std::unique_ptr<SearchRankTable> rank_table_;
   KeptStatement insert_, remove_;
-  // Of the question that runs: QXHits, called for a row, puts what matched there into `found_`.
+  std::atomic<bool> is_damaged_ = false;
+
+  std::mutex asking_;  // held by the question that runs
+  std::unique_ptr<Connection2> questions_;
+  // QXHits, called for a row, puts what matched there into `found_`.
   const Question* question_ = nullptr;
   qx::SearchMailHit found_;
 };
 
-// Every open search.db by account. Lazy singleton on QX_SEARCH.
+// Every open search.db by account. Lazy singleton on QX_SEARCH, but for the questions.
 class SearchStorageManager {
  public:
   static SearchStorageManager* GetInstance();
@@ -105,18 +114,20 @@ class SearchStorageManager {
   void Close();
   const std::map<int64_t, std::string>& failed() const { return failed_; }  // paths of indexes that could not be opened
 
-  // Asks an account's index, or tells it something. False: it failed, or is not open; then `work` did not run.
-  bool Use(int64_t account_id, const std::function<bool(SearchStorage*)>& work);
+  // False: it failed, or is not open; then `question` did not run. It is mended in the background. Any thread.
+  bool Ask(int64_t account_id, const std::function<bool(SearchStorage*)>& question);
 
  private:
   friend class platform::Lazy<SearchStorageManager>;
   SearchStorageManager() = default;
+  bool Learn(int64_t account_id, const std::vector<SearchStorage::Item>& items);
   void StartIndexing(int64_t account_id, bool is_new);
   void Renew(int64_t account_id);
   void RetryLater(int64_t account_id);
   std::shared_ptr<SearchStorage> Retry(int64_t account_id);
 
   bool initialized_ = false;
+  std::mutex lock_;  // of storages_ against questions, which only read them
   std::map<int64_t, std::shared_ptr<SearchStorage>> storages_;
   std::map<int64_t, std::string> failed_;
 };

@@ -26,7 +26,10 @@ std::shared_ptr<SearchStorage> SearchStorageManager::Add(int64_t account_id, con
     return nullptr;
   }
   failed_.erase(account_id);
-  storages_[account_id] = storage;
+  {
+    const std::lock_guard lock(lock_);
+    storages_[account_id] = storage;
+  }
   StartIndexing(account_id, is_new);
   return storage;
 }
@@ -59,6 +62,7 @@ void SearchStorageManager::RetryLater(int64_t account_id) {
 bool SearchStorageManager::RemoveSearchStorage(int64_t account_id) {
   shared::CheckThread(shared::QX_SEARCH);
   failed_.erase(account_id);
+  const std::lock_guard lock(lock_);
   if (storages_.erase(account_id) > 0) LOG(INFO) << "Search storage " << account_id << " removed";
   return true;
 }
@@ -66,18 +70,33 @@ bool SearchStorageManager::RemoveSearchStorage(int64_t account_id) {
 void SearchStorageManager::Close() {
   shared::CheckThread(shared::QX_SEARCH);
   if (!initialized_) return;
-  storages_.clear();
+  {
+    const std::lock_guard lock(lock_);
+    storages_.clear();
+  }
   failed_.clear();
   initialized_ = false;
   LOG(INFO) << "Search storage manager closed.";
 }
 
-bool SearchStorageManager::Use(int64_t account_id, const std::function<bool(SearchStorage*)>& work) {
-  shared::CheckThread(shared::QX_SEARCH);
-  auto storage = Find(account_id);
-  if (!storage) storage = Retry(account_id);
+bool SearchStorageManager::Ask(int64_t account_id, const std::function<bool(SearchStorage*)>& question) {
+  std::shared_ptr<SearchStorage> storage;
+  {
+    const std::lock_guard lock(lock_);
+    if (const auto found = storages_.find(account_id); found != storages_.end()) storage = found->second;
+  }
+  if (storage && question(storage.get())) return true;
+  shared::PostTaskToSearch([account_id] {
+    GetInstance()->Retry(account_id);
+    GetInstance()->Renew(account_id);
+  });
+  return false;
+}
+
+bool SearchStorageManager::Learn(int64_t account_id, const std::vector<SearchStorage::Item>& items) {
+  const auto storage = Find(account_id);
   if (!storage) return false;
-  if (work(storage.get())) return true;
+  if (storage->Apply(items)) return true;
   // Later, because the queue first hears of the failure.
   if (storage->is_damaged()) shared::PostTaskToSearch([account_id] { GetInstance()->Renew(account_id); });
   return false;
@@ -87,13 +106,16 @@ void SearchStorageManager::Renew(int64_t account_id) {
   const auto storage = Find(account_id);
   if (!storage || !storage->is_damaged()) return;
   LOG(WARNING) << "The search index is damaged and made anew, account " << account_id;
-  storages_.erase(account_id);
+  {
+    const std::lock_guard lock(lock_);
+    storages_.erase(account_id);
+  }
   if (storage->Delete()) Add(account_id, storage->path());
 }
 
 void SearchStorageManager::StartIndexing(int64_t account_id, bool is_new) {
   const auto apply = [account_id](const std::vector<SearchStorage::Item>& items) {
-    return GetInstance()->Use(account_id, [&](SearchStorage* storage) { return storage->Apply(items); });
+    return GetInstance()->Learn(account_id, items);
   };
   shared::PostTaskForResult(
       shared::QX_DB,

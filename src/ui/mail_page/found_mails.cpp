@@ -104,19 +104,17 @@ void FoundMails::FollowNews() {
   news_.Start(kLearnMs, [this] { index_search_.HasUsed() ? FollowNews() : SearchAgain(); });
 }
 
-// While the index is learning, as after an import, a search is repeated, and finds more and more. Who has found so much
-// already will rather search for something else.
+// While the index is learning, as after an import, a search is repeated, and finds more and more. The more there is
+// already, the more work it is to ask for all of it.
 void FoundMails::FollowIndex() {
-  constexpr size_t kMuch = 1000;
-  constexpr int64_t kPauseMs = 1000;
+  const int64_t pause = 1000 + static_cast<int64_t>(found_.size()) / 10;  // ms
   index_search_.Cancel();
-  if (found_.size() > kMuch) return SetIndexBehind(false);
   const std::vector<int64_t> accounts =
       searched_.range == kAllAccounts ? cache::GetAccountIds() : std::vector{searched_.account_id};
-  qx::AreIndexesBehind(accounts, index_search_.ToWeakCallback([this](bool behind) {
+  qx::AreIndexesBehind(accounts, index_search_.ToWeakCallback([this, pause](bool behind) {
     SetIndexBehind(behind);
     if (!behind) return index_search_.Cancel();
-    shared::PostDelayedTask(shared::QX_MAIN, index_search_.ToWeakCallback([this] { SearchAgain(); }), kPauseMs);
+    shared::PostDelayedTask(shared::QX_MAIN, index_search_.ToWeakCallback([this] { SearchAgain(); }), pause);
   }));
 }
 

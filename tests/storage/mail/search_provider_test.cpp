@@ -174,6 +174,32 @@ TEST_F(SearchProviderTest, AQuestionGoesBeforeTheBatchesThatWait) {
   Stop();
 }
 
+// As on a full disk that has room again a little later.
+TEST_F(SearchProviderTest, AnIndexThatCouldNotBeWrittenIsNotComplete) {
+  account_id_ = AddAccount(entity::kImap)->account().id;
+  ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
+  std::atomic<bool> has_room = false;
+  std::atomic<int> failures = 0, learned = 0;
+  const auto learn = [&](const std::vector<SearchStorage::Item>& items) {
+    has_room ? learned += static_cast<int>(items.size()) : ++failures;
+    return has_room.load();
+  };
+  const auto is_behind = [this] { return Run([this] { return storage()->search_provider()->IsBehind(); }); };
+  EXPECT_TRUE(Run([&] {
+    SearchProvider* const provider = storage()->search_provider();
+    return provider->StartIndexing(learn, false) && provider->DeleteMails({1, 2, 3});
+  }));
+  EXPECT_TRUE(test::Becomes([&] { return failures.load(); }, 1));
+  EXPECT_TRUE(is_behind());
+  has_room = true;
+  EXPECT_TRUE(Run([&] {
+    storage()->search_provider()->SearchMailIds(MatchWordPrefixes({"mail"}), [](const auto&) {});
+    return true;
+  }));
+  EXPECT_TRUE(test::Becomes([&] { return learned.load(); }, 3));
+  Stop();
+}
+
 TEST_F(SearchProviderTest, QuestionsAreAnsweredWithoutAnIndex) {
   account_id_ = AddAccount(entity::kImap)->account().id;
   int answers = 0;

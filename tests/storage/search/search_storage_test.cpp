@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "storage/base/connection.h"
 #include "storage/search/match_expression.h"
 #include "storage/search/search_rank_table.h"
@@ -231,6 +234,23 @@ TEST_F(SearchStorageTest, WhatIsWorthNothingIsMadeAnew) {
   SearchStorage nowhere(folder_ / "missing/search.db");
   EXPECT_FALSE(nowhere.Initialize(&is_new_));
   EXPECT_FALSE(nowhere.Apply({{1, nullptr}}));
+}
+
+TEST_F(SearchStorageTest, QuestionsAreAnsweredWhileALongTextIsLearned) {
+  ASSERT_TRUE(Add(1, MakeMail("Boats")));
+  std::string text;
+  while (text.size() < 8'000'000) text += "words upon words of a book about boats, ";
+  const auto book = MakeMail("Book", text);
+  std::atomic<bool> is_learned = false;
+  std::thread learner([&] { is_learned = Add(2, book); });
+  int answers = 0;
+  while (!is_learned && answers < 1'000'000) {
+    const Ids found = Find({"boats"});
+    answers += found == Ids{1} && !is_learned;
+  }
+  learner.join();
+  EXPECT_GT(answers, 1);
+  EXPECT_EQ(Find({"boats"}), (Ids{2, 1}));
 }
 
 TEST_F(SearchStorageTest, RanksStayAsTheyWere) {
