@@ -19,14 +19,14 @@ namespace qx {
 namespace {
 
 // Each line and each element takes the browser as long as some tens of letters.
-constexpr size_t kMostShown = 2 << 20, kLine = 30, kTag = 10;
+constexpr size_t kMostShown = 2 << 20, kLine = 30, kTag = 10, kLongLine = 1000;
 
 // Where the text ends that `room` is enough for; what it takes is taken from that.
 size_t FindEndOfPlainText(std::string_view text, size_t* room) {
   for (size_t at = 0; at < text.size();) {
     const size_t end = std::min(text.find('\n', at), text.size() - 1) + 1;
     const size_t cost = end - at + kLine;
-    if (cost > *room) return at + (end - at > *room ? *room : 0);
+    if (cost > *room) return at + (end - at > kLongLine ? std::min(*room, end - at) : 0);
     *room -= cost;
     at = end;
   }

@@ -45,8 +45,9 @@ std::string LeaveOutNumbers(std::string text) {
   if (text.size() <= kBeginning) return text;
   size_t begin = FindBreak(text, kBeginning), kept = begin;
   while (begin < text.size()) {
-    const size_t end = FindBreak(text, begin + kPiece);
-    if (!IsMostlyNumbers(std::string_view(text).substr(begin, end - begin))) {
+    const bool is_last = text.size() - begin < 2 * kPiece;
+    const size_t end = is_last ? text.size() : FindBreak(text, begin + kPiece);
+    if (is_last || !IsMostlyNumbers(std::string_view(text).substr(begin, end - begin))) {
       std::copy(text.begin() + begin, text.begin() + end, text.begin() + kept);
       kept += end - begin;
     }

@@ -28,7 +28,7 @@ TEST(LongTextTest, BooksAreFoundToTheirEndAndLogsByTheirBeginning) {
     const std::string text = Repeat(piece, kLong), kept = LeaveOutNumbers(text);
     EXPECT_EQ(kept.size() == text.size(), is_language) << piece;
     EXPECT_GE(kept.size(), 200'000u) << piece;
-    EXPECT_TRUE(is_language || kept.size() < 400'000) << piece;
+    EXPECT_TRUE(is_language || kept.size() < 500'000) << piece;
     EXPECT_TRUE(shared::IsUtf8(kept)) << piece;
   }
   // What somebody writes below a log is found.
