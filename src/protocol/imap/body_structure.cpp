@@ -1,5 +1,7 @@
 #include "protocol/imap/body_structure.h"
 
+#include <optional>
+
 #include "platform/base/ascii.h"
 #include "protocol/mime/header_text.h"
 #include "shared/file_util.h"
@@ -92,6 +94,38 @@ bool ReadPart(const IMAPValue& value, const std::string& id, std::string* charse
   return true;
 }
 
+// Leaves `room` files in it. Gives the size of the others; none: there are none.
+std::optional<uint64_t> DropFiles(mime::Part* part, size_t* room) {
+  std::optional<uint64_t> dropped;
+  std::vector<mime::Part> kept;
+  for (mime::Part& child : part->children) {
+    const bool is_file = child.kind == mime::Part::Kind::Single && (child.is_attachment || !child.IsText(false));
+    if (is_file && *room == 0) {
+      dropped = dropped.value_or(0) + child.size;
+      continue;
+    }
+    if (is_file) --*room;
+    if (const auto within = DropFiles(&child, room)) dropped = dropped.value_or(0) + *within;
+    kept.push_back(std::move(child));
+  }
+  part->children = std::move(kept);
+  return dropped;
+}
+
+// Hostile messages have any number of files. Those that are too many can be had in one, with all the text as it stands
+// in the message.
+void LimitFiles(mime::Part* root) {
+  size_t room = 1000;
+  const std::optional<uint64_t> dropped = DropFiles(root, &room);
+  if (!dropped) return;
+  mime::Part& rest = root->children.emplace_back();
+  rest.id = kWholeText;
+  rest.type = "application/octet-stream";
+  rest.encoding = mime::TransferEncoding::Binary;
+  rest.is_attachment = true;
+  rest.size = *dropped;
+}
+
 }  // namespace
 
 // Values nest 1,000 deep at most, so that each level may be a call.
@@ -99,6 +133,7 @@ bool ReadBodyStructure(const IMAPValue& value, mime::Part* root) {
   std::string charset;
   if (!ReadPart(value, "", &charset, root)) return false;
   if (root->kind == mime::Part::Kind::Single) OpenMessage(value, root);
+  LimitFiles(root);
   return true;
 }
 

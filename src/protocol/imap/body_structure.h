@@ -5,6 +5,9 @@
 
 namespace mail {
 
+// The id under which a server gives all that stands below the header, as it is.
+inline constexpr char kWholeText[] = "TEXT";
+
 // The value of BODYSTRUCTURE. False: it cannot be read.
 bool ReadBodyStructure(const IMAPValue& value, mime::Part* root);
 

@@ -12,7 +12,7 @@ namespace {
 constexpr uint64_t kLongestMessage = uint64_t{1} << 30;
 
 bool IsPartId(std::string_view id) {
-  return std::ranges::all_of(id, [](char c) { return (c >= '0' && c <= '9') || c == '.'; });
+  return id == kWholeText || std::ranges::all_of(id, [](char c) { return (c >= '0' && c <= '9') || c == '.'; });
 }
 
 uint64_t FindNumber(const std::vector<IMAPValue>& fetch, const char* name) {

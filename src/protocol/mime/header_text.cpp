@@ -15,7 +15,8 @@ namespace mime {
 namespace {
 
 constexpr size_t kLongestLine = 76;
-constexpr size_t kMostText = 64 << 10;  // of a subject or a name: nobody reads more, and each list would hold it all
+constexpr size_t kMostText = 64 << 10;    // of a subject or a name: nobody reads more, and each list would hold it all
+constexpr size_t kLongestAddress = 2000;  // some times what any server takes; more is a name at most
 constexpr std::string_view kWordBegin = "=?utf-8?B?", kWordEnd = "?=";
 
 bool IsControl(char c) {
@@ -227,6 +228,9 @@ std::vector<entity::MailAddress> ParseAddressField(std::string_view raw, std::st
   for (entity::MailAddress& address : addresses) {
     address.name = DecodeHeaderText(address.name);
     std::erase_if(address.mail, IsControl);
+    if (address.mail.size() <= kLongestAddress) continue;
+    if (address.name.empty()) address.name = shared::ToValidUtf8(address.mail.substr(0, kLongestAddress));
+    address.mail.clear();
   }
   return addresses;
 }
