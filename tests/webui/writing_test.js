@@ -219,18 +219,21 @@ page(
       target.dispatchEvent(new MouseEvent("click", { clientX, clientY, bubbles: true }));
       type("b");
     }
+    getSelection().collapse(text().querySelector(".qx-signature"), 0); // an arrow leads there
+    press("b");
+    type("b");
     const own = () => [...text().children].slice(0, -1).map(row => row.textContent);
-    same(own(), ["abb", "CardLinTel"]);
+    same(own(), ["abbb", "CardLinTel"]);
     signature.resetContent({ signature: "<p>Office</p>" });
-    same(own(), ["abb", "Office"]);
+    same(own(), ["abbb", "Office"]);
     getSelection().collapse(text().querySelector(".qx-signature p").firstChild, 6);
     type(", PS");
     signature.resetContent({ signature: "Home" });
-    same(own(), ["abb", "Office, PS", "Home"]);
+    same(own(), ["abbb", "Office, PS", "Home"]);
     getSelection().collapse(text().querySelector(".qx-signature").firstChild, 4);
     press("Backspace");
     signature.resetContent({ signature: "Lin" });
-    same(own(), ["abb", "Office, PS", "Lin"]);
+    same(own(), ["abbb", "Office, PS", "Lin"]);
     ok(!content().content.includes("data-given"), "what only the editor needs leaves");
   },
 );

@@ -47,13 +47,9 @@ export const byId = (id: string) => document.getElementById(id)!;
 // A letter on a light disc, or the photo.
 export function portrait(name: string, url = "", size = 32): HTMLElement {
   const characters = [...name.trim()]; // chosen as GetInitial does it for the lists
-  const first = characters.find((each) => /[\p{L}\p{Nd}]/u.test(each)) ?? characters[0] ?? "?";
+  const first = characters.find(each => /[\p{L}\p{Nd}]/u.test(each)) ?? characters[0] ?? "?";
   const letter = [...first.toUpperCase()].length === 1 ? first.toUpperCase() : first;
-  const disc = el(
-    "span",
-    { className: `p p${letter.codePointAt(0)! % 9}`, "aria-hidden": "true" },
-    letter,
-  );
+  const disc = el("span", { className: `p p${letter.codePointAt(0)! % 9}`, "aria-hidden": "true" }, letter);
   if (size !== 32) disc.style.cssText = `width:${size}px;height:${size}px;font-size:${Math.round(size * 0.42)}px`;
   if (url) setPhoto(disc, url);
   return disc;

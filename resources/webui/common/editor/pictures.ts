@@ -5,12 +5,14 @@ import type { Editor } from "./editor";
 
 const smallest = 16; // pixels
 
-const pictureOf = ({ startContainer, startOffset, endContainer, endOffset }: Range) => {
-  const one = startContainer.childNodes[startOffset];
-  return startContainer === endContainer && endOffset === startOffset + 1 && one instanceof HTMLImageElement
-    ? one
-    : null;
-};
+// The only thing that is selected. Texts beside it may hold the ends of the selection.
+function pictureOf({ startContainer, startOffset, endContainer, endOffset }: Range): HTMLImageElement | null {
+  const atEnd = startContainer instanceof Text && startOffset === startContainer.length;
+  const first = atEnd ? startContainer.nextSibling : startContainer.childNodes[startOffset];
+  const atStart = endContainer instanceof Text && !endOffset;
+  const last = atStart ? endContainer.previousSibling : endContainer.childNodes[endOffset - 1];
+  return first === last && first instanceof HTMLImageElement ? first : null;
+}
 
 export function handlePictures(editor: Editor): void {
   const { root } = editor;

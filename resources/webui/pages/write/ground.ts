@@ -48,6 +48,26 @@ export function handleGround(editor: Editor, page: HTMLElement): void {
     }
   });
 
+  // Arrows lead the caret beside the table of a signature, where it would write into that.
+  const leaveSignature = () => {
+    const { startContainer, startOffset, collapsed } = editor.squire.getSelection();
+    const signature = findSignature(root);
+    if (!collapsed || !signature || startContainer !== signature) return;
+    if (signature.childNodes[startOffset] instanceof HTMLTableElement) return writeBefore(editor, signature);
+    if (!(signature.childNodes[startOffset - 1] instanceof HTMLTableElement)) return;
+    const behind = line();
+    editor.quietly(() => signature.after(behind));
+    editor.setCaret(behind);
+  };
+  root.addEventListener("compositionstart", leaveSignature, true);
+  root.addEventListener(
+    "keydown",
+    ({ key, ctrlKey }) => {
+      if (!ctrlKey && /^(?:.|Enter)$/u.test(key)) leaveSignature();
+    },
+    true,
+  );
+
   // An answer may go on above the original or below it, so there the caret stays.
   page.addEventListener("mousedown", event => {
     if (event.target !== page) return;
