@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/base/ascii.h"
+#include "platform/crypto/crypto.h"
 #include "platform/files/path.h"
 #include "shared/paths.h"
 #include "shared/text.h"
@@ -47,6 +48,27 @@ std::string Escape(std::string_view text, std::string_view kept = "") {
   return escaped;
 }
 
+// Followed by "/". `file` says which one it is: its ids, or its path below the images folder.
+std::string MakeSeal(std::string_view file) {
+  static const std::string secret = platform::crypto::RandomBytes(32);
+  constexpr size_t kLength = 24;
+  std::string sealed = secret;
+  sealed.append(file).append(secret);
+  return platform::crypto::HashHex(platform::crypto::HashKind::kSha256, sealed).substr(0, kLength) + '/';
+}
+
+// Takes the seal off. False: it is not that of this file.
+bool TakeSeal(std::string_view file, std::string* name) {
+  const std::string seal = MakeSeal(file);
+  if (!name->starts_with(seal)) return false;
+  name->erase(0, seal.size());
+  return true;
+}
+
+std::string GetIds(int64_t first, int64_t second) {
+  return std::to_string(first) + '/' + std::to_string(second) + '/';
+}
+
 bool StaysInFolder(std::string_view path) {
   if (path.find('\\') != std::string_view::npos || path.find('\0') != std::string_view::npos) return false;
   return std::ranges::none_of(shared::SplitAndTrim(path, '/'),
@@ -67,7 +89,9 @@ bool ReadResource(std::string_view rest, SchemeUrl* url) {
   if (second == std::string_view::npos) return false;
   url->name = rest.substr(second + 1);
   return ReadNumber(rest.substr(0, first), &url->account_id) &&
-         ReadNumber(rest.substr(first + 1, second - first - 1), &url->id) && url->name.find('/') == std::string::npos;
+         ReadNumber(rest.substr(first + 1, second - first - 1), &url->id) &&
+         (url->kind != SchemeUrlKind::kMailPart || TakeSeal(GetIds(url->account_id, url->id), &url->name)) &&
+         url->name.find('/') == std::string::npos;
 }
 
 }  // namespace
@@ -77,7 +101,8 @@ std::string MakeSchemeResourceUrl(SchemeUrlKind kind, int64_t first, int64_t sec
   const auto* resource = std::ranges::find(kResources, kind, &Resource::kind);
   if (resource == std::end(kResources)) return {};
   std::string url(kOrigin);
-  url.append(resource->folder) += std::to_string(first) + '/' + std::to_string(second) + '/';
+  url.append(resource->folder) += GetIds(first, second);
+  if (kind == SchemeUrlKind::kMailPart) url += MakeSeal(GetIds(first, second));
   url += resource->name.empty() ? Escape(name.empty() ? "part.do" : name) : std::string(resource->name);
   if (image_size > 0) url += "?size=" + std::to_string(image_size);
   return url;
@@ -101,7 +126,9 @@ std::optional<SchemeUrl> ParseSchemeUrl(std::string_view url) {
   }
   if (path.starts_with(kImages)) {
     result.kind = SchemeUrlKind::kImageCache;
-    result.name = path.substr(kImages.size());
+    const size_t seal = std::min(path.find('/', kImages.size()), path.size() - 1) + 1;
+    result.name = path.substr(seal);
+    if (path.substr(kImages.size(), seal - kImages.size()) != MakeSeal(result.name)) return std::nullopt;
     return result;
   }
   for (const Resource& resource : kResources) {
@@ -117,7 +144,8 @@ std::string MakeImageCacheUrl(const std::string& path) {
   const std::string folder = shared::GetPath(shared::paths::DIR_IMAGES);
   if (path.empty() || folder.empty() || path.size() <= folder.size() + 1 || !platform::IsInside(path, folder))
     return {};
-  return std::string(kOrigin) + std::string(kImages) + Escape(std::string_view(path).substr(folder.size() + 1), "/");
+  const std::string_view name = std::string_view(path).substr(folder.size() + 1);
+  return std::string(kOrigin).append(kImages) + MakeSeal(name) + Escape(name, "/");
 }
 
 const char* GetWebUiPagePath(WebUiPage page) {

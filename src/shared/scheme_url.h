@@ -5,7 +5,10 @@
 #include <string>
 #include <string_view>
 
-// Addresses of the client's own scheme: its pages, and what they load.
+// Addresses of the client's own scheme: its pages, and what they load. Strangers can write any address into a mail, and
+// wait for an answer that takes along what it names. So the address of a file that belongs to the user has a seal that
+// only this run of the client can make: who names such a file has got its address from us. Whoever gives one out, shows
+// or sends what such an address names asks ParseSchemeUrl, and nothing else.
 namespace qx {
 
 enum class SchemeUrlKind : int {
@@ -31,8 +34,9 @@ struct SchemeUrl {
 // `first` is the account. Kinds that always have one name need none here.
 std::string MakeSchemeResourceUrl(SchemeUrlKind kind, int64_t first, int64_t second, const std::string& name = {},
                                   int image_size = 0);
-std::optional<SchemeUrl> ParseSchemeUrl(std::string_view url);  // none: not one of ours, or it leaves its folder
-std::string MakeImageCacheUrl(const std::string& path);         // "" for "" and for a file outside the images folder
+// None: not one of ours, it leaves its folder, or it names a file of the user without its seal.
+std::optional<SchemeUrl> ParseSchemeUrl(std::string_view url);
+std::string MakeImageCacheUrl(const std::string& path);  // "" for "" and for a file outside the images folder
 
 // Same order as ui::HtmlLoader::Type.
 enum class WebUiPage {

@@ -6,6 +6,7 @@
 #include "entity/mail_summary.h"
 #include "entity/page_html.h"
 #include "entity/part_kinds.h"
+#include "shared/scheme_url.h"
 
 namespace shared {
 namespace {
@@ -130,10 +131,12 @@ TEST(HtmlAttachmentScannerTest, PicturesAreAlsoNamedByTheirAddress) {
 }
 
 TEST(HtmlAttachmentScannerTest, PicturesOfOursBecomeParts) {
-  std::string html =
-      "<img src='quorvane://webui/mailpart/1/55/a%20b.png?size=300'><table "
-      "background=quorvane://webui/mailvpart/0/-3/part.do>"
-      "<tr><td><img src=\"quorvane://webui/mailpart/1/56/x\"><img src=\"https://e.com/x\"></table>";
+  const auto name_part = [](int64_t id) {
+    return qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailPart, 1, id, "a b.png", 300);
+  };
+  std::string html = "<img src='" + name_part(55) +
+                     "'><table background=quorvane://webui/mailvpart/0/-3/part.do><tr><td><img src=\"" + name_part(56) +
+                     "\"><img src=\"https://e.com/x\"></table>";
   const std::vector<entity::MailAttachmentPtr> attachments = {MakeAttachment(55, "known@h", 1),
                                                               MakeAttachment(56, "\"onerror=x", 1)};
   InlineImageCidScanner scanner(&html, attachments);

@@ -4,6 +4,7 @@
 
 #include "entity/calendar_json.h"
 #include "platform/base/time.h"
+#include "shared/scheme_url.h"
 #include "tests/support/test_support.h"
 
 namespace shared {
@@ -60,11 +61,17 @@ TEST(MailJsonTest, AttachmentsHaveNamesAndAddresses) {
   huge->HudgeAttachExpiredDate = -1;
   mail.huge_attachments = {huge};
   ASSERT_TRUE(MailAttachmentsToJsonText(mail, &text));
+  const auto name_part = [](int64_t id, const std::string& name) {
+    return "\"" + qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailPart, 7, id, name) + "\"}";
+  };
   EXPECT_EQ(text,
             R"([{"contentType":"text/plain","id":"5","name":"a b.txt","size":5,"transferred":true,"transferredSize":5,)"
-            R"("type":2,"url":"quorvane://webui/mailpart/7/5/a%20b.txt"},{"contentType":"application/octet-stream",)"
-            R"("hugeExpiredDate":"-1","hugeLink":"https://h/1","hugeType":1,"id":"0","name":"b","size":0,)"
-            R"("transferred":false,"transferredSize":0,"type":3,"url":"quorvane://webui/mailpart/7/0/b"}])");
+            R"("type":2,"url":)" +
+                name_part(5, "a b.txt") +
+                R"(,{"contentType":"application/octet-stream",)"
+                R"("hugeExpiredDate":"-1","hugeLink":"https://h/1","hugeType":1,"id":"0","name":"b","size":0,)"
+                R"("transferred":false,"transferredSize":0,"type":3,"url":)" +
+                name_part(0, "b") + "]");
 
   const auto names =
       AssignAttachmentFileNames({MakeAttachment("", "image/JPEG"), MakeAttachment("x/", ""),

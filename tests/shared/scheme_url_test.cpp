@@ -10,8 +10,10 @@ namespace {
 
 TEST(SchemeUrlTest, ReadsWhatItMakes) {
   const std::string url = MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, 7, 9007199254740993, "a b/中?.png", 300);
-  EXPECT_EQ(url, "quorvane://webui/mailpart/7/9007199254740993/a%20b%2F%E4%B8%AD%3F.png?size=300");
-  const auto part = ParseSchemeUrl("quorvane://webui/mailpart/7/9007199254740993/%E4%B8%AD%3F.png?size=300");
+  EXPECT_TRUE(url.starts_with("quorvane://webui/mailpart/7/9007199254740993/")) << url;
+  EXPECT_TRUE(url.ends_with("/a%20b%2F%E4%B8%AD%3F.png?size=300")) << url;
+  const auto part =
+      ParseSchemeUrl(MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, 7, 9007199254740993, "中?.png", 300));
   ASSERT_TRUE(part);
   EXPECT_EQ(part->kind, SchemeUrlKind::kMailPart);
   EXPECT_EQ(part->account_id, 7);
@@ -25,6 +27,22 @@ TEST(SchemeUrlTest, ReadsWhatItMakes) {
   EXPECT_EQ(body->id, 2);
   EXPECT_EQ(ParseSchemeUrl(MakeMailViewerUrl(1, 2, true))->name, "/pages/mailViewer/mailViewer.html");
   EXPECT_EQ(ParseSchemeUrl(MakeSchemeResourceUrl(SchemeUrlKind::kVirtualPart, 0, -3))->id, -3);
+}
+
+// Strangers write addresses into their mails, and wait for an answer that takes the files along.
+TEST(SchemeUrlTest, AFileIsNamedOnlyByWhoGotItsAddress) {
+  const std::string images = shared::GetPath(shared::paths::DIR_IMAGES) + "/heads/";
+  const std::string part = MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, 7, 12, "a.png"),
+                    photo = MakeImageCacheUrl(images + "li.png");
+  for (const std::string& url : {part, photo}) EXPECT_TRUE(ParseSchemeUrl(url)) << url;
+  const auto replace = [](std::string url, std::string_view old, std::string_view with) {
+    return url.replace(url.find(old), old.size(), with);
+  };
+  for (const std::string& url :
+       {std::string("quorvane://webui/mailpart/7/12/a.png"), replace(part, "/12/", "/13/"), replace(part, "/7/", "/8/"),
+        replace(photo, "li.png", "wang.png"), std::string("quorvane://webui/.images/heads/li.png")}) {
+    EXPECT_FALSE(ParseSchemeUrl(url)) << url;
+  }
 }
 
 TEST(SchemeUrlTest, NothingLeavesItsFolder) {

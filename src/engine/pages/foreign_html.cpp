@@ -33,13 +33,17 @@ constexpr std::string_view kContentId = "cid:";
 // Addresses of the inline attachments that are here, by content id.
 using Pictures = std::map<std::string, std::string, std::less<>>;
 
+// A mail that is being written may hold parts of another account.
+int64_t GetAccount(const entity::Mail& mail, const entity::MailAttachment& part) {
+  return part.account_id == 0 && mail.meta ? mail.meta->account_id : part.account_id;
+}
+
 Pictures GetPictures(const entity::Mail& mail) {
   Pictures pictures;
   for (const auto& part : mail.attachments) {
     if (part->AttachmentType != entity::kInlineFile || part->ContentId.empty() || part->LocalPath.empty()) continue;
-    // A mail that is being written may hold parts of another account.
-    const int64_t account = part->account_id == 0 && mail.meta ? mail.meta->account_id : part->account_id;
-    pictures.emplace(part->ContentId, shared::MakeAttachmentUrl(account, *part, shared::SanitizeFileName(part->Name)));
+    pictures.emplace(part->ContentId,
+                     shared::MakeAttachmentUrl(GetAccount(mail, *part), *part, shared::SanitizeFileName(part->Name)));
   }
   return pictures;
 }
@@ -241,10 +245,25 @@ Layout GetLayout(const shared::GumboParser& parser, std::string_view cleaned) {
   return by_old_rules ? Layout::kSendersByOldRules : Layout::kSenders;
 }
 
+// Where the pictures of this mail lie, also those that have yet to come, as a policy names them. No other mail's are
+// its business, whatever its text says.
+std::string GetPlacesOfPictures(const entity::Mail& mail) {
+  constexpr size_t kMost = 1000;  // each picture is compared with each place
+  std::string places;
+  size_t count = 0;
+  for (const auto& part : mail.attachments) {
+    if (part->ContentId.empty() || ++count > kMost) continue;
+    const std::string url = shared::MakeAttachmentUrl(GetAccount(mail, *part), *part, "");
+    places.append(url, 0, url.rfind('/') + 1) += ' ';
+  }
+  return places;
+}
+
 // All that is guessed of a text: whose type it has, and how wide it runs. mail.css says what that means. `type` counts
 // for what its sender has laid out: our own type for the rest needs the rules of today. is_quiet: nothing is loaded
 // from outside.
-std::string MakeDocument(const std::string& cleaned, const std::string& type, bool is_quiet = false) {
+std::string MakeDocument(const std::string& cleaned, const std::string& type,
+                         const std::string& places_of_pictures = {}, bool is_quiet = false) {
   const bool laid_out = IsLaidOut(cleaned);
   std::string document = laid_out ? type : "<!doctype html>";
   document += laid_out ? "<html class=\"laid-out" : "<html class=\"";
@@ -253,10 +272,11 @@ std::string MakeDocument(const std::string& cleaned, const std::string& type, bo
   // The policy lets no style in from anywhere, ours least of all.
   document +=
       "<head><meta charset=\"utf-8\"><meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; ";
-  document += is_quiet ? "img-src quorvane: data:; font-src quorvane: data:"
-                       : "img-src quorvane: http: https: data:; media-src http: https:; "
-                         "font-src quorvane: http: https: data:";
-  document += "; style-src 'unsafe-inline'\"><style data-own>";
+  const char* const outside = is_quiet ? "" : "http: https: ";
+  document.append("img-src ").append(places_of_pictures).append(outside) += "data:; ";
+  document.append("font-src quorvane://webui/common/ ").append(outside) += "data:; ";
+  if (!is_quiet) document += "media-src http: https:; ";
+  document += "style-src 'unsafe-inline'\"><style data-own>";
   if (HasRareLetters(cleaned)) document += WebUIDataLoader::GetInstance()->LoadFile("common/letters.css").value_or("");
   document += WebUIDataLoader::GetInstance()->LoadFile("common/mail.css").value_or("");
   document += "</style></head>";
@@ -288,7 +308,7 @@ std::string MakeBodyDocument(const entity::Mail& whole, bool ahead) {
   shared::MarkHugeAttachmentBlocks(&html);
   html = LinkPicturesEverywhere(GetPictures(mail), html);
   const bool is_quiet = ahead && !HoldPictures(&html);
-  return MakeDocument(html + more, GetDocumentType(parser), is_quiet);
+  return MakeDocument(html + more, GetDocumentType(parser), GetPlacesOfPictures(mail), is_quiet);
 }
 
 std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html) {

@@ -30,8 +30,8 @@ std::set<std::string>& GetCopied() {
   return addresses;
 }
 
-// The addresses of the pictures. A text that was copied may hold others, written by strangers who want pictures out of
-// other mails.
+// The addresses of the pictures that the client has given out. A text that was copied may hold others, written by
+// strangers who want pictures out of other mails.
 std::vector<shared::HtmlAttribute> FindPictures(std::string_view html) {
   std::vector<shared::HtmlAttribute> addresses;
   if (!html.contains(kOwn)) return addresses;
@@ -41,7 +41,7 @@ std::vector<shared::HtmlAttribute> FindPictures(std::string_view html) {
     if (tag.kind != shared::HtmlToken::kStartTag) continue;
     if (platform::EqualsIgnoringCase(tag.name, "style")) reader.SkipText(tag.name);
     const bool is_picture = platform::EqualsIgnoringCase(tag.name, "img") && reader.FindAttribute(tag, "src", &address);
-    if (is_picture && address.Value().starts_with(kOwn)) addresses.push_back(address);
+    if (is_picture && qx::ParseSchemeUrl(address.Value())) addresses.push_back(address);
   }
   return addresses;
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "shared/json.h"
+#include "shared/scheme_url.h"
 
 namespace qx {
 namespace {
@@ -28,7 +29,9 @@ entity::Mail MakeMail(const std::string& html) {
   return mail;
 }
 
-constexpr char kA[] = "quorvane://webui/mailpart/7/1/p.png", kB[] = "quorvane://webui/mailpart/7/2/p.png";
+std::string NamePart(int64_t id) {
+  return MakeSchemeResourceUrl(SchemeUrlKind::kMailPart, 7, id, "p.png");
+}
 
 size_t Count(const std::string& text, const std::string& piece) {
   size_t count = 0;
@@ -42,12 +45,16 @@ TEST(ForeignHtmlTest, LinksThePicturesThatAreHere) {
       "<p style=\"background:url('cid:a@x')\">cid:</p><p style='background:url(cid:a@x)'>"
       "<a href=\"cid:b (1)@x\">a</a></body>");
   const std::string shown = MakeBodyDocument(mail), quoted = MakeBodyHtml(mail);
-  EXPECT_EQ(Count(shown, kA), 3u) << shown;
-  EXPECT_EQ(Count(shown, kB), 2u) << shown;
+  const std::string a = NamePart(1), b = NamePart(2);
+  EXPECT_EQ(Count(shown, a), 3u) << shown;
+  EXPECT_EQ(Count(shown, b), 2u) << shown;
   EXPECT_EQ(Count(shown, "cid:missing@x"), 1u);
+  std::string policy = "img-src ";  // also for the one that has yet to come
+  for (const int64_t id : {1, 2, 3}) policy += NamePart(id).substr(0, NamePart(id).rfind('/') + 1) + " ";
+  EXPECT_EQ(Count(shown, policy + "http: https: data:;"), 1u) << shown;
   // Only what becomes "cid:" again when the text is sent.
-  EXPECT_EQ(Count(quoted, kA), 1u) << quoted;
-  EXPECT_EQ(Count(quoted, kB), 1u) << quoted;
+  EXPECT_EQ(Count(quoted, a), 1u) << quoted;
+  EXPECT_EQ(Count(quoted, b), 1u) << quoted;
   EXPECT_TRUE(quoted.starts_with("<body")) << quoted;
 }
 
@@ -82,7 +89,7 @@ TEST(ForeignHtmlTest, AsksNobodyAhead) {
   for (const auto& [html, held] : cases) {
     const std::string document = MakeBodyDocument(MakeMail(html), true);
     EXPECT_EQ(document.contains(" held\">"), held) << document;
-    EXPECT_EQ(Count(document, "img-src quorvane: data:"), held ? 1u : 0u) << html;
+    EXPECT_EQ(Count(document, "http: https: data:;"), held ? 0u : 2u) << html;
     EXPECT_FALSE(!held && document.contains("src=\"https")) << document;
   }
   EXPECT_EQ(
