@@ -93,4 +93,20 @@ TEST(Profile, ErrorsOfPagesAreLogged) {
   EXPECT_THAT(lines, Not(HasSubstr(std::string(201, 'x'))));
 }
 
+// Feedback takes the log along.
+TEST(Profile, TheLogDoesNotSayWhatMailsLoad) {
+  const std::string log = test::EngineFolder() + "/web.log";
+  const size_t before = test::ReadText(log).size();
+  test::AddPage("mail",
+                "<meta http-equiv=Content-Security-Policy content=\"img-src http:; script-src 'unsafe-inline'\">"
+                "<img src='https://shop.example/pixel.gif?reader=lin'><img "
+                "src='data:image/png;base64,pixel'><script>onload = () => console.error('the end')</script>");
+  Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("mail")));
+  ASSERT_TRUE(test::RunUntil([&] { return test::ReadText(log).find("the end") != std::string::npos; }));
+  const std::string lines = test::ReadText(log).substr(before);
+  EXPECT_THAT(lines, HasSubstr("Refused to load the image '…'"));
+  for (const char* trace : {"pixel", "reader", "shop"}) EXPECT_THAT(lines, Not(HasSubstr(trace)));
+}
+
 }  // namespace

@@ -1,5 +1,6 @@
 #include "platform/web/browser/page.h"
 
+#include <QRegularExpression>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEnginePage>
 
@@ -37,6 +38,13 @@ std::string ToText(const QUrl& url) {
   return url.toString(QUrl::FullyEncoded).toStdString();
 }
 
+// The log goes along with feedback, and what mails load is nobody's business.
+QString RemoveAddresses(QString message) {
+  static const QRegularExpression address(QStringLiteral(R"(\b[a-z][a-z0-9+.-]*:[^\s"'<>]+)"),
+                                          QRegularExpression::CaseInsensitiveOption);
+  return message.replace(address, QStringLiteral("…"));
+}
+
 class Page : public QWebEnginePage {
  public:
   Page(QWebEngineProfile* profile, const internal::Listener& listener, WebViewOptions::Channel channel)
@@ -70,7 +78,8 @@ class Page : public QWebEnginePage {
                                 const QString& source) override {
     if (level != ErrorMessageLevel) return;
     const QString file = QUrl(source).fileName();  // queries of login pages hold secrets
-    WriteWebLog(QStringLiteral("%1(%2) %3").arg(file).arg(line).arg(message).left(kLogLength).toStdString());
+    const QString text = QStringLiteral("%1(%2) %3").arg(file).arg(line).arg(RemoveAddresses(message));
+    WriteWebLog(text.left(kLogLength).toStdString());
   }
 
  private:
