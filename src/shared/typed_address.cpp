@@ -14,6 +14,8 @@ bool IsUnseen(char32_t character) {
   return u_isUWhiteSpace(code) || u_iscntrl(code) || u_hasBinaryProperty(code, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
 }
 
+}  // namespace
+
 std::string MakePlain(std::string_view text) {
   constexpr char32_t kFirstWide = 0xFF01, kLastWide = 0xFF5E, kWideFullStop = 0x3002;
   std::string plain;
@@ -25,8 +27,6 @@ std::string MakePlain(std::string_view text) {
   }
   return plain;
 }
-
-}  // namespace
 
 std::string ReadTypedAddress(std::string_view text) {
   constexpr std::string_view kScheme = "mailto:";

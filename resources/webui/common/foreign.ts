@@ -126,11 +126,13 @@ export function quote(html: string, byOldRules = false): HTMLElement {
   return document.importNode(result, true);
 }
 
-export const openLink = (url: string) => tell("ui.webviewLinkClicked", { url });
+// text: what the link says. Native code asks the user where that is another address.
+type OpenLink = (url: string, text: string) => void;
+export const openLink: OpenLink = (url, text) => tell("ui.webviewLinkClicked", { url, text });
 
 // The policy refuses a navigation by showing an error page in place of the mail, so none may begin.
-function guardLinks(inside: Document, onLink: (url: string) => void): void {
-  const take = (event: MouseEvent) => {
+export function guardLinks(inside: Document | ShadowRoot, onLink: OpenLink): void {
+  const take = (event: Event) => {
     const target = event.target as Element;
     // The engine's boxes for these would ask in the name of the client.
     if (target.matches?.("input[type=file], input[type=color]")) return event.preventDefault();
@@ -140,10 +142,11 @@ function guardLinks(inside: Document, onLink: (url: string) => void): void {
     const href = link.getAttribute("href")!;
     if (href.startsWith("#")) {
       const name = decodeURIComponent(href.slice(1));
-      const goal = name && (inside.getElementById(name) ?? inside.getElementsByName(name)[0]);
+      const goal = name && (inside.getElementById(name) ?? inside.querySelector(`[name="${CSS.escape(name)}"]`));
       if (goal) goal.scrollIntoView({ block: "start" });
-    } else if (event.button < 2) {
-      onLink((link as HTMLAnchorElement).href);
+    } else if ((event as MouseEvent).button < 2) {
+      const { href, innerText } = link as HTMLAnchorElement;
+      onLink(href, innerText ?? "");
     }
   };
   inside.addEventListener("click", take, true);
@@ -317,7 +320,7 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
 }
 
 // Waits for nothing but the document itself: pictures may take long, and links can be clicked before.
-function makeFrame(onLink: (url: string) => void): HTMLIFrameElement {
+function makeFrame(onLink: OpenLink): HTMLIFrameElement {
   const frame = el("iframe", { className: "mail", sandbox: "allow-same-origin" });
   const begun = performance.now();
   let known: Document | null = null,
@@ -366,7 +369,7 @@ export function foreignFrame(html: string): HTMLIFrameElement {
   const text = el("div", null, purify(html)).innerHTML;
   frame.srcdoc =
     `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; ` +
-    `img-src quorvane: http: https: data:; style-src quorvane: 'unsafe-inline'; font-src quorvane:">` +
+    `img-src http: https: data:; style-src quorvane: 'unsafe-inline'; font-src quorvane:">` +
     ["letters", "mail"].map(name => `<link rel="stylesheet" href="/common/${name}.css">`).join("") +
     `<body>${text}`;
   return frame;

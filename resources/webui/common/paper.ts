@@ -1,6 +1,6 @@
 // A mail as it is printed, for the preview and for paper: who has sent it to whom, and all of its text.
 import { el } from "./dom";
-import { quote } from "./foreign";
+import { guardLinks, openLink, quote } from "./foreign";
 import { fullTime } from "./format";
 import { replacePicture } from "./mail/read";
 import type { Address, Mail } from "./mail/types";
@@ -65,6 +65,7 @@ export class Sheet {
 
   constructor(mail: Mail, files: string[] = []) {
     this.text = this.place.attachShadow({ mode: "open" });
+    guardLinks(this.text, openLink);
     this.text.addEventListener("load", () => this.fitSoon(), true); // pictures
     this.element.append(this.head, this.meeting, this.place);
     this.setHead(mail, files);

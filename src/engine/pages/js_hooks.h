@@ -14,7 +14,8 @@ struct JsHooks {
   // Items as JSON text; see ui::MenuEx.
   std::function<void(WindowId owner, const std::string& items, std::function<void(const std::string& id)> chosen)>
       show_menu;
-  std::function<void(WindowId owner, const std::string& url)> open_link;
+  // text: what the link says, when strangers have written it.
+  std::function<void(WindowId owner, const std::string& url, const std::string& text)> open_link;
   std::function<void(WindowId owner, const std::string& name, std::function<void(const std::string& path)> chosen)>
       choose_file;
   std::function<void(WindowId owner, std::function<void(const std::string& folder)> chosen)> choose_folder;

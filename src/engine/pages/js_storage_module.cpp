@@ -74,7 +74,7 @@ void JsStorageModule::OpenAttachment(const std::string& params, const JsQueryPtr
         return query->Success();
       }
       if (!GetJsHooks().open_link) return query->Failure(-1, "No browser");
-      GetJsHooks().open_link(owner, huge->HudgeAttachUrl);
+      GetJsHooks().open_link(owner, huge->HudgeAttachUrl, "");
     } else {
       const std::string shown = MakeAttachmentPreviewPath(id.mail.account_id, file.get());
       win::PreviewAttachmentOnWorkerPool(owner, id.mail.account_id, file->LocalPath, shown, true, true);

@@ -215,14 +215,15 @@ void JsUIModule::ShowMenu(const std::string& params, const JsQueryPtr& query) {
 
 void JsUIModule::OpenLink(const std::string& params, const JsQueryPtr& query) {
   std::string url;
-  if (!shared::JsonRead(params).Get("url", &url)) return RefuseParameters(query);
+  const Json link = shared::JsonRead(params);
+  if (!link.Get("url", &url)) return RefuseParameters(query);
   if (const auto own = ParseSchemeUrl(url); own && own->kind == SchemeUrlKind::kMailContent) {
     OpenWholeText(GetOwnerWindow(), {own->account_id, own->id});
     return query->Success();
   }
   if (!GetJsHooks().open_link) return query->Failure(-1, "No browser");
   query->Success();
-  GetJsHooks().open_link(GetOwnerWindow(), url);
+  GetJsHooks().open_link(GetOwnerWindow(), url, link.Get("text", std::string()));
 }
 
 }  // namespace qx

@@ -20,7 +20,7 @@ struct Navigation {
 
 struct ContextMenuInfo {
   int x = 0, y = 0;  // screen
-  std::string selected_text, link_url, image_url, misspelled_word;
+  std::string selected_text, link_url, link_text, image_url, misspelled_word;
   std::vector<std::string> suggestions;  // at most five
   bool editable = false;
 };

@@ -183,8 +183,8 @@ void MailReadViewController::OpenFakeMailURL(const Json& request, const Query& q
   auto* const tip = new ArrowTipWindow(ArrowWindow::kTop, ArrowWindow::kCenter);
   tip->Create({.owner = owner});
   tip->SetContent(
-      [owner, url](int result, bool) {
-        if (result == ArrowTipWindow::kYes) OpenPageLink(owner, url);
+      [owner, url, text = request.Get("text", std::string())](int result, bool) {
+        if (result == ArrowTipWindow::kYes) OpenPageLink(owner, url, text);
       },
       "", FormatString(GetStringById("STRID_MAIL_READ_OPEN_FAKE_MIAL_LINK_TIPS"), url),
       "STRID_MAIL_READ_CONTINUE_VISIT", "", "STRID_CANCEL", "");

@@ -27,7 +27,7 @@ void JsUIWriterModule::PreviewAttachment(int64_t id) const {
   const auto& files = mail_->mail().attachments;
   const auto& huge = mail_->mail().huge_attachments;
   if (const auto link = std::ranges::find_if(huge, is_asked); link != huge.end()) {
-    return qx::GetJsHooks().open_link(owner, static_cast<const entity::HugeMailAttachment&>(**link).HudgeAttachUrl);
+    return qx::GetJsHooks().open_link(owner, static_cast<const entity::HugeMailAttachment&>(**link).HudgeAttachUrl, "");
   }
   const auto file = std::ranges::find_if(files, is_asked);
   if (file == files.end()) return qx::GetJsHooks().show_message(owner, "STRID_MAIL_WRITE_SOURCE_NOT_EXISTS");

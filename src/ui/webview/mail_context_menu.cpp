@@ -86,6 +86,7 @@ void MailContextMenuHandler::RunContextMenu(CefWebView* view, const platform::we
   info.has_selection = !click.selected_text.empty();
   info.kind = !click.image_url.empty() ? kImage : !click.link_url.empty() ? kLink : info.has_selection ? kText : kPage;
   info.address = click.image_url.empty() ? click.link_url : click.image_url;
+  info.link_text = click.link_text;
   if (!write_mode_) info.selected_text = click.selected_text;
   info.suggestions = click.suggestions;
   info.owner = weak_from_this();
@@ -160,7 +161,7 @@ void MailContextMenuHandler::MenuSelectedCallback(const MenuInfo& info, const st
                                                   const std::string& value) {
   if (item == "enable_spell_check") return EnableSpellCheck(value == "enable");
   if (item == "save_as") return SaveImage(info);
-  if (item == "open_link") return OpenPageLink(GetWindowOf(info), info.address);
+  if (item == "open_link") return OpenPageLink(GetWindowOf(info), info.address, info.link_text);
   if (item == "translate") {
     return SelectionTranslateWindow::ShowWindowAndTrans(GetWindowOf(info), {info.x, info.y}, info.selected_text);
   }

@@ -21,6 +21,7 @@ class MailContextMenuHandler : public std::enable_shared_from_this<MailContextMe
     int kind = 0;      // 0 page, 1 link, 2 selected text, 3 image; the last that applies
     bool write_mode = false, has_selection = false, can_translate = false, spell_check = true;
     std::string address, selected_text;  // the text: when reading
+    std::string link_text;
     std::vector<std::string> suggestions;
     std::weak_ptr<MailContextMenuHandler> owner;
     WeakReference<CefWebView> view;

@@ -3,16 +3,32 @@
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/http/url.h"
+#include "shared/link_host.h"
 #include "shared/service_settings.h"
 #include "shared/text.h"
 #include "shared/win.h"
 #include "ui/base/window_hooks.h"
+#include "ui/framework/global_resources.h"
+#include "ui/framework/string_util.h"
+#include "ui/msgbox/msg_box.h"
 
 namespace ui {
 namespace {
 
 bool HasScheme(std::string_view url, std::string_view scheme) {
   return platform::EqualsIgnoringCase(url.substr(0, scheme.size()), scheme) && url.size() > scheme.size();
+}
+
+void AskAboutHost(platform::WindowId owner, const std::string& host, const std::string& url) {
+  auto* const box = new MsgBox;
+  box->SetTitleById("STRID_TIPS");
+  box->SetSubject(FormatString(GetStringById("STRID_MAIL_READ_LINK_LEADS_ELSEWHERE"), host));
+  box->SetButtonTexts("", "STRID_MAIL_READ_CONTINUE_VISIT", "STRID_CANCEL");
+  box->SetIconType(MsgBox::kIconWarning);
+  const auto answer = [owner, url](int result) {
+    if (result == MsgBox::kNo) OpenPageLink(owner, url);
+  };
+  owner ? box->ShowModal(owner, answer) : box->Show(answer);
 }
 
 }  // namespace
@@ -32,7 +48,8 @@ std::string AddShopShareParams(const std::string& url) {
   return result + url.substr(fragment);
 }
 
-void OpenPageLink(platform::WindowId, const std::string& url) {
+void OpenPageLink(platform::WindowId owner, const std::string& url, const std::string& text) {
+  if (const std::string host = shared::FindHiddenHost(text, url); !host.empty()) return AskAboutHost(owner, host, url);
   if (HasScheme(url, "https:") || HasScheme(url, "http:") || HasScheme(url, "ftp:")) {
     return shared::win::SafeOpenUrlOnWokerPool(AddShopShareParams(url));
   }

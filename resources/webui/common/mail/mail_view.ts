@@ -170,7 +170,7 @@ export class MailView {
     clearTimeout(this.waiting);
     this.shown = url;
     this.missing = this.stands = false;
-    const frame = mailFrame(url, link => this.openLink(link));
+    const frame = mailFrame(url, (link, text) => this.openLink(link, text));
     frame.title = "正文";
     frame.addEventListener("load", () => {
       if (frame === this.frame && !frame.contentDocument) this.missing = true; // the engine's own page about an error
@@ -526,9 +526,9 @@ export class MailView {
     );
   }
 
-  private openLink(url: string): void {
-    if (isFake(this.mail)) tell("ui.readMailEvent", { openFakeMailURL: { url } });
-    else openLink(url);
+  private openLink(url: string, text: string): void {
+    if (isFake(this.mail)) tell("ui.readMailEvent", { openFakeMailURL: { url, text } });
+    else openLink(url, text);
   }
 
   private async mayOpenFile(): Promise<boolean> {

@@ -114,6 +114,7 @@ class PageView::Widget : public QWebEngineView {
     info.y = position.y();
     info.selected_text = request->selectedText().toStdString();
     info.link_url = request->linkUrl().toString(QUrl::FullyEncoded).toStdString();
+    info.link_text = request->linkText().toStdString();
     if (request->mediaType() == QWebEngineContextMenuRequest::MediaTypeImage) {
       info.image_url = request->mediaUrl().toString(QUrl::FullyEncoded).toStdString();
     }
