@@ -133,10 +133,11 @@ TEST_F(ComposePartsTest, ACopiedSentenceTakesNoPicturesAlong) {
   const int64_t id = qx::MailVirtualPartMapper::GetInstance()->AddPath(profile_ / "moon.png");
   WriteText(profile_ / "moon.png", "moon");
   const std::string url = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kVirtualPart, 0, id, "moon.png"),
-                    sentence = "<b title=\"<img src='" + url + "'>\">" + url + "</b>";
+                    guessed = "quorvane://webui/mailpart/1/1/moon.png",
+                    sentence = "<b title=\"<img src='" + url + "'>\">" + url + "</b><img src=\"" + guessed + "\">";
   platform::SetClipboard({.html = sentence});
   ui::EmbedCopiedPictures();
-  EXPECT_FALSE(ui::WasCopiedHere(url));
+  for (const std::string& address : {url, guessed}) EXPECT_FALSE(ui::WasCopiedHere(address)) << address;
   platform::SetClipboard({.html = sentence + "<img src=\"" + url + "\">"});
   ui::EmbedCopiedPictures();
   EXPECT_TRUE(ui::WasCopiedHere(url));
