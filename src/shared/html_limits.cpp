@@ -44,7 +44,7 @@ bool HoldsText(GumboTag tag) {
 
 // Inside these other rules hold: a style is no text, a cell may hold a cell, and each step takes longer.
 bool IsForeign(GumboTag tag) {
-  return Is<GUMBO_TAG_SVG, GUMBO_TAG_MATH, GUMBO_TAG_SELECT, GUMBO_TAG_FRAMESET, GUMBO_TAG_TEMPLATE>(tag);
+  return Is<GUMBO_TAG_SELECT, GUMBO_TAG_FRAMESET, GUMBO_TAG_TEMPLATE>(tag);
 }
 
 // Also there: they are empty, or end whatever is foreign.

@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "shared/html_limits.h"
 #include "shared/html_text.h"
@@ -64,10 +65,62 @@ std::string MergeClassValue(const GumboAttribute& attribute, std::string_view cl
   return merged + '"';
 }
 
+// Elements of these begin a part of another language, in which the parser can lose its place and end the program. For a
+// mail they are elements like others: it reads them under names of the same length that mean nothing.
+struct ForeignName {
+  std::string_view own, harmless;
+};
+constexpr ForeignName kForeignNames[] = {{"svg", "s-g"}, {"math", "m-th"}};
+
+// Calls `change` with the position of each name that may be one of a tag, whatever stands around it: where a tag begins
+// is for the parser to say.
+template <class Change>
+void ForEachName(std::string_view text, std::string_view name, Change change) {
+  for (size_t at = text.find('<'); at != text.npos; at = text.find('<', at)) {
+    at += text.substr(at + 1, 1) == "/" ? 2 : 1;
+    if (platform::EqualsIgnoringCase(text.substr(std::min(at, text.size()), name.size()), name)) change(at);
+  }
+}
+
+// `hidden` holds the text if there are any.
+std::string_view HideForeignNames(std::string_view text, std::string* hidden) {
+  for (const ForeignName& name : kForeignNames) {
+    ForEachName(text, name.own, [&](size_t at) {
+      if (hidden->empty()) *hidden = text;
+      hidden->replace(at, name.harmless.size(), name.harmless);
+    });
+  }
+  return hidden->empty() ? text : *hidden;
+}
+
+// The parser's own copies, which lie in the arena.
+void ShowForeignNames(const char* text) {
+  for (const ForeignName& name : kForeignNames) {
+    ForEachName(text, name.harmless, [&](size_t at) { name.own.copy(const_cast<char*>(text) + at, name.own.size()); });
+  }
+}
+
+// Not in tags, but in texts and values, such as a drawing that stands within an address.
+void ShowForeignNames(const GumboNode* root) {
+  for (HtmlWalk walk(root); walk.Next();) {
+    const GumboNode* node = walk.node();
+    if (!walk.entering()) continue;
+    if (node->type != GUMBO_NODE_ELEMENT && node->type != GUMBO_NODE_TEMPLATE) {
+      ShowForeignNames(node->v.text.text);
+      continue;
+    }
+    const GumboVector& attributes = node->v.element.attributes;
+    for (unsigned i = 0; i < attributes.length; ++i) {
+      ShowForeignNames(static_cast<const GumboAttribute*>(attributes.data[i])->value);
+    }
+  }
+}
+
 }  // namespace
 
 struct GumboParser::Tree {
   Arena arena;
+  std::string hidden;                  // the text, where it has foreign names
   std::optional<std::string> limited;  // what was parsed in place of the text
   GumboOutput* output = nullptr;       // lives in the arena
 };
@@ -80,15 +133,17 @@ GumboParser::GumboParser(std::string_view source, std::string_view charset)
     return;
   }
   tree_ = std::make_unique<Tree>();
-  tree_->limited = LimitMarkup(text_);
+  const std::string_view text = HideForeignNames(text_, &tree_->hidden);
+  tree_->limited = LimitMarkup(text);
   if (tree_->limited) LOG(WARNING) << "Parse html: too much markup, some of it is ignored";
-  const std::string_view parsed = tree_->limited ? *tree_->limited : text_;
+  const std::string_view parsed = tree_->limited ? *tree_->limited : text;
   GumboOptions options = kGumboDefaultOptions;
   options.max_errors = 0;  // each would copy the whole path to its element
   options.userdata = &tree_->arena;
   options.allocator = [](void* arena, size_t size) { return static_cast<Arena*>(arena)->Allocate(size); };
   options.deallocator = [](void*, void*) {};
   tree_->output = gumbo_parse_with_options(&options, parsed.data(), parsed.size());
+  if (!tree_->hidden.empty()) ShowForeignNames(tree_->output->root);
 }
 
 GumboParser::~GumboParser() = default;

@@ -36,12 +36,46 @@ bool IsVoid(GumboTag tag) {
   }
 }
 
+// Of an element that the parser does not know, as its tag has it; "": it would be read as another one, or not at all.
+std::string_view UnknownName(const GumboElement& element) {
+  std::string_view tag(element.original_tag.data, element.original_tag.length);
+  if (!tag.starts_with('<')) return {};
+  tag.remove_prefix(1);
+  const std::string_view name = tag.substr(0, tag.find_first_of(" \t\n\r\f/>"));
+  const bool is_unknown = gumbo_tagn_enum(name.data(), static_cast<unsigned>(name.size())) == GUMBO_TAG_UNKNOWN;
+  return is_unknown && IsPlainName(name) && ClassifyChar(static_cast<uint8_t>(name[0])) == 1 ? name
+                                                                                             : std::string_view();
+}
+
+// "": it has none that could be written.
 std::string_view TagName(const GumboElement& element) {
-  if (element.tag == GUMBO_TAG_XMP || element.tag == GUMBO_TAG_PLAINTEXT) return "pre";  // their text is no markup here
-  if (element.tag != GUMBO_TAG_UNKNOWN) return gumbo_normalized_tagname(element.tag);
-  GumboStringPiece name = element.original_tag;
-  gumbo_tag_from_original_text(&name);
-  return {name.data, name.length};
+  switch (element.tag) {
+    case GUMBO_TAG_XMP:
+    case GUMBO_TAG_PLAINTEXT:
+      return "pre";  // their text is no markup here
+    case GUMBO_TAG_FORM:
+      return "div";  // it sends nothing, and its fields would hide properties of its own from our scripts
+    case GUMBO_TAG_UNKNOWN:
+      return UnknownName(element);
+    default:
+      return gumbo_normalized_tagname(element.tag);
+  }
+}
+
+// Around rows, where nothing but a form may stand.
+bool IsFormInTable(const GumboNode* node) {
+  const GumboNode* parent = node->parent;
+  if (node->v.element.tag != GUMBO_TAG_FORM || !parent || parent->type != GUMBO_NODE_ELEMENT) return false;
+  switch (parent->v.element.tag) {
+    case GUMBO_TAG_TABLE:
+    case GUMBO_TAG_THEAD:
+    case GUMBO_TAG_TBODY:
+    case GUMBO_TAG_TFOOT:
+    case GUMBO_TAG_TR:
+      return true;
+    default:
+      return false;
+  }
 }
 
 std::string_view AttributeValue(const GumboElement& element, const char* name) {
@@ -87,11 +121,6 @@ std::string WithoutBrackets(std::string_view css) {
   return result;
 }
 
-// To be asked last: what was taken out may have stood within an address.
-std::string MakeSafeStyle(const std::string& css) {
-  return IsSafeStyle(css) ? CompleteStyleAddresses(css) : "";
-}
-
 // The body stands for the whole document: it is read in the direction and the language of that.
 void AppendRootAttributes(const GumboNode* body, std::string* html) {
   const GumboNode* root = body->parent;
@@ -116,7 +145,8 @@ const GumboNode* FindChild(const GumboNode* root, GumboTag tag) {
 
 }  // namespace
 
-HTMLRewriter::HTMLRewriter(const GumboParser& parser, int flags) : flags_(flags) {
+HTMLRewriter::HTMLRewriter(const GumboParser& parser, int flags, PartFinder find_part)
+    : flags_(flags), find_part_(std::move(find_part)) {
   const GumboNode* root = parser.GetRoot();
   if (!root) return;
   html_.reserve(parser.text().size() + parser.text().size() / 8);
@@ -132,13 +162,6 @@ HTMLRewriter::HTMLRewriter(const GumboParser& parser, int flags) : flags_(flags)
 HTMLRewriter::Treatment HTMLRewriter::Judge(const GumboNode* node) const {
   const GumboElement& element = node->v.element;
   const bool safe = flags_ & kNoActiveContent;
-  if (safe && element.tag_namespace != GUMBO_NAMESPACE_HTML) {
-    // Pages read the content of these by other rules, which hide scripts from whoever looks for them. A formula's text
-    // stays.
-    const bool formula = element.tag_namespace == GUMBO_NAMESPACE_MATHML && element.tag != GUMBO_TAG_SCRIPT &&
-                         element.tag != GUMBO_TAG_STYLE;
-    return formula ? Treatment::kOnlyContent : Treatment::kDrop;
-  }
   const auto drop_if = [](bool drop) { return drop ? Treatment::kDrop : Treatment::kWrite; };
   switch (element.tag) {
     case GUMBO_TAG_SCRIPT:
@@ -167,7 +190,7 @@ HTMLRewriter::Treatment HTMLRewriter::Judge(const GumboNode* node) const {
       return drop_if(content_type ? flags_ & kNoContentType : safe && !kind.empty());
     }
     default:
-      return Treatment::kWrite;
+      return TagName(element).empty() || IsFormInTable(node) ? Treatment::kOnlyContent : Treatment::kWrite;
   }
 }
 
@@ -204,18 +227,12 @@ void HTMLRewriter::WriteStartTag(const GumboNode* node) {
   html_.append("<").append(TagName(element));
   for (unsigned i = 0; i < element.attributes.length; ++i) {
     const auto* attribute = static_cast<const GumboAttribute*>(element.attributes.data[i]);
-    std::string_view value = attribute->value;
-    if ((flags_ & kNoActiveContent) && !IsSafeAttribute(attribute->name, value)) continue;
-    html_.append(" ").append(attribute->name);
-    if (value.empty()) continue;
-    html_ += "=\"";
-    if ((flags_ & kNoActiveContent) && LacksScheme(attribute->name, value)) {
-      html_ += "https:";
-      value = TrimAscii(value);
-    }
-    const bool is_style = (flags_ & kNoActiveContent) && std::string_view(attribute->name) == "style";
-    AppendEscaped(is_style ? CompleteStyleAddresses(value) : value, "&\"", &html_);
-    html_ += '"';
+    const std::string_view name = attribute->name, value = attribute->value;
+    if (!IsPlainName(name) || ((flags_ & kNoActiveContent) && !IsSafeAttribute(name, value))) continue;
+    // A picture by the name of "body" would be that of its document for our scripts.
+    if (element.tag == GUMBO_TAG_IMG && name == "name") continue;
+    html_.append(" ").append(name);
+    if (!value.empty()) WriteValue(name, value);
   }
   if ((flags_ & kBodyOnly) && element.tag == GUMBO_TAG_BODY) AppendRootAttributes(node, &html_);
   html_ += '>';
@@ -223,6 +240,22 @@ void HTMLRewriter::WriteStartTag(const GumboNode* node) {
   if (const std::string_view name = TagName(element); name == "pre" || name == "textarea" || name == "listing") {
     html_ += '\n';
   }
+}
+
+void HTMLRewriter::WriteValue(std::string_view name, std::string_view value) {
+  std::string changed;
+  if (flags_ & kNoActiveContent) {
+    if (name == "style") {
+      value = changed = CompleteStyleAddresses(value, find_part_);
+    } else if (HoldsAddress(name)) {
+      changed = LinkPart(value, find_part_);
+      if (changed.empty() && TrimAscii(value).starts_with("//")) changed.append("https:").append(TrimAscii(value));
+      if (!changed.empty()) value = changed;
+    }
+  }
+  html_ += "=\"";
+  AppendEscaped(value, "&\"", &html_);
+  html_ += '"';
 }
 
 void HTMLRewriter::WriteText(const GumboNode* node) {
@@ -234,18 +267,21 @@ void HTMLRewriter::WriteText(const GumboNode* node) {
     return;
   }
   const GumboNode* parent = node->parent;
-  const bool in_html = parent && parent->type == GUMBO_NODE_ELEMENT &&
-                       parent->v.element.tag_namespace == GUMBO_NAMESPACE_HTML;  // elsewhere a style is no style
-  const GumboTag tag = in_html ? parent->v.element.tag : GUMBO_TAG_UNKNOWN;
+  const GumboTag tag = parent && parent->type == GUMBO_NODE_ELEMENT ? parent->v.element.tag : GUMBO_TAG_UNKNOWN;
   if (tag == GUMBO_TAG_STYLE) {
-    const std::string css = WithoutBrackets(text);
-    html_ += flags_ & kNoActiveContent ? MakeSafeStyle(css) : css;
+    html_ += MakeStyle(text);
   } else if (tag == GUMBO_TAG_SCRIPT) {
     html_ += text;
   } else {
     // Never the text as it was written: tags that the parser ignored stand in its midst.
     AppendEscaped(text, "&<>", &html_);
   }
+}
+
+std::string HTMLRewriter::MakeStyle(std::string_view written) const {
+  std::string css = WithoutBrackets(written);  // first: what it takes out may have stood within an address
+  if (!(flags_ & kNoActiveContent)) return css;
+  return IsSafeStyle(css) ? CompleteStyleAddresses(css, find_part_) : "";
 }
 
 // Each stays an element of its own: what one leaves open must not swallow the next.
@@ -258,8 +294,7 @@ void HTMLRewriter::CollectStyles(const GumboNode* head) {
     for (unsigned j = 0; j < style->v.element.children.length; ++j) {
       css += static_cast<const GumboNode*>(style->v.element.children.data[j])->v.text.text;
     }
-    css = WithoutBrackets(css);
-    if (flags_ & kNoActiveContent) css = MakeSafeStyle(css);
+    css = MakeStyle(css);
     if (css.empty()) continue;
     styles_ += "<style";
     if (const std::string_view media = AttributeValue(style->v.element, "media"); !media.empty()) {

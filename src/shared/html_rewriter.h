@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+#include "shared/html_safety.h"
+
 struct GumboInternalNode;
 
 namespace shared {
@@ -10,7 +12,8 @@ namespace shared {
 class GumboParser;
 
 // Writes a parsed mail anew, in UTF-8 and with every element closed, so that nothing of it reaches into the text that
-// will stand around it.
+// will stand around it. What is written comes from the tree alone, never from the text: browsers must read the same
+// elements in it that were judged here.
 class HTMLRewriter {
  public:
   enum Flags : int {
@@ -24,7 +27,8 @@ class HTMLRewriter {
     kForPage = kNoActiveContent | kNoFrames | kNoBase | kBodyOnly
   };
 
-  HTMLRewriter(const GumboParser& parser, int flags);
+  // find_part: pictures that are parts of the mail get the addresses that it gives.
+  HTMLRewriter(const GumboParser& parser, int flags, PartFinder find_part = {});
 
   std::string& html() { return html_; }
   std::string& styles() { return styles_; }
@@ -36,10 +40,13 @@ class HTMLRewriter {
   void Write(const GumboInternalNode* root);
   void WriteDocumentType(const GumboInternalNode* document);
   void WriteStartTag(const GumboInternalNode* node);
+  void WriteValue(std::string_view name, std::string_view value);
   void WriteText(const GumboInternalNode* node);
   void CollectStyles(const GumboInternalNode* head);
+  std::string MakeStyle(std::string_view written) const;
 
   const int flags_;
+  const PartFinder find_part_;
   std::string html_, styles_;
 };
 

@@ -18,40 +18,19 @@ bool IsOneOf(std::string_view name, const std::string_view (&names)[count]) {
 constexpr std::string_view kPictures[] = {"src", "background", "poster", "lowsrc", "dynsrc"};
 constexpr std::string_view kLinks[] = {"href", "xlink:href", "cite", "longdesc", "usemap", "profile"};
 
-// Browsers ignore these in an address.
-bool IsIgnored(uint32_t character) {
-  return character <= ' ' || character == 0x7F;
+bool IsControlOrBlank(uint8_t character) {
+  return character <= ' ';
 }
 
-// The beginning of an address in lower case, as a browser reads it, however much of what it ignores stands before.
+// How an address begins for a browser, in lower case: it leaves out tabs and line breaks, and all that is odd before
+// the first letter. Any other blank is a character like others, and makes "h ttp:" a file in the folder of our pages.
 std::string ReadBeginning(std::string_view address) {
   constexpr size_t kEnough = 100;
   std::string result;
-  for (size_t i = 0; i < address.size() && result.size() < kEnough; ++i) {
-    if (!IsIgnored(static_cast<uint8_t>(address[i]))) result += platform::ToLowerAscii(address[i]);
-  }
-  return result;
-}
-
-// In lower case, without blanks, with escapes such as \6A decoded. Comments stay: in an address or a text "/*" begins
-// none, and would hide what follows.
-std::string NormalizeCss(std::string_view css) {
-  std::string result;
-  for (size_t i = 0; i < css.size();) {
-    if (css[i] != '\\') {
-      if (static_cast<uint8_t>(css[i]) > ' ') result += platform::ToLowerAscii(css[i]);
-      ++i;
-    } else {
-      const char* begin = css.data() + i + 1;
-      const char* end = css.data() + std::min(i + 7, css.size());
-      uint32_t character = 0;
-      const char* stop = std::from_chars(begin, end, character, 16).ptr;
-      if (stop != begin && !IsIgnored(character)) {
-        AppendCharacter(character < 0x80 ? platform::ToLowerAscii(character) : character, &result);
-      }
-      i = stop - css.data();
-      if (stop != begin && i < css.size() && css[i] == ' ') ++i;
-    }
+  for (const char c : address) {
+    if (c == '\t' || c == '\n' || c == '\r' || (result.empty() && IsControlOrBlank(c))) continue;
+    result += platform::ToLowerAscii(c);
+    if (result.size() == kEnough) break;
   }
   return result;
 }
@@ -74,6 +53,34 @@ size_t SkipCssCharacter(std::string_view css, size_t i) {
   return i == begin || (i < css.size() && IsCssBlank(css[i])) ? std::min(i + 1, css.size()) : i;
 }
 
+// With escapes such as \6A as the characters that they mean.
+std::string DecodeCss(std::string_view css) {
+  constexpr uint32_t kReplacement = 0xFFFD, kLast = 0x10FFFF;
+  std::string result;
+  size_t i = 0;
+  for (size_t escape = css.find('\\'); escape < css.size(); escape = css.find('\\', i)) {
+    result.append(css, i, escape - i);
+    i = SkipCssCharacter(css, escape);
+    const std::string_view written = css.substr(escape + 1, i - escape - 1);
+    uint32_t character = 0;
+    if (std::from_chars(written.data(), written.data() + written.size(), character, 16).ptr != written.data()) {
+      const bool is_one = character != 0 && character <= kLast && (character < 0xD800 || character > 0xDFFF);
+      AppendCharacter(is_one ? character : kReplacement, &result);
+    } else if (written.find_first_of("\n\r\f") != 0) {
+      result += written;  // behind a backslash a line goes on, and nothing is left of its end
+    }
+  }
+  return result.append(css.substr(i));
+}
+
+// In lower case and without blanks. Comments stay: in an address or a text "/*" begins none, and would hide what
+// follows.
+std::string NormalizeCss(std::string_view css) {
+  std::string text = platform::ToLowerAscii(DecodeCss(css));
+  std::erase_if(text, IsControlOrBlank);
+  return text;
+}
+
 bool HasScheme(std::string_view address) {
   const std::string_view scheme = address.substr(0, address.find_first_of(":/?#"));
   return scheme.size() < address.size() && address[scheme.size()] == ':' && !scheme.empty() && scheme[0] >= 'a' &&
@@ -93,8 +100,8 @@ bool IsSafeAddress(std::string_view address, bool picture) {
   return IsOneOf(std::string_view(text).substr(0, colon), kSchemes) || (picture && text.starts_with("data:image/"));
 }
 
-bool LacksScheme(std::string_view name, std::string_view value) {
-  return TrimAscii(value).starts_with("//") && (IsOneOf(name, kPictures) || IsOneOf(name, kLinks));
+bool HoldsAddress(std::string_view name) {
+  return IsOneOf(name, kPictures) || IsOneOf(name, kLinks);
 }
 
 bool IsSafeStyle(std::string_view css) {
@@ -103,9 +110,17 @@ bool IsSafeStyle(std::string_view css) {
   return text.find("quorvane:") == std::string::npos && text.find("javascript:") == std::string::npos;
 }
 
+std::string LinkPart(std::string_view address, const PartFinder& find_part) {
+  constexpr std::string_view kContentId = "cid:";
+  address = TrimAscii(address);
+  const bool names_one = platform::EqualsIgnoringCase(address.substr(0, kContentId.size()), kContentId);
+  return find_part && names_one ? find_part(address.substr(kContentId.size())) : std::string();
+}
+
 // Comments and texts are no exception: where one begins is easily mistaken, and nobody misses what they name.
-std::string CompleteStyleAddresses(std::string_view css) {
+std::string CompleteStyleAddresses(std::string_view css, const PartFinder& find_part) {
   constexpr size_t kEnough = 1000;
+  if (!css.contains('(')) return std::string(css);
   std::string result;
   size_t copied = 0, word = 0;  // the last one begins there
   for (size_t i = 0; i < css.size();) {
@@ -128,25 +143,32 @@ std::string CompleteStyleAddresses(std::string_view css) {
       while (end < css.size() && end - begin < most && css[end] != mark) end = SkipCssCharacter(css, end);
     };
     go_on(kEnough);
-    const std::string address = NormalizeCss(css.substr(begin, end - begin));
-    if (address.empty() || address[0] == '#' || HasScheme(address)) continue;
+    const std::string address = DecodeCss(css.substr(begin, end - begin)), read = ReadBeginning(address);
+    const bool is_empty = read.empty() && (end == css.size() || css[end] == mark);
+    std::string part = LinkPart(address, find_part);
+    if (part.empty() && (is_empty || read.starts_with('#') || HasScheme(read))) continue;
     result.append(css, copied, begin - copied);
     copied = begin;
-    if (address.starts_with("//")) {
+    if (read.starts_with("//")) {
       result += "https:";
     } else {
       go_on(css.size());
-      result += "data:,";
+      result += part.empty() ? "data:," : part;
       copied = word = i = end;
     }
   }
   return result.append(css, copied);
 }
 
+bool IsPlainName(std::string_view name) {
+  return !name.empty() && std::ranges::all_of(name, [](char c) {
+    c = platform::ToLowerAscii(c);
+    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || std::string_view("-_:.").contains(c);
+  });
+}
+
 bool IsSafeAttribute(std::string_view name, std::string_view value) {
   if (name.starts_with("on")) return false;
-  // Another reader of the text might cut a name with odd characters elsewhere.
-  if (name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-_:.") != std::string_view::npos) return false;
   // The last two are marks of our own (MakeBodyDocument): what one names is loaded.
   static constexpr std::string_view kNever[] = {"srcdoc",   "action",     "formaction", "ping",
                                                 "manifest", "data-held",  "data",       "codebase",
@@ -155,8 +177,10 @@ bool IsSafeAttribute(std::string_view name, std::string_view value) {
   if (IsOneOf(name, kPictures)) return IsSafeAddress(value, true);
   if (IsOneOf(name, kLinks)) return IsSafeAddress(value, false);
   if (name == "style") return IsSafeStyle(value);
-  // A list of addresses. One that holds a comma is given up: the picture has another one for such cases.
-  return !name.ends_with("srcset") || std::ranges::all_of(SplitAndTrim(value, ','), [](std::string_view address) {
+  // A list of addresses, each with its size behind a blank. One that holds a comma is given up: the picture has another
+  // one for such cases.
+  return !name.ends_with("srcset") || std::ranges::all_of(SplitAndTrim(value, ','), [](std::string_view entry) {
+    const std::string_view address = entry.substr(0, entry.find_first_of(" \t\n\r\f"));
     return IsSafeAddress(address, true) && !address.starts_with("//");
   });
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -11,10 +12,16 @@ namespace shared {
 bool IsSafeAddress(std::string_view address, bool picture);
 // Runs nothing and names no address of ours.
 bool IsSafeStyle(std::string_view css);
+// Where a page finds the part of a mail with this content id; "": nowhere.
+using PartFinder = std::function<std::string(std::string_view id)>;
+// Of an address such as "cid:id"; "" for any other.
+std::string LinkPart(std::string_view address, const PartFinder& find_part);
 // A style whose addresses all have a scheme: without one they would lead into the folder of our own pages.
-std::string CompleteStyleAddresses(std::string_view css);
+std::string CompleteStyleAddresses(std::string_view css, const PartFinder& find_part = {});
+// Of an element or an attribute: one that every reader of the text cuts at the same place.
+bool IsPlainName(std::string_view name);
 // `name` in lower case, `value` decoded.
 bool IsSafeAttribute(std::string_view name, std::string_view value);
-bool LacksScheme(std::string_view name, std::string_view value);  // "//host/…": the page's would count, which is ours
+bool HoldsAddress(std::string_view name);  // of an attribute with a single one
 
 }  // namespace shared

@@ -9,30 +9,35 @@
 namespace shared {
 namespace {
 
+// What separates in a tag: one character less than IsAsciiSpace, which would cut "script\v".
+bool IsBlank(char c) {
+  return c == ' ' || c == '\t' || c == '\n' || c == '\r' || c == '\f';
+}
+
 bool EndsName(char c) {
-  return c == '>' || c == '/' || IsAsciiSpace(c);
+  return c == '>' || c == '/' || IsBlank(c);
 }
 
 // `*position` moves behind the attribute. False, and at ">" or the text's end: there is none.
 bool ReadAttribute(std::string_view html, size_t* position, HtmlAttribute* attribute) {
   size_t i = *position;
   const size_t size = html.size();
-  while (i < size && (IsAsciiSpace(html[i]) || html[i] == '/')) ++i;
+  while (i < size && (IsBlank(html[i]) || html[i] == '/')) ++i;
   *position = i;
   if (i == size || html[i] == '>') return false;
   const size_t name = i++;  // it may begin with "="
   while (i < size && !EndsName(html[i]) && html[i] != '=') ++i;
   *attribute = {.name = html.substr(name, i - name)};
   *position = i;
-  while (i < size && IsAsciiSpace(html[i])) ++i;
+  while (i < size && IsBlank(html[i])) ++i;
   if (i == size || html[i] != '=') return true;
   ++i;
-  while (i < size && IsAsciiSpace(html[i])) ++i;
+  while (i < size && IsBlank(html[i])) ++i;
   const size_t value = i;
   if (i < size && (html[i] == '"' || html[i] == '\'')) {
     i = std::min(html.find(html[i], i + 1), size - 1) + 1;
   } else {
-    while (i < size && html[i] != '>' && !IsAsciiSpace(html[i])) ++i;
+    while (i < size && html[i] != '>' && !IsBlank(html[i])) ++i;
   }
   attribute->written = html.substr(value, i - value);
   attribute->position = value;

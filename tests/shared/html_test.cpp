@@ -132,8 +132,44 @@ TEST(HtmlRewriterTest, KeepsWhatAReaderSees) {
             "<style>a{scroll-behavior:smooth}</style><style media=\"print\">b{}</style><style> c>d{} --></style>");
 }
 
+// A browser must find the elements that were judged, wherever it cuts the names.
+TEST(HtmlRewriterTest, WritesWhatTheParserHasReadAndNothingElse) {
+  constexpr char kNul[] = "<a \0=\"x><iframe></iframe>\">a</a>";
+  const std::pair<std::string_view, const char*> cases[] = {
+      {"<p>a</></><x b=\"><iframe></iframe>\" a=>", "<body><p>a</p></body>"},
+      {"<textarea\v>a</textarea><script\v><b title='</script><iframe>'>b</b>",
+       "<body>a<b title=\"</script><iframe>\">b</b></body>"},
+      {{kNul, sizeof kNul - 1}, "<body><a>a</a></body>"},
+      // Scripts of ours read a document by names that its elements may take.
+      {"<form id=a><input name=matches></form><table><form><tr><td>b</form></table><img name=body alt=c>",
+       "<body><div id=\"a\"><input name=\"matches\"></div><table><tbody><tr><td>b</td></tr></tbody></table>"
+       "<img alt=\"c\"></body>"},
+  };
+  for (const auto& [html, clean] : cases) EXPECT_EQ(Clean(html), clean);
+}
+
+TEST(HtmlRewriterTest, LinksPicturesWhereABrowserLoadsThem) {
+  const auto find = [](std::string_view id) { return id == "a b@x" ? std::string("quorvane://a") : std::string(); };
+  const HTMLRewriter rewriter(
+      GumboParser("<style>p{b:url( CID:a\\20 b@x )}</style><img src=' cid:a b@x' alt='cid:a b@x'>cid:a b@x"
+                  "<p style=\"b:url('cid:a b@x') red\"><img src=cid:other>"),
+      HTMLRewriter::kForPage, find);
+  EXPECT_EQ(rewriter.styles(), "<style>p{b:url( quorvane://a)}</style>");
+  EXPECT_EQ(rewriter.html(),
+            "<body><img src=\"quorvane://a\" alt=\"cid:a b@x\">cid:a b@x<p style=\"b:url('quorvane://a') red\">"
+            "<img src=\"cid:other\"></p></body>");
+}
+
 TEST(HtmlRewriterTest, NoAddressOfOursInDisguise) {
-  const std::pair<const char*, const char*> cases[] = {
+  const std::string blanks = Repeat("\\20 ", 300);
+  const std::pair<std::string, const char*> cases[] = {
+      {"<img src='h ttp:/../mailpart/1/55/x'>", "<body><img></body>"},
+      {"<img srcset='h&#9;ttp:/x 1x'>", "<body><img></body>"},
+      {"<p style='background:url(\"h ttp:/x\")'>x</p>",
+       "<body><p style=\"background:url(&quot;data:,&quot;)\">x</p></body>"},
+      {"<p style='background:url(\"\\\\68 ttps:/x\")'>x</p>",
+       "<body><p style=\"background:url(&quot;data:,&quot;)\">x</p></body>"},
+      {"<p style='background:url(" + blanks + "/x)'>x</p>", "<body><p style=\"background:url(data:,)\">x</p></body>"},
       {"<img src='/&#9;/webui/mailpart/1/55/x'>", "<body><img></body>"},
       {"<img src=' //webui/mailpart/1/55/x' alt='// x'>",
        "<body><img src=\"https://webui/mailpart/1/55/x\" alt=\"// x\"></body>"},
@@ -285,6 +321,14 @@ TEST(HtmlLimitsTest, OrdinaryMailsStayAsTheyAre) {
   EXPECT_FALSE(LimitMarkup("<table>" + rows + "</table>"));
   EXPECT_FALSE(LimitMarkup(Repeat("<blockquote><div>", 300) + "quoted" + Repeat("</div></blockquote>", 300)));
   EXPECT_FALSE(LimitMarkup(Repeat("<!--[if mso]><table><tr><td><![endif]--><p>a</p>", 5'000)));
+}
+
+// The parser's own assertions fail at these, and end whoever reads the mail.
+TEST(HtmlParserTest, FormulasAndDrawingsEndNobody) {
+  EXPECT_EQ(Clean("<table><math><th><mo><select></table>a"),
+            "<body><m-th></m-th><table><tbody><tr><th><mo><select></select></mo></th></tr></tbody></table>a</body>");
+  EXPECT_EQ(Clean("<MATH><mi>x</mi></MATH><img src=\"data:image/svg+xml,<svg><path/></svg>\">"),
+            "<body><m-th><mi>x</mi></m-th><img src=\"data:image/svg+xml,<svg><path/></svg>\"></body>");
 }
 
 TEST(HtmlParserTest, EditsLandWhereTheyShould) {

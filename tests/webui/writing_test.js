@@ -39,6 +39,12 @@ page(
   },
 );
 
+// Without a change that native code hears of, closing the window would ask for nothing.
+page("an answer can be written and saved where the mail cannot be read", path, { data: { compose: undefined }, typed: "你好" }, () => {
+  type("！");
+  same([parsed().body.textContent.trim(), changes() > 0], ["你好！", true]);
+});
+
 page(
   "a hostile mail is answered, and restyles nothing",
   path,
@@ -393,6 +399,10 @@ page("a table stays whole, whatever is done in its cells", path, { data: compose
     await wait(0);
     same([...text().querySelectorAll("tr > td")].map(cell => cell.innerText.trim()), ["乙", "丙"], what);
   }
+  text().innerHTML = "<div><br></div>";
+  getSelection().setPosition(text().firstElementChild, 0);
+  paste("text/html", "<frameset><p>子</p>");
+  same(text().textContent.trim(), "子", "a text behind a set of frames");
   text().innerHTML = "<div><br></div>";
   getSelection().setPosition(text().firstElementChild, 0);
   paste("text/html", "<table><colgroup width=74></colgroup><tr><td>甲</td></tr></table>");

@@ -11,9 +11,12 @@ const rules = {
   ALLOWED_URI_REGEXP: /^(?:(?:https?|ftp|mailto|tel|cid|quorvane):|[^a-z]|[a-z+.\-]+(?:[^a-z+.\-:]|$))/i,
 };
 
+// A set of frames would take the place of the body, and nothing of the text would come.
+export const withBody = (html: string) => html.replace(/<frameset/i, "<body>$&");
+
 // A piece: pasted text, signature, template.
 export function purify(html: string): DocumentFragment {
-  const piece = DOMPurify.sanitize(html, {
+  const piece = DOMPurify.sanitize(withBody(html), {
     ...rules,
     FORBID_TAGS: [...rules.FORBID_TAGS, "style"],
     RETURN_DOM_FRAGMENT: true,

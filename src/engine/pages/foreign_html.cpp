@@ -72,41 +72,6 @@ class PictureLinker final : public shared::HtmlAttachmentScanner {
   const Pictures& pictures_;
 };
 
-// Where the link that begins at `begin` ends, by what stands before it: quotes, or the brackets of a style.
-size_t FindLinkEnd(std::string_view html, size_t begin) {
-  const std::string_view before = html.substr(0, begin - kContentId.size());
-  std::string_view end = "\" \t\r\n)<>";
-  if (before.ends_with('"')) {
-    end = "\"";
-  } else if (before.ends_with("&quot;")) {
-    return std::min({html.find("&quot;", begin), html.find('"', begin), html.size()});
-  } else if (before.ends_with('\'')) {
-    end = "'\"";
-  }
-  return std::min(html.find_first_of(end, begin), html.size());
-}
-
-std::string LinkPicturesEverywhere(const Pictures& pictures, const std::string& html) {
-  if (pictures.empty()) return html;
-  std::string result;
-  size_t copied = 0;
-  for (size_t colon = html.find(':'); colon != std::string::npos; colon = html.find(':', colon + 1)) {
-    const size_t begin = colon + 1;
-    if (begin < copied + kContentId.size() ||
-        !platform::EqualsIgnoringCase(std::string_view(html).substr(begin - kContentId.size(), kContentId.size()),
-                                      kContentId)) {
-      continue;
-    }
-    const size_t end = FindLinkEnd(html, begin);
-    const std::string link = shared::UnescapeHtmlEntities(std::string_view(html).substr(begin, end - begin));
-    const std::string url = FindPicture(pictures, link);
-    if (url.empty()) continue;
-    result.append(html, copied, begin - kContentId.size() - copied) += url;
-    copied = end;
-  }
-  return result.append(html, copied);
-}
-
 // A hidden element, from its start tag to its end.
 class HiddenElement {
  public:
@@ -219,8 +184,8 @@ std::string NameOurFont(const std::string& html) {
   return shared::ApplyHtmlEdits(html, std::move(edits));
 }
 
-std::string Clean(const shared::GumboParser& parser) {
-  shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage);
+std::string Clean(const shared::GumboParser& parser, shared::PartFinder find_part = {}) {
+  shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage, std::move(find_part));
   const std::string html = rewriter.styles() + rewriter.html();
   return HasRareLetters(html) ? NameOurFont(html) : html;
 }
@@ -304,9 +269,9 @@ std::string MakeBodyDocument(const entity::Mail& whole, bool ahead) {
   const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
   if (source.empty() && std::ranges::any_of(mail.contents, is_missing)) return {};
   const shared::GumboParser parser(source);
-  std::string html = Clean(parser);
+  const Pictures pictures = GetPictures(mail);
+  std::string html = Clean(parser, [&](std::string_view id) { return FindPicture(pictures, id); });
   shared::MarkHugeAttachmentBlocks(&html);
-  html = LinkPicturesEverywhere(GetPictures(mail), html);
   const bool is_quiet = ahead && !HoldPictures(&html);
   return MakeDocument(html + more, GetDocumentType(parser), GetPlacesOfPictures(mail), is_quiet);
 }

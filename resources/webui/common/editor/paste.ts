@@ -1,7 +1,7 @@
 // What is pasted, on its way into the text.
 import { ask } from "../bridge";
 import { el } from "../dom";
-import { purify } from "../foreign";
+import { purify, withBody } from "../foreign";
 import { line, type Editor } from "./editor";
 
 const lost = "这张图片没有一起复制过来";
@@ -53,7 +53,7 @@ function tidy(piece: DocumentFragment): DocumentFragment {
 
 export function readPasted(html: string): DocumentFragment {
   if (!new RegExp(`<style|["'\\s=]file:|${localPicture}`, "i").test(html)) return tidy(purify(html));
-  const page = new DOMParser().parseFromString(html, "text/html");
+  const page = new DOMParser().parseFromString(withBody(html), "text/html");
   writeStylesIntoElements(page);
   for (const marked of page.querySelectorAll(`[${localPicture}]`)) marked.removeAttribute(localPicture); // not by us
   for (const picture of page.querySelectorAll('img[src^="file:" i]'))
