@@ -1,8 +1,6 @@
 #include "shared/json.h"
 
-#ifdef __SSE2__
-#define RAPIDJSON_SSE2  // reads up to 15 bytes behind the end
-#endif
+// Without RAPIDJSON_SSE2: Debian's version then leaves U+001A to U+001F as they are, and no page can read the text.
 #include <rapidjson/error/en.h>
 #include <rapidjson/reader.h>
 #include <rapidjson/stringbuffer.h>
@@ -18,7 +16,6 @@ namespace shared {
 namespace {
 
 constexpr size_t kMostLevels = 100;
-constexpr size_t kBehindEnd = 16;
 
 template <class T>
 bool ParseNumber(std::string_view text, T* out) {
@@ -327,9 +324,7 @@ Json JsonRead(std::string_view text) {
   if (!IsUtf8(text)) text = valid = ToValidUtf8(text);
   Json result;
   JsonReader handler(&result);
-  std::string buffer;  // the texts are read where they stand
-  buffer.reserve(text.size() + kBehindEnd);
-  buffer.append(text).append(kBehindEnd, '\0');
+  std::string buffer(text);  // the texts are read where they stand
   rapidjson::InsituStringStream stream(buffer.data());
   rapidjson::Reader reader;
   constexpr unsigned kFlags =

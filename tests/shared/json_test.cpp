@@ -75,9 +75,12 @@ TEST(JsonTest, TextsOfEachLengthAreReadWherever16BytesBeginAndEnd) {
   for (size_t length = 0; length < 50; ++length) {
     for (size_t escaped = 0; escaped <= length; ++escaped) {
       std::string text(length, 'a');
-      if (escaped < length) text[escaped] = '\n';
+      if (escaped < length) text[escaped] = static_cast<char>((length + escaped) % ' ');
       const Json value(Json::Array{Json("€"), Json(text), Json(text + "\"")});
-      ASSERT_EQ(JsonRead(JsonWrite(value)), value) << length << ", " << escaped;
+      const std::string written = JsonWrite(value);
+      ASSERT_EQ(JsonRead(written), value) << length << ", " << escaped;
+      ASSERT_TRUE(std::ranges::none_of(written, [](char c) { return c >= 0 && c < ' '; }))
+          << "no page reads " << written;
     }
   }
 }

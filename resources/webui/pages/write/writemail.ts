@@ -37,7 +37,17 @@ interface Compose {
   };
 }
 
-const { meta, origin, ...fonts } = data<Compose>("compose");
+// Whatever is wrong with what native code hands in: who has begun to write goes on, and can save.
+function read(): Compose {
+  try {
+    return data("compose");
+  } catch (error) {
+    console.error(`The mail cannot be read: ${error}`);
+    return { fontFamily: "", originFontFamily: "", fontSize: "14px", origin: "", meta: { type: "normal" } };
+  }
+}
+
+const { meta, origin, ...fonts } = read();
 const files = new FileArea(byId("files"));
 const text = byId("text"),
   root = byId("below"); // asked now: a mail may use the same name
