@@ -11,7 +11,9 @@
 #include "model/lookup/session_info.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
+#include "protocol/mime/message_header.h"
 #include "protocol/mime/message_parser.h"
+#include "shared/utf8.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/mail/server_ids.h"
 
@@ -138,6 +140,9 @@ void IMAPListedMailReader::Convert(const entity::Mailbox& mailbox, const std::st
     const auto mail = message->ToMail({mailbox.account_id, mailbox.account_kind}, mailbox.Id);
     PrepareListedMail(user_address, mail);
     converted->mails.push_back(mail);
+    if (!shared::IsUtf8(message->header) && mime::FindTextCharset(message->structure).empty()) {
+      converted->unnamed_headers[message->uid] = message->header;
+    }
     if (HasOnlyEmptyParts(*message)) {
       converted->unexplained.AddIndex(message->uid);
       continue;
@@ -165,7 +170,8 @@ void IMAPListedMailReader::FetchTexts(std::vector<mail::TextPart> texts) {
   const auto operation = MakeOperation<mail::IMAPFetchTextsOperation>();
   if (!operation) return FetchWholeMessages();
   operation->SetParts(std::move(texts));
-  operation->SetReader([mails = mails_](const mail::TextsResult& result) { TakeTexts(result.parts, mails); });
+  operation->SetReader([mails = mails_, headers = std::move(converted_->unnamed_headers)](
+                           const mail::TextsResult& result) { TakeTexts(result.parts, mails, headers); });
   operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr& error, const mail::TextsResult&) {
     // A body that is missing is fetched when somebody wants to read the mail.
     if (error) LOG(WARNING) << "Fetch texts" << mailbox_ << ": error=" << error;
@@ -175,7 +181,8 @@ void IMAPListedMailReader::FetchTexts(std::vector<mail::TextPart> texts) {
 }
 
 // They are examined here, too: the store has only one thread.
-void IMAPListedMailReader::TakeTexts(const std::vector<mail::TextPart>& texts, const Mails& mails) {
+void IMAPListedMailReader::TakeTexts(const std::vector<mail::TextPart>& texts, const Mails& mails,
+                                     const std::map<uint32_t, std::string>& unnamed_headers) {
   std::unordered_map<std::string, entity::Mail*> by_uid;
   std::set<entity::Mail*> with_text;
   for (const auto& mail : mails) by_uid[mail->meta->RemoteId] = mail.get();
@@ -187,6 +194,13 @@ void IMAPListedMailReader::TakeTexts(const std::vector<mail::TextPart>& texts, c
       if (part && part->RemoteId == text.part_id) part->OrigBody = text.text;
     }
     with_text.insert(mail->second);
+  }
+  for (const auto& [uid, text] : unnamed_headers) {
+    const auto mail = by_uid.find(std::to_string(uid));
+    if (mail == by_uid.end() || !with_text.contains(mail->second)) continue;
+    mime::MessageHeader header;
+    header.Parse(text);
+    header.GuessCharset(mail->second);
   }
   std::ranges::for_each(with_text, shared::ExamineMailBodies);
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -40,12 +41,14 @@ class IMAPListedMailReader {
   struct Converted {
     Mails mails;
     std::vector<mail::TextPart> texts;
-    uint64_t text_size = 0;        // as encoded
-    shared::IndexSet unexplained;  // the server has read no part of them
+    uint64_t text_size = 0;                           // as encoded
+    shared::IndexSet unexplained;                     // the server has read no part of them
+    std::map<uint32_t, std::string> unnamed_headers;  // with letters of a charset that only the text may tell
   };
   static void Convert(const entity::Mailbox& mailbox, const std::string& user_address, Extent extent,
                       const std::vector<std::shared_ptr<mail::IMAPMessage>>& messages, Converted* converted);
-  static void TakeTexts(const std::vector<mail::TextPart>& texts, const Mails& mails);  // likewise
+  static void TakeTexts(const std::vector<mail::TextPart>& texts, const Mails& mails,
+                        const std::map<uint32_t, std::string>& unnamed_headers);  // likewise
   template <class Operation>
   std::shared_ptr<Operation> MakeOperation() const;  // null: the account is gone
 

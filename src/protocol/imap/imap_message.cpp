@@ -13,7 +13,9 @@ std::shared_ptr<entity::Mail> IMAPMessage::ToMail(const entity::AccountKey& acco
   if (!header.empty()) {
     mime::MessageHeader fields;
     fields.Parse(header);
-    fields.FillMailMeta(&meta, mime::FindTextCharset(structure));
+    const std::string charset = mime::FindTextCharset(structure);
+    fields.FillMailMeta(&meta, charset);
+    if (charset.empty()) fields.GuessCharset(mail.get());
     meta.Forwarded = flags & kForwarded;
   }
   if (internal_date != 0) meta.ReceivedDate = internal_date;

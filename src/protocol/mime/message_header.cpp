@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
+#include "entity/mail.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
 #include "protocol/mime/header_text.h"
 #include "protocol/rorav/control_messages.h"
+#include "shared/charset.h"
 #include "shared/text.h"
+#include "shared/utf8.h"
 
 namespace mime {
 namespace {
@@ -125,12 +128,38 @@ int64_t MessageHeader::GetReceivedDate() const {
   return date == received.npos ? 0 : ParseDate(received.substr(date + 1));
 }
 
-void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view charset) const {
+void MessageHeader::FillNames(entity::MailMeta* meta, std::string_view charset) const {
   meta->Subject = DecodeHeaderText(Get("Subject"), charset);
   meta->Froms = GetAddress("From", charset);
   meta->Tos = GetAddresses("To", charset);
   meta->Ccs = GetAddresses("Cc", charset);
   meta->Bccs = GetAddresses("Bcc", charset);
+}
+
+void MessageHeader::GuessCharset(entity::Mail* mail) const {
+  constexpr size_t kEnough = 16 << 10;
+  std::string header, text;
+  for (const HeaderField& field : fields_) {
+    if (!shared::IsUtf8(field.value)) header.append(field.value) += '\n';
+  }
+  if (header.empty()) return;
+  std::vector<entity::IMFMailContent*> unnamed;
+  for (const entity::MailContentPtr& content : mail->contents) {
+    auto* const part = dynamic_cast<entity::IMFMailContent*>(content.get());
+    const bool is_named = part && !part->Charset.empty() && !platform::EqualsIgnoringCase(part->Charset, "us-ascii");
+    if (!part || is_named || !part->OrigBody || shared::IsUtf8(*part->OrigBody)) continue;
+    if (text.empty()) text = part->OrigBody->substr(0, kEnough) + '\n';
+    unnamed.push_back(part);
+  }
+  const std::string charset = shared::DetectCharset(text + header);
+  for (entity::IMFMailContent* const part : unnamed) part->Charset = charset;
+  FillNames(mail->meta.get(), charset);
+  mail->meta->Sender = GetAddress("Sender", charset);
+  mail->meta->ReplyTos = GetAddresses("Reply-To", charset);
+}
+
+void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view charset) const {
+  FillNames(meta, charset);
   FillRelations(meta, charset);
 
   meta->OrigDate = ParseDate(Get("Date"));

@@ -7,6 +7,10 @@
 
 #include "entity/mail_meta.h"
 
+namespace entity {
+struct Mail;
+}
+
 namespace mime {
 
 struct HeaderField {
@@ -33,11 +37,15 @@ class MessageHeader {
   void FillMailMeta(entity::MailMeta* meta, std::string_view charset = {}) const;
   // Of that only what no list of a server tells: whom to answer, other mails of the conversation, who is mentioned.
   void FillRelations(entity::MailMeta* meta, std::string_view charset = {}) const;
+  // For a mail that names no charset: what letters stand in its header and in its texts, if they are there, is guessed
+  // from all of them, since each alone may be too short for that. Names and texts are read so from now on.
+  void GuessCharset(entity::Mail* mail) const;
   int64_t GetReceivedDate() const;  // 0: no server has noted it
 
  private:
   std::vector<entity::MailAddress> GetAddresses(std::string_view name, std::string_view charset) const;
   entity::MailAddress GetAddress(std::string_view name, std::string_view charset) const;
+  void FillNames(entity::MailMeta* meta, std::string_view charset) const;
 
   std::vector<HeaderField> fields_;
   size_t size_ = 0;

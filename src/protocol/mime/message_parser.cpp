@@ -107,7 +107,8 @@ std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
   auto mail = std::make_shared<entity::Mail>();
   mail->meta = std::make_shared<entity::MailMeta>();
   Part root = ParseStructure(*raw_);
-  header.FillMailMeta(mail->meta.get(), FindTextCharset(root));
+  const std::string charset = FindTextCharset(root);
+  header.FillMailMeta(mail->meta.get(), charset);
   if (received_date_ != 0 && mail->meta->OrigDate == 0 && header.GetReceivedDate() == 0) {
     mail->meta->ReceivedDate = received_date_;
   }
@@ -116,8 +117,12 @@ std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
   mail->meta->Size = static_cast<int64_t>(size);
   mail->meta->Unread = true;
 
+  const std::shared_ptr<const std::string> raw = raw_;  // the header points into it
   DecodeWholeMultipart(&root);
-  if (AddParts(root, mail.get())) return mail;
+  if (AddParts(root, mail.get())) {
+    if (charset.empty()) header.GuessCharset(mail.get());
+    return mail;
+  }
   if (!folder_.empty()) platform::DeletePath(folder_, true);
   error_ = shared::MakeNetError(kFileError, "MIME", "An attachment cannot be written");
   return nullptr;

@@ -177,6 +177,25 @@ TEST(MessageParser, BareLettersInTheHeaderAreThoseOfTheText) {
   EXPECT_EQ(wide->meta->Froms.mail, "a@example.org");
 }
 
+TEST(MessageParser, AMailThatNamesNoCharsetIsGuessedAsAWhole) {
+  const test::TemporaryFolder folder;
+  const struct {
+    const char *charset, *sender, *subject, *text;
+  } cases[] = {{"windows-1251", "Анна", "Договор от мая", "Привет"},
+               {"windows-1251", "Иван Петров", "Re: заказ", "Спасибо, получили вчера вечером."},
+               {"koi8-r", "Пётр", "Отчёт", "Отчёт за июнь готов, смотрите файл."}};
+  for (const auto& mail : cases) {
+    std::string bytes;
+    const std::string message = std::string("From: ") + mail.sender + " <a@example.org>\nSubject: " + mail.subject +
+                                "\nContent-Type: text/plain\n\n" + mail.text;
+    ASSERT_TRUE(shared::ConvertUtf8ToCharset(message, mail.charset, &bytes));
+    const auto read = Parse(bytes, folder.path());
+    EXPECT_EQ(read->meta->Froms.name, mail.sender);
+    EXPECT_EQ(read->meta->Subject, mail.subject);
+    EXPECT_EQ(entity::GetVisibleText(read->contents), mail.text);
+  }
+}
+
 TEST(MessageParser, ReadsWhatPythonReads) {
   const test::TemporaryFolder folder;
   const std::string header =
