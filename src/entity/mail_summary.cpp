@@ -5,7 +5,9 @@
 #include "entity/attachment_scanners.h"
 #include "entity/mail.h"
 #include "entity/part_kinds.h"
+#include "entity/reading_number.h"
 #include "entity/visible_text.h"
+#include "platform/system/crash_mark.h"
 #include "shared/charset.h"
 #include "shared/html_text.h"
 #include "shared/text.h"
@@ -45,6 +47,12 @@ void AddHugeAttachments(const HtmlAttachmentScanner::HugeAttachments& found, ent
 // `scanner` null: only what a reader sees is of interest.
 void ReadBodies(entity::Mail* mail, InlineAttachmentScanner* scanner) {
   std::string all, first;
+  const uint64_t number = entity::GetReadingNumber(mail->contents);
+  if (platform::CrashMark::IsSuspect(number)) {  // it stands in the list, for the user to open
+    mail->meta->Summary = mail->plain_text = std::make_shared<const std::string>();
+    return;
+  }
+  const platform::CrashMark mark(number);
   const std::vector<entity::MailContentPtr> visible = entity::GetVisibleTexts(mail->contents);
   auto next = visible.begin();  // they stand in the same order
   for (const entity::MailContentPtr& content : mail->contents) {

@@ -15,6 +15,7 @@
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/http/fetcher.h"
+#include "platform/system/crash_mark.h"
 #include "platform/system/system_info.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/proxy/proxy_manager.h"
@@ -146,6 +147,7 @@ void DoInitWorkOnMailThread(const InitializationWorkCallbackPtr&) {
 
 void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
   if (const std::string fault = FindFaultOfFolders(); !fault.empty()) return callback->Done(false, fault);
+  platform::CrashMark::Open(platform::JoinPath(shared::GetPath(shared::paths::DIR_DATA), "reading"));
   const bool opened = storage::MainStorage::GetInstance()->Initialize() && LoadClientId() &&
                       storage::ContactsStorage::GetInstance()->Initialize() &&
                       storage::CalendarStorage::GetInstance()->Initialize();

@@ -13,8 +13,10 @@
 #include "entity/mail_json.h"
 #include "entity/page_html.h"
 #include "entity/part_kinds.h"
+#include "entity/reading_number.h"
 #include "entity/visible_text.h"
 #include "platform/base/ascii.h"
+#include "platform/system/crash_mark.h"
 #include "shared/file_util.h"
 #include "shared/html_entities.h"
 #include "shared/html_parser.h"
@@ -134,13 +136,14 @@ std::optional<std::string> MakeBodyOfPlainText(const entity::Mail& mail) {
   return "<body>" + shared::ConvertTextToHtml(text) + "</body>";
 }
 
-std::string GetSource(const entity::Mail& mail) {
-  if (!mail.meta || !HarmfulMails::GetInstance()->Contains(mail.meta->key())) {
+std::string GetSource(const entity::Mail& mail, bool as_text) {
+  if (!as_text) {
     std::string html = mail.GetBodyAsHtml();
     shared::LocationLinker(&html, mail.attachments);
     return html;
   }
-  return shared::ConvertTextToHtml(entity::GetVisibleText(mail.contents, mail.meta->PreferredCharset));
+  return shared::ConvertTextToHtml(
+      entity::GetVisibleText(mail.contents, mail.meta ? mail.meta->PreferredCharset : std::string()));
 }
 
 // Whether anything in the text asks for a width: all else is a column that can be read.
@@ -251,7 +254,9 @@ std::string MakeDocument(const std::string& cleaned, const std::string& type,
 }  // namespace
 
 std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
-  const std::string source = GetSource(mail);
+  const bool as_text = HarmfulMails::GetInstance()->Judge(mail);
+  const platform::CrashMark mark(as_text ? 0 : entity::GetReadingNumber(mail.contents));
+  const std::string source = GetSource(mail, as_text);
   if (source.empty()) return {};
   const shared::GumboParser parser(source);
   std::string html = Clean(parser);
@@ -262,10 +267,13 @@ std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
 }
 
 std::string MakeBodyDocument(const entity::Mail& whole, bool ahead) {
+  const bool as_text = HarmfulMails::GetInstance()->Judge(whole);
+  if (as_text && ahead) return {};  // nobody has asked for it
+  const platform::CrashMark mark(as_text ? 0 : entity::GetReadingNumber(whole.contents));
   entity::Mail mail = whole;
   const std::string more = ShortenTexts(&mail) ? MakeLinkToWholeText(mail.meta->key()) : "";
   if (const std::optional<std::string> body = MakeBodyOfPlainText(mail)) return MakeDocument(*body + more, "");
-  const std::string source = GetSource(mail);
+  const std::string source = GetSource(mail, as_text);
   const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
   if (source.empty() && std::ranges::any_of(mail.contents, is_missing)) return {};
   const shared::GumboParser parser(source);

@@ -1,8 +1,12 @@
 #include "engine/pages/harmful_mails.h"
 
+#include "entity/mail.h"
+#include "entity/reading_number.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/log.h"
+#include "platform/system/crash_mark.h"
 #include "shared/json.h"
+#include "shared/thread_manager.h"
 
 namespace qx {
 
@@ -24,19 +28,32 @@ void HarmfulMails::Load() {
 }
 
 void HarmfulMails::Add(const entity::MailKey& mail) {
-  LOG(WARNING) << "Mail " << mail.mail_id << " has stopped its renderer, and is shown as text";
+  LOG(WARNING) << "Mail " << mail.mail_id << " has stopped its renderer or the client, and is shown as text";
   const std::scoped_lock lock(lock_);
   if (mails_.insert(mail).second) Store();
 }
 
 void HarmfulMails::Remove(const entity::MailKey& mail) {
   const std::scoped_lock lock(lock_);
+  wanted_.insert(mail);
   if (mails_.erase(mail) > 0) Store();
 }
 
 bool HarmfulMails::Contains(const entity::MailKey& mail) const {
   const std::scoped_lock lock(lock_);
   return mails_.contains(mail);
+}
+
+bool HarmfulMails::Judge(const entity::Mail& mail) {
+  const entity::MailKey key = mail.meta ? mail.meta->key() : entity::MailKey();
+  {
+    const std::scoped_lock lock(lock_);
+    if (mails_.contains(key)) return true;
+    if (wanted_.contains(key)) return false;
+  }
+  if (!platform::CrashMark::IsSuspect(entity::GetReadingNumber(mail.contents))) return false;
+  if (key.mail_id != 0) shared::PostTaskToMain([key] { GetInstance()->Add(key); });
+  return true;
 }
 
 void HarmfulMails::Store() {

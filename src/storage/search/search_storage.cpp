@@ -1,9 +1,11 @@
 #include "storage/search/search_storage.h"
 
+#include "entity/reading_number.h"
 #include "entity/visible_text.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/sql/full_text.h"
+#include "platform/system/crash_mark.h"
 #include "shared/utf8.h"
 #include "storage/base/connection.h"
 #include "storage/search/long_text.h"
@@ -28,6 +30,9 @@ std::string GetVisibleText(const entity::Mail& mail) {
     content = content->Clone();  // so that not all mails of a batch are in memory at full length
     content->UncompressBody();
   }
+  const uint64_t number = entity::GetReadingNumber(contents);
+  if (platform::CrashMark::IsSuspect(number)) return {};
+  const platform::CrashMark mark(number);
   std::string text = LeaveOutNumbers(entity::GetVisibleText(contents, mail.meta->PreferredCharset));
   if (text.size() > kMostText) text = shared::ToValidUtf8(text.substr(0, kMostText));
   return text;

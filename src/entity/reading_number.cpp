@@ -1,0 +1,22 @@
+#include "entity/reading_number.h"
+
+#include <functional>
+
+#include "entity/part_kinds.h"
+
+namespace entity {
+
+uint64_t GetReadingNumber(const std::vector<MailContentPtr>& contents) {
+  constexpr size_t kEnough = 64 << 10;
+  const std::string* text = nullptr;
+  for (const MailContentPtr& content : contents) {
+    if (!content->OrigBody || content->OrigBody->empty()) continue;
+    if (!text) text = content->OrigBody.get();
+    if (content->ContentType != kHtmlBody) continue;
+    text = content->OrigBody.get();
+    break;
+  }
+  return text ? std::hash<std::string_view>()(std::string_view(*text).substr(0, kEnough)) + text->size() : 0;
+}
+
+}  // namespace entity

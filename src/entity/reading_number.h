@@ -1,0 +1,13 @@
+#pragma once
+
+#include <vector>
+
+#include "entity/mail_content.h"
+
+namespace entity {
+
+// Names a mail in a platform::CrashMark, before and after it is stored; 0: it has no text. Whoever reads mails without
+// being asked to leaves out those that are suspect.
+uint64_t GetReadingNumber(const std::vector<MailContentPtr>& contents);
+
+}  // namespace entity
