@@ -150,7 +150,7 @@ TEST(HtmlRewriterTest, WritesWhatTheParserHasReadAndNothingElse) {
 
 TEST(HtmlRewriterTest, LinksPicturesWhereABrowserLoadsThem) {
   const auto find = [](std::string_view id) { return id == "a b@x" ? std::string("quorvane://a") : std::string(); };
-  const HTMLRewriter rewriter(
+  HTMLRewriter rewriter(
       GumboParser("<style>p{b:url( CID:a\\20 b@x )}</style><img src=' cid:a b@x' alt='cid:a b@x'>cid:a b@x"
                   "<p style=\"b:url('cid:a b@x') red\"><img src=cid:other>"),
       HTMLRewriter::kForPage, find);

@@ -12,7 +12,7 @@ const rules = {
 };
 
 // A set of frames would take the place of the body, and nothing of the text would come.
-export const withBody = (html: string) => html.replace(/<frameset/i, "<body>$&");
+export const withBody = (html: string) => html.replace(/<frameset/gi, "<div");
 
 // A piece: pasted text, signature, template.
 export function purify(html: string): DocumentFragment {
