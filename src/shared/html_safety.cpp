@@ -63,7 +63,9 @@ std::string DecodeCss(std::string_view css) {
     i = SkipCssCharacter(css, escape);
     const std::string_view written = css.substr(escape + 1, i - escape - 1);
     uint32_t character = 0;
-    if (std::from_chars(written.data(), written.data() + written.size(), character, 16).ptr != written.data()) {
+    if (written.empty()) {
+      AppendCharacter(kReplacement, &result);  // the text ends here
+    } else if (std::from_chars(written.data(), written.data() + written.size(), character, 16).ptr != written.data()) {
       const bool is_one = character != 0 && character <= kLast && (character < 0xD800 || character > 0xDFFF);
       AppendCharacter(is_one ? character : kReplacement, &result);
     } else if (written.find_first_of("\n\r\f") != 0) {

@@ -169,6 +169,7 @@ TEST(HtmlRewriterTest, NoAddressOfOursInDisguise) {
        "<body><p style=\"background:url(&quot;data:,&quot;)\">x</p></body>"},
       {"<p style='background:url(\"\\\\68 ttps:/x\")'>x</p>",
        "<body><p style=\"background:url(&quot;data:,&quot;)\">x</p></body>"},
+      {"<p style='background:url(\\'>x</p>", "<body><p style=\"background:url(data:,\">x</p></body>"},
       {"<p style='background:url(" + blanks + "/x)'>x</p>", "<body><p style=\"background:url(data:,)\">x</p></body>"},
       {"<img src='/&#9;/webui/mailpart/1/55/x'>", "<body><img></body>"},
       {"<img src=' //webui/mailpart/1/55/x' alt='// x'>",

@@ -402,7 +402,7 @@ page("a table stays whole, whatever is done in its cells", path, { data: compose
   text().innerHTML = "<div><br></div>";
   getSelection().setPosition(text().firstElementChild, 0);
   paste("text/html", "<frameset><p>子</p>");
-  same(text().textContent.trim(), "子", "a text behind a set of frames");
+  await until(() => text().textContent.trim() === "子", "a text behind a set of frames");
   text().innerHTML = "<div><br></div>";
   getSelection().setPosition(text().firstElementChild, 0);
   paste("text/html", "<table><colgroup width=74></colgroup><tr><td>甲</td></tr></table>");

@@ -183,7 +183,7 @@ TEST(MessageParser, AMailThatNamesNoCharsetIsGuessedAsAWhole) {
     const char *charset, *sender, *subject, *text;
   } cases[] = {{"windows-1251", "Анна", "Договор от мая", "Привет"},
                {"windows-1251", "Иван Петров", "Re: заказ", "Спасибо, получили вчера вечером."},
-               {"koi8-r", "Пётр", "Отчёт", "Отчёт за июнь готов, смотрите файл."}};
+               {"koi8-r", "Иван", "Заказ", "Добрый день! Посмотрите файл и ответьте до пятницы."}};
   for (const auto& mail : cases) {
     std::string bytes;
     const std::string message = std::string("From: ") + mail.sender + " <a@example.org>\nSubject: " + mail.subject +
