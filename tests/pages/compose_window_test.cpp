@@ -79,6 +79,31 @@ TEST_F(ComposeWindowTest, APressBesideAFieldGoesIntoIt) {
   }
 }
 
+TEST_F(ComposeWindowTest, APictureIsPastedByItsKeyAndTheNextOneIsALetter) {
+  account_ = AddAccount(kUser);
+  ASSERT_TRUE(WriteMail(account_));
+  ASSERT_TRUE(WaitForPage());
+  TypeInto("rch_edt_sbj", "Seats");
+  test::act::Press(platform::kKeyTab);
+  ASSERT_TRUE(test::Becomes([&] { return Eval("'' + document.hasFocus()"); }, "true"));
+  const platform::ImagePtr picture = platform::Image::Make(20, 10);
+  for (const auto& [key, modifiers] : std::vector<std::pair<int, platform::Modifiers>>{
+           {'V', {.ctrl = true}}, {platform::kKeyInsert, {.shift = true}}}) {
+    platform::SetClipboard({.image = picture});
+    const std::string before = Eval("'' + document.querySelectorAll('#text img').length");
+    test::act::Press(key, modifiers);
+    EXPECT_TRUE(test::RunUntil([&] { return Eval("'' + document.querySelectorAll('#text img').length") != before; }));
+    platform::SetClipboard({.text = "secret"});
+    test::act::Type("a");
+  }
+  EXPECT_TRUE(test::Becomes([&] { return Eval("document.querySelector('#text').innerText.trim()"); }, "aa"));
+  EXPECT_EQ(Eval("'' + document.querySelectorAll('#text img').length"), "2");
+
+  const MailWriteWindow* const first = GetWindow();
+  test::act::Press('N', {.ctrl = true});
+  EXPECT_TRUE(test::RunUntil([&] { return GetWindow() != first; })) << "a new mail";
+}
+
 TEST_F(ComposeWindowTest, TheKeysStayWhereSomebodyWrites) {
   account_ = AddAccount(kUser);
   ASSERT_TRUE(WriteMail(account_));

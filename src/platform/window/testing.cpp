@@ -14,6 +14,9 @@ Q_GUI_EXPORT void qt_handleMouseEvent(QWindow* window, const QPointF& local, con
                                       Qt::KeyboardModifiers modifiers, int timestamp);
 Q_GUI_EXPORT void qt_handleKeyEvent(QWindow* window, QEvent::Type type, int key, Qt::KeyboardModifiers modifiers,
                                     const QString& text, bool repeated, ushort count);
+Q_GUI_EXPORT bool qt_sendShortcutOverrideEvent(QObject* window, ulong timestamp, int key,
+                                               Qt::KeyboardModifiers modifiers, const QString& text, bool repeated,
+                                               ushort count);
 QT_END_NAMESPACE
 
 namespace platform::testing {
@@ -45,6 +48,8 @@ void SendKey(int key, const Modifiers& modifiers, const QString& text) {
   for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
     QWindow* window = QGuiApplication::focusWindow();
     if (!window) return;
+    // As displays do: whoever has the focus may keep the key from being a shortcut.
+    if (type == QEvent::KeyPress) qt_sendShortcutOverrideEvent(window, 0, key, ToQt(modifiers), text, false, 1);
     qt_handleKeyEvent(window, type, key, ToQt(modifiers), text, false, 1);
     Settle();
   }

@@ -108,9 +108,14 @@ std::string SaveClipboardPicture(const std::string& url) {
   return !copy.empty() && platform::WriteFile(copy, *picture) ? copy : "";
 }
 
+bool PastesByKey(const platform::KeyEvent& event) {
+  const auto [ctrl, shift, alt] = event.modifiers;
+  return event.down && !alt &&
+         ((event.key == 'V' && ctrl && !shift) || (event.key == platform::kKeyInsert && shift && !ctrl));
+}
+
 std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event) {
-  const bool pastes = event.key == 'V' && event.modifiers.ctrl && !event.modifiers.shift && !event.modifiers.alt;
-  if (!event.down || !pastes) return {};
+  if (!PastesByKey(event)) return {};
   if (ClipboardPrefersBitmap()) return {SaveClipboardBitmapToTempFile()};
   std::vector<std::string> files;
   if (ClipboardPrefersFiles()) GetDroppedFiles(platform::GetClipboard(), &files);

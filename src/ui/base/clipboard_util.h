@@ -27,6 +27,7 @@ std::string SaveClipboardBitmapToTempFile();        // its path; "": nothing was
 // A copy of a picture that the HTML names by its file. Only what an office program has just written for the clipboard
 // is given away. "": it cannot be had.
 std::string SaveClipboardPicture(const std::string& url);
+bool PastesByKey(const platform::KeyEvent& event);  // Ctrl+V or Shift+Insert goes down
 // What this key is about to paste: a picture, or files. Empty: neither.
 std::vector<std::string> GetPastedFiles(const platform::KeyEvent& event);
 

@@ -11,6 +11,7 @@
 #include "model/lookup/mailbox_util.h"
 #include "platform/window/screen.h"
 #include "storage/search/match_expression.h"
+#include "ui/base/clipboard_util.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
@@ -274,9 +275,8 @@ void MailPageSearch::OnProposalChosen(int kind, const ProposedPerson& person) {
 bool MailPageSearch::OnKey(const platform::KeyEvent& event) {
   if (!edit_->IsFocused()) return false;
   if (proposals_ && proposals_->OnOwnerKey(event)) return true;
-  const auto [ctrl, shift, alt] = event.modifiers;
-  const bool pastes = event.key == 'V' && ctrl && !shift && !alt;
-  if (!event.down || (!pastes && (event.key != platform::kKeySpace || ctrl || alt))) return false;
+  const bool pastes = PastesByKey(event), is_blank = event.key == platform::kKeySpace;
+  if (!event.down || (!pastes && (!is_blank || event.modifiers.ctrl || event.modifiers.alt))) return false;
   if (pastes) edit_->Paste();
   MakeChips();
   CloseProposals();

@@ -5,6 +5,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/mail_template/mail_template_window.h"
+#include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"
 
 namespace ui {
@@ -72,17 +73,21 @@ bool MailWriteWindow::OnKey(const platform::KeyEvent& event) {
 bool MailWriteWindow::OnShortcut(const platform::KeyEvent& event) {
   const auto [ctrl, shift, alt] = event.modifiers;
   const int shortcut = qx::ShortcutManager::GetInstance()->FindHotkey(ctrl, shift, alt, event.key);
-  const bool types = qx::IsTyped(qx::MakeKeyCombination(event.key, event.modifiers));
-  if (shortcut != qx::kShortcutSend || types) return false;  // nor does Escape close a mail
-  if (!event.repeated && FindControl("btnbox_send")->IsEnabled()) SendByUser();
+  if (qx::IsTyped(qx::MakeKeyCombination(event.key, event.modifiers))) return false;
+  if (shortcut == qx::kShortcutWriteMail) {
+    if (!event.repeated) WriteMail(GetAccount().id);
+  } else if (shortcut == qx::kShortcutSend) {
+    if (!event.repeated && FindControl("btnbox_send")->IsEnabled()) SendByUser();
+  } else {
+    return false;  // nor does Escape close a mail
+  }
   return true;
 }
 
 // Of the keys that the page would get.
 bool MailWriteWindow::OnPageKey(const platform::KeyEvent& event) {
   if (!event.down) return false;
-  const bool pastes = event.key == 'V' && event.modifiers.ctrl && !event.modifiers.shift && !event.modifiers.alt;
-  if (!pastes) return OnShortcut(event);
+  if (!PastesByKey(event)) return OnShortcut(event);
   if (ClipboardPrefersBitmap()) {
     InsertClipboardPicture();
     return true;

@@ -115,6 +115,32 @@ TEST(View, KeysGoToTheOwnerFirst) {
   EXPECT_TRUE(test::Becomes([&] { return browser.focused; }, 0));
 }
 
+// The engine learns before the key what that does to the text.
+TEST(View, WhatAKeyOfTheOwnerWouldHaveDoneIsNotDoneByTheNext) {
+  constexpr platform::Modifiers kCtrl = {.ctrl = true};
+  test::AddPage("taken", "<input id=field value=text><script>field.focus()</script>");
+  platform::SetClipboard({.text = "secret"});
+  Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("taken")));
+  browser.view->Focus();
+  ASSERT_TRUE(test::Becomes([&] { return browser.focused; }, 1));
+  for (const auto& [key, modifiers] :
+       std::vector<std::pair<int, platform::Modifiers>>{{'V', kCtrl},
+                                                        {platform::kKeyInsert, {.shift = true}},
+                                                        {'A', kCtrl},
+                                                        {'Z', kCtrl},
+                                                        {platform::kKeyEnd, {}}}) {
+    browser.Eval("field.value = 'text'; field.setSelectionRange(1, 1); ''");
+    browser.take_keys = true;
+    platform::testing::Press(key, modifiers);
+    browser.take_keys = false;
+    platform::testing::Press('A');
+    EXPECT_TRUE(browser.WaitFor("field.value", "taext")) << key;
+  }
+  platform::testing::Press('V', kCtrl);
+  EXPECT_TRUE(browser.WaitFor("field.value", "tasecretext"));
+}
+
 // "tset" is no word of the small dictionary, "test" is.
 TEST(View, TellsWhatTheMenuIsFor) {
   std::filesystem::copy(test::DataFile("en-US.bdic"), test::EngineFolder());

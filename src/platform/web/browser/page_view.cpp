@@ -84,9 +84,20 @@ class PageView::Widget : public QWebEngineView {
       return true;
     }
     switch (event->type()) {
-      case QEvent::KeyPress:
+      // Comes before each key. From this alone the engine learns that one cuts, copies, pastes or moves the caret, and
+      // it does so with the next key that it gets, whichever that is. So it hears of it when the key is not the
+      // client's.
+      case QEvent::ShortcutOverride:
+        event->accept();
+        return true;
+      case QEvent::KeyPress: {
+        const QKeyEvent& key = *static_cast<QKeyEvent*>(event);
+        if (listener_->OnKey(ToKeyEvent(key, true))) return true;
+        if (input_) AnnounceKey(key);
+        return false;
+      }
       case QEvent::KeyRelease:
-        return listener_->OnKey(ToKeyEvent(*static_cast<QKeyEvent*>(event), event->type() == QEvent::KeyPress));
+        return listener_->OnKey(ToKeyEvent(*static_cast<QKeyEvent*>(event), false));
       case QEvent::Wheel:
         return listener_->OnWheel(ToWheelEvent(*static_cast<QWheelEvent*>(event)));
       case QEvent::FocusIn:
@@ -157,6 +168,12 @@ class PageView::Widget : public QWebEngineView {
     if (input_) input_->removeEventFilter(this);
     input_ = focusProxy();
     if (input_) input_->installEventFilter(this);
+  }
+
+  void AnnounceKey(const QKeyEvent& key) {
+    QKeyEvent announced(QEvent::ShortcutOverride, key.key(), key.modifiers(), key.nativeScanCode(),
+                        key.nativeVirtualKey(), key.nativeModifiers(), key.text(), key.isAutoRepeat(), key.count());
+    static_cast<QObject*>(input_)->event(&announced);  // past this filter
   }
 
   // The page takes the focus only while the desktop has given it to this window, which may hear of that a moment after
