@@ -95,6 +95,10 @@ void MakeApplication() {
   // Else small pieces of memory are kept as they were, and the next large one joins them all: once a hundred thousand
   // mails are forgotten, whoever paints then waits for that.
   mallopt(M_MXFAST, 0);
+  // Else each thread may keep 64 MB of what one long text has needed, where TrimMemory does not reach it. Pictures of a
+  // whole window still find their memory again.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 16 << 20);
   static char name[] = "quorvane";  // names our windows and our desktop entry
   static char* arguments[] = {name, nullptr};
   static int count = 1;
