@@ -228,7 +228,8 @@ function showsAny(one: Element): boolean {
   if (one.matches(pictures) && !isDot(one) && isSeen(one)) return true;
   let seen: boolean | undefined;
   for (let node = one.firstChild; node; node = node.nextSibling) {
-    if (node.nodeType === Node.ELEMENT_NODE ? showsAny(node as Element) : isText(node) && (seen ??= isSeen(one))) return true;
+    if (node.nodeType === Node.ELEMENT_NODE ? showsAny(node as Element) : isText(node) && (seen ??= isSeen(one)))
+      return true;
   }
   return false;
 }

@@ -15,8 +15,7 @@ export interface Paper {
 
 const isMissing = (picture: HTMLImageElement) =>
   !picture.naturalWidth &&
-  (/^cid:/i.test(picture.getAttribute("src")!) ||
-    (picture.offsetWidth > 2 && picture.offsetHeight > 2)); // one that shows nothing counts who reads
+  (/^cid:/i.test(picture.getAttribute("src")!) || (picture.offsetWidth > 2 && picture.offsetHeight > 2)); // one that shows nothing counts who reads
 
 export function arrivalOfPictures(sheets: Sheet[]): Arrival {
   const pictures = sheets.flatMap(sheet => [...sheet.text.querySelectorAll<HTMLImageElement>("img[src]")]);
@@ -96,7 +95,11 @@ export class Sheet {
     const source = new DOMParser().parseFromString(html, "text/html");
     const byOldRules = source.compatMode === "BackCompat";
     const type = source.documentElement.classList.contains("laid-out") ? laidOut : plain;
-    const style = el("style", null, `:host { ${type} } ${type === plain ? plainLines : ""} ${byOldRules ? oldTables : ""} ${paperStyle}`);
+    const style = el(
+      "style",
+      null,
+      `:host { ${type} } ${type === plain ? plainLines : ""} ${byOldRules ? oldTables : ""} ${paperStyle}`,
+    );
     source.querySelector("style[data-own]")?.remove(); // mail.css
     const text = quote(source.documentElement.outerHTML, byOldRules);
     printAsShown(text);

@@ -29,6 +29,8 @@ function removeBlank(editor: Editor, blank: Element, range: Range): void {
 export function crossBorder(editor: Editor, forward: boolean): boolean {
   const { root, squire } = editor;
   const range = squire.getSelection();
+  const { startContainer: text, startOffset: start } = range;
+  if (text instanceof Text && start !== (forward ? text.length : 0)) return false;
   const cell = cellOf(editor, range.startContainer);
   const selection = getSelection()!;
   const step = () => selection.modify("move", forward ? "forward" : "backward", "character");

@@ -224,6 +224,18 @@ export class Editor {
     this.squire.setSelection(range);
   }
 
+  // Within a mention, which cannot be edited, everything typed would be lost.
+  leaveMark(): void {
+    const range = this.squire.getSelection();
+    const { startContainer: node, startOffset } = range;
+    const mark = (node instanceof Element ? node : node.parentElement!).closest("[contenteditable=false]");
+    if (!range.collapsed || !mark || mark === this.root || !this.root.contains(mark)) return;
+    if (startOffset) range.setStartAfter(mark);
+    else range.setStartBefore(mark);
+    range.collapse(true);
+    this.squire.setSelection(range);
+  }
+
   // A copy without what only editing needs.
   copy(): HTMLElement {
     const copy = this.root.cloneNode(true) as HTMLElement;
@@ -261,6 +273,7 @@ export class Editor {
   insertInline(element: HTMLElement): void {
     this.change(() => {
       removeSelected(this);
+      this.leaveMark();
       this.squire.insertElement(element);
     });
   }

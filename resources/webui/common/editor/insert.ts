@@ -105,6 +105,7 @@ function insertLines(editor: Editor, piece: DocumentFragment, here: Element, car
 export function insertPiece(editor: Editor, piece: DocumentFragment): void {
   const { root, squire } = editor;
   editor.keepLine();
+  editor.leaveMark();
   const caret = squire.getSelection();
   if (caret.startContainer === root) {
     const row = line();

@@ -18,19 +18,15 @@ function isEdge(root: HTMLElement, range: Range, start: boolean): boolean {
 // Beside a mention, which cannot be edited, the engine would take the rest of its line, too. So for this moment it is
 // text like any other, and looks so: or what is typed next would look like a mention.
 function deleteText(editor: Editor, command: "delete" | "forwardDelete"): void {
-  const { root, squire } = editor;
+  const { root } = editor;
+  const marks = root.querySelectorAll("[contenteditable=false]");
+  if (!marks.length) return void document.execCommand(command);
   root.classList.add("deletes");
-  for (const mark of root.querySelectorAll("[contenteditable=false]")) mark.removeAttribute("contenteditable");
+  for (const one of marks) one.removeAttribute("contenteditable");
   document.execCommand(command);
   editor.lock();
   root.classList.remove("deletes");
-  const range = squire.getSelection();
-  const mark = range.startContainer.parentElement!.closest("[contenteditable=false]");
-  if (!mark || !root.contains(mark)) return;
-  if (range.startOffset) range.setStartAfter(mark);
-  else range.setStartBefore(mark);
-  range.collapse(true);
-  squire.setSelection(range);
+  editor.leaveMark();
 }
 
 // The mention that the key takes as a whole.
@@ -95,6 +91,7 @@ export function handleKeys(editor: Editor): void {
     event => {
       const { key, ctrlKey, altKey, metaKey, shiftKey, isComposing } = event;
       if (isComposing || altKey || metaKey) return;
+      editor.leaveMark();
       const { collapsed } = editor.squire.getSelection();
       if (key === "Backspace" || key === "Delete") {
         event.stopImmediatePropagation();
@@ -109,7 +106,14 @@ export function handleKeys(editor: Editor): void {
     true,
   );
   // Where the selection reaches into another line, the engine would leave letters of the composition behind.
-  root.addEventListener("compositionstart", () => removeSelected(editor), true);
+  root.addEventListener(
+    "compositionstart",
+    () => {
+      removeSelected(editor);
+      editor.leaveMark();
+    },
+    true,
+  );
   root.addEventListener(
     "beforeinput",
     event => {

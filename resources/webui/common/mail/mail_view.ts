@@ -308,7 +308,9 @@ export class MailView {
   // With the pictures of its text.
   get isWhole(): boolean {
     const pictures = [...(this.frame?.contentDocument?.images ?? [])];
-    return this.arrival !== "coming" && pictures.every(one => !one.dataset.held && (one.complete || one.loading === "lazy"));
+    return (
+      this.arrival !== "coming" && pictures.every(one => !one.dataset.held && (one.complete || one.loading === "lazy"))
+    );
   }
 
   frames(): HTMLIFrameElement[] {
