@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "entity/part_kinds.h"
 #include "shared/json.h"
 #include "shared/scheme_url.h"
 
