@@ -61,8 +61,13 @@ export function removeSelected(editor: Editor): void {
 function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak"): void {
   editor.change(() => {
     removeSelected(editor);
-    const { startContainer: node } = editor.squire.getSelection();
+    const { startContainer: node, startOffset } = editor.squire.getSelection();
     const isCode = (node instanceof Element ? node : node.parentElement!).closest("pre");
+    if (!isCode && node instanceof Text && node.data[startOffset - 1] === " ") {
+      // An ordinary blank is none at the end of a line, and would be missing when the lines are joined again.
+      node.replaceData(startOffset - 1, 1, "\u00A0");
+      editor.setCaret(node, startOffset);
+    }
     linkAddress(editor);
     document.execCommand(isCode ? "insertLineBreak" : command);
   });

@@ -35,6 +35,12 @@ export function makeSignature(html: string): HTMLElement | null {
   return signature;
 }
 
+// That of a draft may come from elsewhere.
+export function keepSignatureInMind(root: HTMLElement): void {
+  const signature = findSignature(root);
+  if (signature) signature.dataset.given ??= piecesOf(signature);
+}
+
 // Has the user written into it? What he has only taken away leaves nothing of his.
 function holdsOwnText(signature: HTMLElement): boolean {
   const { given } = signature.dataset;

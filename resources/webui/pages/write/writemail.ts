@@ -8,6 +8,7 @@ import {
   findMarks,
   findOwn,
   focusCursorMark,
+  keepSignatureInMind,
   makeSignature,
   putSignature,
   replaceOwnText,
@@ -99,6 +100,7 @@ function build(): void {
     if (!text.firstChild) text.append(line());
     if (meta.htmlContent && !whole) fillMarks(text, meta);
     editor.lock();
+    keepSignatureInMind(text);
     moveLongOriginal();
   });
   const answered = answers && document.querySelector(".qx-original > :last-child");
