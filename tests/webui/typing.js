@@ -1,0 +1,301 @@
+// Judges what keys and clicks do to a mail that is being written: by what stood there before, and by what each of them
+// does in any editor. It reads the page alone and asks the editor nothing.
+//   start()            when the page stands
+//   prepare(step)      the point to click on, or ""
+//   judge()            "wait" until the page has had its events; "" when all is right; else what is wrong
+//   isBack()           has undoing led to the text of the start?
+// A text that was there before has no small letter: these are the user's own.
+"use strict";
+const picture = `<img width="24" height="24" src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7">`;
+const cards = [
+  `<table><tbody><tr><td>${picture}</td><td>林<br>TEL 123</td></tr></tbody></table>`,
+  `<div>LIN</div><div>HARBOUR 5</div>`,
+];
+const compose = (meta, origin = "") => ({
+  data: {
+    compose: {
+      fontFamily: "Noto Sans CJK SC",
+      originFontFamily: "Noto Serif CJK SC",
+      fontSize: "14px",
+      origin,
+      meta: { language: "chs", signature: cards[0], ...meta },
+    },
+  },
+  answers: { "ui.writeMailEvent": ({ takePicture }) => takePicture?.url ?? "" },
+});
+const reference = { from: { mail: "TOM@X.EXAMPLE" }, to: [{ mail: "ME@X.EXAMPLE" }], date: "2026-05-14", subject: "PLAN" };
+const path = "/pages/write/writemail.html";
+const cell = text => `<td style="border:1px solid;padding:4px 8px"><div>${text}</div></td>`;
+page("a new mail", path, compose({ type: "normal" }), start);
+page(
+  "an answer to a mail laid out in a table",
+  path,
+  compose(
+    { type: "reply", reference },
+    `<table width="600"><tr><td>DEAR LIN,<br><br>1. WHEN?<br>2. HOW MANY? ${picture} TELL<br>3. A CAR?<br><br>TOM</td></tr></table>`,
+  ),
+  start,
+);
+page(
+  "a draft with everything",
+  path,
+  compose(
+    { type: "edit" },
+    `<div class="qx-mail"><div>DEAR ANNA, THANKS 😊 FOR ${picture} THE EVENING.</div><div><br></div>` +
+      `<ul><li>BREAD</li><li>WINE 👨‍👩‍👧</li></ul><div>SEE <b>YOU</b> SOON</div>` +
+      `<table><tbody><tr>${cell("A1")}${cell("B1")}</tr><tr>${cell("A2")}${cell("<br>")}</tr></tbody></table>` +
+      `<blockquote><div>QUOTED</div><div>LINE</div></blockquote><div>BYE</div>` +
+      `<div class="qx-signature" style="margin-top:18px">${cards[0]}</div></div>`,
+  ),
+  start,
+);
+page(
+  "a forwarded mail of plain lines",
+  path,
+  compose({ type: "forward", reference, signature: cards[1] }, `<p>FIRST</p><p>SECOND LINE</p><ol><li>ONE</li><li>TWO</li></ol>`),
+  start,
+);
+
+const blocks = /^(?:DIV|P|LI|UL|OL|BLOCKQUOTE|PRE|H[1-6]|TABLE|THEAD|TBODY|TFOOT|TR|TD|TH|HR)$/;
+const filled = /^(?:TD|TH|LI)$/; // one sees them without a text, too
+const unseen = /[\u200B\uFEFF\n]/;
+const places = "td, th, li, blockquote, table, .qx-signature, .qx-original";
+const segments = new Intl.Segmenter();
+
+function isBorder(...lines) {
+  const [one, next] = lines.map(node => (node instanceof Element ? node : node.parentElement).closest(places));
+  return one !== next || !!one?.matches("li");
+}
+
+// One for each visible thing and for each end of a line: what it looks like, where it stands, and what is shown there.
+// An end of a line is a border when the next one does not simply follow: a key may first change what these lines are.
+function read(root) {
+  const signs = [];
+  let lineEnd = null, // comes when another line does
+    isLine = false,
+    lines = 0;
+  const put = (sign, node, offset, shown) => {
+    if (lineEnd) signs.push({ ...lineEnd, border: isBorder(lineEnd.node, node) });
+    lineEnd = null;
+    if (!isLine) ++lines;
+    isLine = true;
+    if (sign) signs.push({ sign, node, offset, shown });
+  };
+  const end = (node, offset, shown = null) => {
+    lineEnd = { sign: "\n", node, offset, shown };
+    isLine = false;
+  };
+  const walk = node => {
+    for (const [i, child] of [...node.childNodes].entries()) {
+      if (child instanceof Text) {
+        for (const { segment, index } of segments.segment(child.data)) {
+          if (unseen.test(segment)) continue;
+          const shown = document.createRange();
+          shown.setStart(child, index);
+          shown.setEnd(child, index + segment.length);
+          put(segment.replace("\u00a0", " "), child, index, shown);
+        }
+      } else if (child.nodeName === "BR") {
+        if (!isLine) put("", node, i);
+        end(node, i, child);
+      } else if (child.nodeName === "IMG") {
+        put("▣", node, i, child);
+      } else if (child instanceof Element && child.nodeName !== "STYLE") {
+        const isBlock = blocks.test(child.nodeName);
+        const before = lines;
+        if (isBlock && isLine) end(node, i);
+        if (child.nodeName === "HR") put("―", node, i, child);
+        walk(child);
+        if (filled.test(child.nodeName) && lines === before) put("", child, 0);
+        if (isBlock && (isLine || lineEnd?.shown?.parentNode === child)) end(child, child.childNodes.length, lineEnd?.shown);
+      }
+    }
+  };
+  walk(root);
+  return signs;
+}
+const write = signs => signs.map(one => one.sign).join("");
+
+function look() {
+  const root = document.activeElement?.closest(".writing") ?? document.getElementById("text");
+  const signs = [...document.querySelectorAll(".writing:not([hidden])")].flatMap(read);
+  const range = getSelection().rangeCount ? getSelection().getRangeAt(0) : document.createRange();
+  const count = start => {
+    const place = range.cloneRange();
+    place.collapse(start);
+    return signs.filter(({ node, offset }) => place.comparePoint(node, offset) < 0).length;
+  };
+  const { startContainer: at, startOffset } = range;
+  const around = at instanceof Element ? at : at.parentElement;
+  const beside = at instanceof Element ? [at.childNodes[startOffset], at.childNodes[startOffset - 1]] : [];
+  const isWhole = one => one instanceof Element && one.matches("table, .qx-signature");
+  return {
+    signs,
+    text: write(signs),
+    isInside: !!around.closest("li, blockquote"),
+    isInSignature: !!around.closest(".qx-signature"),
+    besideTable: beside.some(isWhole), // where one writes on a line of its own
+    from: count(true),
+    to: count(false),
+    tables: [...root.querySelectorAll("table")].map(table => [...table.rows].map(row => row.cells.length)).join(";"),
+  };
+}
+
+let before, step; // what look() has seen, and what is done next
+let copied, picked, clicked; // the text on the clipboard; the place of a picture that was clicked on; the last click
+let history, at, onlyOwn; // the texts that undoing may lead to, the place of this one, and how they are compared
+const errors = [];
+const heard = { keyup: 0, mouseup: 0, compositionend: 0 };
+for (const kind in heard) addEventListener(kind, () => setTimeout(() => ++heard[kind]), true);
+addEventListener("error", event => errors.push(event.message));
+console.error = (...values) => errors.push(values.map(one => one?.stack ?? String(one)).join(" "));
+
+async function start() {
+  writeMail.cursorFocus();
+  before = look();
+  history = [before.text];
+  at = 0;
+  onlyOwn = false;
+  copied = null; // what was there before is seen when it is pasted
+}
+
+const own = text => text.replace(/[^a-z你]/g, "");
+
+function prepare(next) {
+  step = next;
+  for (const kind in heard) heard[kind] = 0;
+  clicked = null;
+  const [verb, number] = step.split(" ");
+  if (verb === "signature") signature.resetContent({ signature: cards[number % cards.length] });
+  if (verb !== "click" && verb !== "beside") return "";
+  const known = before.signs.filter(one => (one.sign === "\n") === (verb === "beside"));
+  if (!known.length) return "10 300";
+  const target = known[number % known.length];
+  const index = before.signs.indexOf(target);
+  const last = before.signs[index - 1]; // of a line beside which is clicked
+  const shown = (verb === "beside" && last && last.sign !== "\n" ? last.shown : target.shown) ?? target.node;
+  const around = target.node instanceof Element ? target.node : target.node.parentElement;
+  around.scrollIntoView({ block: "center" });
+  const { left, top, width, height } = shown.getBoundingClientRect();
+  clicked = { index, verb, sign: target.sign };
+  const x = verb === "beside" ? innerWidth - 30 : left + width * (number % 2 ? 0.25 : 0.75);
+  return `${Math.round(x)} ${Math.round(top + height / 2)}`;
+}
+
+// The texts that may stand there now, the caret in the first of them, and whether ends of lines count.
+function foresee(after) {
+  const { signs, from, to } = before;
+  const change = (start, end, text = "") => write(signs.slice(0, start)) + text + write(signs.slice(end));
+  const same = before.text;
+  const selected = from < to;
+  const isWhole = from === 0 && to === signs.length; // of which nothing else may be left
+  const loose = !isWhole && signs.slice(from, to).some(one => one.border);
+  const insert = text => {
+    const texts = [change(from, to, text)];
+    const isEmpty = [signs[from - 1], signs[from]].every(one => !one || one.sign === "\n");
+    if (text === "\n" && isEmpty && before.isInside) texts.push(same); // it leads out
+    if (before.besideTable)
+      texts.push(change(from, to, `${text}\n`), change(from, to, `\n${text}`), change(from - 1, from - 1, text));
+    if (picked !== null)
+      texts.push(change(picked, picked + 1, text), change(picked, picked, text), change(picked + 1, picked + 1, text));
+    return { texts, caret: from + [...segments.segment(text)].length, loose };
+  };
+  const remove = (start, end) => {
+    if (selected) return { texts: [change(from, to)], caret: from, loose };
+    if (start < 0 || end > signs.length) return { texts: [same] };
+    const texts = [change(start, end)];
+    if (signs[start].border || before.besideTable) texts.push(same);
+    if (picked !== null) texts.push(change(picked, picked + 1));
+    return { texts, caret: signs[start].border ? undefined : start };
+  };
+  const [verb, value = ""] = step.split(" ");
+  if (verb === "type" || verb === "compose") return insert(value.replaceAll("_", " "));
+  if (verb === "Enter" || verb === "Shift+Enter") return insert("\n");
+  if (verb === "Backspace") return remove(from - 1, from);
+  if (verb === "Delete") return remove(from, from + 1);
+  if (verb === "Control+x") return selected ? { texts: [change(from, to)], caret: from, loose } : { texts: [same] };
+  if (verb === "Control+v" && copied === null) return { texts: [after], loose: true };
+  if (verb === "Control+v") return { texts: [change(from, to, copied)], loose: true };
+  const steps = { Left: -1, Right: 1 }[verb];
+  if (!steps || selected || before.besideTable) return { texts: [same], loose: verb === "beside" }; // which may begin a line
+  const { sign = " ", border } = signs[steps < 0 ? from - 1 : from] ?? {};
+  return { texts: [same], caret: sign === " " || border ? undefined : from + steps };
+}
+
+const trimmed = text => text.replace(/ *(\n|^|$) */g, "$1"); // of blanks that one does not see
+const flat = text => text.replaceAll("\n", "");
+
+// The part in which two texts differ.
+function differ(got, wanted) {
+  let start = 0;
+  while (start < got.length && got[start] === wanted[start]) ++start;
+  let [a, b] = [got.length, wanted.length];
+  while (a > start && b > start && got[a - 1] === wanted[b - 1]) --a, --b;
+  const around = (text, end) => JSON.stringify(text.slice(Math.max(0, start - 12), end + 12));
+  return `${around(got, a)}, not ${around(wanted, b)}`;
+}
+
+const comparable = () => (onlyOwn ? own : text => text);
+const isBack = () => comparable()(before.text) === comparable()(history[0]);
+
+function judgeUndo(after) {
+  const compare = comparable();
+  const [known, direction] = step === "Control+z" ? [history.slice(0, at), "earlier"] : [history.slice(at + 1), "later"];
+  const text = compare(after.text);
+  if (text === compare(history[at])) return "";
+  const found = step === "Control+z" ? known.map(compare).lastIndexOf(text) : known.map(compare).indexOf(text);
+  if (found < 0) return `leads to no ${direction} text: ${differ(after.text, history[at])}`;
+  at = step === "Control+z" ? found : at + 1 + found;
+  return "";
+}
+
+function judgeStep(after) {
+  if (errors.length) return `error: ${errors.splice(0).join("; ")}`;
+  if (step === "Control+z" || step === "Control+y") return judgeUndo(after);
+  if (step.startsWith("signature")) {
+    onlyOwn = true; // undoing brings the signature of then
+    const [got, wanted] = [after, before].map(one => own(one.text));
+    return got === wanted ? "" : `the user's own text is ${differ(got, wanted)}`;
+  }
+  const { texts, caret, loose } = foresee(after.text);
+  const compare = loose ? flat : step.endsWith("_") ? text => text : trimmed;
+  const found = texts.findIndex(text => compare(text) === compare(after.text));
+  if (found < 0) return `the text is ${differ(after.text, texts[0])}`;
+  if (!loose && after.tables !== before.tables && before.from === before.to)
+    return `tables are ${after.tables}, not ${before.tables}`;
+  if (found === 0 && !loose && caret !== undefined && after.from !== caret && picked === null && !before.besideTable) {
+    const piece = (start, end) => write(after.signs.slice(Math.max(0, start), end));
+    const mark = index => JSON.stringify(`${piece(index - 8, index)}|${piece(index, index + 8)}`);
+    return `the caret stands at ${mark(after.from)}, not ${mark(caret)}`;
+  }
+  if (clicked && after.from === after.to) {
+    if (clicked.verb === "click" && clicked.sign !== "▣" && Math.abs(after.from - clicked.index - 0.5) > 1)
+      return `the caret stands ${after.from - clicked.index} behind the click`;
+    if (clicked.verb === "beside" && after.isInSignature) return "the caret stands in the signature";
+  }
+  return "";
+}
+
+function judge() {
+  const [verb, value = ""] = step.split(" ");
+  if (verb === "type" && heard.keyup < value.length) return "wait";
+  if (verb === "compose" && !heard.compositionend) return "wait";
+  if ((verb === "click" || verb === "beside") && !heard.mouseup) return "wait";
+  if (!/^(?:type|compose|click|beside|signature)$/.test(verb) && !heard.keyup) return "wait";
+  const after = look();
+  const complaint = judgeStep(after);
+  if (verb === "Control+c" || verb === "Control+x") {
+    if (before.from < before.to) copied = write(before.signs.slice(before.from, before.to));
+  }
+  if (after.text !== before.text && verb !== "Control+z" && verb !== "Control+y") {
+    const { signs, from, to } = before;
+    // Each letter was a text of its own.
+    const between = verb === "type" ? [...value].map((_, i) => value.slice(0, i).replaceAll("_", " ")) : [];
+    const texts = between.map(typed => write(signs.slice(0, from)) + typed + write(signs.slice(to)));
+    history.splice(at + 1, history.length, ...texts, after.text);
+    at = history.length - 1;
+  }
+  picked = clicked?.sign === "▣" ? clicked.index : null;
+  before = after;
+  return complaint;
+}

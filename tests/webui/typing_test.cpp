@@ -1,0 +1,181 @@
+// Somebody who writes a mail: presses real keys and clicks in the real page, at random places of several texts, while
+// typing.js judges each step. A sequence that fails is shortened until nothing can be left out.
+// TYPING_SECONDS=600: goes on with other sequences for so long, and tells of all that fail.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/base/time.h"
+#include "platform/window/testing.h"
+#include "tests/platform/web/browser.h"
+#include "tests/webui/served_pages.h"
+
+namespace {
+
+namespace act = platform::testing;
+using Steps = std::vector<std::string>;
+
+struct Key {
+  int weight;
+  int key;
+  platform::Modifiers modifiers = {};
+};
+constexpr platform::Modifiers kShift = {.shift = true}, kCtrl = {.ctrl = true};
+
+const std::map<std::string, Key>& GetKeys() {
+  using namespace platform;
+  static const std::map<std::string, Key> keys = {
+      {"Enter", {8, kKeyReturn}},
+      {"Shift+Enter", {3, kKeyReturn, kShift}},
+      {"Backspace", {8, kKeyBackspace}},
+      {"Delete", {8, kKeyDelete}},
+      {"Left", {5, kKeyLeft}},
+      {"Right", {5, kKeyRight}},
+      {"Up", {3, kKeyUp}},
+      {"Down", {3, kKeyDown}},
+      {"Home", {3, kKeyHome}},
+      {"End", {3, kKeyEnd}},
+      {"Shift+Left", {2, kKeyLeft, kShift}},
+      {"Shift+Right", {2, kKeyRight, kShift}},
+      {"Shift+Down", {1, kKeyDown, kShift}},
+      {"Shift+End", {2, kKeyEnd, kShift}},
+      {"Control+z", {4, 'Z', kCtrl}},
+      {"Control+y", {2, 'Y', kCtrl}},
+      {"Control+x", {1, 'X', kCtrl}},
+      {"Control+c", {2, 'C', kCtrl}},
+      {"Control+v", {3, 'V', kCtrl}},
+      {"Control+a", {1, 'A', kCtrl}},
+  };
+  return keys;
+}
+
+// Each as typing.js reads it.
+Steps MakeSteps(unsigned seed, int count) {
+  std::mt19937 random(seed);
+  const auto below = [&random](unsigned limit) { return random() % limit; };  // alike with every library
+  std::vector<std::string> choices;
+  for (const auto& [name, key] : GetKeys()) choices.insert(choices.end(), key.weight, name);
+  choices.insert(choices.end(), 24, "type");
+  choices.insert(choices.end(), 2, "compose 你");
+  choices.insert(choices.end(), 8, "click");
+  choices.insert(choices.end(), 5, "beside");
+  choices.insert(choices.end(), 1, "signature");
+  Steps steps;
+  for (int i = 0; i < count; ++i) {
+    std::string step = choices[below(choices.size())];
+    if (step == "type") {
+      step += ' ';
+      for (unsigned left = below(3) + 1; left > 0; --left)
+        step += below(8) == 0 ? '_' : static_cast<char>('a' + below(26));
+    } else if (step == "click" || step == "beside" || step == "signature") {
+      step += ' ' + std::to_string(below(1000));
+    }
+    steps.push_back(step);
+  }
+  return steps;
+}
+
+class Typing : public testing::Test {
+ protected:
+  void SetUp() override {
+    platform::web::SetSchemeHandler([](const auto& request) { test::ServePages("typing.js", request); });
+    ASSERT_TRUE(browser_.Open(test::PageUrl("pages/write/writemail.html")));
+    texts_ = std::stoi(browser_.Eval("'' + cases.length"));
+    ASSERT_GT(texts_, 0);
+  }
+
+  // What is wrong after the last step that was done; "": nothing. The steps behind it go.
+  std::string Do(int text, Steps* steps) {
+    EXPECT_TRUE(browser_.Open(test::PageUrl("pages/write/writemail.html?case=" + std::to_string(text))));
+    browser_.view->Focus();
+    EXPECT_TRUE(browser_.WaitFor("result", "done"));
+    for (size_t i = 0; i < steps->size(); ++i) {
+      const std::string complaint = Do((*steps)[i]);
+      if (complaint.empty()) continue;
+      steps->resize(i + 1);
+      return complaint;
+    }
+    return UndoAll();
+  }
+
+  // The shortest sequence that fails as well.
+  std::string Shorten(int text, Steps* steps, std::string complaint) {
+    for (size_t piece = steps->size() / 2; piece > 0; piece /= 2) {
+      for (size_t start = 0; start + piece < steps->size();) {
+        Steps fewer = *steps;
+        fewer.erase(fewer.begin() + start, fewer.begin() + start + piece);
+        const std::string other = Do(text, &fewer);
+        if (other.empty()) {
+          start += piece;
+        } else {
+          *steps = fewer;
+          complaint = other;
+        }
+      }
+    }
+    return complaint;
+  }
+
+  std::string Run(int text, unsigned seed, int count) {
+    Steps steps = MakeSteps(seed, count);
+    std::string complaint = Do(text, &steps);
+    done_ += steps.size();
+    if (complaint.empty()) return "";
+    complaint = Shorten(text, &steps, complaint);
+    std::string told = browser_.Eval("cases[" + std::to_string(text) + "].name") + ":";
+    for (const std::string& step : steps) told += " [" + step + "]";
+    return told + " - " + complaint;
+  }
+
+  int texts_ = 0;
+  size_t done_ = 0;
+
+ private:
+  std::string UndoAll() {
+    constexpr int kMost = 200;
+    for (int i = 0; i < kMost; ++i) {
+      if (browser_.Eval("String(isBack())") == "true") return "";
+      const std::string complaint = Do("Control+z");
+      if (!complaint.empty()) return "undoing all: " + complaint;
+    }
+    return "undoing does not lead back to the first text";
+  }
+
+  std::string Do(const std::string& step) {
+    const std::string place = browser_.Eval("prepare('" + step + "')");
+    const std::string value = step.substr(std::min(step.find(' '), step.size() - 1) + 1);
+    platform::Point point;
+    if (sscanf(place.c_str(), "%d %d", &point.x, &point.y) == 2) {
+      act::Click(browser_.window, point);
+    } else if (step.starts_with("type")) {
+      std::string typed = value;
+      std::replace(typed.begin(), typed.end(), '_', ' ');
+      act::Type(typed);
+    } else if (step.starts_with("compose")) {
+      act::Compose("ni", value);
+    } else if (const auto key = GetKeys().find(step); key != GetKeys().end()) {
+      act::Press(key->second.key, key->second.modifiers);
+    }
+    std::string complaint;
+    const bool heard = test::RunUntil([&] { return (complaint = browser_.Eval("judge()")) != "wait"; });
+    return heard ? complaint : "the page does not hear it";
+  }
+
+  test::Browser browser_;
+};
+
+TEST_F(Typing, EachKeyDoesWhatItDoesInAnyEditor) {
+  const char* const seconds = getenv("TYPING_SECONDS");
+  const int64_t end = platform::TicksMs() + (seconds ? atoi(seconds) * 1000 : 0);
+  constexpr unsigned kSeeds = 3;
+  constexpr int kSteps = 40;
+  for (unsigned seed = 1; seconds ? platform::TicksMs() < end : seed <= kSeeds; ++seed) {
+    for (int text = 0; text < texts_; ++text) {
+      const std::string complaint = Run(text, seed, kSteps);
+      if (!complaint.empty()) ADD_FAILURE() << seed << ": " << complaint;
+    }
+  }
+  if (seconds) printf("%zu steps\n", done_);
+}
+
+}  // namespace
