@@ -140,7 +140,7 @@ const { metafile: ofStyles } = await build({
   outdir: out,
   bundle: true,
   external: ["/common/*"],
-  loader: { ".woff2": "file" },
+  loader: { ".woff2": "file", ".ttf": "dataurl" }, // what stands in the style is there with the first line
   assetNames: "common/letters/[name]",
   publicPath: "/", // mails, which have styles within, have other addresses
   minify: true,

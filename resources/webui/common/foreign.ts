@@ -373,7 +373,7 @@ export function foreignFrame(html: string): HTMLIFrameElement {
   const text = el("div", null, purify(html)).innerHTML;
   frame.srcdoc =
     `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; ` +
-    `img-src http: https: data:; style-src quorvane: 'unsafe-inline'; font-src quorvane:">` +
+    `img-src http: https: data:; style-src quorvane: 'unsafe-inline'; font-src quorvane: data:">` +
     ["letters", "mail"].map(name => `<link rel="stylesheet" href="/common/${name}.css">`).join("") +
     `<body>${text}`;
   return frame;

@@ -158,9 +158,24 @@ bool HasWidths(std::string_view html) {
   return false;
 }
 
-// Some of U+0100 to U+053F: the font of our pages has them all where letters.css is.
-bool HasRareLetters(std::string_view text) {
-  return std::ranges::any_of(text, [](char c) { return c >= '\xC4' && c <= '\xD4'; });
+// Whether a mark that Chinese fonts have as wide as a Chinese letter stands beside a Western one.
+bool HasWesternMarks(std::string_view text) {
+  constexpr std::string_view kMarks[] = {"§", "±", "¶", "·", "×", "÷", "‘", "’", "“", "”", "…"};
+  const auto is_western = [&](size_t at) {
+    return at < text.size() && (text[at] == ' ' || isalnum(static_cast<unsigned char>(text[at])));
+  };
+  for (size_t at = text.find_first_of("\xC2\xC3\xE2"); at < text.size();
+       at = text.find_first_of("\xC2\xC3\xE2", at + 1)) {
+    for (std::string_view mark : kMarks) {
+      if (text.substr(at).starts_with(mark) && (is_western(at - 1) || is_western(at + mark.size()))) return true;
+    }
+  }
+  return false;
+}
+
+// What the font of our pages has as it should be only where letters.css is: some of U+0100 to U+053F, and those marks.
+bool NeedsLetters(std::string_view text) {
+  return std::ranges::any_of(text, [](char c) { return c >= '\xC4' && c <= '\xD4'; }) || HasWesternMarks(text);
 }
 
 // "sans-serif" is the same font, but without what letters.css adds to its name.
@@ -190,7 +205,7 @@ std::string NameOurFont(const std::string& html) {
 std::string Clean(const shared::GumboParser& parser, shared::PartFinder find_part = {}) {
   shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage, std::move(find_part));
   const std::string html = rewriter.styles() + rewriter.html();
-  return HasRareLetters(html) ? NameOurFont(html) : html;
+  return NeedsLetters(html) ? NameOurFont(html) : html;
 }
 
 // As the sender wrote it: browsers lay a text out by the rules of its time. "": it has none.
@@ -245,7 +260,7 @@ std::string MakeDocument(const std::string& cleaned, const std::string& type,
   document.append("font-src quorvane://webui/common/ ").append(outside) += "data:; ";
   if (!is_quiet) document += "media-src http: https:; ";
   document += "style-src 'unsafe-inline'\"><style data-own>";
-  if (HasRareLetters(cleaned)) document += WebUIDataLoader::GetInstance()->LoadFile("common/letters.css").value_or("");
+  if (NeedsLetters(cleaned)) document += WebUIDataLoader::GetInstance()->LoadFile("common/letters.css").value_or("");
   document += WebUIDataLoader::GetInstance()->LoadFile("common/mail.css").value_or("");
   document += "</style></head>";
   return document.append(cleaned) += "</html>";

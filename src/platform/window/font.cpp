@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "platform/base/exit_manager.h"
+#include "platform/window/narrow_marks.h"
 #include "platform/window/qt_canvas.h"
 
 namespace platform {
@@ -20,9 +21,11 @@ class Font {
   explicit Font(const QFont& qt_font)
       : font(qt_font),
         ascent(QFontMetrics(font).ascent()),
-        line_height(static_cast<int>(std::ceil(QFontMetricsF(font).height()))) {}
+        line_height(static_cast<int>(std::ceil(QFontMetricsF(font).height()))),
+        has_wide_marks(HasWideMarks(font)) {}
   const QFont font;
   const int ascent, line_height;
+  const bool has_wide_marks;
 };
 
 namespace {
@@ -77,7 +80,7 @@ class Fonts {
   void ReadFaces() {
     for (const QString& face : QFontDatabase::families()) {
       const bool stands_for_others = face == "Sans Serif"_L1 || face == "Serif"_L1 || face == "Monospace"_L1;
-      if (stands_for_others || QFontDatabase::isPrivateFamily(face)) continue;
+      if (stands_for_others || QFontDatabase::isPrivateFamily(face) || IsNarrowMarks(face)) continue;
       const auto systems = QFontDatabase::writingSystems(face);
       if (systems.contains(QFontDatabase::Latin) || systems.contains(QFontDatabase::SimplifiedChinese)) {
         faces_.push_back(face.toStdString());
@@ -98,6 +101,9 @@ const QFont& ToQFont(const Font& font) {
 }
 int GetAscent(const Font& font) {
   return font.ascent;
+}
+bool HasWideMarks(const Font& font) {
+  return font.has_wide_marks;
 }
 
 FontPtr GetFont(const FontSpec& spec) {

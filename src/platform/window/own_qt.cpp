@@ -6,6 +6,7 @@
 #include <QResource>
 
 #include "platform/files/known_folders.h"
+#include "platform/window/narrow_marks.h"
 
 namespace platform {
 namespace {
@@ -34,6 +35,7 @@ void UseOwnQt() {
 }
 
 void AddOwnFonts() {
+  AddNarrowMarks();
   const QString folder = GetFolder();
   if (folder.isEmpty() || QFontDatabase::hasFamily(QStringLiteral("Noto Sans CJK SC"))) return;
   for (const QFileInfo& font : QDir(folder + QStringLiteral("/fonts")).entryInfoList(QDir::Files)) {

@@ -17,6 +17,7 @@ QImage ToQImage(const Image& image);  // shares the pixels
 std::shared_ptr<Image> FromQImage(const QImage& image);
 
 const QFont& ToQFont(const Font& font);
-int GetAscent(const Font& font);  // from the top of a line to its base line
+int GetAscent(const Font& font);      // from the top of a line to its base line
+bool HasWideMarks(const Font& font);  // see narrow_marks.h
 
 }  // namespace platform

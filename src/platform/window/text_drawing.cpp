@@ -5,9 +5,11 @@
 #include <QTextLayout>
 #include <QThread>
 #include <cmath>
+#include <ranges>
 
 #include "platform/window/canvas.h"
 #include "platform/window/kept_texts.h"
+#include "platform/window/narrow_marks.h"
 #include "platform/window/qt_canvas.h"
 
 namespace platform {
@@ -15,6 +17,7 @@ namespace {
 
 constexpr double kEndless = 1'000'000;
 constexpr int kMostKeptSide = 512;
+constexpr QChar kEllipsis(0x2026);
 
 // The text in lines, as they lie in a space whose corner is 0, 0.
 class ArrangedText {
@@ -28,6 +31,7 @@ class ArrangedText {
     if (is_single()) option.setFlags(QTextOption::IncludeTrailingSpaces);
     layout_.setTextOption(option);
     layout_.setCacheEnabled(true);
+    FormatMarks(layout_.text(), *font, &layout_);
     MakeLines();
   }
 
@@ -107,14 +111,33 @@ class ArrangedText {
     QString end = layout_.text().mid(last.textStart(), last.textLength());
     if (end.endsWith(QChar::LineSeparator)) end.chop(1);
     if (ellipsis) {
-      const QFontMetricsF metrics(ToQFont(*font_));
-      if (too_many) end += QChar(0x2026);
-      end = metrics.elidedText(end, Qt::ElideRight, room_.width);
+      end = Elide(last, end, too_many);
       // Shorter now, its first word must not slip back into the line before.
       if (!text.isEmpty() && !text.endsWith(QChar::LineSeparator)) text += QChar::LineSeparator;
     }
     layout_.setText(text + end);
+    if (!layout_.formats().isEmpty()) {
+      if (ellipsis) end.chop(1);  // the dots of a cut look the same everywhere
+      FormatMarks(text + end, *font_, &layout_);
+    }
     MakeLines();
+  }
+
+  // What fits of a line, and dots behind it.
+  QString Elide(const QTextLine& line, QString text, bool goes_on) const {
+    const QFontMetricsF metrics(ToQFont(*font_));
+    if (layout_.formats().isEmpty()) {
+      if (goes_on) text += kEllipsis;
+      return metrics.elidedText(text, Qt::ElideRight, room_.width);
+    }
+    // Metrics know one font alone.
+    const double room = room_.width - metrics.horizontalAdvance(kEllipsis);
+    const int start = line.textStart();
+    const auto ends = std::views::iota(start + 1, start + static_cast<int>(text.size()) + 1);
+    const auto fits = [&](int end) { return std::abs(line.cursorToX(end) - line.cursorToX(start)) <= room; };
+    int end = start + static_cast<int>(std::ranges::partition_point(ends, fits) - ends.begin());
+    while (end > start && !layout_.isValidCursorPosition(end)) --end;
+    return text.left(end - start) + kEllipsis;
   }
 
   const FontPtr font_;

@@ -6,9 +6,11 @@
 #include <QTextCursor>
 #include <QTextDocument>
 #include <QTextLayout>
+#include <algorithm>
 #include <climits>
 #include <cmath>
 
+#include "platform/window/narrow_marks.h"
 #include "platform/window/qt_canvas.h"
 
 namespace platform {
@@ -98,6 +100,7 @@ class TextRows::Layout final : public QAbstractTextDocumentLayout {
                         const QTextFormat& format) override;
 
  private:
+  void FormatNewMarks();
   void Forget() { documentChanged(0, 0, document()->characterCount()); }
   void LayOut(const QTextBlock& block, const QTextOption& option) const;
   void AddRows(const QTextBlock& block);
@@ -128,7 +131,9 @@ void TextRows::Layout::documentChanged(int from, int removed, int added) {
 
 // Lays out the blocks that have no lines, new and changed ones; the others only move.
 void TextRows::Layout::Update() {
-  if (std::exchange(is_current_, true)) return;
+  if (is_current_) return;
+  FormatNewMarks();
+  is_current_ = true;
   QTextOption option(align_ | Qt::AlignAbsolute);
   option.setTextDirection(Qt::LayoutDirectionAuto);  // as each line is written
   option.setWrapMode(wrap_ && width_ ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::NoWrap);
@@ -139,6 +144,23 @@ void TextRows::Layout::Update() {
     if (block.layout()->lineCount() == 0) LayOut(block, option);
     AddRows(block);
   }
+}
+
+// The font of marks is a format of the layout, not of the document: who undoes or copies does not meet it.
+void TextRows::Layout::FormatNewMarks() {
+  std::vector<std::pair<QTextLayout*, QString>> changed;
+  for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
+    QTextLayout* const layout = block.layout();
+    if (layout->lineCount() > 0) continue;
+    QString text = block.text();
+    if (!layout->preeditAreaText().isEmpty()) text.insert(layout->preeditAreaPosition(), layout->preeditAreaText());
+    if (!AreMarksFormatted(text, *font_, *layout)) changed.emplace_back(layout, std::move(text));
+  }
+  if (changed.empty()) return;
+  QTextCursor edit(document());
+  edit.beginEditBlock();
+  for (const auto& [layout, text] : changed) FormatMarks(text, *font_, layout);
+  edit.endEditBlock();  // tells documentChanged, which else would hear of it with the next letter
 }
 
 void TextRows::Layout::LayOut(const QTextBlock& block, const QTextOption& option) const {

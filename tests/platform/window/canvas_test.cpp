@@ -212,5 +212,42 @@ TEST_F(CanvasTest, MeasuresWhatItDraws) {
   EXPECT_EQ(MeasureText("邮件", GetFont({.face = "No such font"}), 0).width, MeasureText("邮件", font, 0).width);
 }
 
+// Chinese fonts have them as wide as a Chinese letter, which tears "It’s" apart.
+TEST_F(CanvasTest, MarksAreAsWideAsTheLettersThatTheyBelongTo) {
+  constexpr int kPixels = 20;
+  const FontPtr font = GetFont({.pixels = kPixels});
+  const struct {
+    std::string text, marks;
+    bool wide;
+  } cases[] = {
+      {"It’s", "’", false},
+      {"He said “Hello”.", "“”", false},
+      {"§ 3, 2 × 3 °", "§×", false},
+      {"«Привет» “Привет”", "“”", false},
+      {"“Hello” 和 World", "“”", false},
+      {"“你好”", "“”", true},
+      {"他说“你好”，", "“”", true},
+      {"点击“Login”按钮", "“”", true},
+      {"Outlook “规则”", "“”", true},
+      {"3×5 厘米", "×", true},
+  };
+  for (const auto& [text, marks, wide] : cases) {
+    std::string rest = text;
+    int count = 0;
+    for (size_t at = 0, size; at < marks.size(); at += size, ++count) {
+      size = marks[at] == '\xC2' || marks[at] == '\xC3' ? 2 : 3;
+      rest.erase(rest.find(marks.substr(at, size)), size);
+    }
+    const int width = MeasureText(text, font, kSingle).width - MeasureText(rest, font, kSingle).width;
+    EXPECT_NEAR(width / count, wide ? kPixels : kPixels * 0.4, kPixels * 0.2) << text;
+  }
+  // What does not fit is cut where the drawn letters end.
+  std::string text;
+  for (int i = 0; i < 100; ++i) text += "I’m ";
+  const std::shared_ptr<Image> image = MakeGround(300, 40);
+  Canvas(image).DrawText({0, 0, 300, 40}, text, font, kBlack, kSingle | kTextEllipsis);
+  EXPECT_GT(FindInk(*image).right, 300 - 2 * kPixels);
+}
+
 }  // namespace
 }  // namespace platform

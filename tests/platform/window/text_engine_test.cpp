@@ -69,6 +69,22 @@ TEST_F(TextEngineTest, TypesMovesAndDeletes) {
   EXPECT_EQ(Text(), "J邮件 ");
 }
 
+// The marks of Western words get another font than the letters (narrow_marks.h), which is no change of the text.
+TEST_F(TextEngineTest, ShowsMarksAsLabelsDo) {
+  const FontPtr font = GetFont({.pixels = 14});
+  const std::string text = "It’s “fine”, 他说“好”";
+  engine_->SetFont(font);
+  for (const char* letter : {"It", "’", "s “fine”, ", "他说“好”"}) Type(letter);
+  EXPECT_EQ(engine_->GetNaturalSize(0).width, MeasureText(text, font, kTextSingleLine).width);
+  engine_->Undo();
+  EXPECT_EQ(Text(), "");
+  engine_->Redo();
+  EXPECT_EQ(Text(), text);
+  Press(kKeyHome);
+  Type("邮件");
+  EXPECT_EQ(engine_->GetNaturalSize(0).width, MeasureText("邮件" + text, font, kTextSingleLine).width);
+}
+
 TEST_F(TextEngineTest, UndoesStepByStepAndRedoes) {
   engine_->SetText("Dear ");
   Type("Ada");
