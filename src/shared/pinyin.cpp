@@ -108,6 +108,25 @@ std::string_view PinyinTranslator::Lookup(char32_t character) const {
   return rest.substr(0, rest.find('\0'));
 }
 
+std::string_view PinyinTranslator::GetSound(std::string_view text, size_t start, char32_t character) const {
+  const std::string_view family = start == 0 ? FindFamilySound(text) : "";
+  return family.empty() ? Lookup(character) : family;
+}
+
+bool PinyinTranslator::BeginsWithSyllables(std::string_view name, std::string_view typed) const {
+  for (size_t i = 0; i < name.size() && !typed.empty();) {
+    const size_t start = i;
+    const char32_t character = NextCharacter(name, &i);
+    const std::string_view sound = GetSound(name, start, character);
+    if (sound.empty()) return false;
+    if (start > 0 && typed[0] == ' ') typed.remove_prefix(1);
+    if (sound.starts_with(typed)) return true;
+    if (!typed.starts_with(sound)) return false;
+    typed.remove_prefix(sound.size());
+  }
+  return typed.empty() && !name.empty();
+}
+
 bool PinyinTranslator::Translate(std::string_view text, std::string* full, std::string* initials,
                                  std::string* index_letter) const {
   std::string letters, firsts;
@@ -116,8 +135,7 @@ bool PinyinTranslator::Translate(std::string_view text, std::string* full, std::
     const size_t start = i;
     const char32_t character = NextCharacter(text, &i);
     if (character == '\t') continue;
-    const std::string_view family = start == 0 ? FindFamilySound(text) : "";
-    if (const std::string_view pinyin = family.empty() ? Lookup(character) : family; !pinyin.empty()) {
+    if (const std::string_view pinyin = GetSound(text, start, character); !pinyin.empty()) {
       letters += pinyin;
       firsts += pinyin[0];
       found = true;

@@ -22,9 +22,15 @@ class PinyinTranslator {
   // set: "A" to "Z", or "#" for what begins otherwise.
   bool Translate(std::string_view text, std::string* full, std::string* initials, std::string* index_letter) const;
 
+  // Whether the pinyin of the name begins so, when blanks may stand between its characters: "li n" for "李娜". A blank
+  // at the end wants another character behind it. False for names without Chinese characters.
+  bool BeginsWithSyllables(std::string_view name, std::string_view typed) const;
+
  private:
   bool Load(const std::string& path);
   std::string_view Lookup(char32_t character) const;  // "" for none
+  // Of the character that ends before `end`; "" for none.
+  std::string_view GetSound(std::string_view text, size_t start, char32_t character) const;
 
   // Little-endian: count, pool size, for each character from U+4E00 on an offset into the pool; the pool of
   // NUL-terminated texts.

@@ -86,6 +86,19 @@ TEST(MailAddressAutoCompletionTest, CompletesWithDomains) {
   ThreadManager::GetInstance()->Stop();
 }
 
+TEST(PinyinTest, KnowsNamesByTheirSyllables) {
+  const PinyinTranslator translator;
+  const std::tuple<const char*, const char*, bool> cases[] = {
+      {"李娜", "li", true},          {"李娜", "li ", true},          {"李娜", "li n", true},
+      {"李娜", "lina", true},        {"李娜", "li na ", false},      {"李娜", "l ina", false},
+      {"李娜", "na", false},         {"王小明", "wang xiaom", true}, {"单田芳", "shan t", true},
+      {"Lina Berg", "li na", false}, {"Li Na", "li na", false},      {"", "", false},
+  };
+  for (const auto& [name, typed, expected] : cases) {
+    EXPECT_EQ(translator.BeginsWithSyllables(name, typed), expected) << name << ": " << typed;
+  }
+}
+
 TEST(PinyinTest, TranslatesNames) {
   const PinyinTranslator translator;
   const std::tuple<const char*, const char*, const char*, const char*> cases[] = {

@@ -1,9 +1,12 @@
 #include "engine/contacts/match_input_contacts_flow.h"
 
+#include <algorithm>
+#include <iterator>
 #include <unordered_set>
 
 #include "model/cache/accounts.h"
 #include "platform/base/ascii.h"
+#include "shared/pinyin.h"
 #include "shared/thread_manager.h"
 #include "storage/contacts/contact_address_provider.h"
 #include "storage/contacts/contact_ex_provider.h"
@@ -15,10 +18,26 @@ namespace {
 
 using Accounts = std::set<int64_t>;
 
+// Stored pinyin has no blanks. So who types "li na" also gets what "lina" finds, as far as its syllables end there.
+template <class Match>
+std::vector<Match> ReadWithSyllables(const std::string& text, auto read, auto get_name) {
+  std::vector<Match> matches, joined;
+  read(text, &matches);
+  std::string letters = text;
+  if (std::erase(letters, ' ') == 0) return matches;
+  read(letters, &joined);
+  std::ranges::copy_if(joined, std::back_inserter(matches), [&](const Match& match) {
+    return shared::PinyinTranslator::GetInstance()->BeginsWithSyllables(get_name(match), text);
+  });
+  return matches;
+}
+
 ContactMatches ReadCollected(storage::ContactAddressProvider* provider, const std::string& text,
                              const Accounts& accounts) {
-  ContactMatches matches;
-  if (provider) provider->MatchContacts(text, &matches);
+  if (!provider) return {};
+  ContactMatches matches = ReadWithSyllables<MatchContactResult>(
+      text, [&](const std::string& typed, ContactMatches* found) { provider->MatchContacts(typed, found); },
+      [](const MatchContactResult& match) { return match.Name; });
   std::erase_if(matches, [&](const MatchContactResult& match) { return !accounts.contains(match.AccountId); });
   return matches;
 }
@@ -31,8 +50,12 @@ void ReadAddressBooks(const storage::ContactsStorage& storage, const std::string
     return type == entity::kPersonalContact ? &found->personal : &found->others;
   };
 
-  std::vector<entity::ContactExData> names;
-  storage.contact_ex_provider()->MatchContacts(text, false, 0, &names);
+  const auto names = ReadWithSyllables<entity::ContactExData>(
+      text,
+      [&](const std::string& typed, auto* matches) {
+        storage.contact_ex_provider()->MatchContacts(typed, false, 0, matches);
+      },
+      [](const entity::ContactExData& name) { return name.Data[1]; });
   std::unordered_set<int64_t> named;
   for (const entity::ContactExData& name : names) {
     if (!accounts.contains(name.AccountId)) continue;

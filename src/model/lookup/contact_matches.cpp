@@ -8,6 +8,7 @@
 
 #include "model/lookup/contact_order.h"
 #include "platform/base/ascii.h"
+#include "shared/pinyin.h"
 
 namespace qx {
 namespace {
@@ -23,7 +24,8 @@ constexpr size_t kRanks = 5;
 size_t GetRank(const std::string& text, const MatchContactResult& match) {
   const size_t position = platform::ToLowerAscii(match.Name).find(text);
   if (position != std::string::npos) return position == 0 ? 0 : 3;
-  if (match.Pinyin.starts_with(text)) return 1;
+  const auto* const pinyin = shared::PinyinTranslator::GetInstance();
+  if (match.Pinyin.starts_with(text) || (text.contains(' ') && pinyin->BeginsWithSyllables(match.Name, text))) return 1;
   return match.Initial.starts_with(text) ? 2 : 4;
 }
 

@@ -275,16 +275,22 @@ TEST_F(RecipientsTest, ABlankTakesAProposalUnlessANameGoesOn) {
   SaveContact("Anna Abel", "abel@x.org", 2);
   SaveContact("Anna Berg", "berg@x.org", 1);
   SaveContact("王小明", "wang@x.org", 1);
+  SaveContact("李娜", "lina@x.org", 3);
   act::Type("anna");
   ASSERT_TRUE(AwaitProposals());
   for (const char letter : std::string_view(" be")) act::Type({letter});
   EXPECT_EQ(To(), "[anna be]");
   act::Press(platform::kKeyReturn);
   EXPECT_TRUE(Becomes([this] { return To(); }, "Anna Berg=berg@x.org"));
-  act::Type("wang");
+  act::Type("wang@");
   ASSERT_TRUE(AwaitProposals());
   act::Type(" ");
   EXPECT_EQ(To(), "Anna Berg=berg@x.org 王小明=wang@x.org");
+  act::Type("li");
+  ASSERT_TRUE(AwaitProposals());
+  for (const char letter : std::string_view(" na")) act::Type({letter});
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(Becomes([this] { return To(); }, "Anna Berg=berg@x.org 王小明=wang@x.org 李娜=lina@x.org"));
 }
 
 TEST_F(RecipientsTest, TheRightOneOfTenThousandComesFirst) {

@@ -5,6 +5,7 @@
 #include "platform/base/ascii.h"
 #include "shared/address_text.h"
 #include "shared/mail_address_auto_completion.h"
+#include "shared/pinyin.h"
 
 namespace ui {
 namespace {
@@ -46,12 +47,12 @@ void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, Reci
   for (qx::ContactMatches* contacts : {&matches.recent, &matches.others}) {
     std::erase_if(*contacts, [this](const auto& contact) { return present_.contains(contact.Email); });
   }
-  long_names_.clear();
+  names_.clear();
   for (const qx::ContactMatches* contacts : {&matches.recent, &matches.others}) {
-    for (const auto& contact : *contacts) {
-      if (contact.Name.find(' ') != std::string::npos) long_names_.push_back(platform::ToLowerAscii(contact.Name));
-    }
+    for (const auto& contact : *contacts) names_.push_back(platform::ToLowerAscii(contact.Name));
   }
+  for (const auto& group : matches.groups) names_.push_back(platform::ToLowerAscii(group->Name));
+  for (const auto& group : matches.mail_groups) names_.push_back(platform::ToLowerAscii(group.Name));
   std::vector<std::string> addresses;
   if (matches.empty())
     shared::MailAddressAutoCompletion::GetInstance()->GetSuggestions(typed, kMostAddresses, &addresses);
@@ -91,17 +92,19 @@ bool RecipientProposals::OnKey(const platform::KeyEvent& event) {
 }
 
 bool RecipientProposals::ExpectsBlank() const {
+  if (typed_.empty()) return false;
   const std::string typed = platform::ToLowerAscii(typed_) + " ";
-  return !typed_.empty() && std::ranges::any_of(long_names_, [&](const std::string& name) {
+  const auto* const pinyin = shared::PinyinTranslator::GetInstance();
+  return std::ranges::any_of(names_, [&](const std::string& name) {
     const size_t at = name.find(typed);
-    return at == 0 || (at != std::string::npos && name[at - 1] == ' ');
+    return at == 0 || (at != std::string::npos && name[at - 1] == ' ') || pinyin->BeginsWithSyllables(name, typed);
   });
 }
 
 void RecipientProposals::Hide() {
   helper_.Cancel();
   typed_.clear();
-  long_names_.clear();
+  names_.clear();
   waiting_ = false;
   held_key_ = 0;
   if (IsShown()) window_->Hide();

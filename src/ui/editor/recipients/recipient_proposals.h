@@ -23,7 +23,7 @@ class RecipientProposals final : public SupportWeakCallback {
   void Hide();
   bool IsShown() const { return window_ && window_->IsShown(); }
   bool OnKey(const platform::KeyEvent& event);  // true: taken
-  bool ExpectsBlank() const;                    // somebody's name goes on with one behind what is typed
+  bool ExpectsBlank() const;  // somebody's name goes on with one behind what is typed: "anna berg", "li na" for 李娜
 
  private:
   bool Choose(const platform::KeyEvent& event);  // true: the key was for the list
@@ -35,9 +35,9 @@ class RecipientProposals final : public SupportWeakCallback {
   MatchHelper helper_;
   std::string typed_;
   std::set<std::string> present_;
-  std::vector<std::string> long_names_;  // of the last answer, those with a blank, in lower case
-  bool waiting_ = false;                 // what is shown is about an older text
-  int held_key_ = 0;                     // Return or Tab, pressed meanwhile
+  std::vector<std::string> names_;  // of the last answer, in lower case
+  bool waiting_ = false;            // what is shown is about an older text
+  int held_key_ = 0;                // Return or Tab, pressed meanwhile
   WeakReference<MatchInputWindow> window_;
 };
 
