@@ -44,6 +44,15 @@ export function fill(parent: Element, ...children: Child[]): void {
 
 export const byId = (id: string) => document.getElementById(id)!;
 
+// Who holds Return presses a button once. The engine would press it with each repetition.
+addEventListener(
+  "keydown",
+  press => {
+    if (press.repeat && press.key === "Enter" && (press.target as Element).closest("button")) press.preventDefault();
+  },
+  true,
+);
+
 // A letter on a light disc, or the photo.
 export function portrait(name: string, url = "", size = 32): HTMLElement {
   const characters = [...name.trim()]; // chosen as GetInitial does it for the lists

@@ -82,7 +82,7 @@ void CalendarLookWindow::Delete() {
 bool CalendarLookWindow::OnKey(const platform::KeyEvent& event) {
   // As on the event in the calendar, which was clicked.
   if (event.down && event.key == platform::kKeyDelete && FindControl("btn_delete")->IsVisible()) {
-    Delete();
+    if (!event.repeated) Delete();
     return true;
   }
   return OnShortcut(event) || ArrowWindow::OnKey(event);

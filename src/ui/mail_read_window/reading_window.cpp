@@ -25,7 +25,9 @@ bool ReadingWindow::OnShortcut(const platform::KeyEvent& event) {
   const qx::ShortcutManager* const shortcuts = qx::ShortcutManager::GetInstance();
   if (!event.down || shortcuts->IsEditing()) return false;
   const auto [ctrl, shift, alt] = event.modifiers;
-  if (RunShortcut(shortcuts->FindHotkey(ctrl, shift, alt, event.key))) return true;
+  const int shortcut = shortcuts->FindHotkey(ctrl, shift, alt, event.key);
+  if (event.repeated && (shortcut >= 0 || event.key == platform::kKeyDelete)) return true;  // once for each press
+  if (RunShortcut(shortcut)) return true;
   if (event.key == 'F' && ctrl && !shift && !alt) {
     if (HasText()) view_->ShowFindBar();
     return true;

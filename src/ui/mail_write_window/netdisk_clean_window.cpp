@@ -38,7 +38,7 @@ void NetdiskCleanWindow::OnClick(const std::string& name) {
 bool NetdiskCleanWindow::OnKey(const platform::KeyEvent& event) {
   const int chosen = list_->GetCurSel();
   if (!event.down || event.key != platform::kKeyDelete || chosen < 0) return DialogWindow::OnKey(event);
-  static_cast<NetdiskCleanItem*>(list_->GetItemAt(chosen))->Delete();
+  if (!event.repeated) static_cast<NetdiskCleanItem*>(list_->GetItemAt(chosen))->Delete();
   return true;
 }
 

@@ -145,10 +145,10 @@ class MainWindow final : public MainWindowBase,
   bool OnKey(const platform::KeyEvent& event) override;
   bool OnShortcut(const platform::KeyEvent& event) override;
   bool OnPageKey(const platform::KeyEvent& event);  // before the page of a web view sees it
-  bool DeleteSelection();
+  bool DeleteSelection(bool held);
   bool OnKeyShortcut(const platform::KeyEvent& event);
-  bool RunMailShortcut(int shortcut);
-  bool RunFixedShortcut(int key);
+  bool RunMailShortcut(int shortcut, bool held);
+  bool RunFixedShortcut(int key, bool held);
   void OnHotkey(int shortcut);
   bool OnClick(const EventArgs& args);
   void OnTipClick(const std::string& name);

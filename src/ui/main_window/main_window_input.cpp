@@ -91,7 +91,7 @@ bool MainWindow::OnShortcut(const platform::KeyEvent& event) {
     if (event.key == platform::kKeyReturn && !event.repeated) guide_->ShowNextPage();
     return true;
   }
-  if (event.key == platform::kKeyDelete) return DeleteSelection();
+  if (event.key == platform::kKeyDelete) return DeleteSelection(event.repeated);
   if (OnKeyShortcut(event)) return true;
   if (event.key != platform::kKeyEscape) return false;
   // Who closes a popup or dialog with this key may press it once more than it takes, or still hold it.
@@ -112,14 +112,15 @@ bool MainWindow::IsTyping() const {
   return dynamic_cast<const RichEdit*>(GetFocusControl());
 }
 
-bool MainWindow::DeleteSelection() {
+// One press, one deletion: what is selected next was not meant.
+bool MainWindow::DeleteSelection(bool held) {
   if (IsTyping()) return false;
   if (MailTabPage* page = GetActiveMailPage()) {
-    page->DeleteSelectedMails();
+    if (!held) page->DeleteSelectedMails();
     return true;
   }
   ContactsTabPage* const page = IsCurrentTab(kTabContacts) ? GetContactsPage() : nullptr;
-  if (page) page->DeleteSelectedContacts();
+  if (page && !held) page->DeleteSelectedContacts();
   return page;
 }
 
@@ -133,13 +134,16 @@ bool MainWindow::OnKeyShortcut(const platform::KeyEvent& event) {
     if (MailTabPage* const page = GetMailPage()) page->FetchAllAccounts();
     return true;
   }
-  return RunMailShortcut(shortcut) || (ctrl && !shift && !alt && RunFixedShortcut(event.key)) ||
+  return RunMailShortcut(shortcut, event.repeated) ||
+         (ctrl && !shift && !alt && RunFixedShortcut(event.key, event.repeated)) ||
          (IsMailTabActive() && MailReadView::ZoomByKey(event));
 }
 
-bool MainWindow::RunMailShortcut(int shortcut) {
+// A key that is held writes one mail.
+bool MainWindow::RunMailShortcut(int shortcut, bool held) {
   MailTabPage* const page = GetActiveMailPage();
-  if (!page) return false;
+  if (!page || (shortcut == qx::kShortcutUndo && IsTyping())) return false;  // it is the text's
+  if (held && shortcut >= 0) return true;
   switch (shortcut) {
     case qx::kShortcutWriteMail:
       WriteMail(page->GetCurrentAccountId());
@@ -156,7 +160,6 @@ bool MainWindow::RunMailShortcut(int shortcut) {
       if (!page->IsSearchFocused()) page->FocusSearch();
       return true;
     case qx::kShortcutUndo:
-      if (IsTyping()) return false;  // it is the text's
       page->Undo();
       return true;
     default:
@@ -165,13 +168,13 @@ bool MainWindow::RunMailShortcut(int shortcut) {
 }
 
 // With Ctrl.
-bool MainWindow::RunFixedShortcut(int key) {
+bool MainWindow::RunFixedShortcut(int key, bool held) {
   if (key == 'F' && GetActiveMailPage()) {
     GetMailPage()->ShowFindBar();
   } else if (key == 'N' && IsCurrentTab(kTabContacts) && GetContactsPage()) {
-    GetContactsPage()->NewContact();
+    if (!held) GetContactsPage()->NewContact();
   } else if (key == 'N' && IsCurrentTab(kTabCalendar) && GetCalendarPage()) {
-    GetCalendarPage()->NewEvent();
+    if (!held) GetCalendarPage()->NewEvent();
   } else {
     return false;
   }

@@ -170,6 +170,10 @@ TEST_F(MainWindowTest, KeysActOnThePageThatShows) {
       act::Settle();
     }
     EXPECT_EQ(TakeCalls(), one.expected) << one.tab << " " << one.key;
+    mail_->view->on_key({.key = one.key, .modifiers = one.modifiers, .repeated = true});
+    act::Settle();
+    EXPECT_EQ(TakeWrittenMail(), "") << one.key << " is held";
+    EXPECT_THAT(TakeCalls(), IsEmpty()) << one.key << " is held";
   }
 
   window_->SelectMailTab();

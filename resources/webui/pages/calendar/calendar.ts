@@ -446,7 +446,7 @@ addEventListener("pagehide", () => endRemoval(true));
 
 // Delete and F2 on an event that has the focus.
 byId("grid").addEventListener("keydown", press => {
-  if (press.key !== "Delete" && press.key !== "F2") return;
+  if (press.repeat || (press.key !== "Delete" && press.key !== "F2")) return;
   const element = (press.target as Element).closest(".fc-event");
   const one = element && shownEvents.get(element);
   if (!one) return;

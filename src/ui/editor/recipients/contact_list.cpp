@@ -140,6 +140,9 @@ void MailWriteContactList::OnArrowKeyDown(int key) {
 
 void MailWriteContactList::HandleMessage(const EventArgs& args) {
   const bool is_key = args.type == kEventKeyDown && args.sender == this && key_row_ < GetDataCount();
+  const bool is_final =
+      args.key == platform::kKeyReturn || args.key == platform::kKeySpace || args.key == platform::kKeyDelete;
+  if (is_key && is_final && args.lparam) return;  // held: once for each press
   if (is_key && (args.key == platform::kKeyReturn || args.key == platform::kKeySpace)) {
     if (const MWriteContact row = model_.GetRow(key_row_); CanBePressed(row.kind)) DidClick(row);
     return;
