@@ -17,12 +17,27 @@ namespace {
 constexpr const char* kName = "qx::FilterHistoryMailsFlow";
 constexpr size_t kBatch = 100;
 
+// Mail that has been thrown away does not come back by a rule, nor what lies in folders below.
+std::map<std::string, std::string> GetKeptFolders(const entity::Mailboxes& mailboxes) {
+  std::map<std::string, std::string> paths = GetDisplayPaths(mailboxes);
+  std::vector<std::string> bins;
+  for (const entity::Mailbox& mailbox : mailboxes) {
+    const bool is_bin =
+        mailbox.Type == entity::kDeletedItems || mailbox.Type == entity::kSpam || mailbox.Type == entity::kVirus;
+    if (is_bin && paths.contains(mailbox.Id)) bins.push_back(paths[mailbox.Id] + "/");
+  }
+  std::erase_if(paths, [&](const auto& folder) {
+    return std::ranges::any_of(bins, [&](const std::string& bin) { return (folder.second + "/").starts_with(bin); });
+  });
+  return paths;
+}
+
 std::optional<std::vector<int64_t>> ReadMailIds(int64_t account) {
   const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::Mailboxes mailboxes;
   if (!storage || !storage->mailbox_provider()->ReadMailboxes(&mailboxes)) return std::nullopt;
   std::vector<int64_t> all;
-  for (const auto& [mailbox, path] : GetDisplayPaths(mailboxes)) {
+  for (const auto& [mailbox, path] : GetKeptFolders(mailboxes)) {
     std::vector<int64_t> mails;
     if (!storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox, &mails)) return std::nullopt;
     all.insert(all.end(), mails.begin(), mails.end());

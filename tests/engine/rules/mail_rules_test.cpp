@@ -124,8 +124,10 @@ TEST_F(MailRulesTest, ActOnPOP3MailHereOnly) {
 
 TEST_F(MailRulesTest, StoredMailIsSortedOfflineAndTheServerFollows) {
   server_.Deliver(kUser, "Sent", MakeMessage("m3"));
+  server_.Deliver(kUser, "Trash", MakeMessage("m4"));
   Start("am");
   List("Sent");
+  List("Trash");
   const entity::MailMetas before = client_->ReadStoredMails(account_, "INBOX");
   cache::GetMailListCache(account_)->AddMails(before);
   server_.Kill();
@@ -147,6 +149,7 @@ TEST_F(MailRulesTest, StoredMailIsSortedOfflineAndTheServerFollows) {
   Replay();
   Settle();
   EXPECT_EQ(OnServer("INBOX") + "|" + OnServer("Work") + "|" + OnServer("Sent"), "a|m w*.|m3");
+  EXPECT_EQ(OnServer("Trash"), "m4") << "thrown away";
 }
 
 class OfflineRulesTest : public testing::Test {
