@@ -11,7 +11,9 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "protocol/channel/pu_io_dispatcher.h"
+#include "protocol/channel/session_manager.h"
 #include "protocol/rorav/core.h"
+#include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -26,6 +28,12 @@ bool TakesHugeAttachments(int64_t account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   if (!config || !config->Enterprise) return config && config->RoravServerConfig;
   return config->WebMailSettings && config->WebMailSettings->supportsVelmarkHugeAttachment;
+}
+
+bool HasHugeAttachmentService() {
+  return (xqp::HasChannelServices() && !shared::GetServiceTexts("mail_domains").empty()) ||
+         std::ranges::any_of(cache::GetAccounts(),
+                             [](const auto& account) { return TakesHugeAttachments(account->meta.id); });
 }
 
 // Reads little at a time, so that nobody else waits long for the thread.

@@ -13,6 +13,7 @@
 namespace qx {
 
 bool TakesHugeAttachments(int64_t account);  // its server has space for them
+bool HasHugeAttachmentService();             // an account takes them, or one could be added that does
 
 struct HugeAttachUploadResult {
   std::string url, fid, file_name;

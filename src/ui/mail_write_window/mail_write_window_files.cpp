@@ -45,6 +45,7 @@ std::vector<std::string> GetFilesForOthers(const std::vector<std::string>& paths
 }  // namespace
 
 void MailWriteWindow::ShowAttachMenu() {
+  if (!qx::HasHugeAttachmentService()) return ChooseAttachments();
   const Rect button = FindControl("btn_box_atchmt")->GetPos(), window = GetPos(true);
   const MenuItems items = {
       {.menu_name = "add_as_normal_attach",

@@ -40,7 +40,7 @@ void MailWriteWindow::AskForHugeFiles(const std::vector<std::string>& paths) {
 }
 
 bool MailWriteWindow::OfferHugeSender(const std::vector<std::string>& paths, bool must_be_links) {
-  if (model_->type() != MailWriteType::New || !model_->IsNewMail()) return false;
+  if (!qx::HasHugeAttachmentService() || model_->type() != MailWriteType::New || !model_->IsNewMail()) return false;
   const std::vector<cache::AccountInfoPtr> accounts = cache::GetAccounts();
   const auto other =
       std::ranges::find_if(accounts, [](const auto& account) { return qx::TakesHugeAttachments(account->meta.id); });
