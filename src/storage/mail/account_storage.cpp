@@ -36,7 +36,7 @@
 namespace storage {
 namespace {
 
-constexpr int kVersion = 10;
+constexpr int kVersion = 11;
 constexpr int kCachePages = 2000;
 
 template <class Provider, class... Arguments>

@@ -2,6 +2,7 @@
 #include "platform/base/log.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/conversations.h"
 #include "storage/mail/mail_tables.h"
 #include "storage/mail/mailbox_provider.h"
 
@@ -11,6 +12,11 @@ namespace {
 bool Check(bool done, const char* step, const std::string& failure) {
   if (!done) LOG(ERROR) << step << ": " << failure;
   return done;
+}
+
+bool JoinConversations(Connection2* connection, entity::AccountKind kind) {
+  const MailMetaTable mails(connection, kind);
+  return Check(!mails.Exists() || Conversations(&mails).JoinStored(), __func__, "MailMeta upgrade failed.");
 }
 
 }  // namespace
@@ -29,6 +35,10 @@ void AccountStorage::GetUpgradeFunctions(int version, std::vector<UpgradeFunctio
       return (this->*kSteps[from - 1])();
     });
   }
+  steps->push_back([this](int* reached) {
+    *reached = static_cast<int>(std::size(kSteps)) + 2;
+    return JoinConversations(connection_.get(), account_.kind);
+  });
 }
 
 bool AccountStorage::Upgrade20To21() {

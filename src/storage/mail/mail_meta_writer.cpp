@@ -4,6 +4,7 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "storage/base/for_each.h"
+#include "storage/mail/conversations.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_tables.h"
@@ -22,25 +23,6 @@ std::optional<int> ToColumn(int imported) {
 std::string IsOnItsWay() {
   return "EXISTS(SELECT 1 FROM Sync WHERE MailId=MailMeta.LocalId AND MailboxDest=MailMeta.Mailbox AND Sync.Type=" +
          std::to_string(entity::kMoveMail) + ")";
-}
-
-// Some programs name only what a mail answers, not where its conversation began. The answered mail knows that.
-void TakeTopicOfAnswered(const MailMetaTable& table, entity::MailMeta* mail) {
-  if (!mail->ReferenceIds.empty() || mail->InReplyTos.empty()) return;
-  const StatementPtr answered = table.PrepareSelect({"Topicid"}, "WHERE MessageId=? AND Topicid<>''");
-  if (answered && answered->BindText(0, mail->InReplyTos.items().front())) {
-    ReadFirstValue(answered.get(), &mail->Topicid);
-  }
-}
-
-// Such answers that came before it.
-bool GiveTopicToAnswers(const MailMetaTable& table, MailMetaProvider* mails, const entity::MailMeta& mail) {
-  if (mail.Topicid.empty() || mail.MessageId.empty() || mail.Topicid == mail.MessageId) return true;
-  std::vector<int64_t> answers;
-  if (!mails->GetConversationMailIds({mail.MessageId}, {}, &answers)) return false;
-  return answers.empty() ||
-         RunWith(table.PrepareUpdate({"Topicid"}, "WHERE Topicid=? AND IFNULL(ReferenceIds,'')=''").get(), mail.Topicid,
-                 mail.MessageId);
 }
 
 }  // namespace
@@ -69,12 +51,13 @@ bool MailMetaProvider::InsertMail(entity::MailMeta* meta) {
 
 bool MailMetaProvider::InsertMailMetas(const std::vector<std::shared_ptr<entity::MailMeta>>& metas) {
   std::vector<entity::MailMeta*> inserted;
+  Conversations conversations(table_.get());
   const bool stored = connection_->RunInSavepoint([&] {
     return std::ranges::all_of(metas, [&](const std::shared_ptr<entity::MailMeta>& meta) {
-      TakeTopicOfAnswered(*table_, meta.get());
+      if (!conversations.Join(meta.get())) return false;
       if (meta->LocalId != 0) return UpdateMailMeta(*meta);
       inserted.push_back(meta.get());
-      return InsertMail(meta.get()) && GiveTopicToAnswers(*table_, this, *meta);
+      return InsertMail(meta.get());
     });
   });
   if (!stored) {

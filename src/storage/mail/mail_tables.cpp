@@ -147,6 +147,7 @@ bool MailMetaTable::CreateTable() {
   CreateIndex({"Mailbox", "RemoteId"});
   CreateIndex({"MessageId"});
   CreateIndex({"Topicid"}, false, "WHERE Topicid<>''");
+  CreateIndex({"InReplyTos"}, false, "WHERE InReplyTos<>''");
   if (entity::TraitsOf(account_kind_).has_earlier_files) CreateIndex({"Imported"}, false, "WHERE Imported NOTNULL");
   CreateIndex({"Mailbox", "Unread"}, false, "WHERE Unread=1");
   CreateIndex({"Mailbox", "ReceivedDate"});

@@ -248,20 +248,47 @@ TEST_F(MailMetaProviderTest, MovedMails) {
   }
 }
 
-TEST_F(MailMetaProviderTest, AnswersThatNameOnlyTheLastMailStayInTheirConversation) {
-  Open(entity::kImap);
-  const auto add = [&](const std::string& id, const std::string& answers) {
-    entity::MailMeta mail{.Mailbox = "INBOX", .MessageId = id, .Topicid = answers};
-    if (!answers.empty()) mail.InReplyTos = std::vector{answers};
-    Add(std::move(mail));
+// Whatever programs leave out of the references, and in whichever order the mails come.
+TEST_F(MailMetaProviderTest, AnswersAreInTheConversationOfWhatTheyAnswer) {
+  struct Answer {
+    std::string id;
+    std::vector<std::string> references, answered;
   };
-  add("c", "b");  // the newest comes first
-  add("b", "a");
-  add("a", "");
-  add("d", "c");
-  std::vector<int64_t> found;
-  EXPECT_TRUE(mails_->GetConversationMailIds({"a"}, {}, &found));
-  EXPECT_EQ(found.size(), 4u);
+  std::vector<Answer> cases[] = {
+      {{"a"}, {"b", {}, {"a"}}, {"c", {}, {"b"}}, {"d", {}, {"c"}}},                 // they name only the last one
+      {{"a"}, {"b", {"nobody", "a"}, {"a"}}, {"c", {"nobody", "a", "b"}, {"b"}}},    // its beginning is not here
+      {{"a"}, {"b", {"a"}, {"a"}}, {"c", {"b"}, {"b"}}, {"d", {"a", "b", "c"}, {}}}  // cut
+  };
+  int number = 0;
+  Open(entity::kImap);
+  for (std::vector<Answer>& mails : cases) {
+    do {
+      const std::string mark = "-" + std::to_string(++number);
+      const auto name = [&](std::vector<std::string> ids) {
+        for (std::string& id : ids) id += mark;
+        return ids;
+      };
+      std::string order;
+      for (const Answer& mail : mails) {
+        const std::vector<std::string> references = name(mail.references), answered = name(mail.answered);
+        Add({.Mailbox = "INBOX",
+             .MessageId = mail.id + mark,
+             .ReferenceIds = references,
+             .InReplyTos = answered,
+             .Topicid = !references.empty() ? references[0]
+                        : !answered.empty() ? answered[0]
+                                            : ""});
+        order += mail.id;
+      }
+      std::vector<ConversationRow> rows;
+      std::set<std::string> keys;
+      EXPECT_TRUE(mails_->GetConversationRows("INBOX", 0, 1000, 0, &rows));
+      for (const ConversationRow& row : rows) {
+        if (row.key.ends_with(mark)) keys.insert(row.key);
+      }
+      EXPECT_EQ(keys.size(), 1u) << order;
+    } while (std::ranges::next_permutation(mails, {}, &Answer::id).found);
+  }
 }
 
 }  // namespace
