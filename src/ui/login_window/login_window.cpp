@@ -192,7 +192,7 @@ void LoginWindow::OnAddressChanged() {
   HideMessages();
   const std::string address = GetAddress();
   const bool complete = !shared::GetMailDomain(address).empty();
-  const int64_t removed = relogin_ ? 0 : FindDeactivatedAccount();
+  const int64_t removed = relogin_ ? 0 : GetOfferedAccount();
   SetProvider(std::nullopt);
   ShowQQCodeEntry(false);
   if (removed || restored_) OfferRestoring(removed);

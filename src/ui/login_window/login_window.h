@@ -82,8 +82,10 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
 
   // An account that was removed, whose data are still there.
   int64_t FindDeactivatedAccount() const;  // with the typed address; 0: none
+  int64_t GetOfferedAccount();             // the same, unless it is to be replaced
   void OfferRestoring(int64_t account);    // 0: no more
   void AddAgain();
+  void DeleteReplaced(int64_t added);
 
   // The provider's own page.
   void FindProvider(const std::string& domain, const std::string& server = {});
@@ -128,6 +130,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   SmsCheck sms_check_;
   int64_t relogin_ = 0, relogin_account_ = 0;  // the second: also one whose address was typed anew
   int64_t restored_ = 0;                       // the button brings it back
+  int64_t replaced_ = 0;                       // what is kept of it goes when a new one stands in its place
   bool only_restores_ = false;
   bool busy_ = false;
   int64_t login_start_ = 0;                  // platform::TicksMs

@@ -23,6 +23,12 @@ int64_t LoginWindow::FindDeactivatedAccount() const {
   return 0;
 }
 
+int64_t LoginWindow::GetOfferedAccount() {
+  const int64_t removed = FindDeactivatedAccount();
+  if (replaced_ != removed) replaced_ = 0;  // another address: the answer was not about that
+  return replaced_ ? 0 : removed;
+}
+
 void LoginWindow::SetRestoring(const std::string& address) {
   only_restores_ = true;
   SetTextId("STRID_LOGIN_ACTIVE_BTN_ACTIVE");
@@ -55,11 +61,22 @@ void LoginWindow::AddAgain() {
   box->ShowModal(GetHandle(), ToWeakCallback([this](int result) {
                    const int64_t account = FindDeactivatedAccount();
                    if (result != MsgBox::kYes || !account) return;
-                   cache::GetCacheManager()->EraseRemovedAccount(account);
-                   qx::AccountLifeSpan::DoRemoveDeactive(account);
+                   replaced_ = account;
                    OnAddressChanged();
                    FocusField();
                  }));
+}
+
+// Only now: until somebody has logged in, nothing stands in the place of what is kept. An account of another kind does
+// not bring the same mails again, so those stay.
+void LoginWindow::DeleteReplaced(int64_t added) {
+  const int64_t replaced = std::exchange(replaced_, 0);
+  const std::vector<entity::AccountMeta>& removed = cache::GetCacheManager()->removed_accounts();
+  const auto kept = std::ranges::find(removed, replaced, &entity::AccountMeta::id);
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(added);
+  if (replaced && kept != removed.end() && account && account->type == kept->type) {
+    qx::AccountLifeSpan::DoRemoveDeactive(replaced);
+  }
 }
 
 void ShowRestoringWindow(WindowId owner, LoginCallback done, const std::string& address) {

@@ -102,6 +102,7 @@ void LoginWindow::DidLogin(const LoginController::Result& result) {
   }
   qx::PerfStat::GetInstance()->RecordSetupAccount(GetAddress(), !result.account);
   if (result.account) {
+    DeleteReplaced(result.account);
     const cache::AccountMetaPtr account = cache::GetAccountMeta(result.account);
     if (account) qx::PerfStat::GetInstance()->RecordVerifyAccountTime(account->email, account->type, login_start_);
     return Finish(account ? account->email : GetAddress());

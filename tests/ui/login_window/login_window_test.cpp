@@ -7,6 +7,7 @@
 
 #include "engine/accounts/account_life_span.h"
 #include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/sockets/trust.h"
@@ -435,6 +436,30 @@ TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
   EXPECT_EQ(ended_, kAddress);
   ASSERT_TRUE(cache::GetAccount(id));
   EXPECT_EQ(cache::GetAccountConfig(id)->GetPassword(), "secret");
+}
+
+// Those mails may be nowhere else, and who wants the account anew may find that he cannot log in.
+TEST_F(LoginWindowTest, WhatIsKeptOfARemovedAccountStaysUntilANewOneHasLoggedIn) {
+  const int64_t id = client_.AddIMAPAccount(server_, kAddress, "secret");
+  qx::AccountLifeSpan::DoRemove(id, false, [](bool) {});
+  ASSERT_TRUE(RunUntil([&] { return !cache::GetAccount(id); }));
+  PutIntoTable(server_.imaps_port(), ConnectionSecurity::TLS);
+  ui::LoginWindow* const window = Open();
+  window->SetAddress(kAddress);
+  act::Settle();
+  Click(window, "btn_add_again");
+  Click(FindOpen<ui::MsgBox>(), "btn_yes");
+  act::Settle();
+  EXPECT_FALSE(IsShown(window, "box_active"));
+  LogIn("wrong");
+  const auto& removed = cache::GetCacheManager()->removed_accounts();
+  EXPECT_EQ(removed.size(), 1u);
+  LogIn("secret");
+  EXPECT_EQ(ended_, kAddress);
+  const cache::AccountInfoPtr added = cache::FindAccountByEmail(kAddress);
+  ASSERT_TRUE(added);
+  EXPECT_NE(added->meta.id, id);
+  EXPECT_TRUE(removed.empty());
 }
 
 // Without an account there is nothing else behind this window, and closing it would end the client.
