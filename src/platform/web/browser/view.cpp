@@ -128,9 +128,10 @@ View::View(WindowId parent, WebViewClient* client, const WebViewOptions& options
 }
 
 void View::Watch(QWebEnginePage* page) {
-  // What is written is worth waiting for; a mail can be read as text.
+  // What is written is worth waiting for; a mail can be read as text. But one with a table of many thousand rows takes
+  // three seconds, and twice as long where other programs fill the processor's caches.
   const bool shows_mails = options_.profile && options_.profile == internal::GetEngine().mail_profile;
-  watch_.emplace(page, world_, shows_mails ? 4 : 10);
+  watch_.emplace(page, world_, shows_mails ? 8 : 10);
   QObject::connect(page, &QWebEnginePage::loadingChanged, page,
                    weak_.Bind([this](const QWebEngineLoadingInfo& info) { OnLoading(info); }));
   QObject::connect(page, &QWebEnginePage::renderProcessTerminated, page,
