@@ -288,10 +288,9 @@ function judge() {
     if (before.from < before.to) copied = write(before.signs.slice(before.from, before.to));
   }
   if (after.text !== before.text && verb !== "Control+z" && verb !== "Control+y") {
-    const { signs, from, to } = before;
-    // Each letter was a text of its own.
-    const between = verb === "type" ? [...value].map((_, i) => value.slice(0, i).replaceAll("_", " ")) : [];
-    const texts = between.map(typed => write(signs.slice(0, from)) + typed + write(signs.slice(to)));
+    // Each letter made a text of its own.
+    const without = count => write(after.signs.slice(0, after.from - count)) + write(after.signs.slice(after.from));
+    const texts = verb === "type" ? [...value].map((_, i) => without(value.length - i)) : [];
     history.splice(at + 1, history.length, ...texts, after.text);
     at = history.length - 1;
   }

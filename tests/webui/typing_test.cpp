@@ -164,6 +164,23 @@ class Typing : public testing::Test {
   test::Browser browser_;
 };
 
+// Found so, and shortened.
+TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
+  const std::vector<std::pair<int, Steps>> found = {
+      {0, {"Delete"}},
+      {0, {"Down", "Enter", "Backspace"}},
+      {0, {"type r", "click 522", "Delete", "End", "Enter", "Shift+Right", "type vxj"}},
+      {1, {"beside 405", "compose 你"}},
+      {2, {"Control+a", "End", "type t", "signature 0"}},
+      {3, {"compose 你", "Shift+Right", "compose 你"}},
+      {3, {"type aa_bb", "Left", "Left", "Shift+Enter", "Backspace"}},
+  };
+  for (const auto& [text, steps] : found) {
+    Steps done = steps;
+    EXPECT_EQ(Do(text, &done), "") << text << ": " << testing::PrintToString(done);
+  }
+}
+
 TEST_F(Typing, EachKeyDoesWhatItDoesInAnyEditor) {
   const char* const seconds = getenv("TYPING_SECONDS");
   const int64_t end = platform::TicksMs() + (seconds ? atoi(seconds) * 1000 : 0);

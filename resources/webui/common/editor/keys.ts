@@ -55,6 +55,24 @@ export function removeSelected(editor: Editor): void {
     else deleteText(editor, "delete");
     for (const cell of root.querySelectorAll("td:empty, th:empty")) cell.append(line());
     editor.keepLine();
+    // One that ends right behind its table stays as it is, and the engine would write nothing there.
+    const left = squire.getSelection();
+    if (left.collapsed) return;
+    left.collapse(true);
+    squire.setSelection(left);
+  });
+}
+
+// Beside a table there is no line, and the engine loses count of what is being composed there.
+function makeLineBesideTable(editor: Editor): void {
+  const range = editor.squire.getSelection();
+  const { startContainer: place, startOffset } = range;
+  const beside = [place.childNodes[startOffset], place.childNodes[startOffset - 1]];
+  if (!beside.some(one => one instanceof HTMLTableElement)) return;
+  editor.quietly(() => {
+    const row = line();
+    range.insertNode(row);
+    editor.setCaret(row);
   });
 }
 
@@ -119,6 +137,7 @@ export function handleKeys(editor: Editor): void {
     },
     true,
   );
+  root.addEventListener("compositionstart", () => makeLineBesideTable(editor)); // last: others lead the caret away
   root.addEventListener(
     "beforeinput",
     event => {

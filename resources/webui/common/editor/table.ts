@@ -153,7 +153,8 @@ export function atEdge(cell: Element, range: Range, start: boolean): boolean {
   return (
     !piece.textContent!.replaceAll("\u200B", "") &&
     !piece.querySelector("img, hr, table") &&
-    piece.querySelectorAll("div, p, li").length < 2
+    piece.querySelectorAll("div, p, li").length < 2 &&
+    piece.querySelectorAll("br").length <= (start ? 0 : 1) // the last one only holds its line open
   );
 }
 
