@@ -1,10 +1,6 @@
-// The small month, and the days of the Chinese calendar. A Date here is what the clock of this computer shows, kept as if
+// The small month. A Date here is what the clock of this computer shows, kept as if
 // that were the time of Greenwich: zones are known to native code alone.
 import { el, icon } from "../../common/dom";
-
-const tens = ["初", "十", "廿", "三"],
-  ones = ["十", "一", "二", "三", "四", "五", "六", "七", "八", "九"];
-const chinese = new Intl.DateTimeFormat("zh-CN-u-ca-chinese", { month: "long", day: "numeric", timeZone: "UTC" });
 
 export const makeDay = (year: number, month: number, day: number) => new Date(Date.UTC(year, month, day));
 export const fromClock = (text: string) => new Date(text.length === 10 ? text : `${text}Z`);
@@ -13,13 +9,6 @@ export const setNow = (text: string) => void (ahead = fromClock(text).getTime() 
 export const now = () => new Date(Date.now() + ahead);
 // "2027-01-12T09:00:00", of whole days "2027-01-12".
 export const toClock = (date: Date, wholeDay: boolean) => date.toISOString().slice(0, wholeDay ? 10 : 19);
-
-export function chineseDay(date: Date): string {
-  const parts = chinese.formatToParts(date);
-  const day = parseInt(parts.find(part => part.type === "day")!.value);
-  if (day === 1) return parts.find(part => part.type === "month")!.value;
-  return day === 10 ? "初十" : day === 20 ? "二十" : day === 30 ? "三十" : tens[Math.floor(day / 10)] + ones[day % 10];
-}
 
 export const sameDay = (a: Date, b: Date) => toClock(a, true) === toClock(b, true);
 const shift = (date: Date, days: number) =>
