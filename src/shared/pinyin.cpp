@@ -113,6 +113,17 @@ std::string_view PinyinTranslator::GetSound(std::string_view text, size_t start,
   return family.empty() ? Lookup(character) : family;
 }
 
+std::string PinyinTranslator::GetSortKey(std::string_view text) const {
+  std::string key;
+  for (size_t i = 0; i < text.size();) {
+    const size_t start = i;
+    const std::string_view sound = GetSound(text, start, NextCharacter(text, &i));
+    const std::string_view character = text.substr(start, i - start);
+    key.append(sound.empty() ? character : sound).append(1, '\1').append(character).append(1, '\1');
+  }
+  return key;
+}
+
 bool PinyinTranslator::BeginsWithSyllables(std::string_view name, std::string_view typed) const {
   for (size_t i = 0; i < name.size() && !typed.empty();) {
     const size_t start = i;

@@ -21,6 +21,9 @@ class PinyinTranslator {
   // "张B" gives "zhangB", "zB" and "Z". False: no character was translated, and of the results only `index_letter` is
   // set: "A" to "Z", or "#" for what begins otherwise.
   bool Translate(std::string_view text, std::string* full, std::string* initials, std::string* index_letter) const;
+  // To sort by: character for character its sound, then itself. So 李娜 and 李小龙 stand together, and 林建国 behind
+  // them.
+  std::string GetSortKey(std::string_view text) const;
 
   // Whether the pinyin of the name begins so, when blanks may stand between its characters: "li n" for "李娜". A blank
   // at the end wants another character behind it. False for names without Chinese characters.

@@ -43,8 +43,7 @@ class SortedName {
         key_ += name[i++];
         continue;
       }
-      const std::string piece = name.substr(i, end - i);
-      key_ += GetNamePinyin(piece) + '\0' + piece + '\0';
+      key_ += shared::PinyinTranslator::GetInstance()->GetSortKey(std::string_view(name).substr(i, end - i)) + '\0';
       i = end;
     }
   }

@@ -16,8 +16,8 @@ std::string GetNamePinyin(const std::string& name);  // in full; a name without 
 bool NameBeginsWith(const std::string& name, const std::string& text);
 // The order of groups: an empty name, letters in any case and Chinese by its pinyin, digits, the rest.
 bool CompareNames(const std::string& a, const std::string& b);
-// The order of contacts. The first byte that differs decides: what is not printable ASCII comes first, by the pinyin of
-// the whole names, then letters, digits and the rest. Among names that mix the scripts this is no strict order: sort
+// The order of contacts. The first byte that differs decides: what is not printable ASCII comes first, by the sound
+// of each character, then letters, digits and the rest. Among names that mix the scripts this is no strict order: sort
 // with stable_sort only.
 bool CompareNamesPinyinLast(const std::string& a, const std::string& b);
 

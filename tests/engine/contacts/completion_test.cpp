@@ -69,7 +69,8 @@ TEST_F(CompletionTest, TheBestNameOfAnAddressStays) {
 }
 
 TEST_F(CompletionTest, NamesHaveTheirOrder) {
-  const std::vector<std::string> names = {"", "阿", "李", "张", "章", "B", "a", "a李", "ab", "a1", "1", "#"};
+  const std::vector<std::string> names = {"",  "阿", "李",  "李娜", "李小龙", "林建国", "张", "章",
+                                          "B", "a",  "a李", "ab",   "a1",     "1",      "#"};
   ContactMatches matches, expected;
   for (const std::string& name : names) {
     for (const char* email : {"a", "b"}) expected.push_back({.Name = name, .Email = email});
