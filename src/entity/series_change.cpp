@@ -91,12 +91,14 @@ bool HasWeekday(const RecurrenceRule& rule, int weekday) {
   return std::ranges::find(rule.days, weekday, &RecurrenceRule::Weekday::day) != rule.days.end();
 }
 
-// Where a series has several days of the week, one of them may have moved. The others stay what they are.
+// Where a series has several days of the week, one of them may have moved, also onto another one. The others stay what
+// they are.
 std::optional<int64_t> FindInWeek(const ical::Event& before, const RecurrenceRule& old_rule, const ical::Event& after,
                                   const RecurrenceRule& rule, const std::vector<int64_t>& now, int64_t start) {
   const CalendarTime time = ReadClock(before, start);
   int64_t day = CountDay(time);
   if (!HasWeekday(rule, time.weekday)) {
+    if (rule.days.size() != old_rule.days.size()) return std::nullopt;
     const auto is_new = [&](const RecurrenceRule::Weekday& one) { return !HasWeekday(old_rule, one.day); };
     const auto moved = std::ranges::find_if(rule.days, is_new);
     if (moved == rule.days.end()) return std::nullopt;
@@ -158,18 +160,18 @@ std::map<int64_t, int64_t> FindOccurrences(const ical::Event& before, const ical
   std::map<int64_t, int64_t> found;
   const auto old_rule = ical::ParseRecurrenceRule(before.RRule), rule = ical::ParseRecurrenceRule(after.RRule);
   if (!rule || starts.empty()) return found;
-  const bool is_alike = old_rule && old_rule->frequency == rule->frequency && old_rule->interval == rule->interval &&
-                        old_rule->days.size() == rule->days.size();
+  const bool has_same_pace = old_rule && old_rule->frequency == rule->frequency && old_rule->interval == rule->interval;
+  const bool is_alike = has_same_pace && old_rule->days.size() == rule->days.size();
+  const bool has_several_days = has_same_pace && rule->frequency == RecurrenceRule::kWeekly && !rule->days.empty() &&
+                                std::max(old_rule->days.size(), rule->days.size()) > 1;
   const int64_t reach = std::max<int64_t>(after.DTStart - before.DTStart, 0) + 400 * kDay;
   // Listed once: thousands of starts may be asked for.
   const int64_t last = std::ranges::max(starts) + kDay;
   const std::vector<int64_t> old = ListOccurrences(before, last), now = ListOccurrences(after, last + reach);
   const auto find = [&](int64_t start) -> std::optional<int64_t> {
+    if (has_several_days) return FindInWeek(before, *old_rule, after, *rule, now, start);
     if (!is_alike) {  // another repetition: what falls on it stays
       return std::ranges::binary_search(now, start) ? std::optional(start) : std::nullopt;
-    }
-    if (rule->frequency == RecurrenceRule::kWeekly && rule->days.size() > 1) {
-      return FindInWeek(before, *old_rule, after, *rule, now, start);
     }
     const auto place = std::ranges::lower_bound(old, start);
     const auto index = static_cast<size_t>(place - old.begin());
