@@ -1,5 +1,7 @@
 #include "storage/calendar/calendar_app_storage.h"
 
+#include <tuple>
+
 #include "entity/event_text.h"
 #include "entity/ical_component.h"
 #include "entity/ical_event_text.h"
@@ -50,6 +52,13 @@ void ClearPeople(Event* event) {
   event->Organizer.clear();
   event->attendees.clear();
   SetLine(kOrganizerLine, organizer, event);
+}
+
+void SetAnswer(const OwnAnswer& answer, Event* event) {
+  for (ical::Attendee& attendee : event->attendees) {
+    const bool is_own = platform::EqualsIgnoringCase(attendee.Email, answer.address);
+    if (is_own && answer.status != ical::kNotInvited) attendee.Status = answer.status;
+  }
 }
 
 std::string GetOrganizer(const Event& event) {
@@ -155,8 +164,8 @@ std::vector<EventPtr> CalendarAppStorage::ReadMeeting(const std::string& text, b
 }
 
 bool CalendarAppStorage::SaveEvent(const std::string& text, const MeetingSender& sender, bool only_requests,
-                                   bool clear_attendees, bool remind) {
-  const std::vector<EventPtr> events = ReadMeeting(text, only_requests);
+                                   bool clear_attendees, bool remind, const OwnAnswer& answer) {
+  std::vector<EventPtr> events = ReadMeeting(text, only_requests);
   if (!provider_ || events.empty()) return false;
   return RunInTransaction([&] {
     std::vector<EventPtr> stored;
@@ -164,12 +173,20 @@ bool CalendarAppStorage::SaveEvent(const std::string& text, const MeetingSender&
     const std::string organizer = events.front()->GetOrganizerEmail();
     if (!FindMeetingOf(organizer, sender, &uid, &stored)) return false;
     const bool is_organizer = !sender || platform::EqualsIgnoringCase(*sender, organizer);
-    for (const EventPtr& event : events) {
+    for (EventPtr& event : events) {
       event->Uid = uid;
-      if (clear_attendees) ClearPeople(event.get());
+      const EventPtr old = FindTarget(stored, event->RecurrenceID);
+      const bool has_people = old && !old->Organizer.empty();
+      if (has_people && answer.status != ical::kNotInvited && old->sequence == event->sequence &&
+          old->RecurrenceID == event->RecurrenceID) {
+        event = Copy(old->Id);
+        if (!event) return false;
+        event->SelfAttendeeStatus = ical::kNotInvited;  // no longer open
+      }
+      if (clear_attendees && !has_people) ClearPeople(event.get());
+      SetAnswer(answer, event.get());
       if (!is_organizer) SetLine(kSenderLine, *sender, event.get());
       if (event->TimeStamp == 0) event->TimeStamp = platform::NowSeconds();  // the same mail is no change
-      const EventPtr old = FindTarget(stored, event->RecurrenceID);
       if (old && old->sequence == event->sequence) {
         if (const std::string before = GetLine(*old, kBeforeLine); !before.empty()) {
           SetLine(kBeforeLine, before, event.get());
@@ -180,6 +197,16 @@ bool CalendarAppStorage::SaveEvent(const std::string& text, const MeetingSender&
     }
     return Store(events, stored);
   });
+}
+
+// To be stored anew. Null: it cannot be read.
+EventPtr CalendarAppStorage::Copy(int64_t stored) {
+  const auto event = std::make_shared<Event>(Event{.Id = stored});
+  if (!provider_->GetEvent(event.get())) return nullptr;
+  event->Id = 0;
+  event->HRef.clear();
+  event->ETag.clear();
+  return event;
 }
 
 // As the user has set them.
@@ -232,12 +259,7 @@ std::vector<EventPtr> CalendarAppStorage::WithAccepted(const Events& stored, Eve
   for (const EventPtr& one : stored) {
     const bool is_known = std::ranges::find(events, one->RecurrenceID, &Event::RecurrenceID) != events.end();
     if (is_known || one->sequence < sequence) continue;
-    const auto kept = std::make_shared<Event>(Event{.Id = one->Id});
-    if (!provider_->GetEvent(kept.get())) continue;
-    kept->Id = 0;
-    kept->HRef.clear();
-    kept->ETag.clear();
-    events.push_back(kept);
+    if (const EventPtr kept = Copy(one->Id)) events.push_back(kept);
   }
   return events;
 }
@@ -332,6 +354,24 @@ bool CalendarAppStorage::HasFromAnother(const Event& invitation, const std::stri
   std::vector<EventPtr> stored;
   std::string uid = invitation.Uid;
   return provider_ && FindMeetingOf(invitation.GetOrganizerEmail(), sender, &uid, &stored) && uid != invitation.Uid;
+}
+
+std::string CalendarAppStorage::MakePresent(const std::string& invitation) {
+  ical::Calendar calendar;
+  if (!provider_ || !calendar.Parse(invitation) || calendar.events.empty()) return {};
+  Event& sent = *calendar.events.front();
+  std::vector<EventPtr> stored;
+  std::string uid = sent.Uid;
+  if (!FindMeetingOf(sent.GetOrganizerEmail(), std::nullopt, &uid, &stored)) return {};
+  const auto now = std::ranges::find(stored, sent.RecurrenceID, &Event::RecurrenceID);
+  if (now == stored.end()) return {};
+  const Event& event = **now;
+  std::tie(sent.DTStart, sent.DTEnd, sent.Duration, sent.AllDay, sent.TimeZone, sent.Location) =
+      std::tie(event.DTStart, event.DTEnd, event.Duration, event.AllDay, event.TimeZone, event.Location);
+  std::tie(sent.RRule, sent.ExRule, sent.RDate, sent.ExDate) =
+      std::tie(event.RRule, event.ExRule, event.RDate, event.ExDate);
+  sent.sequence = std::max(sent.sequence, event.sequence);
+  return calendar.ToICalString();
 }
 
 std::string CalendarAppStorage::GetCalendarName(const Event& invitation, const std::string& sender) {

@@ -28,16 +28,23 @@ struct MeetingChange {
 // writes for him by what the calendar says, or has sent the invitation that the user accepted.
 using MeetingSender = std::optional<std::string>;
 
+// What the user says of himself. kNotInvited: nothing.
+struct OwnAnswer {
+  std::string address;
+  int32_t status = 0;  // AttendeeStatus
+};
+
 // Brings the calendar of one account in line with what mails say of meetings. Each call is one transaction. QX_DB.
 class CalendarAppStorage {
  public:
   explicit CalendarAppStorage(int64_t account_id);
 
   // The meeting of an iCalendar text, in place of what the calendar has of it. clear_attendees: for servers that would
-  // write to the attendees. remind: as the user likes it, if the text does not say when. False also when there is no
-  // meeting or no calendar to write to.
+  // write to the attendees; those of a meeting that another program has stored stay. Of that, `answer` changes nothing
+  // else. remind: as the user likes it, if the text does not say when. False also when there is no meeting or no
+  // calendar to write to.
   bool SaveEvent(const std::string& text, const MeetingSender& sender, bool only_requests, bool clear_attendees,
-                 bool remind = false);
+                 bool remind = false, const OwnAnswer& answer = {});
   bool RemoveEvent(const std::string& text, const MeetingSender& sender);
   // Takes out the meetings that were cancelled, and marks those that are changed as unanswered: only those for which
   // the sender speaks, and that are older than the change. `removed`: how many of both.
@@ -50,6 +57,9 @@ class CalendarAppStorage {
   bool HasFromAnother(const ical::Event& invitation, const std::string& sender);
   std::string GetCalendarName(const ical::Event& invitation, const std::string& sender);  // in which it is; ""
 
+  // The user's own invitation with the time and the place that his calendar has for it now. "": it has none.
+  std::string MakePresent(const std::string& invitation);
+
   // Where accepted meetings of the account go: its server's choice, else the oldest one. 0: nowhere.
   static int64_t GetDefaultCalendarId(int64_t account_id, storage::CalendarProvider* provider);
 
@@ -59,6 +69,7 @@ class CalendarAppStorage {
   static ical::EventPtr FindChanged(const MeetingChange& change, const Events& stored);
   bool Store(const Events& events, const Events& stored);
   bool ChangeMeeting(const MeetingChange& change, const Events& stored);
+  ical::EventPtr Copy(int64_t stored);
   void KeepAlarms(const ical::Event& stored, ical::Event* event);
   bool FindMeeting(const std::string& uid, Events* events);
   bool FindMeetingOf(const std::string& organizer, const MeetingSender& sender, std::string* uid, Events* events);

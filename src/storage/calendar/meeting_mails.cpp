@@ -169,7 +169,7 @@ bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address
   const int32_t status = GetAttendeeStatus(type, kind);
   const bool takes_part = type == ical::kRequest || status == ical::kAccepted || status == ical::kTentative;
   const bool applied = takes_part ? calendars.SaveEvent(text, sender, only_requests, !ServerKeepsAttendees(address),
-                                                        type == ical::kReply)
+                                                        type == ical::kReply, {address, status})
                                   : calendars.RemoveEvent(text, sender);
   return applied && NoteAnswer(account_id, address, sender, text, type, status);
 }

@@ -1,4 +1,6 @@
 #include "model/cache/accounts.h"
+#include "shared/thread_manager.h"
+#include "storage/calendar/calendar_app_storage.h"
 #include "ui/framework/global_resources.h"
 #include "ui/mail_write_window/mail_subject.h"
 #include "ui/mail_write_window/mail_write_window.h"
@@ -62,6 +64,14 @@ void MailWriteWindow::LoadMeeting() {
   if (text.empty()) return;
   ToggleMeetingPanel();
   meeting_->LoadInvitation(text, model_->IsMeetingUpdate(), model_->type() == MailWriteType::ReEdit);
+  if (model_->type() != MailWriteType::MeetingChange) return;
+  // The user may have moved it in his calendar since.
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account = model_->account().id, text] { return shared::CalendarAppStorage(account).MakePresent(text); },
+      ToWeakCallback([this](const std::string& present) {
+        if (!present.empty()) meeting_->LoadInvitation(present, true, false);
+      }));
 }
 
 void MailWriteWindow::BuildMeetingContent(bool to_send) {

@@ -98,6 +98,54 @@ TEST_F(MeetingMailsTest, AnInvitationThatTheUserSendsAgainReplacesHisFirstOne) {
   EXPECT_TRUE(is_changed());
 }
 
+// Its organiser and guests are known to the server, which another device has told of them.
+TEST_F(MeetingMailsTest, AnAnswerChangesOnlyItselfInAMeetingThatAnotherDeviceHasStored) {
+  const std::string people =
+      "ATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:li@example.com\nATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:tom@example.com";
+  const std::string invitation = MakeCalendar("REQUEST", "DTSTART:20250303T090000Z\nSEQUENCE:1\n" + people);
+  ical::Calendar there;
+  ASSERT_TRUE(there.Parse(invitation));
+  ical::Event& event = *there.events.front();
+  event.CalendarId = CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_);
+  event.HRef = "/m.ics";
+  event.Description = "Tell them of the tram.";
+  event.attendees.back().Status = ical::kDeclined;  // as he has said since
+  ASSERT_TRUE(provider_->SaveEvent(&event, false));
+  ASSERT_TRUE(Answer(1, invitation));
+
+  ical::Event stored{.Id = event.Id};
+  ASSERT_TRUE(provider_->GetEvent(&stored));
+  EXPECT_TRUE(stored.Dirty);
+  EXPECT_EQ(stored.HRef, "/m.ics");
+  EXPECT_EQ(stored.Description, event.Description);
+  EXPECT_EQ(stored.GetOrganizerEmail(), "boss@example.com");
+  EXPECT_EQ(stored.GetAttendeeStatus("li@example.com"), ical::kAccepted);
+  EXPECT_EQ(stored.GetAttendeeStatus("tom@example.com"), ical::kDeclined);
+
+  std::string later = invitation;
+  later.replace(later.find("SEQUENCE:1"), 10, "SEQUENCE:2");
+  ASSERT_TRUE(Answer(3, later));
+  ASSERT_TRUE(provider_->GetEvent(&stored));
+  EXPECT_EQ(stored.GetAttendeeStatus("li@example.com"), ical::kTentative);
+  EXPECT_EQ(stored.attendees.size(), 2u);
+}
+
+TEST_F(MeetingMailsTest, AChangedInvitationBeginsWithWhatTheCalendarHasNow) {
+  const std::string sent = MakeCalendar("REQUEST", "DTSTART:20250303T090000Z\nDTEND:20250303T100000Z\nLOCATION:Room 7");
+  const int64_t account = account_->account().id;
+  EXPECT_EQ(CalendarAppStorage(account).MakePresent(sent), "");
+  ASSERT_TRUE(ApplyMeetingAnswerToCalendar(account, "boss@example.com", std::nullopt, MakePart(sent), 1, 0, true));
+  std::vector<ical::EventPtr> stored;
+  ASSERT_TRUE(provider_->GetEventsByUid(account, "m", &stored) && stored.size() == 1);
+  stored[0]->DTStart += 86'400;
+  stored[0]->DTEnd += 86'400;
+  ASSERT_TRUE(provider_->SaveEvent(stored[0].get(), true));
+  ical::Calendar now;
+  ASSERT_TRUE(now.Parse(CalendarAppStorage(account).MakePresent(sent)));
+  EXPECT_EQ(now.events[0]->DTStart, Time("20250304T090000Z"));
+  EXPECT_EQ(now.events[0]->GetOrganizerEmail(), "boss@example.com");
+}
+
 // As many services write it.
 TEST_F(MeetingMailsTest, ACancellationWithoutANumberCancels) {
   ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", "DTSTAMP:20250201T000000Z\nDTSTART:20250303T090000Z")));
