@@ -53,7 +53,9 @@ Control* CMenuWnd::CreateControl(const std::string& element) {
 // On the whole monitor, also over a task bar.
 void CMenuWnd::AdjustPosition() {
   const platform::Monitor monitor = platform::GetMonitorAt({anchor_.x, anchor_.y, anchor_.x + 1, anchor_.y + 1});
-  const Rect &screen = monitor.rect, shadow = GetShadowCorner();
+  const Rect shadow = GetShadowCorner();
+  // A shadow may end at the screen; the line that stands for it has to be seen.
+  const Rect screen = IsComposited() ? monitor.rect : Deflate(monitor.rect, shadow);
   const Size size = GetRoot()->EstimateSize({monitor.work_area.width(), monitor.work_area.height()});
   const int width = size.width - shadow.left - shadow.right;
   const int height = std::min(size.height - shadow.top - shadow.bottom, screen.height());
