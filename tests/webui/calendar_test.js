@@ -37,6 +37,7 @@ const native = {
     if ("queryCalendarViewType" in params) return { viewType: "week" };
     if ("queryCalendars" in params)
       return {
+        calendarForNewEvents: 3,
         calendars: [
           {
             accountId: -1,
@@ -141,7 +142,7 @@ page("news and choices ask for events anew", path, { answers: native }, async ()
   webui("notify_showHours", { start: clock(22), end: clock(23) });
   ok(night.getBoundingClientRect().bottom <= innerHeight, "a new event is seen");
   webui("notify_createEvent", {});
-  same(calls("newEvent"), [{ calendarId: 2, date: date() }]);
+  same(calls("newEvent"), [{ calendarId: 3, date: date() }]);
   await click("[aria-label=月视图]");
   same(calls("updateViewType"), [{ viewType: "month" }]);
   [...document.querySelectorAll(".cal input")][2].click();

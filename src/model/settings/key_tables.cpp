@@ -33,6 +33,7 @@ const ConfigValueMap& GetAppKeyTable() {
       {"MailsAsText", ""},
       {"CalendarPageType", ""},
       {"CalendarSetting", ""},
+      {"CalendarOfLastEvent", ""},  // into which the user has put it
       {"CloudContacts", ""},
       {"CloudHotkeys", ""},
       {"CloudInfo", ""},

@@ -9,12 +9,11 @@
 #include "model/cache/accounts.h"
 #include "platform/files/files.h"
 #include "shared/thread_manager.h"
-#include "storage/calendar/calendar_app_storage.h"
-#include "storage/calendar/calendar_provider.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/contacts/contact_edit_view.h"
 #include "ui/contacts/contact_import_window.h"
 #include "ui/contacts/contact_window.h"
+#include "ui/fields/calendar_util.h"
 #include "ui/toast/error_tips.h"
 #include "ui/utils/mail_window_util.h"
 
@@ -67,22 +66,15 @@ ical::Event MakeOwn(const ical::EventPtr& found) {
           .alarms = found->alarms};
 }
 
-void OfferEvent(int64_t account, const std::vector<ical::EventPtr>& found) {
+void OfferEvent(const std::vector<ical::EventPtr>& found) {
   std::vector<ical::Event> changed;
   std::ranges::transform(found, std::back_inserter(changed), MakeOwn);
   ical::Event event = std::move(changed.front());
   changed.erase(changed.begin());
   event.RecurrenceID = 0;  // its series may be missing
   event.and_following = false;
-  const auto find_calendar = [account] {
-    storage::CalendarProvider* const provider = storage::GetCalendarProvider();
-    return provider ? shared::CalendarAppStorage::GetDefaultCalendarId(account, provider) : 0;
-  };
-  shared::PostTaskForResult(shared::QX_DB, find_calendar, [event, changed](int64_t calendar) {
-    ical::Event offered = event;
-    offered.CalendarId = calendar;
-    ShowEventEditWindow(offered, 0, 0, changed);
-  });
+  event.CalendarId = CalendarUtil::GetCalendarForNewEvents();
+  ShowEventEditWindow(event, 0, 0, changed);
 }
 
 void OfferContact(int64_t account, const entity::ContactDetail& contact) {
@@ -113,7 +105,7 @@ void OpenDataFile(int64_t account, const std::string& path, std::function<void(i
     if (file->calendar.method != ical::kNoMethod && !events.empty()) {
       return otherwise(FindGuest(account, *events.front()));
     }
-    if (IsOneEvent(events)) return OfferEvent(account, events);
+    if (IsOneEvent(events)) return OfferEvent(events);
     if (file->contacts.size() == 1) return OfferContact(account, file->contacts.front());
     if (file->contacts.size() > 1) return ShowContactImportWindow(GetMainWindowHWND(), ContactFileKind::kVCard, {path});
     ShowErrorTips(false, events.empty() ? "STRID_MAIN_FILE_UNREADABLE" : "STRID_CAL_FILE_OF_SEVERAL");

@@ -258,6 +258,7 @@ std::string CalendarController::QueryCalendars() const {
     if (Json entry = DescribeAccount(account); !entry.IsNull()) list.Add(std::move(entry));
   }
   json.Set("calendars", std::move(list));
+  json.Set("calendarForNewEvents", Json::Number(CalendarUtil::GetCalendarForNewEvents()));
   return shared::JsonWrite(json);
 }
 

@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <tuple>
 
 #include "model/cache/accounts.h"
+#include "model/settings/config_service_manager.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "protocol/dav/caldav.h"
@@ -17,6 +19,8 @@ namespace {
 
 // Methods that a server allows.
 enum : int64_t { kDeleteAllowed = 0x10, kMakeCalendarAllowed = 0x200 };
+
+constexpr char kLastCalendarKey[] = "CalendarOfLastEvent";
 
 CalendarPage* GetPage() {
   return GetMainWindow() ? dynamic_cast<CalendarPage*>(GetMainWindow()->GetPage(kTabCalendar)) : nullptr;
@@ -71,6 +75,25 @@ std::set<int64_t> GetCalendarIds(bool only_calendar_accounts, bool only_shown) {
     if (calendar->Visible || !only_shown) ids.insert(calendar->Id);
   }
   return ids;
+}
+
+int64_t GetCalendarForNewEvents() {
+  const std::string last = config::GetAppString(kLastCalendarKey);
+  const auto rank = [&last](const ical::CalendarMeta& calendar) {
+    return std::tuple(std::to_string(calendar.Id) == last, calendar.Visible, calendar.AccountId != storage::kNoAccount,
+                      calendar.IsPrimary, -calendar.Id);
+  };
+  CalendarCacheUtil::CalendarPtr best;
+  for (const int64_t id : GetCalendarIds(true, false)) {
+    const CalendarCacheUtil::CalendarPtr calendar = CalendarCacheUtil::GetCalendar(id);
+    if (!calendar || !GetEventPermission(calendar->Privileges).create) continue;
+    if (!best || rank(*calendar) > rank(*best)) best = calendar;
+  }
+  return best ? best->Id : 0;
+}
+
+void SetCalendarForNewEvents(int64_t calendar) {
+  config::StoreAppText(kLastCalendarKey, std::to_string(calendar));
 }
 
 void SortCalendars(CalendarCacheUtil::Calendars* calendars) {

@@ -204,6 +204,7 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, 
   Store(save, [=](bool stored) {
     if (stored && is_new) {
       CalendarUtil::SetCalendarVisible(calendar, true);
+      CalendarUtil::SetCalendarForNewEvents(calendar);
       CalendarUtil::RefreshCalendarList();
       qx::Statistics::IncreaseCount("op_calendar_create_event_count");
     }

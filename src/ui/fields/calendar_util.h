@@ -78,6 +78,9 @@ EventPermission GetEventPermissionById(int64_t calendar);  // nothing in one tha
 bool HasCalendar(const entity::AccountConfig& config, bool use_switch);
 std::set<int64_t> GetCalendarAccounts();  // with calendars that the user wants
 std::set<int64_t> GetCalendarIds(bool only_calendar_accounts, bool only_shown);
+// Where the last one went; before that, one that is in step with a server goes before those of this computer. 0: none.
+int64_t GetCalendarForNewEvents();
+void SetCalendarForNewEvents(int64_t calendar);
 void SortCalendars(CalendarCacheUtil::Calendars* calendars);  // festivals last, the others by falling id
 uint32_t GetCalendarColor(int64_t calendar);                  // opaque white for one that is gone
 std::string GetLocalAccountName();                            // the owner of those that belong to no account

@@ -208,6 +208,23 @@ TEST_F(CalendarTest, ThePageIsAnsweredOnceAndNonsenseIsRefused) {
   EXPECT_EQ(GetEvent(moved).DTStart, LocalTime(2026, 9, 6, 1, 0, 0));
 }
 
+// On a phone, too, unless the user wants it otherwise.
+TEST_F(CalendarTest, ANewEventGoesWhereTheLastOneWentAndFirstToAServer) {
+  const int64_t account = AddAccount("lin@example.com");
+  entity::CalendarConfig server;
+  server.host = "dav.example.com";
+  cache::SetCalendarConfig(account, &server);
+  ical::CalendarMeta shared_one{.AccountId = account, .DisplayName = "Office", .Privileges = 0xFFFF};
+  ASSERT_TRUE(client_.OnDb([&] { return provider()->AddCalendar(&shared_one); }));
+  ReloadCalendars();
+  EXPECT_TRUE(Becomes(GetCalendarForNewEvents, shared_one.Id));
+  std::optional<bool> saved;
+  ui::SaveEvent({.Summary = "游泳", .DTStart = At(5, 5, 20), .DTEnd = At(5, 5, 21)}, calendar_,
+                [&](bool stored) { saved = stored; });
+  EXPECT_TRUE(RunUntil([&] { return saved.has_value(); }));
+  EXPECT_EQ(GetCalendarForNewEvents(), calendar_);
+}
+
 // A calendar that could not be changed looks as before.
 TEST_F(CalendarTest, AFailedChangeOfACalendarIsTakenBack) {
   ui::CalendarView view;

@@ -6,9 +6,10 @@ import interaction from "@fullcalendar/interaction";
 import timeGrid from "@fullcalendar/timegrid";
 import { expose, ready } from "../../common/bridge";
 import { byId, el, icon } from "../../common/dom";
-import { chineseDay, fromClock, now, sameDay, setNow, smallMonth, toClock } from "./days";
+import { chineseDay } from "./chinese_calendar";
+import { fromClock, now, sameDay, setNow, smallMonth, toClock } from "./days";
 import { calendarList, event } from "./list";
-import { cssColour, ink, seconds, tint, type Calendar, type CalendarAccount, type Events, type Setting } from "./types";
+import { cssColour, ink, seconds, tint, type CalendarAccount, type Events, type Setting } from "./types";
 
 const views = { month: "dayGridMonth", week: "timeGridWeek", day: "timeGridDay" } as const;
 type View = keyof typeof views;
@@ -22,6 +23,7 @@ let setting: Setting = {
   now: "",
 };
 let accounts: CalendarAccount[] = [];
+let calendarForNewEvents = 0; // 0: none takes any
 let chosen = now(),
   month = now();
 let view: View = "month";
@@ -34,11 +36,6 @@ const request = async <T>(action: string, value: object = {}): Promise<T | null>
 };
 const findCalendar = (id: number) =>
   accounts.flatMap(account => account.calendarList).find(one => one.calendarId === id);
-const firstWritable = () =>
-  accounts
-    .flatMap(account => account.calendarList)
-    .sort((a, b) => Number(b.select) - Number(a.select))
-    .find(one => !(one.eventPermission & 1));
 
 const hourCycle = () => (setting.is24HoursFormat ? "h23" : "h12"); // noon is "下午12:00"
 const clock = (date: Date) =>
@@ -149,8 +146,7 @@ const endOf = (one: EventApi) =>
 const times = ({ extendedProps: { eventId, startDate, endDate } }: EventApi) => ({ eventId, startDate, endDate });
 
 function createEvent({ start, end, allDay, jsEvent }: DateSelectArg): void {
-  const calendar = firstWritable();
-  if (!calendar) return grid.unselect();
+  if (!calendarForNewEvents) return grid.unselect();
   const marked = [...document.querySelectorAll("#grid .fc-highlight, #grid .fc-event-mirror")].map(one =>
     one.getBoundingClientRect(),
   );
@@ -161,7 +157,7 @@ function createEvent({ start, end, allDay, jsEvent }: DateSelectArg): void {
     left: leftOfDays(),
     startDate: toClock(start, allDay),
     endDate: toClock(end, allDay),
-    calendarId: calendar.calendarId,
+    calendarId: calendarForNewEvents,
     viewType: view,
   }).catch(() => grid.unselect());
 }
@@ -272,7 +268,8 @@ function showHours(start: Date, end: Date): void {
 }
 
 async function readCalendars(): Promise<void> {
-  accounts = (await request<{ calendars: CalendarAccount[] }>("queryCalendars"))?.calendars ?? accounts;
+  const known = await request<{ calendars: CalendarAccount[]; calendarForNewEvents: number }>("queryCalendars");
+  if (known) ({ calendars: accounts, calendarForNewEvents } = known);
   busy.clear();
   drawSide();
   await readEvents();
@@ -457,9 +454,8 @@ byId("grid").addEventListener("keydown", press => {
 expose({
   webui: {
     notify_createEvent: () => {
-      const calendar: Calendar | undefined = firstWritable();
       const date = toClock(chosen, true);
-      if (calendar) void event("newEvent", { calendarId: calendar.calendarId, date }).catch(() => {});
+      if (calendarForNewEvents) void event("newEvent", { calendarId: calendarForNewEvents, date }).catch(() => {});
     },
     notify_queryCalendars: () => void readCalendars(),
     notify_queryCalendarEvents: () => void readEvents(),
