@@ -15,8 +15,9 @@ namespace entity {
 struct AccountMigrationContext : shared::JsonSeriable {
   shared::Json ToJson() const override;
   bool FromJson(const shared::Json& value) override;
-  // Before old mails come it is listed which of them the server has.
-  bool AsksServerFirst() const { return accountType == kImap && (originalType == kWebmail || wasHere); }
+  // Before old mails come it is listed which of them the server has, and where: the user may have moved and deleted
+  // some since.
+  bool AsksServerFirst() const { return accountType == kImap; }
 
   int64_t originalType = 0;
   int64_t qxId = 0;         // the account here

@@ -14,6 +14,11 @@ inline const entity::AccountTraits& TraitsOf(const AccountRecord& account) {
 
 enum OldType : int64_t { kMakersMail = 1, kOldPop, kOldImap };  // AccountRecord::originalType
 
+// What the user did to mails there went to their server. What it says today is newer.
+inline bool ServerHasMarks(const AccountRecord& account) {
+  return account.originalType == kOldImap && TraitsOf(account).learns_changes;
+}
+
 // The ids that old mails have of their server name them here, too. An account that was here before may ask it in
 // another way today.
 inline bool KeepsServerIds(const AccountRecord& account) {

@@ -41,7 +41,8 @@ class ServerCopies {
   ServerCopies(const AccountRecord& account, std::string sent_folder)
       : sent_folder_(std::move(sent_folder)),
         folders_of_server_(FindFoldersOfServer(account)),
-        next_uids_(GetNextUids(account)) {}
+        next_uids_(GetNextUids(account)),
+        server_has_marks_(ServerHasMarks(account)) {}
 
   // Takes what the server has out of the batch.
   bool Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
@@ -54,7 +55,7 @@ class ServerCopies {
       if (!is_searched) return false;
       if (!copy) continue;
       const entity::MailMeta& known = *copy;
-      if (mail->meta->Starred && !known.Starred && !known.Deleted) {
+      if (mail->meta->Starred && !known.Starred && !known.Deleted && !server_has_marks_) {
         changes.push_back(
             storage::MakeStarSyncInfo(storage->account(), known.LocalId, known.RemoteId, known.Mailbox, true));
       }
@@ -102,17 +103,14 @@ class ServerCopies {
     return true;
   }
 
-  // By its size and the time of its arrival, of which the earlier client may have noted another second.
+  // By its size and the time of its arrival; rather that of the same folder.
   static bool FindNameless(storage::AccountStorage* storage, const entity::MailMeta& earlier,
                            entity::MailMetaPtr* copy) {
-    constexpr int64_t kMostApart = 60'000;
-    const int64_t time = earlier.ReceivedDate;
     std::vector<entity::MailSizeMetaPtr> near;
     std::vector<int64_t> ids;
     entity::MailMetas mails;
     storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-    if (time <= 0) return true;
-    if (!provider->GetMailboxMetasInRange(earlier.Mailbox, time - kMostApart, time + kMostApart, &near)) return false;
+    if (!FindNearMails(storage, earlier.ReceivedDate, &near)) return false;
     for (const entity::MailSizeMetaPtr& mail : near) {
       if (mail->Size == earlier.Size) ids.push_back(mail->LocalId);
     }
@@ -120,8 +118,9 @@ class ServerCopies {
     std::erase_if(mails, [&](const entity::MailMetaPtr& mail) {
       return !mail->MessageId.empty() || mail->Subject != earlier.Subject || !IsFree(*mail);
     });
-    const auto nearest = std::ranges::min_element(
-        mails, {}, [time](const entity::MailMetaPtr& mail) { return std::abs(mail->ReceivedDate - time); });
+    const auto nearest = std::ranges::min_element(mails, {}, [&](const entity::MailMetaPtr& mail) {
+      return std::pair(mail->Mailbox != earlier.Mailbox, std::abs(mail->ReceivedDate - earlier.ReceivedDate));
+    });
     if (nearest != mails.end()) *copy = *nearest;
     return true;
   }
@@ -160,6 +159,7 @@ class ServerCopies {
   const std::string sent_folder_;
   const std::set<std::string> folders_of_server_;
   const ServerListing::NextUids next_uids_;  // when the listing began
+  const bool server_has_marks_;
 };
 
 // One at a time; on the UI thread.

@@ -12,6 +12,7 @@
 #include "engine/import/qx_info.h"
 #include "entity/account_state.h"
 #include "entity/account_traits.h"
+#include "model/cache/accounts.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
@@ -74,6 +75,8 @@ std::optional<entity::AccountInfo> FindRemovedAccount(const entity::AccountInfo&
 void RestoreAccount(const entity::AccountInfo& account, const decltype(MigrationEvents::log_in)& log_in,
                     std::function<void()> done) {
   constexpr int kPriority = 3;
+  const auto now = cache::GetAccountMeta(account.meta.id);
+  if (now && now->valid == entity::kAccountActive) return done();  // by another old folder of its address
   const auto ask = [email = account.meta.email, log_in, done] { log_in ? log_in(email, done) : done(); };
   if (account.config.GetPassword().empty()) return ask();
   const auto did_check = [account, ask, done](const shared::ErrorPtr& error) {
@@ -313,6 +316,8 @@ void AccountsConfigState::Run() {
     for (const entity::AccountInfo& account : plan->accounts) {
       if (const auto removed = FindRemovedAccount(account)) plan->removed.push_back(*removed);
     }
+    // Of one account together: the user is asked only when no folder has its password.
+    std::ranges::stable_sort(plan->removed, {}, [](const entity::AccountInfo& each) { return each.meta.id; });
     return true;
   };
   shared::PostTaskForResult(shared::QX_DB, read, binder_.Bind([this](bool) { DidReadAccounts(); }));
@@ -341,8 +346,11 @@ void AccountsConfigState::DidReadAccounts() {
 void AccountsConfigState::RestoreAccounts() {
   if (restored_ == plan_->removed.size()) return DoAddAccounts();
   const auto did_restore = binder_.Bind([this] { RestoreAccounts(); });
-  shared::PostTaskToMain([here = platform::TaskRunner::Current(), account = plan_->removed[restored_++],
-                          log_in = context_->events.log_in, did_restore] {
+  const entity::AccountInfo account = plan_->removed[restored_++];
+  const bool has_more = restored_ < plan_->removed.size() && plan_->removed[restored_].meta.id == account.meta.id;
+  const auto give_up = [](const std::string&, const std::function<void()>& done) { done(); };
+  shared::PostTaskToMain([here = platform::TaskRunner::Current(), account,
+                          log_in = has_more ? give_up : context_->events.log_in, did_restore] {
     RestoreAccount(account, log_in, [=] { here->Post([reply = did_restore]() mutable { reply(); }); });
   });
 }

@@ -1,6 +1,7 @@
 #include "engine/import/known_mails.h"
 
 #include <algorithm>
+#include <iterator>
 #include <unordered_map>
 
 #include "engine/import/account_key.h"
@@ -10,6 +11,7 @@
 #include "shared/thread_manager.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/outgoing_mail.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
@@ -34,6 +36,7 @@ KnownMails::KnownMails(const AccountRecord& account)
     : last_own_mail_(account.lastOwnMail),
       is_first_import_(account.earlierPaths.empty()),
       copies_have_own_ids_(TraitsOf(account).ids_count_per_folder),
+      server_has_marks_(ServerHasMarks(account)),
       folders_of_server_(FindFoldersOfServer(account)) {}
 
 bool KnownMails::Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch) {
@@ -48,15 +51,25 @@ bool KnownMails::Sift(storage::AccountStorage* storage, const entity::Mailbox& t
     if (!Find(storage, target, *mail->meta, &known)) return false;
     if (!known && !known_ids.contains(mail->meta->RemoteId)) continue;
     const bool takes_changes = known && !known->Deleted && is_first_import_;
-    if (takes_changes) AddChanges(storage->account(), *known, target, *mail->meta, &changes);
+    if (takes_changes) {
+      AddChanges(storage->account(), *known, target, *mail->meta, &changes);
+      if (!MarkForwarded(storage, *known, *mail->meta)) return false;
+    }
     mail = nullptr;
   }
   std::erase(batch->mails, nullptr);
   storage::SyncProvider* const store = storage->sync_provider();
   const bool is_told = entity::TraitsOf(storage->account().kind).learns_changes;
   if (!(is_told ? store->ApplyAndQueueAll(&changes) : store->ApplyAll(changes))) return false;
-  PublishChangesLater(storage->account().id, changes);
+  PublishChangesLater(storage->account().id, changes, std::exchange(marked_, {}));
   return true;
+}
+
+bool KnownMails::MarkForwarded(storage::AccountStorage* storage, const entity::MailMeta& known,
+                               const entity::MailMeta& old) {
+  if (!old.Forwarded || known.Forwarded || entity::TraitsOf(storage->account().kind).learns_changes) return true;
+  marked_.insert(known.LocalId);
+  return storage->mailmeta_provider()->SetForwarded(known.LocalId, true);
 }
 
 // What the server has sent here, also when the user has deleted it since.
@@ -86,14 +99,12 @@ bool KnownMails::FindByIds(storage::AccountStorage* storage, const MailBatch& ba
 bool KnownMails::Find(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& old,
                       entity::MailMetaPtr* known) const {
   storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-  constexpr int64_t kMostApart = 60'000;  // the earlier client may have noted another second of its arrival
-  const int64_t time = old.ReceivedDate;
   std::vector<int64_t> ids;
   std::vector<entity::MailSizeMetaPtr> near;
   entity::MailMetas mails;
   if (!old.MessageId.empty()) {
     if (!provider->GetMailIdsByMessageId(old.MessageId, &ids)) return false;
-  } else if (time > 0 && !provider->GetMailboxMetasInRange(target.Id, time - kMostApart, time + kMostApart, &near)) {
+  } else if (!FindNearMails(storage, old.ReceivedDate, &near)) {
     return false;
   }
   for (const entity::MailSizeMetaPtr& mail : near) ids.push_back(mail->LocalId);
@@ -126,11 +137,17 @@ bool KnownMails::WasOnlyThere(const entity::Mailbox& target) const {
 void KnownMails::AddChanges(const entity::AccountKey& account, const entity::MailMeta& known,
                             const entity::Mailbox& target, const entity::MailMeta& old,
                             std::vector<entity::SyncInfo>* changes) const {
-  // Other servers tell by themselves which mails are read.
-  if (known.Unread && !old.Unread && !entity::TraitsOf(account.kind).learns_changes) {
-    changes->push_back(storage::MakeReadSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, true));
+  // Other servers tell by themselves which mails are read and answered.
+  if (!entity::TraitsOf(account.kind).learns_changes) {
+    if (known.Unread && !old.Unread) {
+      changes->push_back(storage::MakeReadSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, true));
+    }
+    if (old.Replied && !known.Replied) {
+      changes->push_back(storage::MakeReadSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, true));
+      changes->back().Type = entity::kMarkReplied;
+    }
   }
-  if (old.Starred && !known.Starred) {
+  if (old.Starred && !known.Starred && !server_has_marks_) {
     changes->push_back(storage::MakeStarSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, true));
   }
   if (known.Mailbox == inbox_ && WasOnlyThere(target) && target.SyncState != entity::kAwaitsServerId) {
@@ -138,8 +155,21 @@ void KnownMails::AddChanges(const entity::AccountKey& account, const entity::Mai
   }
 }
 
-void PublishChangesLater(int64_t account, const std::vector<entity::SyncInfo>& changes) {
-  std::set<int64_t> changed;
+bool FindNearMails(storage::AccountStorage* storage, int64_t received, std::vector<entity::MailSizeMetaPtr>* mails) {
+  constexpr int64_t kMostApart = 60'000;
+  entity::Mailboxes mailboxes;
+  if (received <= 0) return true;
+  if (!storage->mailbox_provider()->ReadMailboxes(&mailboxes)) return false;
+  return std::ranges::all_of(mailboxes, [&](const entity::Mailbox& mailbox) {
+    std::vector<entity::MailSizeMetaPtr> near;
+    const bool read = storage->mailmeta_provider()->GetMailboxMetasInRange(mailbox.Id, received - kMostApart,
+                                                                           received + kMostApart, &near);
+    std::ranges::move(near, std::back_inserter(*mails));
+    return read;
+  });
+}
+
+void PublishChangesLater(int64_t account, const std::vector<entity::SyncInfo>& changes, std::set<int64_t> changed) {
   for (const entity::SyncInfo& change : changes) changed.insert(change.MailId);
   if (changed.empty()) return;
   // Behind the commit, and as it has left them.

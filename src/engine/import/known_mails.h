@@ -39,14 +39,22 @@ class KnownMails {
   void AddChanges(const entity::AccountKey& account, const entity::MailMeta& known, const entity::Mailbox& target,
                   const entity::MailMeta& old, std::vector<entity::SyncInfo>* changes) const;
 
+  bool MarkForwarded(storage::AccountStorage* storage, const entity::MailMeta& known, const entity::MailMeta& old);
+
   const int64_t last_own_mail_;
   const bool is_first_import_;
   const bool copies_have_own_ids_;
+  const bool server_has_marks_;
   const std::set<std::string> folders_of_server_;
   std::string inbox_, sent_folder_, trash_;
+  std::set<int64_t> marked_;  // without a change that a server could be told
 };
 
-// Tells windows and caches, behind the commit, what changes of stored mails have made of these.
-void PublishChangesLater(int64_t account, const std::vector<entity::SyncInfo>& changes);
+// Those without a Message-ID: by the time of their arrival, of which the earlier client may have noted another second.
+// They may lie in another folder today. On QX_DB.
+bool FindNearMails(storage::AccountStorage* storage, int64_t received, std::vector<entity::MailSizeMetaPtr>* mails);
+
+// Tells windows and caches, behind the commit, what changes of stored mails have made of these, and of some others.
+void PublishChangesLater(int64_t account, const std::vector<entity::SyncInfo>& changes, std::set<int64_t> others = {});
 
 }  // namespace migration

@@ -30,10 +30,18 @@ std::string MakeTitle(const IndexEntry& entry) {
   return title.empty() ? "#" + std::to_string(entry.id) : title;
 }
 
+bool IsHeaderAlone(const entity::Mail& mail) {
+  return mail.attachments.empty() && std::ranges::all_of(mail.contents, [](const entity::MailContentPtr& content) {
+           return !content->OrigBody || shared::TrimAscii(*content->OrigBody).empty();
+         });
+}
+
 }  // namespace
 
 bool IsHere(const AccountRecord& account, const IndexEntry& entry) {
-  return !TraitsOf(account).ids_count_per_folder || !(entry.flags & IndexEntry::kNotHere);
+  if (!TraitsOf(account).ids_count_per_folder || !(entry.flags & IndexEntry::kNotHere)) return true;
+  // Only where it asked an IMAP server the mark says what it seems to: others have it on mails that are whole.
+  return account.originalType != kOldImap && entry.mboxSize > 0;
 }
 
 MailLoader::MailLoader(const AccountRecord& account, const entity::Mailbox& target, int32_t folder, Purpose purpose)
@@ -211,8 +219,8 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
   const size_t begin = position_;
   while (position_ < entries_.size() && batch.mails.size() < most && batch.bytes <= kMostBytes && !stop()) {
     const IndexEntry& entry = entries_[position_++];
-    const bool is_bare = !IsHere(account_, entry);
-    if (is_bare && (purpose_ != kBesideServer || entry.mboxSize <= 0)) continue;
+    const bool is_marked = entry.flags & IndexEntry::kNotHere;
+    if (!IsHere(account_, entry) && (purpose_ != kBesideServer || entry.mboxSize <= 0)) continue;
     MboxFile::Message message = messages_.ReadMail(entry);
     if (message.cannot_write) {
       batch.cannot_write = true;
@@ -225,6 +233,7 @@ MailBatch MailLoader::ReadBatch(const std::function<bool()>& stop, size_t most) 
     if (message.mail) {
       batch.bytes += entry.mboxSize;
       Complete(entry, message.mail);
+      const bool is_bare = purpose_ == kBesideServer && is_marked && IsHeaderAlone(*message.mail);
       if (is_bare || entry.cut) batch.bare.insert(message.mail.get());
       if (!message.lost_files.empty()) batch.without_files.insert(message.mail.get());
       batch.mails.push_back(std::move(message.mail));

@@ -53,13 +53,16 @@ std::vector<OldAccount> SearchAccounts(const std::string& data_folder) {
   return accounts;
 }
 
-// Where the settings are lost, the accounts tell.
-bool HoldsData(const std::string& folder) {
-  if (!platform::FindIgnoringCase(folder, kSettings).empty()) return true;
-  const std::string mail = platform::FindIgnoringCase(folder, "mail");
-  return !mail.empty() && std::ranges::any_of(platform::ListFolder(mail), [&](const platform::FileInfo& file) {
-    return file.folder && !platform::FindIgnoringCase(platform::JoinPath(mail, file.name), kAccountSettings).empty();
+bool HoldsAccounts(const std::string& folder) {
+  return !folder.empty() && std::ranges::any_of(platform::ListFolder(folder), [&](const platform::FileInfo& file) {
+    return file.folder && !platform::FindIgnoringCase(platform::JoinPath(folder, file.name), kAccountSettings).empty();
   });
+}
+
+// Where the settings are lost, the accounts tell. They lie in its folder "mail", or where the user has put them.
+bool HoldsData(const std::string& folder) {
+  return !platform::FindIgnoringCase(folder, kSettings).empty() ||
+         HoldsAccounts(platform::FindIgnoringCase(folder, "mail")) || HoldsAccounts(folder);
 }
 
 }  // namespace

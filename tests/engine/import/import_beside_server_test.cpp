@@ -137,6 +137,49 @@ TEST_P(ImportBesideServerTest, TheServersCopyTakesTextFolderAndStar) {
   EXPECT_EQ(CountBodies(), 0);
 }
 
+// He went on with his mails elsewhere before he came here.
+TEST_P(ImportBesideServerTest, WhatWasMovedDeletedOrUnstarredSinceStaysSo) {
+  server_.Deliver(kUser, "Work", Message("moved"));
+  server_.DeliverAs(kUser, "Work", kNameless, "", 946'700'000);
+  server_.Deliver(kUser, "Trash", Message("thrown away"));
+  server_.Deliver(kUser, "INBOX", Message("star taken away"));
+  const auto expected =
+      UnorderedElementsAre("Work/moved u", "Work/nameless u", "Trash/thrown away u", "In/star taken away u");
+  for (const bool was_here : {false, true}) {
+    WriteOldAccount(old_.path(), 3, "1\t-1\t1\tI");
+    {
+      test::OldFolder in(old_ / "acc/in");
+      for (const char* name : {"moved", "thrown away", "star taken away"}) in.Add(Message(name), {.starred = 1});
+      in.Add(kNameless, {.received = 946'700'007});
+    }
+    Start();
+    if (was_here) {
+      Sync();
+    } else {
+      Prepare(client_.get(), account_, entity::kImap, 3);
+    }
+    EXPECT_FALSE(Import(was_here ? old_.path() : ""));
+    EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+    Replay();
+    EXPECT_THAT(Sync(), expected);
+    client_.reset();
+    for (const auto& entry : std::filesystem::directory_iterator(profile_.path())) std::filesystem::remove_all(entry);
+  }
+}
+
+// Its index marks mails in a way that means something else where they came by IMAP.
+TEST_P(ImportBesideServerTest, AnAccountThatWasNotOfImapBringsAllItsMails) {
+  for (const int type : {1, 2}) {
+    WriteOldAccount(old_.path(), type, "1\t-1\t0\tIn");
+    test::OldFolder(old_ / "acc/in").Add(Message("marked"), {.high_flags = 2});
+    Start();
+    EXPECT_FALSE(Import(old_.path()));
+    EXPECT_THAT(ReadMails(client_.get(), account_), ElementsAre("In/marked u")) << type;
+    client_.reset();
+    for (const auto& entry : std::filesystem::directory_iterator(profile_.path())) std::filesystem::remove_all(entry);
+  }
+}
+
 TEST_P(ImportBesideServerTest, AFolderThatWasOnlyHereStaysHere) {
   for (const char* name : {"a", "b"}) server_.Deliver(kUser, "INBOX", Message(name));
   WriteFolders("1\t-1\t1\tI\r\n10\t-1\t0\tMine\r\n11\t-1\t0\tSorted");

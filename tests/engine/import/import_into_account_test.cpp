@@ -87,7 +87,7 @@ TEST_F(ImportIntoAccountTest, EachOldMailIsThereOnceAndWhatWasDeletedHereStaysAw
         deep(old_ / "acc/custom_2");
     const std::string received = "Received: by x\r\n";
     in.Add(received + Message("same"));
-    in.Add(received + Message("read"), {.starred = 1, .flags = 1});
+    in.Add(received + Message("read"), {.starred = 1, .flags = 0x43});  // and answered and forwarded
     in.Add(received + Message("deleted"), {.uid = deleted->RemoteId});
     in.Add(received + Message("thrown away"));
     in.Add(received + Message("to himself"));
@@ -102,7 +102,7 @@ TEST_F(ImportIntoAccountTest, EachOldMailIsThereOnceAndWhatWasDeletedHereStaysAw
   EXPECT_EQ(outcomes_[0].kind, AccountOutcome::kImported);
   EXPECT_THAT(losses_, IsEmpty());
   const auto expected =
-      UnorderedElementsAre("In/same u", "In/read s", "In/new u", "In/to himself u", "In/old ", "In/old u",
+      UnorderedElementsAre("In/same u", "In/read rfs", "In/new u", "In/to himself u", "In/old ", "In/old u",
                            "已发送/to himself u", "Mine/sorted ", "Deep/deep u", trash.DisplayName + "/thrown away u");
   EXPECT_THAT(ReadMails(client_.get(), account), expected);
   EXPECT_EQ(cache::GetAccount(account)->config.MigrationContext->mailsTaken, 4);
