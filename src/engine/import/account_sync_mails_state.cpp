@@ -221,6 +221,13 @@ void AccountSyncMailsState::DidListServer(const shared::ErrorPtr& error) {
     account.currentMigrationType = kAccountDone;  // the user has removed it meanwhile
     return context_->ContinueWith(MakeAccountState());
   }
+  // What came by IMAP lies here whole: it comes also where that server is gone for good.
+  if (error && account.originalType == kOldImap && !account.wasHere && IsOfNetwork(error)) {
+    LOG(WARNING) << "Migration without the server of account " << account.qxId;
+    account.currentMigrationType = kTakingMails;
+    is_server_skipped_ = true;
+    return ReadKnownFolders();
+  }
   if (error) return context_->Fail(error);
   account.mailboxesSynced = true;
   RefreshUIAccountContext(account);

@@ -14,7 +14,7 @@ namespace migration {
 // where only he could see it. First all that the server has is listed. Then each old mail that is among these gives its
 // text, its folder and its star to the server's, and the others are stored as they are. What the user has moved or
 // deleted since the listing began stays so. When the server refuses, he can do without the listing: the account's
-// record says kTakingMails then.
+// record says kTakingMails then. Where all lies here, it is done without a server that does not answer.
 class AccountSyncMailsState final : public StateOf<MigrationState::kAccount> {
  private:
   void Run() override;

@@ -22,6 +22,11 @@ void ReportNetError(const shared::Error& error) {
 
 }  // namespace
 
+bool IsOfNetwork(const shared::ErrorPtr& error) {
+  return error->category == shared::Error::kNet && !shared::IsSignInError(error) &&
+         mail::MeaningOf(error) != mail::Meaning::kLoginRefused;
+}
+
 void ErrorState::Run() {
   LOG(ERROR) << "Migration error: " << shared::ToText(error_);
   const AccountRecord* const account = context_->GetAccount();
@@ -29,7 +34,7 @@ void ErrorState::Run() {
   const bool of_server = account && account->AsksServerFirst() && error->category == shared::Error::kNet;
   bool check_network = false;
   if (of_server) {
-    check_network = !shared::IsSignInError(error_) && mail::MeaningOf(error_) != mail::Meaning::kLoginRefused;
+    check_network = IsOfNetwork(error_);
     error->category = shared::Error::kMigration;
     error->code = check_network ? MigrationContext::kCannotConnect : MigrationContext::kCannotLogIn;
     error->description =

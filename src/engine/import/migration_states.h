@@ -11,6 +11,9 @@ class ContactsMigrateHelper;
 // disk perhaps, and the import has ended with that error.
 bool CheckDataFolder(const ContextPtr& context);
 
+// The server cannot be reached, or does not answer; else it refuses the login, or the fault is here.
+bool IsOfNetwork(const shared::ErrorPtr& error);
+
 // A state that does its work in Run, with the context at hand.
 template <MigrationState::Type kType>
 class StateOf : public MigrationState {

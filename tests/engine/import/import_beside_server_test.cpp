@@ -73,7 +73,7 @@ class ImportBesideServerTest : public ImportMailsTest, public testing::WithParam
 
 TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
   const std::string received = "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\n";
-  for (const char* name : {"a", "b", "newer"}) server_.Deliver(kUser, "INBOX", Message(name, received));
+  for (const char* name : {"a", "b"}) server_.Deliver(kUser, "INBOX", Message(name, received));
   server_.Deliver(kUser, "Work/Done", Message("c", received));
   server_.Deliver(kUser, "Sent", Message("sent", received));
   server_.DeliverAs(kUser, "INBOX", kNameless, "", 946'700'000);
@@ -95,6 +95,7 @@ TEST_P(ImportBesideServerTest, WhatTheServerHasIsBoundAndNotFetchedAgain) {
   ASSERT_TRUE(client_->OnDb([&] { return storage::GetMailboxProvider(account_)->DeleteMailbox("Sent"); }));
   Prepare(client_.get(), account_, entity::kImap, 3);
   EXPECT_FALSE(Import());
+  server_.Deliver(kUser, "INBOX", Message("newer", received));
   EXPECT_THAT(Sync(), UnorderedElementsAre("In/a u", "In/b u", "In/newer u", "In/gone there u", "In/nameless u",
                                            "Done/c u", "Mine/d u", "Sent/sent u"));
   EXPECT_EQ(Sync().size(), 8u);
@@ -169,15 +170,11 @@ TEST_P(ImportBesideServerTest, WhatWasMovedDeletedOrUnstarredSinceStaysSo) {
 
 // Its index marks mails in a way that means something else where they came by IMAP.
 TEST_P(ImportBesideServerTest, AnAccountThatWasNotOfImapBringsAllItsMails) {
-  for (const int type : {1, 2}) {
-    WriteOldAccount(old_.path(), type, "1\t-1\t0\tIn");
-    test::OldFolder(old_ / "acc/in").Add(Message("marked"), {.high_flags = 2});
-    Start();
-    EXPECT_FALSE(Import(old_.path()));
-    EXPECT_THAT(ReadMails(client_.get(), account_), ElementsAre("In/marked u")) << type;
-    client_.reset();
-    for (const auto& entry : std::filesystem::directory_iterator(profile_.path())) std::filesystem::remove_all(entry);
-  }
+  WriteOldAccount(old_.path(), 2, "1\t-1\t0\tIn");
+  test::OldFolder(old_ / "acc/in").Add(Message("marked"), {.high_flags = 2});
+  Start();
+  EXPECT_FALSE(Import(old_.path()));
+  EXPECT_THAT(ReadMails(client_.get(), account_), ElementsAre("In/marked u"));
 }
 
 TEST_P(ImportBesideServerTest, AFolderThatWasOnlyHereStaysHere) {

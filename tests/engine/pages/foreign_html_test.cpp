@@ -1,4 +1,5 @@
 #include "engine/pages/foreign_html.h"
+#include "entity/part_kinds.h"
 
 #include <gtest/gtest.h>
 

@@ -44,7 +44,8 @@ class MakerServicesTest : public testing::Test {
     }
     // "ok", or the error.
     template <class... Arguments>
-    std::string Sync(void (SyncPromotionFlowScheduler::*what)(Arguments..., DoneCallback), Arguments... arguments) {
+    std::string Sync(void (SyncPromotionFlowScheduler::*what)(std::type_identity_t<Arguments>..., DoneCallback),
+                     Arguments... arguments) {
       const auto done = client.Expect<DoneCallback>();
       (FlowManager::GetInstance()->Get<SyncPromotionFlowScheduler>()->*what)(arguments..., done);
       const shared::ErrorPtr error = std::get<0>(done.Wait());

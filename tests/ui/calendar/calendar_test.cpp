@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "entity/ical_merge.h"
+#include "model/cache/accounts.h"
 #include "platform/sql/connection.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
