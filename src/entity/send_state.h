@@ -11,6 +11,14 @@ enum SendState : int64_t {
   kSendFailed = 2,
 };
 
+// Why it was not sent, as far as the client acts on that. The text beside it is for people.
+enum SendFailureKind : int64_t {
+  kOtherFailure = 0,
+  kLoginRefused = 1,   // it leaves once the login works again
+  kServerMissing = 2,  // there is none, or it cannot be reached: other settings may help
+  kInDoubt = 3,        // the server may have it
+};
+
 // Why it names another mail.
 enum ReferenceType : int32_t {
   kNoReference = 0,

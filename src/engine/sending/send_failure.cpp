@@ -13,15 +13,18 @@ namespace qx {
 namespace {
 
 constexpr uint32_t kAnyCode = ~0u;
+constexpr char kDoubt[] = "in doubt";  // in place of what an error tells the user
 
 struct Reason {
   uint32_t code;
   const char* text;  // null: what the error says
   int page;
-  bool asks_login = false;
+  entity::SendFailureKind kind = entity::kOtherFailure;
 };
 
 constexpr char kNoConnection[] = "原因：服务器连接失败，请稍后重试";
+constexpr char kWrongLogin[] = "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置";
+constexpr char kNoServer[] = "原因：没有设置发信服务器，请在帐号设置中填写";
 constexpr char kNoSuchRecipient[] = "原因：收件人地址不存在";
 constexpr char kTooLarge[] = "原因：邮件太大，发信服务器不接受，请减少附件或图片后重新发送";
 constexpr char kTooMany[] = "原因：发送邮件数量超过限制，请明天再试";
@@ -30,9 +33,10 @@ constexpr uint32_t Code(mail::ErrorCode code) {
   return static_cast<uint32_t>(code);
 }
 constexpr Reason kSMTPReasons[] = {
-    {Code(mail::ErrorCode::Connection), kNoConnection, SendFailure::kServerConnection},
-    {Code(mail::ErrorCode::Authentication), kWrongLoginReason, SendFailure::kServerConnection, true},
-    {Code(mail::ErrorCode::QXAuthConfined), kWrongLoginReason, SendFailure::kServerConnection, true},
+    {kNoSendingServer, kNoServer, SendFailure::kServerConnection, entity::kServerMissing},
+    {Code(mail::ErrorCode::Connection), kNoConnection, SendFailure::kServerConnection, entity::kServerMissing},
+    {Code(mail::ErrorCode::Authentication), kWrongLogin, SendFailure::kServerConnection, entity::kLoginRefused},
+    {Code(mail::ErrorCode::QXAuthConfined), kWrongLogin, SendFailure::kServerConnection, entity::kLoginRefused},
     {Code(mail::ErrorCode::AddressUnavailable), kNoSuchRecipient, SendFailure::kInvalidRecipient},
     {Code(mail::ErrorCode::AuthenticationRequired), "原因：服务器验证失败", SendFailure::kServerConnection},
     {Code(mail::ErrorCode::File), "原因：附件错误", SendFailure::kInvalidAttachment},
@@ -41,7 +45,7 @@ constexpr Reason kSMTPReasons[] = {
 };
 
 constexpr Reason kWebmailLoginReasons[] = {
-    {1, kWrongLoginReason, SendFailure::kServerConnection, true},
+    {1, kWrongLogin, SendFailure::kServerConnection, entity::kLoginRefused},
     {5, "原因：帐号登录超时", SendFailure::kServerConnection},
     {7, "原因：帐号认证过于频繁", SendFailure::kServerConnection},
     {8, "原因：服务器繁忙", SendFailure::kServerConnection},
@@ -110,7 +114,7 @@ SendFailure Describe(std::span<const Reason> reasons, const shared::Error& error
   const auto found = std::ranges::find_if(
       reasons, [&](const Reason& reason) { return reason.code == error.code || reason.code == kAnyCode; });
   if (found == reasons.end()) return {.reason = FormatGenericError(error)};
-  return {.reason = found->text, .page = found->page, .asks_login = found->asks_login};
+  return {.reason = found->text, .page = found->page, .kind = found->kind};
 }
 
 std::string InBrackets(std::string_view address) {
@@ -137,7 +141,6 @@ std::string FormatWebmailAddresses(const std::string& user_info) {
 
 SendFailure DescribeSMTP(const shared::Error& error) {
   SendFailure failure = Describe(kSMTPReasons, error);
-  if (error.user_info == kNoServerReason) return {.reason = kNoServerReason, .page = SendFailure::kServerConnection};
   if (error.code == Code(mail::ErrorCode::AddressUnavailable)) failure.reason += InBrackets(error.description);
   failure.details = error.description;
   return failure;
@@ -157,9 +160,9 @@ SendFailure DescribeActiveSync(const shared::Error& error) {
   if (error.code == 503) {
     failure = {.reason = "原因：连接数过多", .page = SendFailure::kServerConnection};
   } else if (error.code == 401) {
-    failure = {.reason = "原因：帐号或密码错误", .page = SendFailure::kServerConnection, .asks_login = true};
+    failure = {.reason = "原因：帐号或密码错误", .page = SendFailure::kServerConnection, .kind = entity::kLoginRefused};
   } else if (error.code == 451 || (error.code >= 500 && error.code < 600)) {
-    failure = {.reason = kNoConnection, .page = SendFailure::kServerConnection};
+    failure = {.reason = kNoConnection, .page = SendFailure::kServerConnection, .kind = entity::kServerMissing};
   } else if (error.code >= 400 && error.code < 500) {
     failure.reason = "原因：客户端请求失败";
   } else {
@@ -194,17 +197,18 @@ SendFailure DescribeByServer(const shared::Error& error) {
 shared::ErrorPtr AddDoubt(const shared::ErrorPtr& error) {
   if (!error) return error;
   auto doubtful = std::make_shared<shared::Error>(*error);
-  doubtful->user_info = kUnconfirmedReason;
+  doubtful->user_info = kDoubt;
   return doubtful;
 }
 
 bool IsInDoubt(const shared::ErrorPtr& error) {
-  return error && error->user_info == kUnconfirmedReason;
+  return error && error->user_info == kDoubt;
 }
 
 SendFailure DescribeSendFailure(const shared::Error& error) {
   SendFailure failure = DescribeByServer(error);
-  if (error.user_info != kUnconfirmedReason) return failure;
+  if (error.user_info != kDoubt) return failure;
+  failure.kind = entity::kInDoubt;
   failure.reason = kUnconfirmedReason;
   failure.details = error.description;
   return failure;

@@ -4,12 +4,11 @@
 #include <functional>
 #include <string>
 
+#include "entity/send_state.h"
 #include "shared/error.h"
 
 namespace qx {
 
-// The reason stored with a mail that the server has refused together with the login.
-inline constexpr char kWrongLoginReason[] = "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置";
 // Of a mail that waits until the disk takes its state.
 inline constexpr char kNotStoredReason[] = "原因：发送状态无法写入磁盘，请检查磁盘空间。腾出空间后会自动发送";
 // Of a mail that the server has got whole, before the connection broke.
@@ -19,8 +18,7 @@ inline constexpr char kUnconfirmedReason[] = "原因：服务器没有确认，�
 shared::ErrorPtr AddDoubt(const shared::ErrorPtr& error);
 bool IsInDoubt(const shared::ErrorPtr& error);
 
-// The account has no server that sends.
-inline constexpr char kNoServerReason[] = "原因：没有设置发信服务器，请在帐号设置中填写";
+inline constexpr uint32_t kNoSendingServer = ~0u - 1;  // a code: the account has none
 
 // Why a mail was not sent, for its sender.
 struct SendFailure {
@@ -39,7 +37,7 @@ struct SendFailure {
   };
   std::string reason, details;
   int page = kOther;
-  bool asks_login = false;  // the password or the server's settings are wrong: the user is asked for these instead
+  entity::SendFailureKind kind = entity::kOtherFailure;  // kLoginRefused: the user is asked for the login instead
 };
 SendFailure DescribeSendFailure(const shared::Error& error);
 

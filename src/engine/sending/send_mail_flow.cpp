@@ -136,8 +136,7 @@ void SendMailFlowSMTP::Run() {
   const cache::AccountConfigPtr account = cache::GetAccountConfig(mail_->meta->account_id);
   if (!account) return Finish(shared::MakeLogicError(kNoCode, "Flow", "Account not exist"));
   if (!account->SMTPServerConfig) {
-    return Finish(std::make_shared<shared::Error>(shared::Error::kLogic, kNoCode, "Flow", "SMTP config not found",
-                                                  kNoServerReason));
+    return Finish(shared::MakeLogicError(kNoSendingServer, "Flow", "SMTP config not found"));
   }
   const entity::SMTPServerConfig& server = *account->SMTPServerConfig;
   LOG(INFO) << "SendMail: SMTP send mail start, host: " << server.host << ", port: " << server.port

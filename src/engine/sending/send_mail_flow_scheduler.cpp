@@ -50,12 +50,13 @@ void ShowFailure(const entity::MailMeta& mail, const SendFailure& failure) {
   const cache::AccountMetaPtr account = cache::GetAccountMeta(mail.account_id);
   if (!account) return;
   const SendFailureWindows& windows = GetSendFailureWindows();
-  if (failure.asks_login && windows.ask_login) {
+  const bool is_login_refused = failure.kind == entity::kLoginRefused;
+  if (is_login_refused && windows.ask_login) {
     windows.ask_login(mail.account_id, mail.LocalId);
   } else if (windows.show) {
     windows.show(mail.account_id, mail.LocalId, mail.Subject, failure);
   }
-  if (!failure.asks_login) return;
+  if (!is_login_refused) return;
   notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kLoginFailed, *account);
 }
 
@@ -261,11 +262,12 @@ void SendMailFlowScheduler::SaveMailError(const TaskPtr& task) {
   const entity::MailMeta& mail = *task->mail->meta;
   shared::PostTaskForResult(
       shared::QX_DB,
-      [key = mail.key(), reason = DescribeSendFailure(*task->error).reason] {
+      [key = mail.key(), failure = DescribeSendFailure(*task->error)] {
         Stored stored;
         storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
         if (!storage) return stored;
-        stored.success = storage::RecordSendFailure(storage, key.mail_id, reason, &stored.changes);
+        stored.success =
+            storage::RecordSendFailure(storage, key.mail_id, failure.reason, &stored.changes, failure.kind);
         stored.is_queued = !stored.success && storage::IsQueued(storage, key.mail_id);
         storage::SettleWithdrawnMails(storage, &stored.changes);
         return stored;

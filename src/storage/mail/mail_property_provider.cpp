@@ -1,5 +1,7 @@
 #include "storage/mail/mail_property_provider.h"
 
+#include <utility>
+
 #include "platform/base/time.h"
 #include "storage/base/for_each.h"
 #include "storage/mail/account_storage.h"
@@ -14,7 +16,21 @@ MailPropertyProvider::MailPropertyProvider(entity::AccountKey, Connection2* conn
       imported_(std::make_unique<ImportedMailTable>(connection)) {}
 
 bool MailPropertyProvider::Initialize() {
-  return table_->CreateTable() && reached_->CreateTable() && imported_->CreateTable();
+  return table_->CreateTable() && reached_->CreateTable() && imported_->CreateTable() && AddFailureKinds();
+}
+
+// Earlier versions have stored the texts alone.
+bool MailPropertyProvider::AddFailureKinds() {
+  constexpr std::pair<const char*, entity::SendFailureKind> kKnownTexts[] = {
+      {"可能已经送达", entity::kInDoubt},
+      {"帐号或密码错误", entity::kLoginRefused},
+      {"服务器连接失败", entity::kServerMissing},
+      {"没有设置发信服务器", entity::kServerMissing},
+  };
+  const StatementPtr statement = table_->PrepareUpdate({"Prop3"}, "WHERE Type=? AND Prop3 ISNULL AND instr(Prop1,?)>0");
+  return ForEachInSavepoint(connection_, statement.get(), kKnownTexts, [&](const auto& known) {
+    return RunWith(statement.get(), known.second, int{kSendError}, known.first);
+  });
 }
 
 MailPropertyProvider* GetMailPropertyProvider(int64_t account_id) {
@@ -25,17 +41,20 @@ MailPropertyProvider* GetMailPropertyProvider(int64_t account_id) {
 template <class... T>
 bool MailPropertyProvider::Get(int64_t mail_id, int kind, T*... values) {
   const StatementUse statement = get_.Use([this] {
-    return table_->PrepareSelect({"Prop1", "Prop2"}, "WHERE MailId=? AND Type=? ORDER BY PropertyId DESC LIMIT 1");
+    return table_->PrepareSelect({"Prop1", "Prop2", "Prop3"},
+                                 "WHERE MailId=? AND Type=? ORDER BY PropertyId DESC LIMIT 1");
   });
   return statement && BindValues(statement.get(), 0, mail_id, kind) && statement->Step() &&
          ReadColumns(*statement, 0, values...);
 }
 
-template <class First, class Second>
-bool MailPropertyProvider::Set(int64_t mail_id, int kind, const First& first, const Second& second) {
+template <class First, class Second, class Third>
+bool MailPropertyProvider::Set(int64_t mail_id, int kind, const First& first, const Second& second,
+                               const Third& third) {
   return connection_->RunInSavepoint([&] {
     return DeleteProperty(mail_id, kind) &&
-           RunWith(table_->PrepareInsert({"MailId", "Type", "Prop1", "Prop2"}).get(), mail_id, kind, first, second);
+           RunWith(table_->PrepareInsert({"MailId", "Type", "Prop1", "Prop2", "Prop3"}).get(), mail_id, kind, first,
+                   second, third);
   });
 }
 
@@ -49,9 +68,11 @@ bool MailPropertyProvider::GetSendState(int64_t mail_id, int64_t* state, int64_t
   int64_t unused = 0;
   return Get(mail_id, kSendState, state, begun ? begun : &unused);
 }
-bool MailPropertyProvider::GetSendError(int64_t mail_id, std::string* reason, int64_t* draft_date) {
+bool MailPropertyProvider::GetSendError(int64_t mail_id, std::string* reason, int64_t* draft_date,
+                                        entity::SendFailureKind* kind) {
   int64_t date = 0;
-  return Get(mail_id, kSendError, reason, draft_date ? draft_date : &date);
+  entity::SendFailureKind unused = entity::kOtherFailure;
+  return Get(mail_id, kSendError, reason, draft_date ? draft_date : &date, kind ? kind : &unused);
 }
 
 bool MailPropertyProvider::SetDraftId(int64_t mail_id, int64_t draft_id) {
@@ -63,8 +84,9 @@ bool MailPropertyProvider::SetReference(int64_t mail_id, int64_t type, int64_t r
 bool MailPropertyProvider::SetSendState(int64_t mail_id, int64_t state, int64_t begun) {
   return Set(mail_id, kSendState, state, begun);
 }
-bool MailPropertyProvider::SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date) {
-  return Set(mail_id, kSendError, reason, draft_date);
+bool MailPropertyProvider::SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date,
+                                        entity::SendFailureKind kind) {
+  return Set(mail_id, kSendError, reason, draft_date, kind);
 }
 
 bool MailPropertyProvider::SetMeetingToEnter(int64_t mail_id, bool on) {
@@ -72,9 +94,13 @@ bool MailPropertyProvider::SetMeetingToEnter(int64_t mail_id, bool on) {
 }
 
 bool MailPropertyProvider::FindMeetingsToEnter(std::vector<int64_t>* mail_ids) {
+  return FindMails(kMeeting, mail_ids);
+}
+
+bool MailPropertyProvider::FindMails(int kind, std::vector<int64_t>* mail_ids) {
   mail_ids->clear();
   const StatementPtr statement = table_->PrepareSelect({"MailId"}, "WHERE Type=?");
-  return statement && BindValues(statement.get(), 0, kMeeting) &&
+  return statement && BindValues(statement.get(), 0, kind) &&
          ReadRows(statement.get(), [&](const Statement& row) { mail_ids->push_back(row.GetInt64(0)); });
 }
 
@@ -93,6 +119,13 @@ bool MailPropertyProvider::SetSorted(int64_t mail_id) {
 bool MailPropertyProvider::IsSorted(int64_t mail_id) {
   int64_t sorted = 0;
   return Get(mail_id, kSorted, &sorted);
+}
+
+bool MailPropertyProvider::SetUntold(int64_t mail_id) {
+  return Set(mail_id, kUntold, 1);
+}
+bool MailPropertyProvider::FindUntold(std::vector<int64_t>* mail_ids) {
+  return FindMails(kUntold, mail_ids);
 }
 
 bool MailPropertyProvider::DeleteProperty(int64_t mail_id, int kind) {

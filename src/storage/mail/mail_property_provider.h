@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "entity/mail_address.h"
+#include "entity/send_state.h"
 #include "storage/base/table.h"
 
 namespace storage {
@@ -20,10 +21,11 @@ class MailPropertyProvider {
     kDraft = 1,          // from which the mail was made
     kReference = 2,      // the mail that it answers or forwards, and entity::ReferenceType
     kSendState = 3,      // entity::SendState
-    kSendError = 4,      // the reason of the failure
+    kSendError = 4,      // the reason of the failure, and entity::SendFailureKind
     kMeeting = 5,        // has yet to be entered into the calendar, once the mail is sent
     kUpload = 6,         // the server may have got it as a draft, and has not answered
     kSorted = 7,         // imported, and moved by the user before it has met its server, which is to follow
+    kUntold = 8,         // the user has moved it, and its new folder has not been listed since
   };
 
   MailPropertyProvider(entity::AccountKey account, Connection2* connection);
@@ -33,11 +35,13 @@ class MailPropertyProvider {
   // begun: a server may have got it.
   bool GetSendState(int64_t mail_id, int64_t* state, int64_t* begun = nullptr);
   // draft_date: of its draft then. Whoever edits that changes it, whatever the clock says.
-  bool GetSendError(int64_t mail_id, std::string* reason, int64_t* draft_date = nullptr);
+  bool GetSendError(int64_t mail_id, std::string* reason, int64_t* draft_date = nullptr,
+                    entity::SendFailureKind* kind = nullptr);
   bool SetDraftId(int64_t mail_id, int64_t draft_id);
   bool SetReference(int64_t mail_id, int64_t type, int64_t referenced_mail_id);
   bool SetSendState(int64_t mail_id, int64_t state, int64_t begun = 0);
-  bool SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date = 0);
+  bool SetSendError(int64_t mail_id, const std::string& reason, int64_t draft_date = 0,
+                    entity::SendFailureKind kind = entity::kOtherFailure);
   bool SetMeetingToEnter(int64_t mail_id, bool on);
   bool FindMeetingsToEnter(std::vector<int64_t>* mail_ids);
   // versions: how it looked each time (NoteDraftUpload).
@@ -45,6 +49,8 @@ class MailPropertyProvider {
   bool HasUploadBegun(int64_t mail_id, std::string* versions = nullptr);
   bool SetSorted(int64_t mail_id);
   bool IsSorted(int64_t mail_id);
+  bool SetUntold(int64_t mail_id);
+  bool FindUntold(std::vector<int64_t>* mail_ids);
   bool DeleteProperty(int64_t mail_id, int kind);
   bool GetProperties(const std::vector<int64_t>& mail_ids,
                      std::map<int64_t, int64_t>* send_states);  // kSendDone for a mail without one
@@ -67,10 +73,12 @@ class MailPropertyProvider {
   bool ForgetImported();  // after damage: the next one brings what was lost
 
  private:
+  bool AddFailureKinds();
+  bool FindMails(int kind, std::vector<int64_t>* mail_ids);
   template <class... T>
   bool Get(int64_t mail_id, int kind, T*... values);
-  template <class First, class Second = std::nullptr_t>
-  bool Set(int64_t mail_id, int kind, const First& first, const Second& second = {});
+  template <class First, class Second = std::nullptr_t, class Third = std::nullptr_t>
+  bool Set(int64_t mail_id, int kind, const First& first, const Second& second = {}, const Third& third = {});
 
   Connection2* const connection_;
   const std::unique_ptr<SchemaTable> table_;

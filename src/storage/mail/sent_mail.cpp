@@ -113,7 +113,11 @@ bool IsSameSecond(int64_t date, int64_t other) {  // a server may know only that
   return std::abs(date - other) < 1000;
 }
 
-constexpr char kMayHaveArrived[] = "可能已经送达";  // in the reason of a failure that is in doubt
+bool IsInDoubt(AccountStorage* storage, int64_t mail_id) {
+  std::string reason;
+  entity::SendFailureKind kind = entity::kOtherFailure;
+  return storage->property_provider()->GetSendError(mail_id, &reason, nullptr, &kind) && kind == entity::kInDoubt;
+}
 
 // A mail with files as a webmail server was to put it together.
 struct Composition {
@@ -341,10 +345,8 @@ bool HaveSameFiles(const std::vector<entity::MailAttachmentPtr>& some,
 
 bool MayHaveArrived(AccountStorage* storage, int64_t mail_id) {
   int64_t state = entity::kBeingSent;
-  std::string reason;
   return FindInOutbox(storage, mail_id) && storage->property_provider()->GetSendState(mail_id, &state) &&
-         state == entity::kSendFailed && storage->property_provider()->GetSendError(mail_id, &reason) &&
-         reason.contains(kMayHaveArrived);
+         state == entity::kSendFailed && IsInDoubt(storage, mail_id);
 }
 
 std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::MailMetas& listed) {
@@ -361,7 +363,7 @@ std::vector<int64_t> RecordTakenMails(AccountStorage* storage, const entity::Mai
     const std::string folder =
         FindMailboxOfType(storage, mail->IsScheduleDelivery() ? entity::kDrafts : entity::kSent).Id;
     const bool is_listed =
-        reason.contains(kMayHaveArrived) && std::ranges::any_of(listed, [&](const auto& copy) {
+        IsInDoubt(storage, id) && std::ranges::any_of(listed, [&](const auto& copy) {
           return copy->LocalId != draft && IsComposedCopy(storage, *copy, ReadComposition(storage, *mail), folder);
         });
     if (!is_listed && !HasServerCopy(storage, *mail)) continue;
@@ -461,7 +463,8 @@ bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, 
   return type == entity::kAnswerTo ? MarkReplied(storage, *mail, changes) : mails->SetForwarded(mail_id, true);
 }
 
-bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes) {
+bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes,
+                       entity::SendFailureKind kind) {
   MailPropertyProvider* const properties = storage->property_provider();
   int64_t draft = 0, state = entity::kBeingSent;
   MailChanges done = *changes;
@@ -473,23 +476,24 @@ bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::stri
       if (!RestoreDraft(storage, draft, &done)) return false;
       storage->mailmeta_provider()->GetMailMeta(draft, &version);
     }
-    return properties->SetSendError(mail_id, reason, version ? version->OrigDate : 0) &&
+    return properties->SetSendError(mail_id, reason, version ? version->OrigDate : 0, kind) &&
            properties->SetSendState(mail_id, entity::kSendFailed);
   });
   if (stored) *changes = std::move(done);
   return stored;
 }
 
-std::vector<FailedMail> FindFailedMails(AccountStorage* storage, const std::string& reason) {
+std::vector<FailedMail> FindFailedMails(AccountStorage* storage, entity::SendFailureKind kind) {
   MailPropertyProvider* const properties = storage->property_provider();
   std::vector<int64_t> outbox;
   std::vector<FailedMail> failed;
   storage->mailmeta_provider()->GetMailIdsOfMailbox(GetOutboxMailboxId(storage->account()), &outbox);
   for (const int64_t id : outbox) {
     int64_t state = entity::kBeingSent, draft = 0, draft_date = 0;
-    std::string why;
+    std::string reason;
+    entity::SendFailureKind why = entity::kOtherFailure;
     if (!properties->GetSendState(id, &state) || state != entity::kSendFailed) continue;
-    if (!properties->GetSendError(id, &why, &draft_date) || why != reason) continue;
+    if (!properties->GetSendError(id, &reason, &draft_date, &why) || why != kind) continue;
     properties->GetDraftId(id, &draft);
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
     if (mail && IsLatestVersion(storage, *mail, draft, draft_date)) failed.push_back({id, draft});
@@ -531,9 +535,11 @@ void FailInterruptedMails(AccountStorage* storage, MailChanges* changes) {
       continue;
     if (begun && HasServerCopy(storage, *mail) && RecordSent(storage, id)) continue;
     // One that goes to each recipient separately reaches only the others when it is sent again.
+    const bool in_doubt = begun && !mail->ShowOneRcpt;
     const char* const reason =
-        begun && !mail->ShowOneRcpt ? "发送意外中止，邮件可能已经送达，请核实后再重新发送" : "发送意外中止，请重新发送";
-    if (!RecordSendFailure(storage, id, reason, changes)) {
+        in_doubt ? "发送意外中止，邮件可能已经送达，请核实后再重新发送" : "发送意外中止，请重新发送";
+    const auto kind = in_doubt ? entity::kInDoubt : entity::kOtherFailure;
+    if (!RecordSendFailure(storage, id, reason, changes, kind)) {
       LOG(ERROR) << "An interrupted mail cannot be marked";
     }
     GetInterruptedMails().push_back({storage->account().id, id});

@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <string>
 
+#include "entity/send_state.h"
 #include "storage/mail/outgoing_mail.h"
 
 namespace storage {
@@ -52,12 +53,13 @@ bool QueueUnsavedSentMails(AccountStorage* storage, MailChanges* changes);
 // What was sent answers this mail (type 1) or forwards it (2).
 bool MarkReferencedMail(AccountStorage* storage, int64_t type, int64_t mail_id, MailChanges* changes);
 // For the user to see; its draft is there again.
-bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes);
+bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::string& reason, MailChanges* changes,
+                       entity::SendFailureKind kind = entity::kOtherFailure);
 struct FailedMail {
   int64_t id = 0, draft = 0;  // 0: none
 };
-// What failed for this reason, and may go out as it is: the user has not gone on with its draft, or sent that, since.
-std::vector<FailedMail> FindFailedMails(AccountStorage* storage, const std::string& reason);
+// What failed in this way, and may go out as it is: the user has not gone on with its draft, or sent that, since.
+std::vector<FailedMail> FindFailedMails(AccountStorage* storage, entity::SendFailureKind kind);
 // With which the user has gone on since the mail failed, so that he means it when he sends that again. 0: none.
 int64_t FindEditedDraft(AccountStorage* storage, int64_t mail_id);
 // For the mails that the user took out of the outbox before their sending had ended: their hidden drafts are there

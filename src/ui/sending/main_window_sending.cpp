@@ -30,6 +30,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/login_window/reverify_util.h"
+#include "ui/login_window/server_setting_window.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/msgbox/msg_box.h"
@@ -109,7 +110,7 @@ MainWindowSending::MainWindowSending(MainWindowBase* window) : window_(window) {
   };
   qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = ask_login};
   accounts_.OnAccountAdded = [this](const entity::AccountMeta& account) { RememberLogin(account.id); };
-  accounts_.OnAccountVerified = [this](const entity::AccountMeta& account) { SendWaitingMails(account.id); };
+  accounts_.OnAccountVerified = [this](const entity::AccountMeta& account) { OnVerified(account.id); };
   qx::GetLostFilesHook() = std::bind_front(&MainWindowSending::OnDraftFilesLost, this);
   reports_.OnSendReport = std::bind_front(&MainWindowSending::OnReport, this);
 }
@@ -138,17 +139,20 @@ void MainWindowSending::OnReport(const std::vector<qx::SendMailResult>& results)
   }
 }
 
-void MainWindowSending::SendWaitingMails(int64_t account) {
+void MainWindowSending::OnVerified(int64_t account) {
   const auto refused = logins_[account];
   RememberLogin(account);
   const bool is_new = !refused || refused != logins_[account];
   if (is_new) refused_.erase(account);
   // The server may have taken the old password again. That of another one may still be wanted.
   if (!refused_.contains(account)) SetLoginAsked(account, LoginQuestion::kAnswered);
-  if (!is_new) return;
-  const auto find = [account] {
+  if (is_new) SendFailedMails(account, entity::kLoginRefused);
+}
+
+void MainWindowSending::SendFailedMails(int64_t account, entity::SendFailureKind kind) {
+  const auto find = [account, kind] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-    return storage ? storage::FindFailedMails(storage, qx::kWrongLoginReason) : std::vector<storage::FailedMail>();
+    return storage ? storage::FindFailedMails(storage, kind) : std::vector<storage::FailedMail>();
   };
   const auto send = [this, account](const std::vector<storage::FailedMail>& mails) {
     for (const auto& [id, draft] : mails) {
@@ -245,6 +249,12 @@ void MainWindowSending::DidSaveToOutbox(const StoredMail& stored, const entity::
 void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& verify_code) {
   if (MailWriteWindow* const writing = FindMailWriteWindow({account, mail})) return writing->ActivateWindow();
   if (current) current->SendMail({account, mail}, verify_code);
+}
+
+void MendServers(int64_t account) {
+  ShowServerSettingWindow(account, [account] {
+    if (current) current->SendFailedMails(account, entity::kServerMissing);
+  });
 }
 
 }  // namespace ui

@@ -200,7 +200,7 @@ void SendMailErrorWindow::Act(const std::string& button) {
   } else if (button == "rewrite") {
     EditMail({error_.account, error_.mail});
   } else if (button == "server_config") {
-    ReverifyAccount(error_.account);
+    MendServers(error_.account);
   }
 }
 

@@ -15,10 +15,11 @@ TEST(SendFailureTest, EachErrorHasItsReasonAndPage) {
     shared::Error error;
     const char* reason;
     int page;
-    bool asks_login = false;
+    entity::SendFailureKind kind = entity::kOtherFailure;
   } cases[] = {
-      {shared::Error(kNet, 1, "SMTP"), "原因：服务器连接失败，请稍后重试", 4},
-      {shared::Error(kNet, 5, "SMTP"), "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置", 4, true},
+      {shared::Error(kNet, 1, "SMTP"), "原因：服务器连接失败，请稍后重试", 4, entity::kServerMissing},
+      {shared::Error(kNet, 5, "SMTP"), "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置", 4,
+       entity::kLoginRefused},
       {shared::Error(kNet, 28, "SMTP", "bert@example.org\r\n"), "原因：收件人地址不存在<bert@example.org>", 2},
       {shared::Error(kNet, 30, "SMTP", " full \r\n"), "原因：服务器没有接受邮件：full", 11},
       {shared::Error(kNet, 30, "SMTP", "5.7.1 Not\r\n5.7.1 allowed: 10 of 9"),
@@ -26,12 +27,14 @@ TEST(SendFailureTest, EachErrorHasItsReasonAndPage) {
       {shared::Error(kNet, 53, "SMTP", "5.3.4 Message size exceeds fixed limit"),
        "原因：邮件太大，发信服务器不接受，请减少附件或图片后重新发送", 10},
       {shared::Error(1, ~0u, "Flow", "none"), "原因：发送没有完成，请重试", 11},
-      {shared::Error(1, ~0u, "Flow", "none", kNoServerReason), kNoServerReason, 4},
+      {shared::Error(1, kNoSendingServer, "Flow", "none"), "原因：没有设置发信服务器，请在帐号设置中填写", 4,
+       entity::kServerMissing},
       {shared::Error(kNet, 9, kMailDomain, "", "[\"a@b.c\",\"d@e.f\"]"), "原因：收件人地址不存在<a@b.c>,<d@e.f>", 2},
       {shared::Error(kNet, 9, kMailDomain, "", "a@local"), "原因：收件人地址不存在<a@local>", 2},
       {shared::Error(kNet, 8, kMailDomain), "原因：操作频繁导致发送失败", 6},
       {shared::Error(kNet, 7, "XQPChannelErrorDomain"), "原因：服务器连接失败，请稍后重试", 4},
       {shared::Error(kNet, 404, kExchange), "原因：客户端请求失败", 11},
+      {shared::Error(kNet, 401, kExchange), "原因：帐号或密码错误", 4, entity::kLoginRefused},
       {shared::Error(kNet, 302, kExchange), "原因：发送没有完成，请重试", 11},
       {shared::Error(kNet, 5, "Exchange Global Status"), "原因：服务器没有接受邮件", 11},  // not a wrong password
       {shared::Error(kNet, 122, "Exchange Global Status"),
@@ -41,7 +44,7 @@ TEST(SendFailureTest, EachErrorHasItsReasonAndPage) {
     const SendFailure failure = DescribeSendFailure(c.error);
     EXPECT_EQ(failure.reason, c.reason);
     EXPECT_EQ(failure.page, c.page) << c.reason;
-    EXPECT_EQ(failure.asks_login, c.asks_login) << c.reason;
+    EXPECT_EQ(failure.kind, c.kind) << c.reason;
   }
 }
 

@@ -492,12 +492,47 @@ TEST_F(OutgoingMailTest, AFailedMailWhoseDraftWasEditedIsNotSentByItself) {
   const int64_t draft = save_draft("old", 5'000'000, 0);
   const auto failed = Write(storage, "old", draft);
   ASSERT_TRUE(SaveToOutbox(storage, failed, {.draft = draft}, &changes));
-  ASSERT_TRUE(RecordSendFailure(storage, failed->meta->LocalId, "why", &changes));
-  EXPECT_EQ(FindFailedMails(storage, "why").size(), 1u);
+  ASSERT_TRUE(RecordSendFailure(storage, failed->meta->LocalId, "why", &changes, entity::kLoginRefused));
+  EXPECT_TRUE(FindFailedMails(storage, entity::kServerMissing).empty());
+  EXPECT_EQ(FindFailedMails(storage, entity::kLoginRefused).size(), 1u);
   EXPECT_EQ(FindEditedDraft(storage, failed->meta->LocalId), 0);
   const int64_t edited = save_draft("new", 1'000'000, draft);  // the clock was set back
-  EXPECT_TRUE(FindFailedMails(storage, "why").empty());
+  EXPECT_TRUE(FindFailedMails(storage, entity::kLoginRefused).empty());
   EXPECT_EQ(FindEditedDraft(storage, failed->meta->LocalId), edited);
+}
+
+TEST_F(OutgoingMailTest, WhatAnEarlierVersionCouldNotSendIsKnownByItsText) {
+  AccountStorage* storage = AddAccountWithFolders(entity::kActiveSync);
+  const int64_t account = storage->account().id;
+  const std::pair<const char*, entity::SendFailureKind> cases[] = {
+      {"原因：帐号或密码错误", entity::kLoginRefused},
+      {"原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置", entity::kLoginRefused},
+      {"原因：服务器没有确认，邮件可能已经送达，请核实后再重新发送", entity::kInDoubt},
+      {"原因：服务器连接失败，请稍后重试", entity::kServerMissing},
+      {"原因：内存不足", entity::kOtherFailure},
+  };
+  MailChanges changes;
+  std::vector<int64_t> ids;
+  for (const auto& [text, kind] : cases) {
+    const auto mail = Write(storage, text);
+    ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes));
+    ids.push_back(mail->meta->LocalId);
+    ASSERT_TRUE(RecordSendFailure(storage, ids.back(), text, &changes));
+  }
+  const std::string path = storage->folder() + "/mail.db";
+  MainStorage::GetInstance()->CloseAccountStorage(account);
+  Connection2 connection;
+  ASSERT_TRUE(connection.Open(path) && connection.Execute("UPDATE MailProperty SET Prop3=NULL"));
+  connection.Close();
+  storage = Reopen(account);
+  ASSERT_TRUE(storage);
+  for (size_t i = 0; i < ids.size(); ++i) {
+    std::string reason;
+    entity::SendFailureKind kind = entity::kOtherFailure;
+    EXPECT_TRUE(storage->property_provider()->GetSendError(ids[i], &reason, nullptr, &kind));
+    EXPECT_EQ(std::pair(reason, kind), std::pair(std::string(cases[i].first), cases[i].second));
+  }
+  EXPECT_TRUE(MayHaveArrived(storage, ids[2]));
 }
 
 TEST_F(OutgoingMailTest, IdsOfOtherMailsDoNoHarm) {

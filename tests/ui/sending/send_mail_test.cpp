@@ -8,6 +8,7 @@
 #include "platform/files/path.h"
 #include "shared/service_settings.h"
 #include "storage/mail/local_mailboxes.h"
+#include "tests/ui/login_window/server_setting_support.h"
 #include "tests/ui/popups/desktop_opener.h"
 #include "tests/ui/support/window_test.h"
 #include "tests/ui/support/written_mail.h"
@@ -199,6 +200,21 @@ TEST_F(SendMailTest, OnceTheServerTakesThePasswordAgainAllMailsLeave) {
   EXPECT_EQ(sending_.mails().size(), 2u);
   EXPECT_TRUE(cache::GetAccountConfig(account_)->Authentication) << "the mark is gone";
   EXPECT_FALSE(test::FindOpen<MsgBox>()) << "nobody has to answer any more";
+}
+
+TEST_F(SendMailTest, WhatFoundNoServerLeavesOnceTheUserHasMendedThat) {
+  SetServer(1, "secret");
+  for (const char* const recipient : {"bert@example.com", "carl@example.com"}) {
+    Send(SaveDraft(recipient));
+    ASSERT_TRUE(WaitForReport());
+  }
+  test::Click(test::FindOpen<SendMailErrorWindow>(), "server_config");
+  auto* const servers = test::FindOpen<ServerSettingWindow>();
+  ASSERT_TRUE(servers);
+  test::TypeServers(servers, server_, sending_, kUser, "secret");
+  test::Click(servers, "btn_verify_and_save");
+  EXPECT_EQ(sending_.WaitForMails(2).size(), 2u);
+  EXPECT_TRUE(test::RunUntil([&] { return ReadOutbox().empty(); }));
 }
 
 TEST_F(SendMailTest, AMailLeavesWithTheDateOfNowAndALateClickDoesNotSendItAgain) {
