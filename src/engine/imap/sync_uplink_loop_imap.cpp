@@ -155,6 +155,7 @@ void SyncUplinkLoopImap::StoreFlag(uint32_t flag, bool set, const DoneCallback& 
 
 void SyncUplinkLoopImap::StoreFlagOf(const shared::IndexSet& uids, uint32_t flag, bool set, KnownMessages known,
                                      const DoneCallback& done) {
+  marked_ = {};
   if (uids.IsEmpty() || IsMailboxGone()) return done(nullptr);
   const auto operation = MakeOperation<mail::IMAPStoreFlagsOperation>(done);
   if (!operation) return;
@@ -162,9 +163,16 @@ void SyncUplinkLoopImap::StoreFlagOf(const shared::IndexSet& uids, uint32_t flag
   operation->SetFlags(flag);
   operation->SetStoreKind(set ? mail::StoreKind::Add : mail::StoreKind::Remove);
   operation->SetKnownMessages(std::move(known));
-  operation->SetCallback(
-      weak_.Bind([this, done](const shared::ErrorPtr& error, mail::Nothing) { Answer(error, done); }));
+  if (flag != mail::kDeleted) operation->SetAnswersFound();
+  operation->SetCallback(weak_.Bind([this, done](const shared::ErrorPtr& error, const mail::UidResult& found) {
+    marked_ = found.uids;
+    Answer(error, done);
+  }));
   mail::GetIMAPOperationManager()->Add(operation);
+}
+
+bool SyncUplinkLoopImap::HasArrived(const entity::SyncInfo& mark) const {
+  return marked_.ContainsIndex(storage::ParseUid(mark.RemoteId));
 }
 
 void SyncUplinkLoopImap::DoSaveDrafts(DoneCallback done) {

@@ -61,6 +61,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   void DoDeleteMails(DoneCallback done) override;
   void DoSaveDrafts(DoneCallback done) override;
   void DoMarkReplied(DoneCallback done) override { StoreFlag(mail::kAnswered, true, done); }
+  bool HasArrived(const entity::SyncInfo& mark) const override;
   void DidReplayAll() override;
 
   using KnownMessages = std::map<uint32_t, mail::KnownMessage>;
@@ -96,6 +97,7 @@ class SyncUplinkLoopImap final : public SyncUplinkLoop {
   void Answer(const shared::ErrorPtr& error, const DoneCallback& done);
 
   UidValidities uid_validities_;
+  shared::IndexSet marked_;  // messages that had got the last mark
   std::optional<MarkedMove> untried_;
   StrandedChanges stranded_{account().id, priority()};
   int64_t updated_for_ = 0;   // the change for whose sake the folders were listed anew

@@ -13,13 +13,14 @@ namespace qx {
 
 // When the user marks a mail that another device has just moved, its server finds nothing to mark, and most do not say
 // so. The copy in the other folder gets the mark then. So a mark has arrived only when its folder, listed later, still
-// has the mail. One for each account; UI thread.
+// has the mail; or at once where the server tells. Then it is forgotten: another device may take it back. One for each
+// account; UI thread.
 class MovedMarks {
  public:
   static MovedMarks* Of(int64_t account);
   explicit MovedMarks(int64_t account) : account_(account) {}
 
-  void DidReplay(const std::vector<entity::SyncInfo>& changes);  // the server has answered
+  void DidReplay(const std::vector<entity::SyncInfo>& changes);  // the server may not have found the mails
   // What listings find: mails that have left their folder, those that are new, and the rest. begun: ticks.
   void DidLeave(const entity::MailMetas& mails);
   void DidCome(const entity::MailMetas& mails);  // when lists have been told of them

@@ -126,9 +126,15 @@ void SyncUplinkLoop::DidRunBatch(const shared::ErrorPtr& error) {
   one_by_one_ -= std::min(one_by_one_, batch_.size());
   retry_delay_ = 0;
   is_retry_ = false;
-  if (entity::TraitsOf(account_.kind).moves_change_ids) MovedMarks::Of(account_.id)->DidReplay(batch_);
+  if (entity::TraitsOf(account_.kind).moves_change_ids) NoteMarks(error != nullptr);
   GetChanges()->Remove(true);
   Next();
+}
+
+void SyncUplinkLoop::NoteMarks(bool refused) {
+  Batch doubtful = batch_;
+  std::erase_if(doubtful, [&](const entity::SyncInfo& change) { return !refused && HasArrived(change); });
+  MovedMarks::Of(account_.id)->DidReplay(doubtful);
 }
 
 void SyncUplinkLoop::DidFail(const shared::ErrorPtr& error) {

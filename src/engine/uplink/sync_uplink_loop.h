@@ -63,6 +63,9 @@ class SyncUplinkLoop {
   virtual void DoDeleteMails(DoneCallback done) = 0;
   virtual void DoSaveDrafts(DoneCallback done) = 0;  // always one
   virtual void DoMarkReplied(DoneCallback done) = 0;
+  // Of a mark that the server has taken: whether it has told that the mail is there. Else the next listing of its
+  // folder tells; see MovedMarks.
+  virtual bool HasArrived(const entity::SyncInfo&) const { return false; }
   // Before the end of a pass. What is still queued waits for the id of its mail.
   virtual void DidReplayAll() {}
 
@@ -82,6 +85,7 @@ class SyncUplinkLoop {
   void TakeBatch();
   void RunBatch();
   void DidRunBatch(const shared::ErrorPtr& error);
+  void NoteMarks(bool refused);
   void DidFail(const shared::ErrorPtr& error);
   void Finish();
 

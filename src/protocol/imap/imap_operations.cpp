@@ -228,7 +228,15 @@ void IMAPStoreFlagsOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
   ErrorCode code = imap->Select(folder_, uid_validity_);
   if (code == ErrorCode::None && !known_.empty()) code = imap->LeaveOutOthers(known_, &uids_);
-  if (code == ErrorCode::None) code = imap->StoreFlags(uids_, kind_, flags_, keywords_);
+  shared::IndexSet* const found = answers_found_ ? &result_.uids : nullptr;
+  if (code == ErrorCode::None) code = imap->StoreFlags(uids_, kind_, flags_, keywords_, found);
+  if (code == ErrorCode::None && found) {  // of a mark that a message had already a server may say nothing
+    IMAPSearchExpression others{.uids = uids_};
+    others.uids.RemoveIndexSet(*found);
+    shared::IndexSet unchanged;
+    imap->Search(others, &unchanged);
+    found->AddIndexSet(unchanged);
+  }
   const bool deletes = flags_ == kDeleted && keywords_.empty() && kind_ == StoreKind::Add;
   if (code == ErrorCode::None && deletes) code = imap->Expunge(uids_);
   SetError(code, imap->server_text());

@@ -169,7 +169,7 @@ class IMAPFetchTextsOperation final : public IMAPOperation<TextsResult> {
   ErrorCode FetchTexts(IMAPSession* session);
 };
 
-class IMAPStoreFlagsOperation final : public IMAPOperation<Nothing> {
+class IMAPStoreFlagsOperation final : public IMAPOperation<UidResult> {
  public:
   using IMAPOperation::IMAPOperation;
   void SetIndexes(shared::IndexSet uids) { uids_ = std::move(uids); }  // 1:* is every message
@@ -178,12 +178,14 @@ class IMAPStoreFlagsOperation final : public IMAPOperation<Nothing> {
   void SetStoreKind(StoreKind kind) { kind_ = kind; }
   // Messages that are others by now stay as they are. By UID; what is not among them counts as the same.
   void SetKnownMessages(std::map<uint32_t, KnownMessage> messages) { known_ = std::move(messages); }
+  void SetAnswersFound() { answers_found_ = true; }  // those of the messages that are there. Else the result is empty
 
  protected:
   void Work(Session* session) override;
 
  private:
   shared::IndexSet uids_;
+  bool answers_found_ = false;
   std::map<uint32_t, KnownMessage> known_;
   uint32_t flags_ = 0;
   std::vector<std::string> keywords_;

@@ -42,8 +42,9 @@ class IMAPSession final : public Session {
                        const std::function<void(uint32_t uid, std::string_view part_id, std::string text)>& take);
   ErrorCode FetchWhole(const shared::IndexSet& uids,
                        const std::function<bool(uint32_t uid, std::shared_ptr<const std::string> raw)>& message);
+  // changed: of the messages those of which the server tells that. A change of one that is gone succeeds, too.
   ErrorCode StoreFlags(const shared::IndexSet& uids, StoreKind kind, uint32_t flags,
-                       const std::vector<std::string>& keywords);
+                       const std::vector<std::string>& keywords, shared::IndexSet* changed = nullptr);
   ErrorCode Expunge(const shared::IndexSet& uids);  // of these, those that are marked as deleted
   ErrorCode DeleteMessages(const shared::IndexSet& uids);
   // Before they are deleted or moved: takes those out that are other messages by now, as after a server was set back.

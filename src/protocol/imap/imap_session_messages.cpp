@@ -172,14 +172,22 @@ ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
 }
 
 ErrorCode IMAPSession::StoreFlags(const shared::IndexSet& uids, StoreKind kind, uint32_t flags,
-                                  const std::vector<std::string>& keywords) {
-  static constexpr const char* kItems[] = {" +FLAGS.SILENT ", " -FLAGS.SILENT ", " FLAGS.SILENT "};
+                                  const std::vector<std::string>& keywords, shared::IndexSet* changed) {
+  static constexpr const char* kItems[] = {" +FLAGS", " -FLAGS", " FLAGS"};
   if (!AreAtoms(keywords)) return ErrorCode::Store;
   const ErrorCode ready = flags & kDeleted ? ConfirmFolder() : AskForNews();
   if (ready != ErrorCode::None) return ready;
-  const std::string change = kItems[static_cast<int>(kind)] + FormatFlags(flags, keywords);
+  const std::string change =
+      kItems[static_cast<int>(kind)] + std::string(changed ? " " : ".SILENT ") + FormatFlags(flags, keywords);
+  const auto read = [&](const Response& response) {
+    if (!changed || response.size() < 4 || !response[2].Is("FETCH")) return;
+    const std::vector<IMAPValue>& items = response[3].list;
+    for (size_t i = 0; i + 1 < items.size(); i += 2) {
+      if (items[i].Is("UID")) changed->AddIndex(items[i + 1].Number());
+    }
+  };
   for (const std::string& set : SplitUids(uids)) {
-    const ErrorCode code = Run(IMAPCommand("UID STORE " + set + change), ErrorCode::Store);
+    const ErrorCode code = Run(IMAPCommand("UID STORE " + set + change), ErrorCode::Store, read);
     if (code != ErrorCode::None) return code;
   }
   return ErrorCode::None;

@@ -43,6 +43,15 @@ class SyncUplinkLoopImapTest : public UplinkFixture {
     mail->meta->Starred = true;
     ASSERT_TRUE(client_->OnDb([&] { return storage::SaveMail(storage::GetAccountStorage(account_), mail); }));
   }
+  void SyncBothFolders() {
+    for (const char* const folder : {"INBOX", "Work"}) {
+      const auto done = client_->Expect<DoneCallback>();
+      FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, folder), 2,
+                                                                          {.done = done});
+      done.Wait();
+      List(folder);
+    }
+  }
   void MakeFolder(const std::string& id, entity::MailboxState state) {
     entity::Mailbox folder{
         .account_id = account_, .account_kind = entity::kImap, .Id = id, .Type = entity::kUserFolder};
@@ -122,19 +131,27 @@ TEST_F(SyncUplinkLoopImapTest, AMarkFollowsTheMailThatAnotherClientMovesJustThen
   EXPECT_TRUE(IsReplayed());
   SyncMail::MarkUnread(client_->ReadStoredMails(account_, "INBOX"));  // he has thought better of it
   EXPECT_TRUE(IsReplayed());
-  for (const char* const folder : {"INBOX", "Work"}) {
-    const auto done = client_->Expect<DoneCallback>();
-    FlowManager::GetInstance()->Get<SyncDownlinkFlowScheduler>()->Start(cache::GetMailboxById(account_, folder), 2,
-                                                                        {.done = done});
-    done.Wait();
-    List(folder);
-  }
+  SyncBothFolders();
   EXPECT_EQ(Stored("INBOX"), "c");
   EXPECT_TRUE(test::Becomes([this] { return OnServer("Work"); }, testing::Eq("a* b w.")));
   EXPECT_EQ(Stored("Work"), "a* b w.");
   entity::MailMetas shown;
   for (const auto& [id, mail] : cache::GetMailListCache(account_)->GetMailsOfMailbox("Work")) shown.push_back(mail);
   EXPECT_EQ(Describe(shown), "a* b");
+}
+
+TEST_F(SyncUplinkLoopImapTest, AMarkThatAnotherClientTakesBackDoesNotComeAgain) {
+  Start("ab");
+  RunElsewhere({"SELECT INBOX", "UID STORE 2 +FLAGS (\\Seen)"});
+  Change("INBOX", "a", "star");
+  Change("INBOX", "b", "read");  // which it was already
+  EXPECT_TRUE(IsReplayed());
+  RunElsewhere({"SELECT INBOX", "UID STORE 1:2 -FLAGS (\\Flagged \\Seen)", "UID MOVE 1:2 Work"});
+  SyncBothFolders();
+  test::RunUntil([] { return false; }, 500);
+  EXPECT_TRUE(IsReplayed());
+  EXPECT_EQ(OnServer("Work"), "a b w.");
+  EXPECT_EQ(Stored("Work"), "a b w.");
 }
 
 TEST_F(SyncUplinkLoopImapTest, ARefusedMoveGivesTheMailBack) {
