@@ -15,6 +15,7 @@ namespace qx {
 namespace {
 
 constexpr int kPriority = 2, kFirstDelay = 10, kLongestDelay = 640;
+constexpr size_t kMostFolders = 11;  // unless the server wants fewer
 
 // The inbox first: some servers watch only a few.
 std::vector<std::string> ChooseFolders(int64_t account, size_t most) {
@@ -37,6 +38,12 @@ bool IsOfAllFolders(const shared::ErrorPtr& error) {
 }
 
 }  // namespace
+
+bool IsWatched(const entity::Mailbox& mailbox) {
+  return std::ranges::count(ChooseFolders(mailbox.account_id, kMostFolders), mailbox.Id) > 0;
+}
+
+ActiveSyncPing::ActiveSyncPing(int64_t account) : account_(account), most_folders_(kMostFolders) {}
 
 void ActiveSyncPing::Start() {
   weak_.Invalidate();

@@ -14,12 +14,15 @@
 
 namespace qx {
 
+// The server tells at once what happens there.
+bool IsWatched(const entity::Mailbox& mailbox);
+
 // Keeps one request waiting at the server of an account, which answers when something happens in the folders whose new
 // mail is announced. They are brought into step then, and only after that the next one waits: the server would tell of
 // the same again. What fails is tried again, later and later. UI thread.
 class ActiveSyncPing {
  public:
-  explicit ActiveSyncPing(int64_t account) : account_(account) {}
+  explicit ActiveSyncPing(int64_t account);
   void Start();  // again: at once, and with all folders
 
  private:
@@ -39,7 +42,7 @@ class ActiveSyncPing {
   const int64_t account_;
   std::vector<std::string> folders_;  // that the server watches
   std::set<std::string> listed_;      // since the start
-  size_t most_folders_ = 11;
+  size_t most_folders_;
   int interval_ = kLongestInterval;           // seconds, unless the server wants another
   int retry_delay_ = 10;                      // seconds
   int quick_answers_ = 0;                     // one after the other

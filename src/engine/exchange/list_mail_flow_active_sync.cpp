@@ -5,7 +5,9 @@
 #include <set>
 
 #include "engine/arrival/mail_notification_flow.h"
+#include "engine/exchange/active_sync_ping.h"
 #include "engine/exchange/exchange_account.h"
+#include "engine/exchange/left_mails.h"
 #include "engine/exchange/listed_items.h"
 #include "engine/exchange/old_copies.h"
 #include "engine/fetching/mail_fetch_service.h"
@@ -24,6 +26,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/sync_provider.h"
 
@@ -118,6 +121,26 @@ bool NoteLostMoves(int64_t account, const std::set<int64_t>& moves) {
   });
 }
 
+// The user has moved them into the mailbox, and its server has not told of them there.
+std::vector<storage::ServerPlace> ReadUntold(storage::AccountStorage* storage, const std::string& mailbox) {
+  std::vector<int64_t> ids;
+  entity::MailMetas mails;
+  std::vector<storage::ServerPlace> untold;
+  storage->property_provider()->FindUntold(&ids);
+  storage->mailmeta_provider()->GetMailMetasByIds(ids, &mails);
+  for (const entity::MailMetaPtr& mail : mails) {
+    const bool is_there = mail->Mailbox == mailbox && storage::IsValidRemoteId(mail->RemoteId);
+    if (is_there) untold.push_back({mail->LocalId, mailbox, mail->RemoteId});
+  }
+  return untold;
+}
+
+bool SetTold(storage::AccountStorage* storage, const std::vector<storage::ServerPlace>& told) {
+  return std::ranges::all_of(told, [&](const storage::ServerPlace& place) {
+    return storage->property_provider()->DeleteProperty(place.mail_id, storage::MailPropertyProvider::kUntold);
+  });
+}
+
 bool GetMails(storage::AccountStorage* storage, const entity::Mailbox& mailbox, const std::vector<std::string>& ids,
               entity::MailMetas* mails) {
   return ids.empty() ||
@@ -135,26 +158,14 @@ void ListMailFlowActiveSync::DoList(const ListMailOptions&, int) {
   ListPage();
 }
 
-void ListMailFlowActiveSync::ListPage() {
-  const as::ServerPtr server = GetExchangeServer(mailbox().account_id);
+CollectionSync::Job ListMailFlowActiveSync::MakeJob(const std::shared_ptr<Page>& page) const {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox().account_id);
-  if (!server) return Finish(MakeNoAccountError("qx::ListMailFlowActiveSync"));
-  const int filter = as::GetFilterTypeOverride().value_or(server->filter_type);
-  lists_all_ = filter == 0;
-  const auto page = std::make_shared<Page>();
-  page->keeps_vanished = config->MailBackupType != 0;
-
+  page->keeps_vanished = config && config->MailBackupType != 0;
   CollectionSync::Job job{.mailbox = mailbox()};
-  job.fill = [page, filter](storage::AccountStorage*, as::SyncCollection* wanted) {
-    page->starts_over |= wanted->sync_key.empty() || wanted->sync_key == "0";
-    page->key = wanted->sync_key;
-    wanted->filter_type = filter;
-    wanted->mime_truncation = kUpTo100K;
-    return true;
-  };
   const entity::AccountKey account{mailbox().account_id, mailbox().account_kind};
   job.read = [page, account, address = user_address(),
               folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.id)](auto* answer) {
+    std::erase_if(answer->added, [](const as::AddSyncItem& item) { return item.status != 1; });
     for (as::AddSyncItem& item : answer->added) {
       page->mails.push_back(ReadSyncItem(&item, account, folder));
       page->mails.back()->meta->Mailbox = answer->collection_id;
@@ -163,6 +174,24 @@ void ListMailFlowActiveSync::ListPage() {
   };
   job.store = [page, mailbox = mailbox(), lists_all = lists_all_](auto* storage, auto* answer) {
     return Store(mailbox, lists_all, storage, answer, page.get());
+  };
+  return job;
+}
+
+void ListMailFlowActiveSync::ListPage() {
+  const as::ServerPtr server = GetExchangeServer(mailbox().account_id);
+  if (!server) return Finish(MakeNoAccountError("qx::ListMailFlowActiveSync"));
+  const int filter = as::GetFilterTypeOverride().value_or(server->filter_type);
+  lists_all_ = filter == 0;
+  const auto page = std::make_shared<Page>();
+  CollectionSync::Job job = MakeJob(page);
+  job.fill = [page, filter, folder = mailbox().Id](storage::AccountStorage* storage, as::SyncCollection* wanted) {
+    page->untold = ReadUntold(storage, folder);
+    page->starts_over |= wanted->sync_key.empty() || wanted->sync_key == "0";
+    page->key = wanted->sync_key;
+    wanted->filter_type = filter;
+    wanted->mime_truncation = kUpTo100K;
+    return true;
   };
   sync_ = std::make_unique<CollectionSync>();
   sync_->Run(std::move(job), weak_.Bind([this, page](const shared::ErrorPtr& error) { DidListPage(error, *page); }));
@@ -194,6 +223,16 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
     if (is_forwarded) page->forwarded.push_back(mail->LocalId);
     if (is_forwarded || MailMarks(*changed) != MailMarks(*mail)) page->changed.push_back(changed);
   }
+  for (const as::ChangeSyncItem& item : answer->changed) {
+    const auto is_known = [&](const auto& change) { return change.second.RemoteId == item.server_id; };
+    const bool is_here = std::ranges::find(known, item.server_id, &entity::MailMeta::RemoteId) != known.end();
+    if (!is_here && std::ranges::none_of(*queued, is_known)) page->unseen.push_back(item.server_id);
+  }
+  const auto told = std::ranges::partition(page->untold, [&](const storage::ServerPlace& place) {
+    return std::ranges::find(known, place.mail_id, &entity::MailMeta::LocalId) == known.end();
+  });
+  if (!SetTold(storage, {told.begin(), told.end()})) return false;
+  page->untold.erase(told.begin(), told.end());
   for (const entity::MailMetaPtr& mail : gone) page->vanished.push_back(mail->LocalId);
   if (!NoteGoneMoves(storage, mailbox.Id, answer->deleted, *queued)) return false;
   // After a new beginning: those that have not got an id again are not there any more.
@@ -207,8 +246,7 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
          StoreVanishedMails(storage, page->vanished, page->keeps_vanished);
 }
 
-void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Page& page) {
-  if (error) return Finish(error);
+void ListMailFlowActiveSync::Publish(const Page& page) {
   const int64_t account = mailbox().account_id;
   cache::TakeRemoteIds(account, page.saved.given);
   CountListedMails(account, page.saved.added);
@@ -220,13 +258,23 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
   if (!page.vanished.empty()) TellVanishedMails(account, page.vanished, page.keeps_vanished);
   if (!page.saved.mails.empty()) TellLists(page.saved.mails);
   MovedMarks::Of(account)->DidCome(page.saved.added);
-  starts_over_ |= page.starts_over;
   listed_.insert(listed_.end(), page.saved.mails.begin(), page.saved.mails.end());
   added_.insert(added_.end(), page.saved.added.begin(), page.saved.added.end());
   if (!page.cut.empty()) GetMailFetchService()->PrefetchContents(account, page.cut, kBackground);
-  // What another device has moved is in no folder until its new one is listed.
-  auto* const folders = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
-  if (!page.vanished.empty() && !page.starts_over && !folders->IsRunning(account)) folders->StartFetch(account, false);
+}
+
+void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Page& page) {
+  if (error) return Finish(error);
+  Publish(page);
+  starts_over_ |= page.starts_over;
+  unseen_.insert(page.unseen.begin(), page.unseen.end());
+  untold_ = page.untold;
+  const int64_t account = mailbox().account_id;
+  // In the others something is only noticed when all are listed, or the user looks.
+  const bool lists_others = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->IsRunning(account);
+  if (!page.left.empty() && !page.starts_over && !lists_others && IsWatched(mailbox())) {
+    LeftMails::Of(account)->Look(page.left);
+  }
   constexpr int kMostIdlePages = 3;  // some servers say "more" without end
   idle_pages_ = page.is_idle ? idle_pages_ + 1 : 0;
   if (idle_pages_ < kMostIdlePages && page.has_more) return ListPage();
@@ -242,6 +290,7 @@ bool ListMailFlowActiveSync::LacksIds() const {
 }
 
 void ListMailFlowActiveSync::StartOver() {
+  unseen_.clear();
   FolderTurns::GetInstance()->Wait(mailbox(), false, weak_.Bind([this](FolderTurns::Turn turn) {
     turn_ = std::move(turn);
     ForgetFolder(mailbox(), weak_.Bind([this](bool forgotten) {
@@ -260,13 +309,49 @@ void ListMailFlowActiveSync::GiveUpLost() {
   }
   const auto drop = [this, queue](bool noted) {
     if (noted) queue->DropLost(mailbox().Id);
-    End(nullptr);
+    FetchUnseen();
   };
   if (moves.empty()) return drop(true);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [account = mailbox().account_id, moves] { return NoteLostMoves(account, moves); },
       weak_.Bind(drop));
   if (!posted) End(nullptr);
+}
+
+// The server takes them for told: the client may have ended before it could store them. One by one, as some servers
+// answer nothing at all when one of several has gone.
+void ListMailFlowActiveSync::FetchUnseen() {
+  if (unseen_.empty()) return AskForUntold();
+  const std::string id = unseen_.extract(unseen_.begin()).value();
+  const auto page = std::make_shared<Page>();
+  CollectionSync::Job job = MakeJob(page);
+  job.mode = as::SyncRequestSerializer::kFetch;
+  job.names_ids = true;
+  job.fill = [id](auto*, as::SyncCollection* wanted) {
+    wanted->server_ids = {id};
+    return true;
+  };
+  sync_ = std::make_unique<CollectionSync>();
+  sync_->Run(std::move(job), weak_.Bind([this, page](const shared::ErrorPtr& error) {
+    if (!error) Publish(*page);  // else it has gone
+    FetchUnseen();
+  }));
+}
+
+void ListMailFlowActiveSync::AskForUntold() {
+  if (untold_.empty() || !MailFinder::CanAsk(mailbox().account_id)) return End(nullptr);
+  finder_.Run(mailbox().account_id, untold_, [this](const shared::ErrorPtr& error, const MailFinder::Answer& answer) {
+    error ? End(nullptr) : DidAskForUntold(answer);  // the next listing asks again
+  });
+}
+
+void ListMailFlowActiveSync::DidAskForUntold(const MailFinder::Answer& answer) {
+  const int64_t account = mailbox().account_id;
+  shared::PostTaskToDb([account, found = answer.found] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+    if (storage) SetTold(storage, found);
+  });
+  RemoveMissingMails(account, answer.missing, weak_.Bind([this](const shared::ErrorPtr&) { End(nullptr); }));
 }
 
 void ListMailFlowActiveSync::End(const shared::ErrorPtr& error) {

@@ -16,7 +16,7 @@ class MailFreeFlowActiveSync final : public MailFreeFlow {
   void Delete(const Places& places, DoneCallback done) override;
   void LookFor(const Places& places, Outcomes found) override;
 
-  std::unique_ptr<ActiveSyncDeleteMailJob> job_;
+  ActiveSyncDeleteMailJob job_;
   std::unique_ptr<CollectionSync> look_;
 };
 
@@ -28,7 +28,7 @@ class ActiveSyncMailFreeDelete final : public MailFreeDelete {
   void DeleteOnServer(const MailboxSpaceEntry& entry, const std::vector<std::string>& remote_ids,
                       DoneCallback done) override;
 
-  std::unique_ptr<ActiveSyncDeleteMailJob> job_;
+  ActiveSyncDeleteMailJob job_;
 };
 
 }  // namespace qx

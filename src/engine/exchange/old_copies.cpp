@@ -1,10 +1,10 @@
 #include "engine/exchange/old_copies.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <numeric>
 
-#include "engine/exchange/exchange_account.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "model/lookup/listable_mailbox.h"
@@ -33,10 +33,12 @@ bool IsListed(storage::AccountStorage* storage, const std::string& mailbox) {
 }
 
 // What a server calls missing goes only when it has shown another copy of the same mail. QX_DB.
-std::vector<storage::ServerPlace> SelectOldCopies(int64_t account, std::vector<storage::ServerPlace> missing,
-                                                  const std::set<int64_t>& found) {
+std::vector<storage::ServerPlace> SelectOldCopies(int64_t account, const MailFinder::Answer& answer) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   if (!storage) return {};
+  std::set<int64_t> found;
+  for (const storage::ServerPlace& place : answer.found) found.insert(place.mail_id);
+  std::vector<storage::ServerPlace> missing = answer.missing;
   std::erase_if(missing, [&](const storage::ServerPlace& place) {
     storage::MailMetaProvider* const provider = storage->mailmeta_provider();
     std::vector<int64_t> copies;
@@ -55,8 +57,7 @@ OldCopies* OldCopies::Of(int64_t account) {
 }
 
 void OldCopies::Look(const entity::MailMetas& come) {
-  const as::ServerPtr server = GetExchangeServer(account_);
-  if (!server || !(server->supported_command & as::kItemOperations)) return;
+  if (!MailFinder::CanAsk(account_)) return;
   for (const entity::MailMetaPtr& mail : come) {
     if (!mail->MessageId.empty()) waiting_.insert(mail->MessageId);
   }
@@ -83,7 +84,7 @@ void OldCopies::DoFindCopies() {
         later_.insert(copies.moving.begin(), copies.moving.end());
         if (has_listed_) return DoAsk(copies.places);
         std::set<std::string> folders;
-        for (const auto& [folder, places] : copies.places) folders.insert(folder);
+        for (const storage::ServerPlace& place : copies.places) folders.insert(place.mailbox);
         DoListFolders(std::move(folders));
       }));
   if (!posted) is_running_ = false;
@@ -117,7 +118,7 @@ OldCopies::Copies OldCopies::FindCopies(int64_t account, std::set<std::string> m
     if (copies.size() > 1 && !std::ranges::all_of(copies, has_id)) found.moving.insert(message_id);
     if (std::ranges::count_if(copies, has_id) < 2) continue;
     for (const entity::MailMetaPtr& mail : copies) {
-      if (has_id(mail)) found.places[mail->Mailbox].push_back({mail->LocalId, mail->Mailbox, mail->RemoteId});
+      if (has_id(mail)) found.places.push_back({mail->LocalId, mail->Mailbox, mail->RemoteId});
     }
   }
   return found;
@@ -138,47 +139,16 @@ void OldCopies::DoListFolders(std::set<std::string> folders) {
       }));
 }
 
-// In the folder's turn: else it could get other ids meanwhile.
-void OldCopies::DoAsk(Places places) {
-  constexpr size_t kMostAtOnce = 25;
-  if (places.empty()) return DoRemove();
-  const auto first = places.begin();
-  const MailboxKey folder(account_, first->first);
-  std::vector<storage::ServerPlace> asked = std::move(first->second);
-  if (asked.size() > kMostAtOnce) {
-    first->second.assign(asked.begin() + kMostAtOnce, asked.end());
-    asked.resize(kMostAtOnce);
-  } else {
-    places.erase(first);
-  }
-  as::FindMailsRequestSerializer command;
-  command.folder_id = folder.mailbox_id;
-  for (const storage::ServerPlace& place : asked) command.mail_ids.push_back(place.remote_id);
-  FolderTurns::GetInstance()->Wait(folder, false, weak_.Bind([=, this](FolderTurns::Turn turn) {
-    turn_ = std::move(turn);
-    command_.Run(
-        account_, command,
-        weak_.Bind([=, this](const std::shared_ptr<as::FindMailsResponse>& answer, const shared::ErrorPtr& error) {
-          turn_.reset();
-          error ? End(error) : DidAsk(asked, *answer, places);
-        }));
-  }));
+void OldCopies::DoAsk(const std::vector<storage::ServerPlace>& places) {
+  finder_.Run(account_, places, [this](const shared::ErrorPtr& error, const MailFinder::Answer& answer) {
+    error ? End(error) : DoRemove(answer);
+  });
 }
 
-void OldCopies::DidAsk(const std::vector<storage::ServerPlace>& asked, const as::FindMailsResponse& answer,
-                       Places others) {
-  for (const storage::ServerPlace& place : asked) {
-    if (answer.missing.contains(place.remote_id)) missing_.push_back(place);
-    if (answer.found.contains(place.remote_id)) found_.insert(place.mail_id);
-  }
-  DoAsk(others);
-}
-
-void OldCopies::DoRemove() {
-  if (missing_.empty()) return End(nullptr);
+void OldCopies::DoRemove(const MailFinder::Answer& answer) {
+  if (answer.missing.empty()) return End(nullptr);
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB,
-      [account = account_, missing = missing_, found = found_] { return SelectOldCopies(account, missing, found); },
+      shared::QX_DB, [account = account_, answer] { return SelectOldCopies(account, answer); },
       weak_.Bind([this](const std::vector<storage::ServerPlace>& old) {
         if (!old.empty()) LOG(INFO) << "Exchange.Mails that had gone without a word: " << old.size();
         if (!old.empty())
@@ -194,8 +164,6 @@ void OldCopies::End(const shared::ErrorPtr& error) {
   is_running_ = false;
   if (is_later) waiting_.merge(checking_);
   checking_.clear();
-  missing_.clear();
-  found_.clear();
   if (!is_later && !waiting_.empty()) Begin();
 }
 

@@ -1,15 +1,12 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <set>
 #include <string>
 #include <vector>
 
-#include "engine/exchange/exchange_command.h"
-#include "engine/exchange/folder_turns.h"
+#include "engine/exchange/mail_finder.h"
 #include "entity/mail_meta.h"
-#include "protocol/exchange/mail_commands.h"
 #include "storage/mail/server_ids.h"
 
 namespace qx {
@@ -26,11 +23,10 @@ class OldCopies {
   void Look(const entity::MailMetas& come);
 
  private:
-  using Places = std::map<std::string, std::vector<storage::ServerPlace>>;  // by folder
   struct Copies {
     std::set<std::string> asked;   // Message-IDs
     std::set<std::string> moving;  // of these: the user has moved a copy, whose id has yet to come
-    Places places;
+    std::vector<storage::ServerPlace> places;
   };
   // QX_DB. Of the mails with these Message-IDs that are here more than once; also of the last ones that came.
   static Copies FindCopies(int64_t account, std::set<std::string> message_ids, bool with_last);
@@ -39,20 +35,16 @@ class OldCopies {
   void Begin();
   void DoFindCopies();
   void DoListFolders(std::set<std::string> folders);
-  void DoAsk(Places places);
-  void DidAsk(const std::vector<storage::ServerPlace>& asked, const as::FindMailsResponse& answer, Places others);
-  void DoRemove();
+  void DoAsk(const std::vector<storage::ServerPlace>& places);
+  void DoRemove(const MailFinder::Answer& answer);
   void End(const shared::ErrorPtr& error);
 
   const int64_t account_;
   std::set<std::string> waiting_, checking_;  // Message-IDs
   std::set<std::string> later_;               // could not be settled: they wait for the next listing
-  std::vector<storage::ServerPlace> missing_;
-  std::set<int64_t> found_;  // mails that the server has shown
   bool is_running_ = false, has_listed_ = false;
   bool has_last_ = false;  // the client may have ended before it could ask for them
-  FolderTurns::Turn turn_;
-  ExchangeCommand command_;
+  MailFinder finder_;
   platform::WeakBinder weak_;
 };
 

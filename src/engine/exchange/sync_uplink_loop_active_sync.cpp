@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "engine/downlink/downlink_service.h"
 #include "engine/folders/folder_service.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "engine/uplink/moved_marks.h"
+#include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
@@ -15,6 +17,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
@@ -69,6 +72,19 @@ SyncUplinkLoop::Verdict SyncUplinkLoopActiveSync::Judge(const shared::ErrorPtr& 
   }
 }
 
+// Whether a mail was still there when it was marked, and what becomes of it where it was moved to, the server tells
+// only when these folders are listed. What the user does one after the other is listed together.
+void SyncUplinkLoopActiveSync::DidReplayAll() {
+  constexpr int64_t kPauseMs = 1000;
+  if (changed_.empty() || listing_timer_.IsRunning()) return;
+  listing_timer_.Start(kPauseMs, [this] {
+    for (const std::string& id : std::exchange(changed_, {})) {
+      const entity::Mailbox mailbox = cache::GetMailboxById(account().id, cache::GetPresentMailboxId(account().id, id));
+      if (!mailbox.Id.empty() && IsListableRemoteMailbox(mailbox)) BringIntoStep(mailbox, priority(), {});
+    }
+  });
+}
+
 void SyncUplinkLoopActiveSync::DoMarkRead(bool unread, DoneCallback done) {
   as::SyncCollection change;
   change.change_flags = as::SyncCollection::kRead;
@@ -85,6 +101,7 @@ void SyncUplinkLoopActiveSync::DoMarkStar(bool star, DoneCallback done) {
 
 void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const as::SyncCollection& change,
                                    DoneCallback done) {
+  if (mode == as::SyncRequestSerializer::kChange) changed_.insert(batch().front().Mailbox);
   CollectionSync::Job job{.mailbox = cache::GetMailboxById(account().id, batch().front().Mailbox), .mode = mode};
   job.mailbox.account_id = account().id;
   job.mailbox.Id = batch().front().Mailbox;
@@ -106,6 +123,7 @@ void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const a
 void SyncUplinkLoopActiveSync::DoMoveMails(const std::string& target, DoneCallback done) {
   if (cache::GetMailboxById(account().id, target).SyncState == entity::kNotOnServer) return DoMakeTarget(target, done);
   has_waiting_ = has_moved_again_ = false;
+  changed_.insert(target);
   Move(batch(), target, done);
 }
 
@@ -193,7 +211,13 @@ bool SyncUplinkLoopActiveSync::StoreMoves(int64_t account, Moves* moves) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   if (!storage) return false;
   const bool stored = storage->ExecuteInTransaction([&] {
-    return storage::SetMovedRemoteIds(storage, moves->moved) && storage::RestoreRefusedMoves(storage, moves->refused) &&
+    return storage::SetMovedRemoteIds(storage, moves->moved) &&
+           std::ranges::all_of(moves->moved,
+                               [&](const auto& place) {
+                                 return !storage::IsValidRemoteId(place.remote_id) ||
+                                        storage->property_provider()->SetUntold(place.mail_id);
+                               }) &&
+           storage::RestoreRefusedMoves(storage, moves->refused) &&
            storage->sync_provider()->RemoveSyncInfos(moves->finished);
   });
   if (!stored) return false;

@@ -47,6 +47,8 @@ class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
   void DoSaveDrafts(DoneCallback done) override { done(nullptr); }   // they stay here
   void DoMarkReplied(DoneCallback done) override { done(nullptr); }  // no command says that
 
+  void DidReplayAll() override;
+
   void Run(as::SyncRequestSerializer::Mode mode, const as::SyncCollection& change, DoneCallback done);
   void DoMakeTarget(const std::string& target, const DoneCallback& done);
   void Move(const Batch& moves, const std::string& target, const DoneCallback& done);
@@ -58,6 +60,8 @@ class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
   void MoveUnseen(const Batch& unseen, const std::string& target, const DoneCallback& done);
 
   std::unique_ptr<CollectionSync> sync_;
+  std::set<std::string> changed_;  // folders to be listed
+  platform::Timer listing_timer_;
   std::set<std::string> doubtful_;  // folders in which the last pass did not find mails
   FolderTurns::Turn turn_;          // while mails are moved
   ExchangeCommand move_command_;

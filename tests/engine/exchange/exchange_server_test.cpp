@@ -4,6 +4,7 @@
 
 #include "engine/accounts/account_config_detect_flow.h"
 #include "engine/accounts/setup_account_flow.h"
+#include "engine/care/mail_space_manager.h"
 #include "engine/downlink/downlink_service.h"
 #include "engine/fetching/fetch_message_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
@@ -18,6 +19,7 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/command_line.h"
+#include "platform/base/time.h"
 #include "platform/sockets/network_monitor.h"
 #include "platform/sockets/trust.h"
 #include "storage/base/connection.h"
@@ -292,6 +294,44 @@ TEST_F(ExchangeServerTest, WhatTheServerDoesNotHaveAnyMoreGoesWhenItComesElsewhe
   EXPECT_THAT(Read(inbox), ElementsAre("twice!"));
   EXPECT_THAT(Read(Folder("Work")), UnorderedElementsAre("moved!", "twice!"));
   EXPECT_THAT(ReadServer("INBOX"), testing::Each(testing::Not(HasSubstr(":S")))) << "who asks has not read it";
+}
+
+TEST_F(ExchangeServerTest, WhatTheUserDeletesAndAnotherDeviceEmptiesFromTheTrashIsGone) {
+  for (const char* const subject : {"gone", "stays"}) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(subject));
+  ASSERT_FALSE(AddAccount());
+  const entity::Mailbox inbox = Folder(entity::kInbox), trash = Folder(entity::kDeletedItems);
+  EXPECT_EQ(List(inbox).size(), 2u);
+  List(trash);
+  MarkMoved(Find(inbox, "gone"), trash.Id);
+  EXPECT_TRUE(test::Becomes([&] { return ReadServer("Trash").size(); }, 1));
+  for (const char* const part : {"/new", "/cur"}) {
+    const std::filesystem::path folder = dovecot_.mail_folder(kAnna) + "/.Trash" + part;
+    for (const auto& file : std::filesystem::directory_iterator(folder)) std::filesystem::remove(file.path());
+  }
+  EXPECT_TRUE(test::Becomes([&] { return Read(trash); }, IsEmpty()));
+  EXPECT_THAT(List(inbox), ElementsAre("stays!"));
+}
+
+// It puts all that is deleted there.
+TEST_F(ExchangeServerTest, WhatIsFreedDoesNotStayInTheServersTrash) {
+  for (const char* const subject : {"a", "b"}) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(subject));
+  dovecot_.Deliver(kAnna, "Trash", MakeMessage("a"));  // the user's own copy
+  ASSERT_FALSE(AddAccount());
+  const entity::Mailbox inbox = Folder(entity::kInbox), trash = Folder(entity::kDeletedItems);
+  EXPECT_EQ(List(inbox).size(), 2u);
+  EXPECT_THAT(List(trash), ElementsAre("a!"));
+  for (const MailSpaceMode mode : {MailSpaceMode::kBackUpAndDelete, MailSpaceMode::kDelete}) {
+    MailSpaceManager manager({account_, entity::kActiveSync}, {inbox}, 0, platform::NowMs() + 1000);
+    const auto done = client_->Expect<MailSpaceCallback>();
+    manager.Execute(
+        mode, [](uint64_t, uint64_t) {}, done);
+    EXPECT_EQ(std::get<0>(done.Wait()), MailSpaceResult::kDone);
+    EXPECT_THAT(List(trash), ElementsAre("a!"));
+    EXPECT_THAT(ReadServer("Trash"), ElementsAre("a"));
+    if (mode == MailSpaceMode::kBackUpAndDelete) EXPECT_THAT(List(inbox), UnorderedElementsAre("a!", "b!"));
+    dovecot_.Deliver(kAnna, "INBOX", MakeMessage("c"));
+    List(inbox);
+  }
 }
 
 TEST_F(ExchangeServerTest, AMailThatWasLostByDamageHereComesAgain) {

@@ -943,6 +943,65 @@ TEST_F(StrictExchangeTest, WhatAnotherDeviceMovesIsInItsNewFolderAtOnce) {
   EXPECT_TRUE(test::RunUntil([&] { return !Read(folder).empty(); }));
 }
 
+TEST_F(StrictExchangeTest, AMailThatAnotherDeviceDeletesWhereTheUserHasJustMovedItGoesHereToo) {
+  for (const char* const subject : {"deleted", "stays"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  List("bin");
+  Change("MoveItems", [&] { MarkMoved(client_->ReadStoredMails(account_, "in"), "bin"); });
+  server_->Remove("bin", "deleted", false);  // nobody has listed it there
+  EXPECT_TRUE(test::Becomes([&] { return Read("bin"); }, ElementsAre("stays!"))) << "nobody has asked for the folder";
+  for (int i = 0; i < 2; ++i) EXPECT_THAT(List("bin"), ElementsAre("stays!"));
+}
+
+TEST_F(StrictExchangeTest, WhereAMailHasGoneIsLookedForInTheTrashFirst) {
+  for (int i = 0; i < 10; ++i) server_->AddFolder("Folder" + std::to_string(i));
+  for (const char* const subject : {"deleted", "other"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  List("bin");
+  const auto syncs = [&] { return server_->Requests("Sync").size(); };
+  const auto settle = [] { test::RunUntil([] { return false; }, 500); };
+  size_t before = syncs();
+  server_->Remove("in", "deleted");
+  server_->Deliver("bin", MakeMessage("deleted"));
+  EXPECT_THAT(List("in"), ElementsAre("other!"));
+  EXPECT_TRUE(test::Becomes([&] { return Read("bin"); }, ElementsAre("deleted!")));
+  settle();
+  EXPECT_EQ(syncs(), before + 2);
+  before = syncs();
+  server_->Remove("bin", "deleted");
+  EXPECT_THAT(List("bin"), IsEmpty());
+  settle();
+  EXPECT_EQ(syncs(), before + 1) << "the server does not watch the trash for the client";
+}
+
+TEST_F(StrictExchangeTest, AMailOfWhichTheServerTellsOnlyAChangeComes) {
+  server_->Deliver("in", MakeMessage("old"));
+  AddAccount();
+  List("in");
+  server_->Deliver("in", MakeMessage("unseen"));
+  as::WbxmlWriter body;
+  body.Add("AirSync:Sync", [&] {
+    body.Add("AirSync:Collections", [&] {
+      body.Add("AirSync:Collection", [&] {
+        body.Add("AirSync:CollectionId", "in");
+        body.Add("AirSync:Status", 1);
+        body.Add("AirSync:Commands", [&] {
+          for (const char* const id : {"m2", "m99"}) {
+            body.Add("AirSync:Change", [&] {
+              body.Add("AirSync:ServerId", id);
+              body.Add("AirSync:ApplicationData", [&] { body.Add("Email:Read", 1); });
+            });
+          }
+        });
+      });
+    });
+  });
+  server_->AnswerNext("Sync", {200, body.Take()});
+  EXPECT_THAT(List("in"), UnorderedElementsAre("old!", "unseen!"));
+}
+
 TEST_F(StrictExchangeTest, AMarkFollowsTheMailThatAnotherDeviceMovesJustThen) {
   const std::string work = server_->AddFolder("Work");
   AddAccount();
