@@ -21,7 +21,7 @@ namespace qx {
 namespace {
 
 constexpr const char* kExtraHeaders[] = {"X-Quorvane-ShowOneRcpt", "X-CUSTOM-QUOR-VANE-SENT-ID",
-                                         "Disposition-Notification-To", "X-VD-CTRLMSGS"};
+                                         "Disposition-Notification-To", "X-VD-CTRLMSGS", "Content-Type"};
 
 void PrepareListedMail(const std::string& user_address, const std::shared_ptr<entity::Mail>& mail) {
   if (!mail->meta->Unread) mail->meta->DispositionNotifycationSent = kReceiptReadElsewhere;
@@ -45,6 +45,14 @@ bool HasOnlyEmptyParts(const mail::IMAPMessage& message) {
   if (message.structure.children.empty()) return false;
   const std::unordered_map<std::string, uint64_t> sizes = GetPartSizes(message.structure);
   return std::ranges::all_of(sizes, [](const auto& part) { return part.second == 0; });
+}
+
+// Some servers take a message without MIME-Version for plain text, whatever its own header says.
+bool IsTakenForPlainText(const mail::IMAPMessage& message) {
+  if (message.structure.type != "text/plain") return false;
+  const mime::Part own = mime::ParseStructure(message.header);
+  const bool has_lost_charset = own.parameters.contains("charset") && !message.structure.parameters.contains("charset");
+  return own.type != "text/plain" || has_lost_charset;
 }
 
 // With their size. A mail gets all of them or none: one that has any counts as fetched, and stays as it is.
@@ -143,7 +151,7 @@ void IMAPListedMailReader::Convert(const entity::Mailbox& mailbox, const std::st
     if (!shared::IsUtf8(message->header) && mime::FindTextCharset(message->structure).empty()) {
       converted->unnamed_headers[message->uid] = message->header;
     }
-    if (HasOnlyEmptyParts(*message)) {
+    if (HasOnlyEmptyParts(*message) || IsTakenForPlainText(*message)) {
       converted->unexplained.AddIndex(message->uid);
       continue;
     }

@@ -7,6 +7,7 @@
 #include "engine/arrival/mail_notification_flow.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/listing/mail_list_service.h"
+#include "entity/part_kinds.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
@@ -41,8 +42,8 @@ std::string Subjects(const entity::MailMetas& mails) {
   return text;
 }
 
-// Between client and server: it spoils the structure of the messages of type text/broken, and breaks the connection
-// when the server says "hang up".
+// Between client and server: it spoils the structure of the messages of type text/broken, takes pages for plain text,
+// and breaks the connection when the server says "hang up".
 class SpoilingServer {
  public:
   explicit SpoilingServer(uint16_t target) : server_([target](test::Peer& client) { Relay(client, target); }) {}
@@ -60,6 +61,7 @@ class SpoilingServer {
       if (sockets[1].revents != 0) {
         std::string data = server.Read();
         for (size_t at; (at = data.find("\"text\" \"broken\"")) != data.npos;) data.replace(at, 6, "(\"t\")");
+        for (size_t at; (at = data.find("\"text\" \"html\"")) != data.npos;) data.replace(at, 13, "\"text\" \"plain\"");
         if (data.empty() || data.contains("hang up") || !client.Write(data)) return;
       }
     }
@@ -213,6 +215,18 @@ TEST_F(ListMailFlowIMAPTest, AMessageThatCannotBeReadKeepsNoOtherAway) {
   const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, stored.at("broken")->LocalId); });
   ASSERT_EQ(mail->contents.size(), 1u);
   EXPECT_EQ(*mail->contents[0]->OrigBody, "Hello broken\r\n");
+  client_.reset();
+}
+
+TEST_F(ListMailFlowIMAPTest, AMessageIsWhatItsOwnHeaderSays) {
+  server_.Deliver(kUser, "INBOX", MakeMessage("page", "text/html", "<p>Hello</p>\r\n"));
+  Start();
+  SpoilingServer server(server_.imap_port());
+  SetPort(server.port());
+  List(true);
+  const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, Stored().at("page")->LocalId); });
+  ASSERT_EQ(mail->contents.size(), 1u);
+  EXPECT_EQ(mail->contents[0]->ContentType, entity::kHtmlBody) << "else its source shows";
   client_.reset();
 }
 
