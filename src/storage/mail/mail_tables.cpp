@@ -1,7 +1,10 @@
 #include "storage/mail/mail_tables.h"
 
+#include <algorithm>
+
 #include "entity/account_traits.h"
 #include "platform/base/time.h"
+#include "storage/base/kv_table.h"
 
 namespace storage {
 namespace {
@@ -191,17 +194,34 @@ bool MailMetaTable::AddLocalReceivedDate() {
                        RunWith(PrepareUpdate({"LocalReceivedDate"}, {}).get(), platform::NowSeconds() * 1000));
 }
 
+constexpr int64_t kDayMs = int64_t{24} * 60 * 60 * 1000, kFarMs = 30 * kDayMs;
+
+int64_t MailMetaTable::WatchClock(int64_t now) const {
+  KVTable values(connection(), "AccountConfig");
+  int64_t since = now, seen = 0;
+  values.Get("ClockSince", &since);
+  values.Get("ClockSeen", &seen);
+  const bool has_leapt = seen == 0 || now < seen - kDayMs || now > seen + kFarMs;
+  if (has_leapt) since = now;
+  const bool is_noted = !has_leapt && now < seen + kDayMs;
+  return is_noted || (values.Set("ClockSince", since) && values.Set("ClockSeen", now)) ? since : now;
+}
+
 // Only what others have sent is a witness, and only by a date on which its sender and its server agree: the rest got
 // its dates from this clock.
 bool MailMetaTable::IsClockFarAhead() const {
-  constexpr int64_t kFarMs = int64_t{30} * 24 * 60 * 60 * 1000;
-  const int64_t now = platform::NowMs();
+  const int64_t now = platform::NowMs(), since = WatchClock(now);
   const StatementPtr statement = PrepareSelect(
       {"MAX(MIN(OrigDate,ReceivedDate))"},
       "WHERE MIN(OrigDate,ReceivedDate)<=?1 AND Mailbox NOT IN (SELECT Id FROM Mailbox WHERE Type IN (?2,?3,?4))");
-  int64_t newest = 0;
-  return !statement || !BindValues(statement.get(), 0, now, entity::kSent, entity::kDrafts, entity::kOutbox) ||
-         !ReadFirstValue(statement.get(), &newest) || now - newest > kFarMs;
+  int64_t newest = 0, last_arrival = 0;
+  if (!statement || !BindValues(statement.get(), 0, now, entity::kSent, entity::kDrafts, entity::kOutbox) ||
+      !ReadFirstValue(statement.get(), &newest)) {
+    return true;
+  }
+  if (now - newest <= kFarMs) return false;
+  ReadFirstValue(PrepareSelect({"MAX(LocalReceivedDate)"}, {}).get(), &last_arrival);
+  return now - std::max(since, last_arrival) <= kFarMs;
 }
 
 MailboxTable::MailboxTable(Connection2* connection, entity::AccountKind account_kind)

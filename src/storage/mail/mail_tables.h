@@ -31,10 +31,12 @@ class MailMetaTable final : public RecordTable<entity::MailMeta> {
   bool DropImportedIndex();
   bool AddLocalReceivedDate();
 
-  // Of the newest mail: then it cannot tell what is old.
+  // Of the newest mail: then it cannot tell what is old. An account may get none for long, so a clock is right, too,
+  // that has gone on steadily for a month in which nothing came.
   bool IsClockFarAhead() const;
 
  private:
+  int64_t WatchClock(int64_t now) const;  // since when it has not leapt
   const entity::AccountKind account_kind_;
 };
 

@@ -2,6 +2,8 @@
 
 #include <random>
 
+#include "platform/base/time.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_property_provider.h"
 #include "tests/storage/mail/account_fixture.h"
@@ -288,6 +290,25 @@ TEST_F(MailMetaProviderTest, AnswersAreInTheConversationOfWhatTheyAnswer) {
       }
       EXPECT_EQ(keys.size(), 1u) << order;
     } while (std::ranges::next_permutation(mails, {}, &Answer::id).found);
+  }
+}
+
+TEST_F(MailMetaProviderTest, WhereNothingNewComesASteadyClockTellsWhatIsOld) {
+  constexpr int64_t kDay = 86'400'000;
+  const int64_t now = platform::NowMs();
+  const struct {
+    int64_t since, seen, came;  // days ago
+    size_t old;
+  } cases[] = {{0, 0, 90, 0}, {40, 1, 90, 1}, {40, 35, 90, 0}, {40, 1, 20, 0}, {40, -2, 90, 0}};
+  for (const auto& c : cases) {
+    Open(entity::kImap);
+    const int64_t written = now - 100 * kDay;
+    Add({.RemoteId = "5", .OrigDate = written, .ReceivedDate = written, .LocalReceivedDate = now - c.came * kDay});
+    ASSERT_TRUE(storage_->config_provider()->Set("ClockSince", now - c.since * kDay) &&
+                storage_->config_provider()->Set("ClockSeen", c.seen == 0 ? 0 : now - c.seen * kDay));
+    std::vector<entity::MailSizeMetaPtr> found;
+    EXPECT_TRUE(mails_->GetBackupCandidates(-1, now - 10 * kDay, &found));
+    EXPECT_EQ(found.size(), c.old) << c.since << " " << c.seen << " " << c.came;
   }
 }
 
