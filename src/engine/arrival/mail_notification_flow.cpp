@@ -47,18 +47,26 @@ void MailNotificationFlow::StartFetch(bool push, entity::Mailboxes mailboxes) {
   Next();
 }
 
+// A mailbox may answer at once, and there may be thousands.
 void MailNotificationFlow::Next() {
-  if (looking_ || completed()) return;  // a mailbox that answered at once has gone on already
+  if (std::exchange(starting_, true)) return;
+  while (StartNext()) {
+  }
+  starting_ = false;
+  if (!looking_ && !completed() && queue_.empty() && stepping_.empty()) GoFurther();
+}
+
+bool MailNotificationFlow::StartNext() {
+  if (looking_ || completed()) return false;
   const auto next =
       std::ranges::find_if(queue_, [this](const entity::Mailbox& each) { return !stepping_.contains(each.Id); });
-  if (next == queue_.end()) return stepping_.empty() ? GoFurther() : void();
-  if (!stepping_.empty() && stepping_.size() >= CountAtOnce()) return;
+  if (next == queue_.end() || (!stepping_.empty() && stepping_.size() >= CountAtOnce())) return false;
   const entity::Mailbox mailbox = std::move(*next);
   queue_.erase(next);
   stepping_.insert(mailbox.Id);
   BringIntoStep(mailbox, push_ ? 2 : 1,
                 weak_.Bind([this, mailbox](const shared::ErrorPtr& error) { DidBringIntoStep(mailbox, error); }));
-  Next();
+  return true;
 }
 
 size_t MailNotificationFlow::CountAtOnce() const {

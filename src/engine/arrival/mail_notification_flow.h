@@ -24,6 +24,7 @@ class MailNotificationFlow final : public MissionComplete {
  private:
   enum Look { kNone, kWhereItCostsNothing, kEverywhere };  // more and more
   void Next();
+  bool StartNext();  // false: there is none, or those that run are enough
   size_t CountAtOnce() const;
   void DidBringIntoStep(const entity::Mailbox& mailbox, const shared::ErrorPtr& error);
   void GoFurther();
@@ -36,6 +37,7 @@ class MailNotificationFlow final : public MissionComplete {
   bool push_ = false;
   Look look_ = kNone;  // for changes in other mailboxes, when the queue is empty
   bool looking_ = false;
+  bool starting_ = false;
   bool looked_everywhere_ = false;
   std::deque<entity::Mailbox> queue_;
   std::set<std::string> stepping_;  // mailboxes
