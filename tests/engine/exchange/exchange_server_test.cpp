@@ -327,7 +327,7 @@ TEST_F(ExchangeServerTest, WhatIsFreedDoesNotStayInTheServersTrash) {
         mode, [](uint64_t, uint64_t) {}, done);
     EXPECT_EQ(std::get<0>(done.Wait()), MailSpaceResult::kDone);
     EXPECT_THAT(List(trash), ElementsAre("a!"));
-    EXPECT_THAT(ReadServer("Trash"), ElementsAre("a"));
+    EXPECT_THAT(ReadServer("Trash"), ElementsAre("a:"));
     if (mode == MailSpaceMode::kBackUpAndDelete) EXPECT_THAT(List(inbox), UnorderedElementsAre("a!", "b!"));
     dovecot_.Deliver(kAnna, "INBOX", MakeMessage("c"));
     List(inbox);

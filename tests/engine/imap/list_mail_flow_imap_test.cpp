@@ -224,7 +224,8 @@ TEST_F(ListMailFlowIMAPTest, AMessageIsWhatItsOwnHeaderSays) {
   SpoilingServer server(server_.imap_port());
   SetPort(server.port());
   List(true);
-  const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, Stored().at("page")->LocalId); });
+  const int64_t page = Stored().at("page")->LocalId;
+  const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, page); });
   ASSERT_EQ(mail->contents.size(), 1u);
   EXPECT_EQ(mail->contents[0]->ContentType, entity::kHtmlBody) << "else its source shows";
   client_.reset();
