@@ -13,10 +13,23 @@
 
 namespace qx {
 
+// What the user has thrown away himself must be known by then: a copy of the same mail among that stays.
 void ActiveSyncDeleteMailJob::Run(const entity::Mailbox& mailbox, Mails mails, DoneCallback done) {
   done_ = std::move(done);
+  const entity::Mailbox trash = cache::GetMailboxByType(mailbox.account_id, entity::kDeletedItems);
+  if (knows_trash_ || deletes_for_good_ || trash.Id.empty() || trash.Id == mailbox.Id) {
+    return DoReadBefore(mailbox, mails);
+  }
+  ListNewMails(trash, {}, kAllMails, 1,
+               weak_.Bind([=, this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+                 knows_trash_ = !error;
+                 DoReadBefore(mailbox, mails);
+               }));
+}
+
+void ActiveSyncDeleteMailJob::DoReadBefore(const entity::Mailbox& mailbox, const Mails& mails) {
   const auto did_delete = [this, mailbox](const shared::ErrorPtr& error) {
-    const bool is_gone = error || deletes_for_good_ || mailbox.Type == entity::kDeletedItems;
+    const bool is_gone = error || deletes_for_good_ || !knows_trash_ || mailbox.Type == entity::kDeletedItems;
     is_gone ? Finish(error) : DoListTrash(mailbox.account_id);
   };
   const bool posted = shared::PostTaskForResult(

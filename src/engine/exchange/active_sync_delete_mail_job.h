@@ -28,6 +28,7 @@ class ActiveSyncDeleteMailJob {
   static Mails FindCopies(int64_t account, const std::string& trash, const Before& before);  // QX_DB
 
   // The steps, in the order in which they run.
+  void DoReadBefore(const entity::Mailbox& mailbox, const Mails& mails);
   void DoDelete(const entity::Mailbox& mailbox, const Mails& mails, DoneCallback done);
   void DoListTrash(int64_t account);
   void DoFindCopies(const entity::Mailbox& trash);
@@ -36,6 +37,7 @@ class ActiveSyncDeleteMailJob {
 
   DoneCallback done_;
   Before before_;
+  bool knows_trash_ = false;       // what lies there has come here, but for what this puts there
   bool deletes_for_good_ = false;  // the server does so by itself
   CollectionSync sync_;
   platform::WeakBinder weak_;

@@ -135,6 +135,26 @@ std::vector<storage::ServerPlace> ReadUntold(storage::AccountStorage* storage, c
   return untold;
 }
 
+// Some of the last mails that came, wherever they lie. A server that cannot read mails just now calls all of them
+// missing: it is believed only when it finds one of these. QX_DB.
+std::vector<storage::ServerPlace> ReadWitnesses(int64_t account, const std::vector<storage::ServerPlace>& untold) {
+  constexpr int kLookedAt = 300;
+  constexpr size_t kMost = 5;
+  std::vector<storage::ServerPlace> places;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  if (!provider) return places;
+  const int64_t after = std::max<int64_t>(provider->GetLastMailId() - kLookedAt, 0);
+  provider->VisitMails("", after, kLookedAt, [&](const entity::MailMetaPtr& mail) {
+    const bool is_untold = std::ranges::count(untold, mail->LocalId, &storage::ServerPlace::mail_id) > 0;
+    if (storage::IsValidRemoteId(mail->RemoteId) && !is_untold) {
+      places.push_back({mail->LocalId, mail->Mailbox, mail->RemoteId});
+    }
+    return true;
+  });
+  if (places.size() > kMost) places.erase(places.begin(), places.end() - kMost);
+  return places;
+}
+
 bool SetTold(storage::AccountStorage* storage, const std::vector<storage::ServerPlace>& told) {
   return std::ranges::all_of(told, [&](const storage::ServerPlace& place) {
     return storage->property_provider()->DeleteProperty(place.mail_id, storage::MailPropertyProvider::kUntold);
@@ -158,7 +178,7 @@ void ListMailFlowActiveSync::DoList(const ListMailOptions&, int) {
   ListPage();
 }
 
-CollectionSync::Job ListMailFlowActiveSync::MakeJob(const std::shared_ptr<Page>& page) const {
+CollectionSync::Job ListMailFlowActiveSync::MakeJob(const std::shared_ptr<Page>& page, bool lists_all) const {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox().account_id);
   page->keeps_vanished = config && config->MailBackupType != 0;
   CollectionSync::Job job{.mailbox = mailbox()};
@@ -172,7 +192,7 @@ CollectionSync::Job ListMailFlowActiveSync::MakeJob(const std::shared_ptr<Page>&
       page->mails.back()->meta->UpdateAtMe(address);
     }
   };
-  job.store = [page, mailbox = mailbox(), lists_all = lists_all_](auto* storage, auto* answer) {
+  job.store = [page, mailbox = mailbox(), lists_all](auto* storage, auto* answer) {
     return Store(mailbox, lists_all, storage, answer, page.get());
   };
   return job;
@@ -184,7 +204,7 @@ void ListMailFlowActiveSync::ListPage() {
   const int filter = as::GetFilterTypeOverride().value_or(server->filter_type);
   lists_all_ = filter == 0;
   const auto page = std::make_shared<Page>();
-  CollectionSync::Job job = MakeJob(page);
+  CollectionSync::Job job = MakeJob(page, lists_all_);
   job.fill = [page, filter, folder = mailbox().Id](storage::AccountStorage* storage, as::SyncCollection* wanted) {
     page->untold = ReadUntold(storage, folder);
     page->starts_over |= wanted->sync_key.empty() || wanted->sync_key == "0";
@@ -321,10 +341,10 @@ void ListMailFlowActiveSync::GiveUpLost() {
 // The server takes them for told: the client may have ended before it could store them. One by one, as some servers
 // answer nothing at all when one of several has gone.
 void ListMailFlowActiveSync::FetchUnseen() {
-  if (unseen_.empty()) return AskForUntold();
+  if (unseen_.empty()) return FindWitnesses();
   const std::string id = unseen_.extract(unseen_.begin()).value();
   const auto page = std::make_shared<Page>();
-  CollectionSync::Job job = MakeJob(page);
+  CollectionSync::Job job = MakeJob(page, false);
   job.mode = as::SyncRequestSerializer::kFetch;
   job.names_ids = true;
   job.fill = [id](auto*, as::SyncCollection* wanted) {
@@ -338,10 +358,20 @@ void ListMailFlowActiveSync::FetchUnseen() {
   }));
 }
 
-void ListMailFlowActiveSync::AskForUntold() {
-  if (untold_.empty() || !MailFinder::CanAsk(mailbox().account_id)) return End(nullptr);
-  finder_.Run(mailbox().account_id, untold_, [this](const shared::ErrorPtr& error, const MailFinder::Answer& answer) {
-    error ? End(nullptr) : DidAskForUntold(answer);  // the next listing asks again
+void ListMailFlowActiveSync::FindWitnesses() {
+  const int64_t account = mailbox().account_id;
+  if (untold_.empty() || !MailFinder::CanAsk(account)) return End(nullptr);
+  const bool posted = shared::PostTaskForResult(
+      shared::QX_DB, [account, untold = untold_] { return ReadWitnesses(account, untold); },
+      weak_.Bind([this](const std::vector<storage::ServerPlace>& witnesses) { AskForUntold(witnesses); }));
+  if (!posted) End(nullptr);
+}
+
+void ListMailFlowActiveSync::AskForUntold(const std::vector<storage::ServerPlace>& witnesses) {
+  std::vector<storage::ServerPlace> places = untold_;
+  places.insert(places.end(), witnesses.begin(), witnesses.end());
+  finder_.Run(mailbox().account_id, places, [this](const shared::ErrorPtr& error, const MailFinder::Answer& answer) {
+    error || answer.found.empty() ? End(nullptr) : DidAskForUntold(answer);  // the next listing asks again
   });
 }
 
@@ -351,7 +381,11 @@ void ListMailFlowActiveSync::DidAskForUntold(const MailFinder::Answer& answer) {
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
     if (storage) SetTold(storage, found);
   });
-  RemoveMissingMails(account, answer.missing, weak_.Bind([this](const shared::ErrorPtr&) { End(nullptr); }));
+  std::vector<storage::ServerPlace> missing = answer.missing;
+  std::erase_if(missing, [this](const storage::ServerPlace& place) {  // of a witness its own folder tells
+    return std::ranges::find(untold_, place.mail_id, &storage::ServerPlace::mail_id) == untold_.end();
+  });
+  RemoveMissingMails(account, missing, weak_.Bind([this](const shared::ErrorPtr&) { End(nullptr); }));
 }
 
 void ListMailFlowActiveSync::End(const shared::ErrorPtr& error) {

@@ -44,7 +44,8 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   static bool Store(const entity::Mailbox& mailbox, bool lists_all, storage::AccountStorage* storage,
                     as::SyncCollectionResult* answer, Page* page);  // QX_DB
 
-  CollectionSync::Job MakeJob(const std::shared_ptr<Page>& page) const;
+  // lists_all: what is not there when the answer has no more to tell is nowhere.
+  CollectionSync::Job MakeJob(const std::shared_ptr<Page>& page, bool lists_all) const;
   void Publish(const Page& page);
 
   // The steps, in the order in which they run; again from the first for each page.
@@ -56,7 +57,8 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   void Finish(const shared::ErrorPtr& error) { error ? End(error) : starts_over_ ? GiveUpLost() : FetchUnseen(); }
   void GiveUpLost();
   void FetchUnseen();
-  void AskForUntold();
+  void FindWitnesses();
+  void AskForUntold(const std::vector<storage::ServerPlace>& witnesses);
   void DidAskForUntold(const MailFinder::Answer& answer);
   void End(const shared::ErrorPtr& error);
   std::shared_ptr<storage::SyncCache> GetChanges() const;

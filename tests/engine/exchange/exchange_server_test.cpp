@@ -315,11 +315,10 @@ TEST_F(ExchangeServerTest, WhatTheUserDeletesAndAnotherDeviceEmptiesFromTheTrash
 // It puts all that is deleted there.
 TEST_F(ExchangeServerTest, WhatIsFreedDoesNotStayInTheServersTrash) {
   for (const char* const subject : {"a", "b"}) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(subject));
-  dovecot_.Deliver(kAnna, "Trash", MakeMessage("a"));  // the user's own copy
+  dovecot_.Deliver(kAnna, "Trash", MakeMessage("a"));  // the user's own copy, which nobody has seen here yet
   ASSERT_FALSE(AddAccount());
   const entity::Mailbox inbox = Folder(entity::kInbox), trash = Folder(entity::kDeletedItems);
   EXPECT_EQ(List(inbox).size(), 2u);
-  EXPECT_THAT(List(trash), ElementsAre("a!"));
   for (const MailSpaceMode mode : {MailSpaceMode::kBackUpAndDelete, MailSpaceMode::kDelete}) {
     MailSpaceManager manager({account_, entity::kActiveSync}, {inbox}, 0, platform::NowMs() + 1000);
     const auto done = client_->Expect<MailSpaceCallback>();

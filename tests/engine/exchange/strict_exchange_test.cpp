@@ -954,6 +954,19 @@ TEST_F(StrictExchangeTest, AMailThatAnotherDeviceDeletesWhereTheUserHasJustMoved
   for (int i = 0; i < 2; ++i) EXPECT_THAT(List("bin"), ElementsAre("stays!"));
 }
 
+TEST_F(StrictExchangeTest, AServerThatFindsNoMailAtAllTakesNoneAway) {
+  for (const char* const subject : {"moved", "other"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  List("bin");
+  server_->SetFindsMails(false);
+  Change("MoveItems", [&] { MarkMoved(client_->ReadStoredMails(account_, "in"), "bin"); });
+  server_->Remove("bin", "moved", false);
+  for (int i = 0; i < 2; ++i) EXPECT_THAT(List("bin"), UnorderedElementsAre("moved!", "other!"));
+  server_->SetFindsMails(true);
+  EXPECT_THAT(List("bin"), ElementsAre("other!"));
+}
+
 TEST_F(StrictExchangeTest, WhereAMailHasGoneIsLookedForInTheTrashFirst) {
   for (int i = 0; i < 10; ++i) server_->AddFolder("Folder" + std::to_string(i));
   for (const char* const subject : {"deleted", "other"}) server_->Deliver("in", MakeMessage(subject));
