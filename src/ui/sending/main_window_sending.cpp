@@ -252,6 +252,8 @@ void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& ver
 }
 
 void MendServers(int64_t account) {
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  if (config && SignsInWithOAuth(*config)) return ReverifyAccount(account);  // its servers are given
   ShowServerSettingWindow(account, [account] {
     if (current) current->SendFailedMails(account, entity::kServerMissing);
   });
