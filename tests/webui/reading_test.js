@@ -35,9 +35,9 @@ page("a hostile mail reaches neither the page nor the bridge", viewer, { answers
   ok(frame.contentDocument.getElementById("below"), "the mail was replaced");
   same(
     calls("ui.webviewLinkClicked")
-      .map(one => one.url)
-      .filter(url => url.startsWith("http")),
-    ["https://shop.example/?a=1&b=2"],
+      .filter(({ url }) => url.startsWith("http"))
+      .map(({ url, text }) => [url, text]),
+    [["https://shop.example/?a=1&b=2", "https://bank.example"]], // as it is seen
   );
   ok(calls("ui.webviewLinkClicked").length <= 2, "more links than clicks");
 });

@@ -135,7 +135,7 @@ page("a mail is printed whole, from the page itself", "/pages/viewer/print.html"
   ok(document.body.textContent.includes("somebody39"), "a receiver is missing");
   same(calls("onWebReady"), [{}, { accountId: "1", mailId: "5" }]);
   text.getElementById("link").click();
-  same(calls("ui.webviewLinkClicked").map(one => one.text), ["2"]);
+  same(calls("ui.webviewLinkClicked").map(one => one.text), ["https://bank.example"]);
 });
 
 page("all of a wide table is on the sheet", "/pages/viewer/print.html", {}, async () => {

@@ -148,8 +148,7 @@ export function guardLinks(inside: Document | ShadowRoot, onLink: OpenLink): voi
       const goal = name && (inside.getElementById(name) ?? inside.querySelector(`[name="${CSS.escape(name)}"]`));
       if (goal) goal.scrollIntoView({ block: "start" });
     } else if ((event as MouseEvent).button < 2) {
-      const { href, innerText } = link as HTMLAnchorElement;
-      onLink(href, innerText ?? "");
+      onLink((link as HTMLAnchorElement).href, readSeen(link));
     }
   };
   inside.addEventListener("click", take, true);
@@ -252,6 +251,18 @@ export function showHidden(root: Element): void {
     one.removeAttribute("style");
     one.removeAttribute("hidden");
   }
+}
+
+// Letters too small to be seen, or the edge of a box, stand within many an address that is to deceive.
+function readSeen(link: Element): string {
+  const texts = link.ownerDocument.createTreeWalker(link, NodeFilter.SHOW_TEXT);
+  const seen: string[] = [];
+  while (texts.nextNode()) {
+    const around = texts.currentNode.parentElement!;
+    if (isText(texts.currentNode) && isSeen(around) && parseFloat(getComputedStyle(around).fontSize) > 2)
+      seen.push(texts.currentNode.nodeValue!);
+  }
+  return seen.join("");
 }
 
 // What is as wide as the frame and has edges besides would be too wide at any width: it gets less room inside. Else the
