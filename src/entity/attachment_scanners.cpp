@@ -19,9 +19,11 @@ namespace {
 using Attachments = std::vector<entity::MailAttachmentPtr>;
 
 // Ids of the blocks: of the maker's webmail, of another one, and of its editor.
-constexpr std::string_view kContentId = "cid:";
+constexpr std::string_view kContentId = "cid:", kOwnScheme = "quorvane:";
 constexpr std::string_view kMakerBlock = "divBrellinBigAttach", kQQMailBlock = "QQMailBigAttach",
                            kEditorBlock = "divEditorAttachLink";
+
+constexpr std::string_view kEndOfAddress = "\"') \t\r\n";  // in a style
 
 // "" for any other address.
 std::string_view ContentIdOf(std::string_view address) {
@@ -33,6 +35,10 @@ size_t FindContentId(std::string_view css, size_t from = 0) {
   const auto found = std::search(css.begin() + from, css.end(), kContentId.begin(), kContentId.end(),
                                  [](char a, char b) { return platform::ToLowerAscii(a) == b; });
   return found == css.end() ? css.npos : found - css.begin();
+}
+
+bool MayNamePart(std::string_view css) {
+  return FindContentId(css) != css.npos || css.contains(kOwnScheme);
 }
 
 // A link may escape the id, as in "image%201@host".
@@ -57,11 +63,17 @@ void HtmlAttachmentScanner::Scan(std::string_view html) {
   for (HtmlToken tag; reader.Next(&tag);) {
     if (tag.kind != HtmlToken::kStartTag) continue;
     if (platform::EqualsIgnoringCase(tag.name, "style")) {
-      if (const std::string_view css = reader.SkipText(tag.name); FindContentId(css) != css.npos) OnStyle(css);
+      const std::string_view css = reader.SkipText(tag.name);
+      if (std::string changed = MayNamePart(css) ? OnStyle(css) : ""; !changed.empty()) {
+        edits_.push_back({static_cast<size_t>(css.data() - html.data()), css.size(), std::move(changed)});
+      }
     }
     if (tag.attributes == 0) continue;
-    if (reader.FindAttribute(tag, "style", &address) && FindContentId(address.written) != address.written.npos) {
-      OnStyle(address.Value());
+    if (reader.FindAttribute(tag, "style", &address) && MayNamePart(address.written)) {
+      const std::string changed = OnStyle(address.Value());
+      if (!changed.empty()) {
+        edits_.push_back({address.position, address.written.size(), '"' + EscapeForHtml(changed) + '"'});
+      }
     }
     const GumboTag kind = gumbo_tagn_enum(tag.name.data(), static_cast<unsigned>(tag.name.size()));
     const bool picture = kind == GUMBO_TAG_IMG;
@@ -125,11 +137,12 @@ void InlineAttachmentScanner::OnAddress(const HtmlAttribute& address) {
   if (const std::string_view location = TrimAscii(value); IsLocation(location)) OnLink(location);
 }
 
-void InlineAttachmentScanner::OnStyle(std::string_view css) {
+std::string InlineAttachmentScanner::OnStyle(std::string_view css) {
   for (size_t at = 0; (at = FindContentId(css, at)) != css.npos;) {
     at += kContentId.size();
-    OnLink(css.substr(at, css.find_first_of("\"') \t\r\n", at) - at));
+    OnLink(css.substr(at, css.find_first_of(kEndOfAddress, at) - at));
   }
+  return {};
 }
 
 void InlineAttachmentScanner::OnLink(std::string_view id) {
@@ -176,16 +189,35 @@ InlineImageCidScanner::InlineImageCidScanner(std::string* html, const Attachment
   ScanAndEdit(html);
 }
 
-void InlineImageCidScanner::OnAddress(const HtmlAttribute& address) {
-  const std::optional<qx::SchemeUrl> url = qx::ParseSchemeUrl(TrimAscii(address.Value()));
-  if (!url || (url->kind != qx::SchemeUrlKind::kMailPart && url->kind != qx::SchemeUrlKind::kVirtualPart)) return;
+std::string InlineImageCidScanner::NamePicture(std::string_view address) {
+  const std::optional<qx::SchemeUrl> url = qx::ParseSchemeUrl(TrimAscii(address));
+  if (!url || (url->kind != qx::SchemeUrlKind::kMailPart && url->kind != qx::SchemeUrlKind::kVirtualPart)) return {};
   const Key key{url->kind == qx::SchemeUrlKind::kVirtualPart ? 0 : url->account_id, url->id};
   std::string& id = content_ids_[key];
   if (id.empty()) {
     const auto known = known_.find(key);
     id = known != known_.end() ? known->second : platform::NewGuid() + "@quorvane";
   }
-  edits_.push_back({address.position, address.written.size(), "\"cid:" + EscapeForHtml(id) + '"'});
+  return id;
+}
+
+void InlineImageCidScanner::OnAddress(const HtmlAttribute& address) {
+  const std::string id = NamePicture(address.Value());
+  if (!id.empty()) edits_.push_back({address.position, address.written.size(), "\"cid:" + EscapeForHtml(id) + '"'});
+}
+
+std::string InlineImageCidScanner::OnStyle(std::string_view css) {
+  std::string changed;
+  size_t copied = 0;
+  for (size_t at = css.find(kOwnScheme); at != css.npos; at = css.find(kOwnScheme, at + 1)) {
+    const size_t end = std::min(css.find_first_of(kEndOfAddress, at), css.size());
+    const std::string id = NamePicture(css.substr(at, end - at));
+    if (id.empty()) continue;
+    const bool is_plain = id.find_first_of("\"'()<>\\% ") == id.npos;
+    changed.append(css, copied, at - copied).append(kContentId) += is_plain ? id : PercentEncode(id);
+    copied = end;
+  }
+  return copied == 0 ? "" : changed.append(css, copied);
 }
 
 }  // namespace shared

@@ -29,7 +29,8 @@ class HtmlAttachmentScanner {
 
  protected:
   virtual void OnAddress(const HtmlAttribute& address) {}
-  virtual void OnStyle(std::string_view css) {}  // that links to a part of the mail
+  // That may name a part of the mail. What it becomes; "": nothing else.
+  virtual std::string OnStyle(std::string_view css) { return {}; }
   virtual void OnHugeAttachmentBlock(const GumboInternalNode* div) {}
 
   void ScanAndEdit(std::string* html);  // a byte-order mark goes
@@ -53,7 +54,7 @@ class InlineAttachmentScanner final : public HtmlAttachmentScanner {
 
  private:
   void OnAddress(const HtmlAttribute& address) override;
-  void OnStyle(std::string_view css) override;
+  std::string OnStyle(std::string_view css) override;
   void OnLink(std::string_view id);
 
   const std::vector<entity::MailAttachmentPtr>& attachments_;
@@ -71,7 +72,7 @@ class LocationLinker final : public HtmlAttachmentScanner {
   std::set<std::string, std::less<>> locations_;
 };
 
-// Before a mail is sent or saved: addresses of the client's own scheme become "cid:" links.
+// Before a mail is sent or saved: addresses of the client's own scheme become "cid:" links. None may leave with a mail.
 class InlineImageCidScanner final : public HtmlAttachmentScanner {
  public:
   // Account and attachment; account 0 for a local file, whose id is negative.
@@ -83,6 +84,8 @@ class InlineImageCidScanner final : public HtmlAttachmentScanner {
 
  private:
   void OnAddress(const HtmlAttribute& address) override;
+  std::string OnStyle(std::string_view css) override;
+  std::string NamePicture(std::string_view address);  // its content id; "" for any other address
 
   std::map<Key, std::string> known_, content_ids_;
 };

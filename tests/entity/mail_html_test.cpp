@@ -147,6 +147,18 @@ TEST(HtmlAttachmentScannerTest, PicturesOfOursBecomeParts) {
                       "\"><tr><td><img src=\"cid:&quot;onerror=x\"><img src=\"https://e.com/x\"></table>");
 }
 
+TEST(HtmlAttachmentScannerTest, BackgroundsOfOursBecomePartsToo) {
+  const std::string url = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailPart, 1, 55, "a.png");
+  std::string html = "<style>p { background: url(\"" + url + "\") }</style><p style=\"color:red;background:url(&quot;" +
+                     url + "&quot;)\">" + url + "</p><p style='background:url(quorvane://webui/mailpart/1/56/a.png)'>";
+  InlineImageCidScanner scanner(&html, {MakeAttachment(55, "known@h", 1)});
+  EXPECT_EQ(scanner.content_ids().size(), 1u);
+  EXPECT_EQ(html,
+            "<style>p { background: url(\"cid:known@h\") }</style><p style=\"color:red;background:url(&quot;"
+            "cid:known@h&quot;)\">" +
+                url + "</p><p style='background:url(quorvane://webui/mailpart/1/56/a.png)'>");
+}
+
 TEST(PageHtmlTest, HugeAttachmentBlocks) {
   const std::string block(kMakerBlock);
   std::string html = "\xEF\xBB\xBF<p>a</p>" + block + "<p>b</p><div id=\"divBrellinBigAttach\">nothing</div>";

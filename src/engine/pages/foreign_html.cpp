@@ -21,6 +21,7 @@
 #include "shared/html_entities.h"
 #include "shared/html_parser.h"
 #include "shared/html_rewriter.h"
+#include "shared/html_safety.h"
 #include "shared/html_tokens.h"
 #include "shared/scheme_url.h"
 #include "shared/text.h"
@@ -69,6 +70,10 @@ class PictureLinker final : public shared::HtmlAttachmentScanner {
     if (!platform::EqualsIgnoringCase(link.substr(0, kContentId.size()), kContentId)) return;
     const std::string url = FindPicture(pictures_, link.substr(kContentId.size()));
     if (!url.empty()) edits_.push_back({address.position, address.written.size(), '"' + url + '"'});
+  }
+
+  std::string OnStyle(std::string_view css) override {
+    return shared::CompleteStyleAddresses(css, [this](std::string_view id) { return FindPicture(pictures_, id); });
   }
 
   const Pictures& pictures_;

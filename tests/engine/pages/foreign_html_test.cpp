@@ -55,7 +55,7 @@ TEST(ForeignHtmlTest, LinksThePicturesThatAreHere) {
   for (const int64_t id : {1, 2, 3}) policy += NamePart(id).substr(0, NamePart(id).rfind('/') + 1) + " ";
   EXPECT_EQ(Count(shown, policy + "http: https: data:;"), 1u) << shown;
   // Only what becomes "cid:" again when the text is sent.
-  EXPECT_EQ(Count(quoted, a), 1u) << quoted;
+  EXPECT_EQ(Count(quoted, a), 3u) << quoted;
   EXPECT_EQ(Count(quoted, b), 1u) << quoted;
   EXPECT_TRUE(quoted.starts_with("<body")) << quoted;
 }

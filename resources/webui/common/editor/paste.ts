@@ -77,6 +77,8 @@ export function keepTypeWithin(row: HTMLElement): void {
 export function preparePasted(piece: DocumentFragment | undefined, editor: Editor): void {
   if (!piece) return; // plain text
   if (piece.lastElementChild?.matches("table")) piece.append(line()); // or one would write on in its last cell
+  // The ground of another mail stays there: it would be seen here, but not by who receives this one.
+  for (const { style } of piece.querySelectorAll<HTMLElement>("[style*='quorvane:']")) style.backgroundImage = "";
   for (const picture of piece.querySelectorAll("img")) {
     const url = picture.getAttribute("src") ?? "";
     const elsewhere = picture.getAttribute(localPicture) ?? (url.startsWith("data:") ? url : "");
