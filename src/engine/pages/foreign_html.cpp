@@ -207,10 +207,36 @@ std::string NameOurFont(const std::string& html) {
   return shared::ApplyHtmlEdits(html, std::move(edits));
 }
 
+// The font of our pages tells by its neighbours to whom a mark belongs, and sees none in bold or slanted text. What
+// begins a quotation of such Western letters is drawn by itself, and so is narrow.
+std::string SeparateQuotes(const std::string& html) {
+  constexpr std::string_view kInline[] = {"a", "b", "code", "em", "font", "i", "mark", "small", "span", "strong", "u"};
+  constexpr size_t kQuoteBytes = 3;
+  std::vector<shared::HtmlEdit> edits;
+  size_t quote = 0;  // that nothing has followed yet; 0: none
+  shared::HtmlTokenReader reader(html);
+  for (shared::HtmlToken token; reader.Next(&token);) {
+    if (token.kind != shared::HtmlToken::kText) {
+      if (std::ranges::count(kInline, token.name) == 0) quote = 0;
+      if (token.kind == shared::HtmlToken::kStartTag && token.name == "style") reader.SkipText(token.name);
+      continue;
+    }
+    const std::string_view text = std::string_view(html).substr(token.begin, token.end - token.begin);
+    if (text.empty()) continue;
+    const bool ends_with_quote = text.size() > kQuoteBytes && (text.ends_with("“") || text.ends_with("‘"));
+    if (quote && isalnum(static_cast<unsigned char>(text[0]))) {
+      edits.push_back(
+          {quote, kQuoteBytes, "<span style=\"font-kerning:none\">" + html.substr(quote, kQuoteBytes) + "</span>"});
+    }
+    quote = ends_with_quote ? token.end - kQuoteBytes : 0;
+  }
+  return shared::ApplyHtmlEdits(html, std::move(edits));
+}
+
 std::string Clean(const shared::GumboParser& parser, shared::PartFinder find_part = {}) {
   shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kForPage, std::move(find_part));
   const std::string html = rewriter.styles() + rewriter.html();
-  return NeedsLetters(html) ? NameOurFont(html) : html;
+  return NeedsLetters(html) ? NameOurFont(SeparateQuotes(html)) : html;
 }
 
 // As the sender wrote it: browsers lay a text out by the rules of its time. "": it has none.

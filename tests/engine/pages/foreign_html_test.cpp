@@ -136,5 +136,15 @@ TEST(ForeignHtmlTest, PolishTextsNameTheFontThatHasTheirLetters) {
   EXPECT_EQ(Count(MakeBodyHtml(MakeMail(styles + "Gr\u00FC\u00DFe, \u4E2D\u6587")), "CJK"), 0u);
 }
 
+// The font of the marks does not see the letters behind an opening one when they are bold.
+TEST(ForeignHtmlTest, QuotesBeforeBoldWesternWordsStandAlone) {
+  const std::string english = MakeBodyHtml(MakeMail("He said “<b>fine</b>” and “<span><i>good</i></span>”."));
+  EXPECT_EQ(Count(english, ">“</span><"), 2u) << english;
+  EXPECT_EQ(MakeBodyHtml(MakeMail(english)), english) << "a draft comes back often";
+  for (const char* other : {"Excel “<b>数据</b>”, it’s", "He said “<div>fine</div>”", "“fine”, he <b>said</b>"}) {
+    EXPECT_EQ(Count(MakeBodyHtml(MakeMail(other)), "“</span>"), 0u) << other;
+  }
+}
+
 }  // namespace
 }  // namespace qx
