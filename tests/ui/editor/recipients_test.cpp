@@ -293,6 +293,22 @@ TEST_F(RecipientsTest, ABlankTakesAProposalUnlessANameGoesOn) {
   EXPECT_TRUE(Becomes([this] { return To(); }, "Anna Berg=berg@x.org 王小明=wang@x.org 李娜=lina@x.org"));
 }
 
+// The blank comes before anybody could be proposed.
+TEST_F(RecipientsTest, AFastBlankWaitsForTheAnswer) {
+  SaveContact("李娜", "lina@x.org", 3);
+  SaveContact("Bob", "bob@x.org", 1);
+  for (const char letter : std::string_view("li na")) act::Type({letter});
+  EXPECT_EQ(To(), "[li na]");
+  act::Press(platform::kKeyReturn);
+  EXPECT_TRUE(Becomes([this] { return To(); }, "李娜=lina@x.org"));
+  for (const char letter : std::string_view("bob ")) act::Type({letter});
+  EXPECT_TRUE(Becomes([this] { return To(); }, "李娜=lina@x.org Bob=bob@x.org"));
+  for (const char letter : std::string_view("nobody ")) act::Type({letter});
+  EXPECT_TRUE(Becomes([this] { return To(); }, "李娜=lina@x.org Bob=bob@x.org !nobody"));
+  for (const char letter : std::string_view("eve@x.org ")) act::Type({letter});
+  EXPECT_EQ(To(), "李娜=lina@x.org Bob=bob@x.org !nobody eve@x.org");
+}
+
 TEST_F(RecipientsTest, TheRightOneOfTenThousandComesFirst) {
   client_.OnDb([&] {
     qx::ContactMatches people;

@@ -234,7 +234,12 @@ void ContactEdit::State::DidDeleteRecent(const std::string& address) {
 
 void ContactEdit::State::GoOn(int key) {
   Field* const field = GetFocused();
-  if (field) window->SendEvent(field->chips.edit(), key == platform::kKeyTab ? kEventTab : kEventReturn);
+  if (field && key == platform::kKeySpace) {
+    field->holds_blanks = false;
+    DidChangeText(field);
+  } else if (field) {
+    window->SendEvent(field->chips.edit(), key == platform::kKeyTab ? kEventTab : kEventReturn);
+  }
 }
 
 // Keys. The edit itself knows nothing of addresses, so what concerns the clipboard is done here.
@@ -243,7 +248,7 @@ bool ContactEdit::State::OnKey(const platform::KeyEvent& event) {
   Field* const field = GetFocused();
   if (!field || !event.down) return false;
   // The first Anna must not get the mail while somebody types the name of the second one.
-  if (event.key == platform::kKeySpace && proposals.ExpectsBlank()) {
+  if (event.key == platform::kKeySpace && proposals.TakesBlank()) {
     field->holds_blanks = true;
     return false;
   }

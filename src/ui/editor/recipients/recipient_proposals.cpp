@@ -30,10 +30,10 @@ RecipientProposals::~RecipientProposals() {
 void RecipientProposals::Update(WindowId owner, const std::string& typed, const Rect& line,
                                 std::set<std::string> present) {
   if (typed.empty()) return Hide();
+  if (typed != typed_) held_key_ = 0;
   typed_ = typed;
   present_ = std::move(present);
   waiting_ = true;
-  held_key_ = 0;
   helper_.Start(typed, [this, owner, line](const std::string& text, const RecipientMatches& matches) {
     DidMatch(owner, text, matches, line);
   });
@@ -43,7 +43,6 @@ void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, Reci
                                   const Rect& line) {
   constexpr size_t kMostAddresses = 25;
   waiting_ = false;
-  const int key = std::exchange(held_key_, 0);
   for (qx::ContactMatches* contacts : {&matches.recent, &matches.others}) {
     std::erase_if(*contacts, [this](const auto& contact) { return present_.contains(contact.Email); });
   }
@@ -53,6 +52,8 @@ void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, Reci
   }
   for (const auto& group : matches.groups) names_.push_back(platform::ToLowerAscii(group->Name));
   for (const auto& group : matches.mail_groups) names_.push_back(platform::ToLowerAscii(group.Name));
+  int key = std::exchange(held_key_, 0);
+  if (key == platform::kKeySpace && ExpectsBlank()) key = 0;
   std::vector<std::string> addresses;
   if (matches.empty())
     shared::MailAddressAutoCompletion::GetInstance()->GetSuggestions(typed, kMostAddresses, &addresses);
@@ -84,6 +85,7 @@ bool RecipientProposals::Choose(const platform::KeyEvent& event) {
 bool RecipientProposals::OnKey(const platform::KeyEvent& event) {
   const platform::Modifiers& held = event.modifiers;
   const bool ends = event.key == platform::kKeyReturn || event.key == platform::kKeyTab;
+  if (held_key_ == platform::kKeySpace) held_key_ = 0;  // the text goes on behind the blank, or that is deleted
   const bool chooses = (ends || event.key == platform::kKeySpace) && !held.ctrl && !held.alt && !held.shift;
   if (!waiting_ || !chooses) return Choose(event);
   if (!ends || !shared::GetMailUser(typed_).empty()) return false;
@@ -91,6 +93,13 @@ bool RecipientProposals::OnKey(const platform::KeyEvent& event) {
   return true;
 }
 
+bool RecipientProposals::TakesBlank() {
+  if (!waiting_ || !shared::GetMailUser(typed_).empty()) return ExpectsBlank();
+  held_key_ = platform::kKeySpace;
+  return true;
+}
+
+// Somebody's name goes on with one behind what is typed: "anna berg", "li na" for 李娜.
 bool RecipientProposals::ExpectsBlank() const {
   if (typed_.empty()) return false;
   const std::string typed = platform::ToLowerAscii(typed_) + " ";

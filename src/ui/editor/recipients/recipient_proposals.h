@@ -23,10 +23,13 @@ class RecipientProposals final : public SupportWeakCallback {
   void Hide();
   bool IsShown() const { return window_ && window_->IsShown(); }
   bool OnKey(const platform::KeyEvent& event);  // true: taken
-  bool ExpectsBlank() const;  // somebody's name goes on with one behind what is typed: "anna berg", "li na" for 李娜
+  // A blank that is typed now may belong to a name. Where no answer can tell yet, the next one decides: `go_on` hears
+  // of the blank when nobody's name goes on with it, and nobody is proposed.
+  bool TakesBlank();
 
  private:
   bool Choose(const platform::KeyEvent& event);  // true: the key was for the list
+  bool ExpectsBlank() const;
   void DidMatch(WindowId owner, const std::string& typed, RecipientMatches matches, const Rect& line);
 
   const MatchList::ChooseCallback chosen_;
@@ -37,7 +40,7 @@ class RecipientProposals final : public SupportWeakCallback {
   std::set<std::string> present_;
   std::vector<std::string> names_;  // of the last answer, in lower case
   bool waiting_ = false;            // what is shown is about an older text
-  int held_key_ = 0;                // Return or Tab, pressed meanwhile
+  int held_key_ = 0;                // Return, Tab or the blank, pressed meanwhile
   WeakReference<MatchInputWindow> window_;
 };
 
