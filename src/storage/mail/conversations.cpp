@@ -78,18 +78,23 @@ bool Conversations::JoinStored() {
   if (!ReadRows(statement.get(), [&](const Statement& row) { pairs.emplace_back(row.GetText(0), row.GetText(1)); })) {
     return false;
   }
-  std::map<std::string, std::string> renamed;
-  const auto find = [&](std::string name) {
-    for (auto next = renamed.find(name); next != renamed.end(); next = renamed.find(name)) name = next->second;
-    return name;
+  std::map<std::string, std::string> keys;  // by those in whose place they stand
+  std::vector<std::string> replaced;
+  const auto find = [&](const std::string& name) {
+    std::string key = name;
+    for (auto next = keys.find(key); next != keys.end(); next = keys.find(key)) key = next->second;
+    if (key != name) keys[name] = key;
+    return key;
   };
   for (const auto& [answer, answered] : pairs) {
     const std::string from = find(answer), to = find(answered);
     if (from == to || from.empty()) continue;
-    if (!Rename(from, to)) return false;
-    renamed[from] = to;
+    keys[from] = to;
+    replaced.push_back(from);
   }
-  return true;
+  // Each mail is written once, however long its conversation is. Backwards the way to the last key is short.
+  return std::ranges::all_of(replaced | std::views::reverse,
+                             [&](const std::string& key) { return Rename(key, find(key)); });
 }
 
 }  // namespace storage
