@@ -1,4 +1,5 @@
 #include "engine/accounts/account_life_span.h"
+#include "engine/care/kept_mails.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "platform/base/ascii.h"
@@ -67,16 +68,16 @@ void LoginWindow::AddAgain() {
                  }));
 }
 
-// Only now: until somebody has logged in, nothing stands in the place of what is kept. An account of another kind does
-// not bring the same mails again, so those stay.
+// Only now: until somebody has logged in, nothing stands in the place of what is kept. An account of another kind may
+// not bring the same mails again.
 void LoginWindow::DeleteReplaced(int64_t added) {
   const int64_t replaced = std::exchange(replaced_, 0);
   const std::vector<entity::AccountMeta>& removed = cache::GetCacheManager()->removed_accounts();
   const auto kept = std::ranges::find(removed, replaced, &entity::AccountMeta::id);
   const cache::AccountMetaPtr account = cache::GetAccountMeta(added);
-  if (replaced && kept != removed.end() && account && account->type == kept->type) {
-    qx::AccountLifeSpan::DoRemoveDeactive(replaced);
-  }
+  if (!replaced || kept == removed.end() || !account) return;
+  account->type == kept->type ? qx::AccountLifeSpan::DoRemoveDeactive(replaced)
+                              : qx::TakeOverKeptMails(replaced, added);
 }
 
 void ShowRestoringWindow(WindowId owner, LoginCallback done, const std::string& address) {
