@@ -8,8 +8,14 @@ const rules = {
   FORBID_TAGS: ["form", "input", "button", "select", "textarea", "option", "optgroup", "fieldset", "dialog"],
   FORBID_ATTR: ["contenteditable", "autofocus", "tabindex", "accesskey"],
   // Applied to all attributes: without the last two branches width="600" and color="red" would go.
-  ALLOWED_URI_REGEXP: /^(?:(?:https?|ftp|mailto|tel|cid|quorvane):|[^a-z]|[a-z+.\-]+(?:[^a-z+.\-:]|$))/i,
+  ALLOWED_URI_REGEXP: /^(?:(?:https?|ftp|mailto|tel|cid|quorvane):|[^a-z]|[a-z][a-z\d+.\-]*(?:[^a-z\d+.\-:]|$))/i,
 };
+
+// The address of a picture is its "src". <image> becomes one while it is read, and would keep what it had.
+DOMPurify.addHook("uponSanitizeAttribute", (element, attribute) => {
+  if (attribute.attrName.endsWith("href") && element.matches("img, audio, video, source, track"))
+    attribute.keepAttr = false;
+});
 
 // A set of frames would take the place of the body, and nothing of the text would come.
 export const withBody = (html: string) => html.replace(/<frameset/gi, "<div");
