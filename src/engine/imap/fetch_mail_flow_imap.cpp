@@ -1,16 +1,22 @@
 #include "engine/imap/fetch_mail_flow_imap.h"
 
+#include <algorithm>
+
 #include "engine/frame/flow_scheduler.h"
 #include "engine/imap/seek_remote_id.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/perf_stat.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/session_info.h"
 #include "model/lookup/update_cache.h"
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "protocol/mime/message_header.h"
 #include "shared/thread_manager.h"
+#include "shared/utf8.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
 #include "storage/mail/account_storage.h"
@@ -30,6 +36,30 @@ constexpr const char* kName = "qx::FetchMailFlowIMAP";
 bool IsSummaryFinal(const entity::Mail& mail) {
   const auto has_body = [](const entity::MailContentPtr& content) { return content->OrigBody != nullptr; };
   return mail.meta->Summary && (!mail.meta->Summary->empty() || std::ranges::all_of(mail.contents, has_body));
+}
+
+// Its subject and its people were read with letters that the header alone has told. The text knows better.
+bool HasGuessedNames(const entity::Mail& mail) {
+  bool has_letters = false;
+  for (const entity::MailContentPtr& content : mail.contents) {
+    const auto* const part = dynamic_cast<const entity::IMFMailContent*>(content.get());
+    if (!part || !(part->Charset.empty() || platform::EqualsIgnoringCase(part->Charset, "us-ascii"))) return false;
+    has_letters |= part->OrigBody && !shared::IsUtf8(*part->OrigBody);
+  }
+  const auto is_plain = [](const std::string& text) {
+    return std::ranges::all_of(text, [](char c) { return static_cast<uint8_t>(c) < 0x80; });
+  };
+  return has_letters && !(is_plain(mail.meta->Subject) && is_plain(mail.meta->Froms.name));
+}
+
+void TakeNames(const entity::MailMeta& from, entity::MailMeta* to) {
+  to->Subject = from.Subject;
+  to->Froms = from.Froms;
+  to->Tos = from.Tos;
+  to->Ccs = from.Ccs;
+  to->Bccs = from.Bccs;
+  to->Sender = from.Sender;
+  to->ReplyTos = from.ReplyTos;
 }
 
 }  // namespace
@@ -110,10 +140,32 @@ void FetchMailFlowIMAP::DidFetchContents() {
     NotifyContentFetched(error_);
     return Finish(error_);
   }
+  HasGuessedNames(*fetched_) ? FetchHeader() : SaveFetched();
+}
+
+void FetchMailFlowIMAP::FetchHeader() {
+  const mail::SessionInfoPtr info = CreateReceivingSessionInfo(account_id());
+  if (!info) return SaveFetched();
+  auto operation = std::make_shared<mail::IMAPFetchMessagesOperation>(info, operations_.priority());
+  operation->SetFolder(place_.mailbox, place_.uid_validity);
+  operation->SetIndexes(shared::IndexSet::CreateWithIndex(storage::ParseUid(place_.remote_id)));
+  operation->SetCallback(weak_.Bind([this](const shared::ErrorPtr&, const mail::MessagesResult& result) {
+    if (!result.messages.empty()) {
+      mime::MessageHeader header;
+      header.Parse(result.messages.front()->header);
+      header.GuessCharset(fetched_.get());
+      renamed_ = true;
+    }
+    SaveFetched();
+  }));
+  operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
+}
+
+void FetchMailFlowIMAP::SaveFetched() {
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [account = account_id(), mail = fetched_, index = !skip_search_index()] {
-        const std::shared_ptr<entity::Mail> saved = SaveContents(account, *mail, index);
+      [account = account_id(), mail = fetched_, renamed = renamed_, index = !skip_search_index()] {
+        const std::shared_ptr<entity::Mail> saved = SaveContents(account, *mail, renamed, index);
         const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
         return std::pair(saved, saved || !storage ? nullptr : storage->GetLastError());
       },
@@ -126,7 +178,7 @@ void FetchMailFlowIMAP::DidFetchContents() {
 // The mail is read anew: another fetch may have examined it meanwhile, and the user may have downloaded, moved or
 // deleted.
 std::shared_ptr<entity::Mail> FetchMailFlowIMAP::SaveContents(int64_t account, const entity::Mail& fetched,
-                                                              bool index) {
+                                                              bool renamed, bool index) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   const int64_t id = fetched.meta->LocalId;
   std::shared_ptr<entity::Mail> mail;
@@ -134,6 +186,8 @@ std::shared_ptr<entity::Mail> FetchMailFlowIMAP::SaveContents(int64_t account, c
     if (!storage->content_provider()->UpdateBodies(fetched.contents)) return false;
     mail = storage::LoadFullMail(storage, id);
     if (!mail) return false;
+    if (renamed) TakeNames(*fetched.meta, mail->meta.get());
+    if (renamed && !storage->mailmeta_provider()->UpdateMailMeta(*mail->meta)) return false;
     mail->meta->HugeAttachmentChecked = false;
     return storage::SaveAttachmentsOfMail(storage, mail) &&
            (!IsSummaryFinal(*mail) || storage->mailmeta_provider()->UpdateSummary(id, *mail->meta->Summary)) &&
@@ -154,7 +208,10 @@ void FetchMailFlowIMAP::DidSaveContents(const std::shared_ptr<entity::Mail>& mai
   mail_ = mail;
   MailReceivedStatistic(cache::GetMailboxById(account_id(), mail->meta->Mailbox).Type, *mail);
   if (mail->meta->Summary) UpdateSummaries(account_id(), {{mail_id(), *mail->meta->Summary}});
-  if (!mail->huge_attachments.empty() && !content_only()) NotifyMailLoaded(mail);
+  if (renamed_) {
+    cache::ChangeCachedMail(mail->meta->key(), [&](entity::MailMeta* cached) { TakeNames(*mail->meta, cached); });
+  }
+  if ((renamed_ || !mail->huge_attachments.empty()) && !content_only()) NotifyMailLoaded(mail);
   ContentsDone();
 }
 

@@ -23,7 +23,8 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
  private:
   static storage::ServerPlace FindPlace(int64_t account, int64_t mail);  // QX_DB; without id: it cannot be read
   // On QX_DB: the mail with what was found in its bodies. Null: failed.
-  static std::shared_ptr<entity::Mail> SaveContents(int64_t account, const entity::Mail& fetched, bool index);
+  static std::shared_ptr<entity::Mail> SaveContents(int64_t account, const entity::Mail& fetched, bool renamed,
+                                                    bool index);
 
   // The steps, in the order in which they run.
   void FetchFromServer() override;
@@ -32,6 +33,8 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   void FetchNextContent();
   void DidFetchContent(size_t index, const shared::ErrorPtr& error, const mail::ContentResult& content);
   void DidFetchContents();
+  void FetchHeader();  // of a mail that names no charset
+  void SaveFetched();
   void DidSaveContents(const std::shared_ptr<entity::Mail>& mail, const shared::ErrorPtr& disk_error);
   void ContentsDone();
 
@@ -40,7 +43,7 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   storage::ServerPlace place_;
   std::deque<size_t> missing_;             // of the contents
   std::shared_ptr<entity::Mail> fetched_;  // a copy with the bodies that came; null: none did
-  bool sought_ = false;
+  bool sought_ = false, renamed_ = false;
   shared::ErrorPtr error_;  // the first one
 };
 

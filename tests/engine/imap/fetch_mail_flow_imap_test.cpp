@@ -9,6 +9,7 @@
 #include "model/cache/mail_list_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
+#include "shared/charset.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -108,6 +109,22 @@ TEST_F(FetchMailFlowIMAPTest, BodiesThenPicturesOnce) {
   server_.Stop();
   EXPECT_EQ(Fetch(ids_["1"], false), "loaded content done");  // all is here
   EXPECT_EQ(Fetch(ids_["2"], false), "loaded content! done!");
+}
+
+// Neither names its charset. Of a few letters in a header nobody can tell which they are.
+TEST_F(FetchMailFlowIMAPTest, ASubjectIsReadLikeTheTextThatComesLater) {
+  std::string subject, text;
+  ASSERT_TRUE(shared::ConvertUtf8ToCharset("Лодка", "windows-1251", &subject));
+  ASSERT_TRUE(
+      shared::ConvertUtf8ToCharset("Привет, завтра мы едем на озеро и берём с собой лодку.", "windows-1251", &text));
+  server_.Deliver(kUser, "INBOX",
+                  "From: bert@example.org\r\nSubject: " + subject + "\r\nContent-Type: text/plain\r\n\r\n" + text);
+  const auto listed = client_->Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, kAllMails, 2, listed);
+  const entity::MailMetaPtr mail = std::get<1>(listed.Wait()).at(0);
+  EXPECT_NE(mail->Subject, "Лодка") << "then this case shows nothing";
+  EXPECT_EQ(Fetch(mail->LocalId, false), "loaded content loaded done");
+  EXPECT_EQ(Load(mail->LocalId)->meta->Subject, "Лодка");
 }
 
 TEST_F(FetchMailFlowIMAPTest, TheMailIsFoundInARebuiltFolder) {
