@@ -48,8 +48,9 @@ void AddHugeAttachments(const HtmlAttachmentScanner::HugeAttachments& found, ent
 void ReadBodies(entity::Mail* mail, InlineAttachmentScanner* scanner) {
   std::string all, first;
   const uint64_t number = entity::GetReadingNumber(mail->contents);
-  if (platform::CrashMark::IsSuspect(number)) {  // it stands in the list, for the user to open
-    mail->meta->Summary = mail->plain_text = std::make_shared<const std::string>();
+  if (platform::CrashMark::IsSuspect(number)) {                      // it stands in the list, for the user to open
+    mail->meta->Summary = std::make_shared<const std::string>(" ");  // of "" the list says that there is no text
+    mail->plain_text = std::make_shared<const std::string>();
     return;
   }
   const platform::CrashMark mark(number);

@@ -6,8 +6,12 @@
 
 namespace entity {
 
-uint64_t GetReadingNumber(const std::vector<MailContentPtr>& contents) {
+uint64_t GetReadingNumber(std::string_view text) {
   constexpr size_t kEnough = 64 << 10;
+  return text.empty() ? 0 : std::hash<std::string_view>()(text.substr(0, kEnough)) + text.size();
+}
+
+uint64_t GetReadingNumber(const std::vector<MailContentPtr>& contents) {
   const std::string* text = nullptr;
   for (const MailContentPtr& content : contents) {
     if (!content->OrigBody || content->OrigBody->empty()) continue;
@@ -16,7 +20,7 @@ uint64_t GetReadingNumber(const std::vector<MailContentPtr>& contents) {
     text = content->OrigBody.get();
     break;
   }
-  return text ? std::hash<std::string_view>()(std::string_view(*text).substr(0, kEnough)) + text->size() : 0;
+  return text ? GetReadingNumber(*text) : 0;
 }
 
 }  // namespace entity

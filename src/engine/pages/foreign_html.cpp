@@ -132,23 +132,20 @@ bool IsLaidOut(std::string_view html) {
   return false;
 }
 
-// A text without markup is nobody's to be cleaned. None: the mail has other texts.
-std::optional<std::string> MakeBodyOfPlainText(const entity::Mail& mail) {
+// A text without markup is nobody's to be cleaned, and no parser can fail at it. None: the mail has other texts, and
+// not their words alone are wanted.
+std::optional<std::string> MakeBodyOfPlainText(const entity::Mail& mail, bool words_alone) {
   const std::vector<entity::MailContentPtr> texts = entity::GetVisibleTexts(mail.contents);
   const auto is_plain = [](const entity::MailContentPtr& text) { return text->ContentType == entity::kPlainBody; };
-  if (texts.empty() || !std::ranges::all_of(texts, is_plain)) return std::nullopt;
+  if (texts.empty() || !(words_alone || std::ranges::all_of(texts, is_plain))) return std::nullopt;
   const std::string text = entity::GetVisibleText(texts, mail.meta ? mail.meta->PreferredCharset : "");
   return "<body>" + shared::ConvertTextToHtml(text) + "</body>";
 }
 
-std::string GetSource(const entity::Mail& mail, bool as_text) {
-  if (!as_text) {
-    std::string html = mail.GetBodyAsHtml();
-    shared::LocationLinker(&html, mail.attachments);
-    return html;
-  }
-  return shared::ConvertTextToHtml(
-      entity::GetVisibleText(mail.contents, mail.meta ? mail.meta->PreferredCharset : std::string()));
+std::string GetSource(const entity::Mail& mail) {
+  std::string html = mail.GetBodyAsHtml();
+  shared::LocationLinker(&html, mail.attachments);
+  return html;
 }
 
 // Whether anything in the text asks for a width: all else is a column that can be read.
@@ -300,9 +297,9 @@ std::string MakeDocument(const std::string& cleaned, const std::string& type,
 }  // namespace
 
 std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
-  const bool as_text = HarmfulMails::GetInstance()->Judge(mail);
-  const platform::CrashMark mark(as_text ? 0 : entity::GetReadingNumber(mail.contents));
-  const std::string source = GetSource(mail, as_text);
+  if (HarmfulMails::GetInstance()->Judge(mail)) return MakeBodyOfPlainText(mail, true).value_or("");
+  const platform::CrashMark mark(entity::GetReadingNumber(mail.contents));
+  const std::string source = GetSource(mail);
   if (source.empty()) return {};
   const shared::GumboParser parser(source);
   std::string html = Clean(parser);
@@ -318,8 +315,8 @@ std::string MakeBodyDocument(const entity::Mail& whole, bool ahead) {
   const platform::CrashMark mark(as_text ? 0 : entity::GetReadingNumber(whole.contents));
   entity::Mail mail = whole;
   const std::string more = ShortenTexts(&mail) ? MakeLinkToWholeText(mail.meta->key()) : "";
-  if (const std::optional<std::string> body = MakeBodyOfPlainText(mail)) return MakeDocument(*body + more, "");
-  const std::string source = GetSource(mail, as_text);
+  if (const auto body = MakeBodyOfPlainText(mail, as_text)) return MakeDocument(*body + more, "");
+  const std::string source = GetSource(mail);
   const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
   if (source.empty() && std::ranges::any_of(mail.contents, is_missing)) return {};
   const shared::GumboParser parser(source);

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <set>
 
@@ -56,6 +57,27 @@ void WatchFatalSignals() {
     sigaction(kFatalSignals[i], &action, &earlier_actions[i]);
   }
 }
+
+// Where a signal is taken whose thread has used up its own stack.
+class SignalStack {
+ public:
+  SignalStack() {
+    stack_t known = {};
+    if (sigaltstack(nullptr, &known) != 0 || !(known.ss_flags & SS_DISABLE)) return;
+    memory_ = std::make_unique_for_overwrite<char[]>(kSize);
+    const stack_t own = {.ss_sp = memory_.get(), .ss_flags = 0, .ss_size = kSize};
+    sigaltstack(&own, nullptr);
+  }
+  ~SignalStack() {
+    const stack_t none = {.ss_sp = nullptr, .ss_flags = SS_DISABLE, .ss_size = 0};
+    if (memory_) sigaltstack(&none, nullptr);
+  }
+  SignalStack(const SignalStack&) = delete;
+
+ private:
+  static constexpr size_t kSize = 64 << 10;
+  std::unique_ptr<char[]> memory_;
+};
 
 Suspect* FindSuspect(Marks* all, uint64_t number) {
   Suspect* const found = std::ranges::find(all->suspects, number, &Suspect::number);
@@ -110,6 +132,7 @@ bool CrashMark::IsSuspect(uint64_t number) {
 CrashMark::CrashMark(uint64_t number) {
   Marks* const all = marks;
   if (!all || number == 0) return;
+  thread_local const SignalStack stack;
   for (size_t i = 0; i < std::size(all->works); ++i) {
     uint64_t free = 0;
     if (!all->works[i].number.compare_exchange_strong(free, number)) continue;

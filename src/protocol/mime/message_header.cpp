@@ -158,6 +158,11 @@ void MessageHeader::GuessCharset(entity::Mail* mail) const {
   mail->meta->ReplyTos = GetAddresses("Reply-To", charset);
 }
 
+void MessageHeader::FillAsWritten(entity::MailMeta* meta) const {
+  meta->Subject = shared::ToValidUtf8(Get("Subject"));
+  meta->Froms = entity::MailAddress(shared::ToValidUtf8(Get("From")), "");
+}
+
 void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view charset) const {
   FillNames(meta, charset);
   FillRelations(meta, charset);

@@ -35,6 +35,8 @@ class MessageHeader {
   size_t size() const { return size_; }  // where the body begins
   // charset: what FindTextCharset says. Letters that stand in the header as they are have it, too.
   void FillMailMeta(entity::MailMeta* meta, std::string_view charset = {}) const;
+  // Of a header that has ended the client: nothing is decoded.
+  void FillAsWritten(entity::MailMeta* meta) const;
   // Of that only what no list of a server tells: whom to answer, other mails of the conversation, who is mentioned.
   void FillRelations(entity::MailMeta* meta, std::string_view charset = {}) const;
   // For a mail that names no charset: what letters stand in its header and in its texts, if they are there, is guessed

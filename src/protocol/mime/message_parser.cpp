@@ -2,12 +2,16 @@
 
 #include <algorithm>
 
+#include "entity/part_kinds.h"
+#include "entity/reading_number.h"
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
+#include "platform/base/time.h"
 #include "platform/files/file.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/system/crash_mark.h"
 #include "protocol/mime/message_header.h"
 #include "protocol/mime/message_tree.h"
 #include "protocol/mime/tnef_parser.h"
@@ -106,16 +110,22 @@ std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
   }
   auto mail = std::make_shared<entity::Mail>();
   mail->meta = std::make_shared<entity::MailMeta>();
+  mail->meta->account_id = account_.id;
+  mail->meta->account_kind = account_.kind;
+  mail->meta->Size = static_cast<int64_t>(size);
+  mail->meta->Unread = true;
+  const uint64_t number = entity::GetReadingNumber(*raw_);
+  if (platform::CrashMark::IsSuspect(number)) {
+    TakeAsText(header, mail.get());
+    return mail;
+  }
+  const platform::CrashMark mark(number);
   Part root = ParseStructure(*raw_);
   const std::string charset = FindTextCharset(root);
   header.FillMailMeta(mail->meta.get(), charset);
   if (received_date_ != 0 && mail->meta->OrigDate == 0 && header.GetReceivedDate() == 0) {
     mail->meta->ReceivedDate = received_date_;
   }
-  mail->meta->account_id = account_.id;
-  mail->meta->account_kind = account_.kind;
-  mail->meta->Size = static_cast<int64_t>(size);
-  mail->meta->Unread = true;
 
   const std::shared_ptr<const std::string> raw = raw_;  // the header points into it
   DecodeWholeMultipart(&root);
@@ -126,6 +136,16 @@ std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
   if (!folder_.empty()) platform::DeletePath(folder_, true);
   error_ = shared::MakeNetError(kFileError, "MIME", "An attachment cannot be written");
   return nullptr;
+}
+
+// A message that has ended the client while it was taken apart: nothing of it is lost, its text is all of it.
+void MessageParser::TakeAsText(const MessageHeader& header, entity::Mail* mail) const {
+  header.FillAsWritten(mail->meta.get());
+  mail->meta->ReceivedDate = received_date_ != 0 ? received_date_ : platform::NowMs();
+  const entity::MailContentPtr text = entity::CreateMailContentForAccountType(account_.kind);
+  text->ContentType = entity::kPlainBody;
+  text->OrigBody = std::make_shared<std::string>(*raw_);
+  mail->contents = {text};
 }
 
 // Some relays encode a multipart as a whole, which the format forbids: no delimiter can be seen then.

@@ -13,6 +13,8 @@
 
 namespace mime {
 
+class MessageHeader;
+
 // Makes a mail of a raw message: row, bodies, attachments as files.
 class MessageParser : public std::enable_shared_from_this<MessageParser> {
  public:
@@ -39,6 +41,7 @@ class MessageParser : public std::enable_shared_from_this<MessageParser> {
 
  private:
   MessageParser(std::shared_ptr<const std::string> raw, entity::AccountKey account, std::string folder);
+  void TakeAsText(const MessageHeader& header, entity::Mail* mail) const;
   void DecodeWholeMultipart(Part* root);
   bool AddParts(const Part& root, entity::Mail* mail);
   std::optional<std::string> FindExternal(const Part& part) const;  // none: the part is here

@@ -2,16 +2,13 @@
 #include "entity/part_kinds.h"
 
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include "entity/mail_summary.h"
 #include "entity/part_kinds.h"
 #include "entity/reading_number.h"
-#include "platform/system/crash_mark.h"
 #include "shared/json.h"
 #include "shared/scheme_url.h"
+#include "tests/support/last_run.h"
 #include "tests/support/test_support.h"
 
 namespace qx {
@@ -136,20 +133,11 @@ TEST(ForeignHtmlTest, OfALongTextTheBeginningIsShown) {
 
 TEST(ForeignHtmlTest, AMailThatEndedTheClientIsLeftAloneAndOpensAsText) {
   const test::TemporaryFolder folder;
-  const std::string marks = folder.path() + "/reading";
   const std::string html = "<p>Boats<img src='https://x.example/a.png'>";
   entity::Mail mail = MakeMail(html), other = MakeMail(html + "others");
-  const pid_t last_run = fork();
-  if (last_run == 0) {
-    signal(SIGABRT, SIG_DFL);
-    platform::CrashMark::Open(marks);
-    const platform::CrashMark mark(entity::GetReadingNumber(mail.contents));
-    abort();
-  }
-  waitpid(last_run, nullptr, 0);
-  ASSERT_TRUE(platform::CrashMark::Open(marks));
+  test::BeginAfterCrash(folder / "reading", entity::GetReadingNumber(mail.contents));
   shared::ExamineMailBodies(&mail);
-  EXPECT_EQ(*mail.meta->Summary, "");
+  EXPECT_EQ(*mail.meta->Summary, " ");
   EXPECT_EQ(MakeBodyDocument(mail, true), "") << "nobody has opened it";
   for (const std::string& text : {MakeBodyDocument(mail), MakeBodyHtml(mail)}) {
     EXPECT_TRUE(text.contains("Boats") && !text.contains("a.png")) << text;

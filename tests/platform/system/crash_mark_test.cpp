@@ -67,6 +67,30 @@ TEST(CrashMarkTest, TheOneThatEndsTheProgramIsFoundAndNoOther) {
   }
 }
 
+int Recurse(int depth) {
+  volatile char place[1000];
+  place[0] = static_cast<char>(depth);
+  return depth < 0 ? 0 : Recurse(depth + 1) + place[0];
+}
+
+TEST(CrashMarkTest, AFullStackIsNoChance) {
+  const test::TemporaryFolder folder;
+  const std::string path = JoinPath(folder.path(), "reading");
+  EXPECT_EQ(RunOnce(path,
+                    [] {
+                      std::thread([] {
+                        const CrashMark mark(50);
+                        _exit(Recurse(0));
+                      }).join();
+                    }),
+            SIGSEGV);
+  EXPECT_EQ(RunOnce(path,
+                    [] {
+                      if (!CrashMark::IsSuspect(50)) abort();
+                    }),
+            0);
+}
+
 TEST(CrashMarkTest, WhatWasKilledByChanceIsTriedAgain) {
   const test::TemporaryFolder folder;
   const std::string path = JoinPath(folder.path(), "reading");

@@ -5,6 +5,7 @@
 
 #include <regex>
 
+#include "entity/reading_number.h"
 #include "entity/visible_text.h"
 #include "platform/base/run_loop.h"
 #include "platform/base/time.h"
@@ -16,6 +17,7 @@
 #include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "tests/protocol/mime/python_reader.h"
+#include "tests/support/last_run.h"
 #include "tests/support/test_support.h"
 
 namespace mime {
@@ -415,6 +417,14 @@ TEST(MessageParser, AnswersOnceOnTheCallersThread) {
   test::WriteText(folder / "file", "no folder");
   EXPECT_EQ(parse(folder / "file"), 35u);
   threads->Stop();
+}
+
+TEST(MessageParser, AMessageThatEndedTheClientComesAsItsText) {
+  const test::TemporaryFolder folder;
+  const std::string raw = "Subject: =?utf-8?q?Boats?=\r\nContent-Type: text/html\r\n\r\n<b>Harbour</b>";
+  test::BeginAfterCrash(folder / "reading", entity::GetReadingNumber(raw));
+  EXPECT_EQ(Describe(*Parse(raw, folder.path())), "=?utf-8?q?Boats?=: / 0 " + raw);
+  EXPECT_EQ(Describe(*Parse(raw + "s", folder.path())), "Boats: / 1 <b>Harbour</b>s");
 }
 
 }  // namespace
