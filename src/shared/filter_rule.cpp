@@ -11,7 +11,12 @@
 namespace shared::filter {
 namespace {
 
-constexpr const char* kConditions[] = {"", "sender", "receiver", "subject"};
+struct ConditionInfo {
+  ConditionType type;
+  std::string_view name;
+};
+constexpr ConditionInfo kConditions[] = {
+    {kRuleSender, "sender"}, {kRuleReceiver, "receiver"}, {kRuleSubject, "subject"}};
 constexpr const char* kMatchKinds[] = {"include", "notInclude"};
 constexpr const char* kApplies[] = {"newMail", "history"};
 
@@ -31,7 +36,12 @@ constexpr OperationInfo kOperations[] = {
     {kRuleDelete, kRuleDelete, "delete", false, true},
 };
 
-const OperationInfo* FindOperation(int type) {  // null: not known
+// Null: not known.
+const ConditionInfo* FindCondition(int type) {
+  const auto info = std::ranges::find(kConditions, type, &ConditionInfo::type);
+  return info == std::end(kConditions) ? nullptr : info;
+}
+const OperationInfo* FindOperation(int type) {
   const auto info = std::ranges::find(kOperations, type, &OperationInfo::type);
   return info == std::end(kOperations) ? nullptr : info;
 }
@@ -58,19 +68,17 @@ std::optional<Json> UnknownToJson(const std::string& text) {
   return json.IsObject() ? std::optional(std::move(json)) : std::nullopt;
 }
 
+// One that has no name gets none, and keeps its rule from running: left out, it would let the rule hit more mails.
 std::optional<Json> ConditionToJson(const Condition& condition) {
   if (condition.type == kUnknownCondition) return UnknownToJson(condition.value);
-  if (!HasName(kConditions, condition.type)) {
-    LOG(ERROR) << "Not supported filter type!";
-    return std::nullopt;
-  }
-  if (!HasName(kMatchKinds, condition.match_kind)) {
-    LOG(ERROR) << "Not supported condition type! " << condition.match_kind;
-    return std::nullopt;
+  const ConditionInfo* const info = FindCondition(condition.type);
+  const bool has_match_kind = HasName(kMatchKinds, condition.match_kind);
+  if (!info || !has_match_kind) {
+    LOG(ERROR) << "Not supported condition! " << condition.type << ' ' << condition.match_kind;
   }
   Json json;
-  json.Set("type", kConditions[condition.type]);
-  json.Set("condition", kMatchKinds[condition.match_kind]);
+  json.Set("type", info ? info->name : "");
+  json.Set("condition", has_match_kind ? kMatchKinds[condition.match_kind] : "");
   json.Set("value", condition.value);
   return json;
 }
@@ -121,11 +129,14 @@ bool Rule::FromJson(const Json& value) {
   operations.clear();
   for (const Json& item : condition_list->items()) {
     if (!item.IsObject()) continue;
+    const auto info = std::ranges::find(kConditions, item.Get("type", std::string()), &ConditionInfo::name);
     Condition condition;
-    const bool is_known = ReadName(item, "type", kConditions, &condition.type) && condition.type != kUnknownCondition &&
+    const bool is_known = info != std::end(kConditions) &&
                           ReadName(item, "condition", kMatchKinds, &condition.match_kind) &&
                           item.Get("value", &condition.value);
-    conditions.push_back(is_known ? std::move(condition) : Condition{.value = JsonWrite(item)});
+    condition.type = is_known ? info->type : kUnknownCondition;
+    if (!is_known) condition = {.value = JsonWrite(item)};
+    conditions.push_back(std::move(condition));
   }
   for (const Json& item : operation_list->items()) {
     if (!item.IsObject()) continue;
@@ -149,8 +160,8 @@ bool Rule::FromJson(const Json& value) {
 }
 
 bool Rule::IsUnderstood() const {
-  return std::ranges::count(conditions, int{kUnknownCondition}, &Condition::type) == 0 &&
-         std::ranges::count(operations, int{kUnknownOperation}, &Operation::type) == 0;
+  return std::ranges::all_of(conditions, FindCondition, &Condition::type) &&
+         std::ranges::all_of(operations, FindOperation, &Operation::type);
 }
 
 std::string ToText(const Rule& rule) {

@@ -42,6 +42,20 @@ TEST(FilterRuleTest, WhatIsUnknownIsKeptAndKeepsTheRuleFromRunning) {
   }
 }
 
+// Such a condition is missing in a table: without it the rule would delete every mail of the sender.
+TEST(FilterRuleTest, ARuleNeverLosesAConditionOnItsWay) {
+  for (const Condition& nameless : {Condition{99, kInclude, "x"}, Condition{kRuleSubject, 99, "x"}}) {
+    Rule rule;
+    rule.conditions = {{kRuleSender, kInclude, "a@b.example"}, nameless};
+    rule.operations = {{kRuleDelete, ""}};
+    std::vector<Rule> rules;
+    ASSERT_TRUE(ParseRules(RulesToJson({rule}), &rules));
+    ASSERT_EQ(rules.size(), 1u);
+    EXPECT_EQ(rules[0].conditions.size(), 2u);
+    EXPECT_FALSE(rules[0].IsUnderstood());
+  }
+}
+
 TEST(FilterRuleTest, ReadsNoMoreThanThereIsAndGivesEachRuleAnId) {
   std::vector<Rule> rules;
   const std::string early =

@@ -16,38 +16,49 @@ using enum shared::filter::MatchKind;
 
 constexpr int kNewMail = 0;  // Rule::apply
 
-bool IsFound(const entity::MailMeta& mail, const Condition& condition) {
-  const auto in_address = [&](const entity::MailAddress& address) {
-    return address.name.contains(condition.value) || address.mail.contains(condition.value);
-  };
-  const auto in_list = [&](const entity::AddressList& list) { return std::ranges::any_of(list.items(), in_address); };
-  if (condition.type == kRuleSender) return in_address(mail.Froms) || in_address(mail.Sender);
-  if (condition.type == kRuleReceiver) return in_list(mail.Tos) || in_list(mail.Bccs) || in_list(mail.Ccs);
-  return mail.Subject.contains(condition.value);
+bool IsIn(const entity::MailAddress& address, const std::string& text) {
+  return address.name.contains(text) || address.mail.contains(text);
 }
 
-bool Holds(const entity::MailMeta& mail, const Condition& condition) {
-  return !condition.value.empty() && IsFound(mail, condition) != (condition.match_kind == kNotInclude);
+bool IsIn(const entity::AddressList& list, const std::string& text) {
+  return std::ranges::any_of(list.items(), [&](const auto& address) { return IsIn(address, text); });
 }
+
+struct ConditionInfo {
+  shared::filter::ConditionType type;
+  bool (*has)(const entity::MailMeta& mail, const std::string& text);
+  bool one_is_enough;  // of several that want a text
+};
+constexpr ConditionInfo kConditions[] = {
+    {kRuleSender, [](const auto& mail, const auto& text) { return IsIn(mail.Froms, text) || IsIn(mail.Sender, text); },
+     true},
+    {kRuleReceiver,
+     [](const auto& mail, const auto& text) {
+       return IsIn(mail.Tos, text) || IsIn(mail.Bccs, text) || IsIn(mail.Ccs, text);
+     },
+     false},
+    {kRuleSubject, [](const auto& mail, const auto& text) { return mail.Subject.contains(text); }, false},
+};
 
 }  // namespace
 
 bool MatchConditions(const entity::MailMeta& mail, const Rule& rule) {
-  int known = 0, senders = 0, holding_senders = 0;
-  bool needs_all_senders = false;
-  for (const Condition& condition : rule.conditions) {
-    if (condition.type < kRuleSender || condition.type > kRuleSubject) continue;
-    ++known;
-    if (condition.type == kRuleSender) {
-      ++senders;
-      holding_senders += Holds(mail, condition);
-      needs_all_senders |= condition.match_kind == kNotInclude;
-    } else if (!Holds(mail, condition)) {
-      return false;
+  size_t known = 0;
+  for (const ConditionInfo& info : kConditions) {
+    size_t count = 0, holding = 0;
+    bool needs_all = !info.one_is_enough;
+    for (const Condition& condition : rule.conditions) {
+      if (condition.type != info.type) continue;
+      const bool is_unwanted = condition.match_kind == kNotInclude;
+      ++count;
+      holding += !condition.value.empty() && info.has(mail, condition.value) != is_unwanted;
+      needs_all |= is_unwanted;
     }
+    if (holding < count && (needs_all || holding == 0)) return false;
+    known += count;
   }
-  // A rule of which no condition is understood would delete or forward every mail.
-  return known > 0 && (holding_senders == senders || (holding_senders > 0 && !needs_all_senders));
+  // Without a condition, or with one that says nothing here, it would delete or forward more than the user wants.
+  return known > 0 && known == rule.conditions.size();
 }
 
 std::vector<Operation> CollectOperations(const entity::MailMeta& mail, const std::vector<Rule>& rules) {

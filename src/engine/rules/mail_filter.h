@@ -9,7 +9,8 @@ namespace qx {
 
 using enum shared::filter::RuleOperation;
 
-// Letter case counts. All conditions must hold, except that of several wanted senders one is enough.
+// Letter case counts. All conditions must hold, except that of several wanted senders one is enough. An unknown one
+// never holds.
 bool MatchConditions(const entity::MailMeta& mail, const shared::filter::Rule& rule);
 
 // What the rules that fit want together; they are sorted, the oldest first. One operation of each kind at most, in the

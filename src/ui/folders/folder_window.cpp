@@ -10,7 +10,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "protocol/base/error_meaning.h"
-#include "protocol/rorav/mail_response.h"
+#include "protocol/base/folder_refusal.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
 #include "ui/framework/global_resources.h"
@@ -134,11 +134,10 @@ std::string FolderWindow::DescribeError(const shared::Error& error) {
     return FormatString(GetStringById("STRID_FOLDER_ERROR_RENAMED"),
                         cache::GetMailboxById(account_, present).DisplayName);
   }
-  if (mail::SourceOf(error) == mail::ErrorSource::kWebmail) {
-    if (error.code == rorav::kTooManyFolders) return GetStringById("STRID_FOLDER_ERROR_COUNT");
-    if (error.code == rorav::kFolderExists) return GetStringById("STRID_FOLDER_ERROR_EXIST");
-    if (error.code == rorav::kInvalidFolderName) return GetStringById("STRID_FOLDER_ERROR_INVALID_CHAR");
-  }
+  const mail::FolderRefusal refusal = mail::FolderRefusalOf(error);
+  if (refusal == mail::FolderRefusal::kTooMany) return GetStringById("STRID_FOLDER_ERROR_COUNT");
+  if (refusal == mail::FolderRefusal::kNameExists) return GetStringById("STRID_FOLDER_ERROR_EXIST");
+  if (refusal == mail::FolderRefusal::kInvalidName) return GetStringById("STRID_FOLDER_ERROR_INVALID_CHAR");
   if (mail::MeaningOf(error) == mail::Meaning::kNoConnection) return GetStringById("STRID_LOGIN_ERROR_NET_LINK");
   return GetStringById("STRID_FOLDER_ERROR_UNKNOWN") + " " + ToText(error);
 }

@@ -1,5 +1,8 @@
 #include "ui/folders/letter_classification_item.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "ui/folders/folder_choice.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"
@@ -11,16 +14,37 @@ namespace {
 constexpr char kInclude[] = "include", kExcept[] = "except";
 constexpr char kIncludeText[] = "STRID_CLASSIFICTION_INCLUDE", kExceptText[] = "STRID_CLASSIFICTION_EXCEPTE";
 
-const char* GetFieldTextId(int type) {
-  return type == shared::filter::kRuleSender    ? "STRID_CLASSIFICTION_SENDER"
-         : type == shared::filter::kRuleSubject ? "STRID_CLASSIFICTION_SUBJECT1"
-                                                : "STRID_CLASSIFICTION_RECEIVER";
-}
+constexpr ConditionField kFields[] = {
+    {.type = shared::filter::kRuleSender,
+     .box = "box_sender",
+     .text_id = "STRID_CLASSIFICTION_SENDER",
+     .join_text_id = "STRID_CLASSIFICTION_OR",
+     .holds_address = true},
+    {.type = shared::filter::kRuleSubject,
+     .box = "box_subject",
+     .text_id = "STRID_CLASSIFICTION_SUBJECT1",
+     .join_text_id = "STRID_CLASSIFICTION_AND",
+     .second_text_id = "STRID_CLASSIFICTION_SUBJECT2"},
+    {.type = shared::filter::kRuleReceiver,
+     .box = "box_receiver",
+     .text_id = "STRID_CLASSIFICTION_RECEIVER",
+     .join_text_id = "STRID_CLASSIFICTION_AND",
+     .holds_address = true},
+};
 
 }  // namespace
 
-LetterClassifictionItem::LetterClassifictionItem(shared::filter::Condition condition)
-    : condition_(std::move(condition)) {}
+std::span<const ConditionField> GetConditionFields() {
+  return kFields;
+}
+
+const ConditionField* FindConditionField(int type) {
+  const auto field = std::ranges::find(kFields, type, &ConditionField::type);
+  return field == std::end(kFields) ? nullptr : field;
+}
+
+LetterClassifictionItem::LetterClassifictionItem(const ConditionField& field, shared::filter::Condition condition)
+    : field_(field), condition_(std::move(condition)) {}
 
 void LetterClassifictionItem::DoInit() {
   BuildBoxFromXmlCached(this, "letter_classification_window/letter_classification_item.xml");
@@ -45,18 +69,16 @@ void LetterClassifictionItem::DoInit() {
 }
 
 shared::filter::Condition LetterClassifictionItem::GetCondition() const {
-  return {.type = condition_.type,
+  return {.type = field_.type,
           .match_kind = match_kind_->GetDataID() == kExcept,
           .value = std::string(Trim(edit_->GetText()))};
 }
 
 void LetterClassifictionItem::SetJoined(bool joined) {
-  const char* const join =
-      condition_.type == shared::filter::kRuleSender ? "STRID_CLASSIFICTION_OR" : "STRID_CLASSIFICTION_AND";
-  static_cast<Label*>(FindSubControl("lab_front_text1"))->SetTextId(joined ? join : GetFieldTextId(condition_.type));
+  static_cast<Label*>(FindSubControl("lab_front_text1"))->SetTextId(joined ? field_.join_text_id : field_.text_id);
   auto* const second = static_cast<Label*>(FindSubControl("lab_front_text2"));
-  second->SetTextId("STRID_CLASSIFICTION_SUBJECT2");
-  second->SetVisible(!joined && condition_.type == shared::filter::kRuleSubject);
+  if (field_.second_text_id) second->SetTextId(field_.second_text_id);
+  second->SetVisible(!joined && field_.second_text_id);
   FindSubControl("item_bt_add")->SetVisible(!joined);
   FindSubControl("item_bt_remove")->SetVisible(joined);
 }
@@ -66,7 +88,7 @@ void LetterClassifictionItem::FocusEdit() {
 }
 
 void LetterClassifictionItem::AddRow() {
-  auto* const row = new LetterClassifictionItem({.type = condition_.type});
+  auto* const row = new LetterClassifictionItem(field_, {.type = field_.type});
   GetParent()->AddAt(row, 0);
   SetJoined(true);
   row->FocusEdit();

@@ -22,7 +22,6 @@
 namespace ui {
 namespace {
 
-using enum shared::filter::ConditionType;
 using Item = LetterClassifictionItem;
 
 constexpr char kWindow[] = "LetterClassificationWindow";
@@ -73,24 +72,22 @@ void LetterClassificationWindow::InitWindow() {
   UpdateControls();
 }
 
-VBox* LetterClassificationWindow::GetRows(int type) const {
-  return FindControl<VBox>(type == kRuleSender ? "box_sender" : type == kRuleSubject ? "box_subject" : "box_receiver");
-}
-
 void LetterClassificationWindow::AddConditions() {
   for (const shared::filter::Condition& condition : rule_.conditions) {
-    if (condition.type != kUnknownCondition) AddCondition(condition);
+    if (const ConditionField* const field = FindConditionField(condition.type)) AddCondition(*field, condition);
   }
-  for (const int type : {kRuleSubject, kRuleReceiver, kRuleSender}) {
-    if (GetRows(type)->GetCount() > 0) continue;
-    AddCondition({.type = type});
-    if (type == kRuleSender) static_cast<Item*>(GetRows(type)->GetItemAt(0))->FocusEdit();
+  const auto fields = GetConditionFields();
+  for (const ConditionField& field : fields) {
+    const VBox* const rows = FindControl<VBox>(field.box);
+    if (rows->GetCount() > 0) continue;
+    AddCondition(field, {.type = field.type});
+    if (&field == &fields.front()) static_cast<Item*>(rows->GetItemAt(0))->FocusEdit();
   }
 }
 
-void LetterClassificationWindow::AddCondition(const shared::filter::Condition& condition) {
-  VBox* const rows = GetRows(condition.type);
-  auto* const row = new Item(condition);
+void LetterClassificationWindow::AddCondition(const ConditionField& field, const shared::filter::Condition& condition) {
+  VBox* const rows = FindControl<VBox>(field.box);
+  auto* const row = new Item(field, condition);
   rows->Add(row);
   if (rows->GetCount() > 1) row->SetJoined(true);
 }
@@ -156,15 +153,15 @@ void LetterClassificationWindow::CreateMailbox() {
 // Reading it.
 
 void LetterClassificationWindow::CollectInfo() {
-  std::erase_if(rule_.conditions, [](const auto& condition) { return condition.type != kUnknownCondition; });
-  for (const int type : {kRuleSender, kRuleSubject, kRuleReceiver}) {
-    const VBox* const rows = GetRows(type);
+  // What this window does not show stays, as forwarding does.
+  std::erase_if(rule_.conditions, [](const auto& condition) { return FindConditionField(condition.type); });
+  for (const ConditionField& field : GetConditionFields()) {
+    const VBox* const rows = FindControl<VBox>(field.box);
     for (int i = 0; i < rows->GetCount(); ++i) {
       shared::filter::Condition condition = static_cast<const Item*>(rows->GetItemAt(i))->GetCondition();
       if (!condition.value.empty()) rule_.conditions.push_back(std::move(condition));
     }
   }
-  // What this window does not show stays, as forwarding does.
   std::erase_if(rule_.operations, [](const shared::filter::Operation& operation) {
     return std::ranges::any_of(kOperationBoxes, [&](const auto& box) { return box.first == operation.type; });
   });

@@ -13,6 +13,7 @@ namespace ui {
 class AutoCompletionWindow;
 class LetterClassifictionItem;
 class RichEdit;
+struct ConditionField;
 
 // Edits a mail rule of an account: which mails it is for, what it does with them, and whether it is for stored mails,
 // too. Whoever opens it stores the rule. UI thread.
@@ -31,9 +32,8 @@ class LetterClassificationWindow final : public DialogWindow {
 
   // Filling it.
   void AddConditions();
-  void AddCondition(const shared::filter::Condition& condition);
+  void AddCondition(const ConditionField& field, const shared::filter::Condition& condition);
   void ShowOperations();
-  VBox* GetRows(int type) const;
 
   // Reading it.
   void CollectInfo();

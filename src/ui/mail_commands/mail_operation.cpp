@@ -15,8 +15,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/free_elsewhere.h"
 #include "platform/files/files.h"
-#include "protocol/base/error_meaning.h"
-#include "protocol/rorav/mail_response.h"
+#include "protocol/base/folder_refusal.h"
 #include "shared/paths.h"
 #include "shared/thread_manager.h"
 #include "ui/folders/mailbox_setting_window.h"
@@ -33,13 +32,16 @@ void CountUndo(const char* event) {
 }
 
 const char* GetMoveErrorText(const shared::Error& error) {
-  const bool server = error.category == shared::Error::kNet;
-  if (mail::SourceOf(error) == mail::ErrorSource::kWebmail) {
-    if (error.code == rorav::kTooManyFolders) return "STRID_MOVETO_ERROR_COUNTLIMIT";
-    if (error.code == rorav::kFolderExists) return "STRID_MOVETO_ERROR_NAMEEXISTS";
-    if (error.code == rorav::kInvalidFolderName) return "STRID_MOVETO_ERROR_NAMEINVALID";
+  switch (mail::FolderRefusalOf(error)) {
+    case mail::FolderRefusal::kTooMany:
+      return "STRID_MOVETO_ERROR_COUNTLIMIT";
+    case mail::FolderRefusal::kNameExists:
+      return "STRID_MOVETO_ERROR_NAMEEXISTS";
+    case mail::FolderRefusal::kInvalidName:
+      return "STRID_MOVETO_ERROR_NAMEINVALID";
+    default:
+      return error.category == shared::Error::kNet ? "STRID_MOVETO_ERROR_SERVER" : "STRID_MOVETO_ERROR_DEFAULT";
   }
-  return server ? "STRID_MOVETO_ERROR_SERVER" : "STRID_MOVETO_ERROR_DEFAULT";
 }
 
 void ShowMoveToErrorBox(const shared::Error& error) {

@@ -11,7 +11,7 @@
 #include "model/settings/services.h"
 #include "platform/window/screen.h"
 #include "protocol/base/error_meaning.h"
-#include "protocol/rorav/mail_response.h"
+#include "protocol/base/folder_refusal.h"
 #include "ui/base/main_window_base.h"
 #include "ui/base/sys_setting.h"
 #include "ui/folders/folder_window.h"
@@ -65,17 +65,16 @@ void ShowBox(WindowId owner, const char* title, const std::string& text_id) {
 }
 
 std::string GetSyncErrorText(const shared::Error& error) {
-  constexpr std::pair<uint32_t, const char*> kTexts[] = {
-      {rorav::kTooManyFolders, "COUNTLIMIT"},  {rorav::kParentNotFound, "PARENT_NOT_FOUND"},
-      {rorav::kFolderExists, "NAMEEXISTS"},    {rorav::kInvalidFolderName, "NAMEINVALID"},
-      {rorav::kInvalidFolderId, "ID_INVALID"}, {rorav::kInvalidParent, "INVALID_PARENT"},
-      {rorav::kForbidden, "INVALID_PARENT"},   {rorav::kHasSubfolders, "HAS_CHILD"},
-      {rorav::kFolderHasMails, "HAS_MAIL"},
+  using enum mail::FolderRefusal;
+  constexpr std::pair<mail::FolderRefusal, const char*> kTexts[] = {
+      {kTooMany, "STRID_LOCAL_MBOX_SYNC_COUNTLIMIT"},      {kParentGone, "STRID_LOCAL_MBOX_SYNC_PARENT_NOT_FOUND"},
+      {kNameExists, "STRID_LOCAL_MBOX_SYNC_NAMEEXISTS"},   {kInvalidName, "STRID_LOCAL_MBOX_SYNC_NAMEINVALID"},
+      {kGone, "STRID_LOCAL_MBOX_SYNC_ID_INVALID"},         {kInvalidParent, "STRID_LOCAL_MBOX_SYNC_INVALID_PARENT"},
+      {kHasSubfolders, "STRID_LOCAL_MBOX_SYNC_HAS_CHILD"}, {kHasMails, "STRID_LOCAL_MBOX_SYNC_HAS_MAIL"},
   };
-  for (const auto& [code, text] : kTexts) {
-    if (mail::SourceOf(error) == mail::ErrorSource::kWebmail && error.code == code)
-      return std::string("STRID_LOCAL_MBOX_SYNC_") + text;
-  }
+  const auto text =
+      std::ranges::find(kTexts, mail::FolderRefusalOf(error), &std::pair<mail::FolderRefusal, const char*>::first);
+  if (text != std::end(kTexts)) return text->second;
   return error.category == shared::Error::kNet ? "STRID_LOCAL_MBOX_SYNC_SERVER" : "STRID_FOLDER_SYNC_ERROR";
 }
 

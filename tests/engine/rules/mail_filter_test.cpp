@@ -38,7 +38,7 @@ TEST(MailFilterTest, Conditions) {
   } kCases[] = {
       {"none", {}, false},
       {"none that is understood", {{9, kHas, "Invoice"}}, false},
-      {"an unknown one beside", {{9, kHas, "x"}, {kSubject, kHas, "Invoice"}}, true},
+      {"an unknown one beside", {{9, kHas, "x"}, {kSubject, kHas, "Invoice"}}, false},
       {"letter case", {{kSubject, kHas, "invoice"}}, false},
       {"empty", {{kSubject, kHas, ""}}, false},
       {"empty, negated", {{kSubject, kLacks, ""}}, false},
