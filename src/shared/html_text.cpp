@@ -151,6 +151,7 @@ class TextLines {
     }
   }
   void EndLine() {
+    if (!mark_.empty()) Begin();  // of an item that has nothing in its first line
     blank_ = open_ = false;
     text_ += '\n';
   }
@@ -167,6 +168,7 @@ class TextLines {
     items_.push_back(mark.size());
     mark_ = std::move(mark);
   }
+  void GoOnWithItem(size_t width) { items_.push_back(width); }
   void CloseItem() {
     ShowMark();
     if (!items_.empty()) items_.pop_back();
@@ -226,6 +228,9 @@ class PlainTextWriter {
   struct List {
     bool numbered;
     int next;
+    bool is_between;       // the items of another list, as editors write it: it belongs to the one above
+    size_t width = 2;      // of the last item's mark
+    bool in_item = false;  // the walk is
   };
   struct Link {
     size_t text, begin;
@@ -258,12 +263,18 @@ class PlainTextWriter {
         int start = 1;
         const std::string_view written = GetAttribute(element, "start");
         std::from_chars(written.data(), written.data() + written.size(), start);
-        lists_.push_back({element.tag == GUMBO_TAG_OL, start});
+        const bool is_between = !lists_.empty() && !lists_.back().in_item;
+        if (is_between) texts_.back().GoOnWithItem(lists_.back().width);
+        lists_.push_back({element.tag == GUMBO_TAG_OL, start, is_between});
         return;
       }
       case GUMBO_TAG_LI: {
-        const bool numbered = !lists_.empty() && lists_.back().numbered;
-        return texts_.back().OpenItem(numbered ? std::to_string(lists_.back().next++) + ". " : "- ");
+        if (lists_.empty()) return texts_.back().OpenItem("- ");
+        List& list = lists_.back();
+        std::string mark = list.numbered ? std::to_string(list.next++) + ". " : "- ";
+        list.width = mark.size();
+        list.in_item = true;
+        return texts_.back().OpenItem(std::move(mark));
       }
       case GUMBO_TAG_TR:
         rows_.emplace_back();
@@ -294,8 +305,10 @@ class PlainTextWriter {
         return;
       case GUMBO_TAG_OL:
       case GUMBO_TAG_UL:
+        if (lists_.back().is_between) texts_.back().CloseItem();
         return lists_.pop_back();
       case GUMBO_TAG_LI:
+        if (!lists_.empty()) lists_.back().in_item = false;
         return texts_.back().CloseItem();
       case GUMBO_TAG_TR:
         AddRow(std::exchange(rows_.back(), {}));
@@ -325,8 +338,10 @@ class PlainTextWriter {
     return margins_.Find(GetAttribute(paragraph, "class"), GetAttribute(paragraph, "style"));
   }
 
-  // What somebody else wrote. Without the type it is only set in.
-  static bool IsQuotation(const GumboElement& element) { return GetAttribute(element, "type") == "cite"; }
+  // What somebody else wrote. Some programs draw a line beside it in place of the type; without both it is only set in.
+  static bool IsQuotation(const GumboElement& element) {
+    return GetAttribute(element, "type") == "cite" || GetAttribute(element, "style").contains("border-left:");
+  }
 
   void AddQuotation() {
     const std::string text = texts_.back().Take();

@@ -51,6 +51,7 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
       {"<a href='mailto:a@x.org'>a@x.org</a> <a href='https://y.org'><img></a>", "a@x.org <https://y.org>"},
       {"<ol start=9><li>a</li><li><div>b</div><div>c</div><ul><li>d</li><li></li></ul></li></ol>e",
        "9. a\n10. b\n    c\n    - d\n    - \ne"},
+      {"<ol><li>a</li><ul><li>b</li></ul><li>c</li></ol><ul><li><br></li></ul>d", "1. a\n   - b\n2. c\n- \nd"},
       {"<table><tr><th>x<th>y<tr><td>1<td><div>2</div><tr><td><td></table>z", "x\ty\n1\t2\nz"},
       {"<table><tr><td><p>a</p><p>b</p><td>c</table>", "a\n\nb\nc"},
       {"<ul><li><table><tr><td>a<td>b<tr><td>c</table></ul>", "- a\tb\n  c"},
@@ -58,6 +59,7 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
       {"a<blockquote type=cite><p>b</p><br>c<blockquote "
        "type=cite>d</blockquote></blockquote>e<blockquote>f</blockquote>",
        "a\n> b\n>\n> c\n>> d\ne\nf"},
+      {"a<blockquote style='margin:0;border-left:1px solid #ccc'>b</blockquote>c", "a\n> b\nc"},
       {"<hr>a<div style='border-top: 1px solid'>b</div><br><hr>c", "a\n\nb\n\nc"},
       {"a<div style='margin-top: 18px'>b</div><div style='margin: 0 9px'>c</div>", "a\n\nb\nc"},
       {"a<p>b</p><p><br></p><p>c</p><div>d</div>e<p style='MARGIN:0 0 1em'>f<p style='margin:0'>g<p>",

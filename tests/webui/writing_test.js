@@ -410,6 +410,14 @@ page("a table stays whole, whatever is done in its cells", path, { data: compose
   type("乙");
   same(parsed().querySelectorAll(".qx-mail > br").length, 0, "ends of lines that receivers find outside of the table");
   same([...text().children].map(one => one.innerText.trim()), ["甲", "乙"], "what is written behind a pasted table");
+  text().innerHTML = "<div><br></div>";
+  getSelection().setPosition(text().firstElementChild, 0);
+  const table = "<table><tr><td>甲</td></tr></table>";
+  paste("text/html", `<blockquote type="cite"><div><blockquote type="cite"><div>子</div>${table}</blockquote></div></blockquote>`);
+  await find("table");
+  type("乙");
+  ok(!parsed().querySelector("blockquote"), "own text within a quotation out of which some words were copied");
+  same(text().lastElementChild.innerText.trim(), "乙", "what is written behind a table out of a quotation");
 });
 
 page(

@@ -13,7 +13,7 @@ import { handleCopies } from "./copy";
 import { handleInsertions } from "./insert";
 import { handleKeys, removeSelected } from "./keys";
 import { FormatBrush } from "./painter";
-import { preparePasted, readPasted } from "./paste";
+import { preparePasted, readPasted, takeOutOfQuotation } from "./paste";
 import { handlePictures } from "./pictures";
 import { handlePastedTabs, handleTabs } from "./tabs";
 import { handleTableKeys, insertTable, keepTablesWhole } from "./table";
@@ -86,7 +86,11 @@ export class Editor {
     root.addEventListener("dragend", () => (moves = false));
     this.squire.addEventListener("willPaste", event => {
       if (!this.pastes) return;
-      if (!moves) preparePasted((event as CustomEvent).detail.fragment, this);
+      const piece: DocumentFragment | undefined = (event as CustomEvent).detail.fragment; // none: plain text
+      if (piece) {
+        takeOutOfQuotation(piece);
+        if (!moves) preparePasted(piece, this);
+      }
       setTimeout(() => {
         this.endStep();
         this.showCaret();

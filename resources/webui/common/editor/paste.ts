@@ -72,11 +72,32 @@ export function keepTypeWithin(row: HTMLElement): void {
   row.append(type);
 }
 
+const isBlank = (node: Node) => node instanceof Text && !node.data.trim();
+
+// A few words copied out of an answered mail bring along the quotation around them. What is written behind them would be
+// sent as somebody else's.
+export function takeOutOfQuotation(piece: DocumentFragment): void {
+  for (let around: Node = piece; ; ) {
+    const [only, ...others] = [...around.childNodes].filter(node => !isBlank(node) && node.nodeName !== "BR");
+    if (others.length || !(only instanceof HTMLElement)) return;
+    around = only;
+    if (!only.matches("blockquote[type=cite]")) continue;
+    around = el("div", { style: only.getAttribute("style") }, ...only.childNodes);
+    only.replaceWith(around);
+  }
+}
+
+// Or one would write on in its last cell, or in the type of what stands around it.
+function addLineBehindTable(piece: DocumentFragment): void {
+  let last: Node | undefined = piece;
+  while (last && last.nodeName !== "TABLE") last = [...last.childNodes].filter(node => !isBlank(node)).at(-1);
+  if (last) piece.append(line());
+}
+
 // Pictures become files of this mail: embedded ones, those of another program, and those of other mails, if it was here
 // that they were copied. They lose their size, so that the user sees them.
-export function preparePasted(piece: DocumentFragment | undefined, editor: Editor): void {
-  if (!piece) return; // plain text
-  if (piece.lastElementChild?.matches("table")) piece.append(line()); // or one would write on in its last cell
+export function preparePasted(piece: DocumentFragment, editor: Editor): void {
+  addLineBehindTable(piece);
   // The ground of another mail stays there: it would be seen here, but not by who receives this one.
   for (const { style } of piece.querySelectorAll<HTMLElement>("[style*='quorvane:']")) style.backgroundImage = "";
   for (const picture of piece.querySelectorAll("img")) {
