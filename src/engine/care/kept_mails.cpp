@@ -16,6 +16,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "protocol/imap/folder_name.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_path_provider.h"
@@ -137,7 +138,7 @@ class KeptMails {
   bool FindFolder(const entity::Mailbox& old, std::string* id) {
     entity::Mailbox folder{.account_id = to_->account().id, .account_kind = to_->account().kind};
     folder.DisplayName = old.DisplayName + "（保留）";
-    folder.Id = folder.DisplayName;
+    mail::EncodeIMAPFolderName(folder.DisplayName, &folder.Id);
     folder.Type = entity::kUserFolder;
     folder.SyncState = entity::kNotOnServer;
     *id = folder.Id;
@@ -225,7 +226,7 @@ void TakeOverKeptMails(int64_t removed, int64_t account) {
   if (!meta || !entity::TraitsOf(meta->type).ids_count_per_folder) return;
   const auto note = [=] {
     storage::AccountConfigProvider* const config = storage::GetAccountConfigProvider(account);
-    return config && config->Set(kRemovedAccount, removed);
+    return config && config->Set(kLastMail, 0) && config->Set(kRemovedAccount, removed);
   };
   shared::PostTaskForResult(shared::QX_DB, note, [account](bool noted) {
     if (noted) GoOnWithKeptMails(account);

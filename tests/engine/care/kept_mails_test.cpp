@@ -16,6 +16,8 @@
 namespace qx {
 namespace {
 
+constexpr char kFolder[] = "&ZTZO9nux,whP3XVZ,wk-";  // "收件箱（保留）"
+
 class KeptMailsTest : public UplinkFixture {
  protected:
   // Of an account that fetches mails by POP3.
@@ -41,7 +43,7 @@ class KeptMailsTest : public UplinkFixture {
   // "subject: text, file" of each.
   std::string ReadKept() {
     std::string all;
-    for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, "收件箱（保留）")) {
+    for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, kFolder)) {
       all += client_->OnDb([&] {
         const storage::AccountStorage* const storage = storage::GetAccountStorage(account_);
         std::vector<entity::MailContentPtr> texts;
@@ -79,7 +81,7 @@ TEST_F(KeptMailsTest, WhatTheNewServerLacksComesAlongAndThenTheOldDataGo) {
   EXPECT_TRUE(kept.contains("gone: the text of gone, the file of gone\n")) << kept;
   EXPECT_TRUE(kept.contains("lost: the text of lost, the file of lost\n")) << kept;
   EXPECT_FALSE(kept.contains("a: ")) << kept;
-  EXPECT_EQ(cache::GetMailboxById(account_, "收件箱（保留）").SyncState, entity::kNotOnServer);
+  EXPECT_EQ(cache::GetMailboxById(account_, kFolder).SyncState, entity::kNotOnServer);
 }
 
 }  // namespace
