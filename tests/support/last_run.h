@@ -1,7 +1,6 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -16,7 +15,6 @@ namespace test {
 inline void BeginAfterCrash(const std::string& marks, uint64_t number) {
   const pid_t last_run = fork();
   if (last_run == 0) {
-    signal(SIGABRT, SIG_DFL);
     platform::CrashMark::Open(marks);
     const platform::CrashMark mark(number);
     abort();

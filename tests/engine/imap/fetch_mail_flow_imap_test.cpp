@@ -123,7 +123,7 @@ TEST_F(FetchMailFlowIMAPTest, ASubjectIsReadLikeTheTextThatComesLater) {
   ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, kAllMails, 2, listed);
   const entity::MailMetaPtr mail = std::get<1>(listed.Wait()).at(0);
   EXPECT_NE(mail->Subject, "Лодка") << "then this case shows nothing";
-  EXPECT_EQ(Fetch(mail->LocalId, false), "loaded content loaded done");
+  EXPECT_EQ(Fetch(mail->LocalId, false), "loaded loaded content done") << "again, with its names";
   EXPECT_EQ(Load(mail->LocalId)->meta->Subject, "Лодка");
 }
 
