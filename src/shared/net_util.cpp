@@ -12,6 +12,7 @@
 #include "platform/base/exit_manager.h"
 #include "platform/base/task_runner.h"
 #include "platform/base/worker_pool.h"
+#include "platform/http/url.h"
 #include "platform/sockets/dns.h"
 
 namespace shared {
@@ -83,6 +84,14 @@ bool IsHostOf(std::string_view host, std::string_view domain) {
   if (domain.empty() || host.size() < domain.size()) return false;
   const size_t above = host.size() - domain.size();
   return platform::EqualsIgnoringCase(host.substr(above), domain) && (above == 0 || host[above - 1] == '.');
+}
+
+bool KeepsPath(const std::string& url, std::string_view path) {
+  const auto parsed = platform::http::Url::Parse(url);
+  std::string there = parsed ? parsed->path() : "";
+  if (there.ends_with('/') && !path.ends_with('/')) there.pop_back();
+  return there.size() >= path.size() &&
+         platform::EqualsIgnoringCase(std::string_view(there).substr(there.size() - path.size()), path);
 }
 
 }  // namespace shared

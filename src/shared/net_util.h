@@ -23,4 +23,8 @@ std::string IdnToUnicode(std::string_view host);
 // Whether `host` is the domain itself, or below it.
 bool IsHostOf(std::string_view host, std::string_view domain);
 
+// Whether who asked for `path` and came to `url` would have come there with any other: websites that have moved, or
+// have a folder for each language, lead everybody on so. It says nothing of what is there.
+bool KeepsPath(const std::string& url, std::string_view path);
+
 }  // namespace shared

@@ -1,6 +1,6 @@
 #include "engine/accounts/exchange_probe.h"
 
-#include "engine/accounts/login_hosts.h"
+#include "engine/frame/login_hosts.h"
 #include "platform/base/log.h"
 #include "platform/http/url.h"
 #include "protocol/exchange/folder_commands.h"

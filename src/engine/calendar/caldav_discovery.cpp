@@ -1,11 +1,13 @@
 #include "engine/calendar/caldav_discovery.h"
 
 #include "engine/contacts/refused_login.h"
+#include "engine/frame/login_hosts.h"
 #include "entity/account_traits.h"
 #include "entity/service_hosts.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/access_token.h"
 #include "model/notify/notification_center.h"
+#include "model/settings/services.h"
 #include "platform/base/log.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
@@ -73,8 +75,16 @@ void CalDavDiscovery::DoFindServer(const entity::AccountConfig& account) {
   LOG(INFO) << "Query calendar server config...";
   found_by_address_ = true;
   search_->Start([this](const std::optional<webdav::ServerPlace>& place) {
-    place ? DoStoreServer(MakeConfig(*place)) : Finish(nullptr);
+    if (!place || !MayLogIn(*place)) return Finish(nullptr);
+    DoStoreServer(MakeConfig(*place));
   });
+}
+
+bool CalDavDiscovery::MayLogIn(const webdav::ServerPlace& place) const {
+  const cache::AccountMetaPtr account = cache::GetAccountMeta(account_);
+  const auto agreed = [id = account_] { GetServices().calendars->SyncLater(id); };
+  return account &&
+         (!place.may_be_a_website || MayLogInAt(account->email, place.host, LoginPurpose::kCalendars, agreed));
 }
 
 void CalDavDiscovery::DoStoreServer(const entity::CalendarConfig& config) {

@@ -36,6 +36,7 @@ class CalDavDiscovery {
   void DoGetHomeSet();
   void DoGetOptions();
   void DoStoreHomeSet();
+  bool MayLogIn(const webdav::ServerPlace& place) const;
   bool MayBeSwitchedOn(const shared::ErrorPtr& error) const;
   void Finish(const shared::ErrorPtr& error) { Answer(nullptr, error); }
   void Answer(const CalDavServer* server, const shared::ErrorPtr& error);

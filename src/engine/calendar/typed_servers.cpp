@@ -119,7 +119,11 @@ void TypedServers::FindPlace(DavService service, const std::string& typed,
   if (!place) return Answer(kAddress, service);
   if (place->path != "/") return then(*place);
   search_ = std::make_unique<webdav::ServerSearch>(service == DavService::kCalendars ? "caldav" : "carddav", *place);
-  search_->Start([place, then = std::move(then)](const auto& found) { then(found.value_or(*place)); });
+  search_->Start([this, service, place, then = std::move(then)](const auto& found) {
+    const bool is_stranger = found && found->may_be_a_website && found->host != place->host;
+    if (is_stranger && !hosts.contains(found->host)) return Answer(kOtherHost, service, found->host);
+    then(found.value_or(*place));
+  });
 }
 
 void TypedServers::DoTryCalendars() {
@@ -157,9 +161,9 @@ void TypedServers::DoTryContacts() {
   });
 }
 
-void TypedServers::Answer(Fault fault, DavService service) {
+void TypedServers::Answer(Fault fault, DavService service, const std::string& host) {
   const Callback callback = callback_;  // it may drop this object
-  callback({fault, service});
+  callback({fault, service, host});
 }
 
 // Without a server it is an empty record, for which the client searches.

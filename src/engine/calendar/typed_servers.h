@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "engine/calendar/caldav_discovery.h"
@@ -25,11 +26,13 @@ class TypedServers {
  public:
   // Nothing: it stays as it is. "": the client looks for it again.
   std::optional<std::string> calendars, contacts;
+  std::set<std::string> hosts;  // to which the user has agreed besides those that he types
 
-  enum Fault { kNone, kAddress, kNoAnswer, kCertificate, kLogin, kNothingThere };
+  enum Fault { kNone, kAddress, kNoAnswer, kCertificate, kLogin, kNothingThere, kOtherHost };
   struct Result {
     Fault fault = kNone;
     DavService service = DavService::kCalendars;  // of the server that failed
+    std::string host;                             // kOtherHost: to which it leads on, and which may be any website
   };
   using Callback = std::function<void(const Result& result)>;
   void Try(const std::string& user, const std::string& password, Callback callback);  // once
@@ -40,7 +43,7 @@ class TypedServers {
   void DoTryCalendars();
   void DoTryContacts();
   void FindPlace(DavService service, const std::string& typed, std::function<void(const webdav::ServerPlace&)> then);
-  void Answer(Fault fault, DavService service);
+  void Answer(Fault fault, DavService service, const std::string& host = "");
 
   std::string user_, password_;
   Callback callback_;

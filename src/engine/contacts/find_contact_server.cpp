@@ -6,6 +6,8 @@
 
 #include "engine/contacts/address_book_locator.h"
 #include "engine/contacts/refused_login.h"
+#include "engine/contacts/sync_contact_flow.h"
+#include "engine/frame/login_hosts.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "platform/base/exit_manager.h"
@@ -40,7 +42,17 @@ class ContactServerSearch {
     if (!lacks_server || now < next_search_ || IsRefused(account_, DavService::kContacts)) return Finish();
     next_search_ = now + kAgainMs;
     search_ = std::make_unique<webdav::ServerSearch>("carddav", *config);
-    search_->Start([this](const auto& place) { place ? DoLocate(*place) : Finish(); });
+    search_->Start([this](const auto& place) {
+      if (!place || !MayLogIn(*place)) return Finish();
+      DoLocate(*place);
+    });
+  }
+
+  bool MayLogIn(const webdav::ServerPlace& place) const {
+    const cache::AccountMetaPtr account = cache::GetAccountMeta(account_);
+    const auto agreed = [id = account_] { SyncContactService::FindServerAndSync(id, {}, true); };
+    return account &&
+           (!place.may_be_a_website || MayLogInAt(account->email, place.host, LoginPurpose::kCalendars, agreed));
   }
 
   // Only a server that opens to the user is stored.

@@ -1,8 +1,8 @@
 #include "engine/exchange/exchange_repairs.h"
 
 #include "engine/accounts/log_in.h"
-#include "engine/accounts/login_hosts.h"
 #include "engine/exchange/exchange_account.h"
+#include "engine/frame/login_hosts.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
@@ -118,13 +118,9 @@ bool ExchangeRepairs::MayMoveTo(int64_t account, const entity::ActiveSyncServerC
 
 void ExchangeRepairs::AskForHost(int64_t account, const std::string& host) {
   const as::ServerPtr server = GetExchangeServer(account);
-  if (!server || !AskForLoginHost) return;
-  const std::string address = GetAddress(account, *server);
-  if (FindLoginHostAnswer(address, host) || !asked_for_.insert({account, host}).second) return;
-  AskForLoginHost(address, host, weak_.Bind([this, account, address, host](bool may_have_login) {
+  if (!server || !asked_for_.insert({account, host}).second) return;
+  MayLogInAt(GetAddress(account, *server), host, LoginPurpose::kMails, weak_.Bind([this, account] {
     constexpr int kPriority = 2;
-    SetLoginHostAnswer(address, host, may_have_login);
-    if (!may_have_login) return;
     discovered_at_.erase(account);
     LogIn(account, kPriority, [](const shared::ErrorPtr&) {});  // which is refused, and repaired now
   }));

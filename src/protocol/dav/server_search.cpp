@@ -70,9 +70,12 @@ void ServerSearch::Start(Callback callback) {
   AskTable();
 }
 
-void ServerSearch::Answer(const std::string& server) {
+void ServerSearch::Answer(const std::string& server, bool may_be_a_website) {
   const Callback callback = callback_;  // it may drop this object
-  callback(server.empty() ? std::nullopt : std::optional(ParseServerPlace(server)));
+  if (server.empty()) return callback(std::nullopt);
+  ServerPlace place = ParseServerPlace(server);
+  place.may_be_a_website = may_be_a_website;
+  callback(place);
 }
 
 void ServerSearch::AskTable() {
@@ -92,7 +95,7 @@ void ServerSearch::AskMaker() {
 }
 
 void ServerSearch::TryHost() {
-  if (hosts_.empty()) return Answer("");
+  if (hosts_.empty()) return Answer(named_server_, true);
   host_ = std::move(hosts_.front());
   hosts_.pop_front();
   Ask("/.well-known/" + service_, [this](const Probe& probe) { DidTryHost(probe); });
@@ -112,12 +115,12 @@ void ServerSearch::Ask(const std::string& path, std::function<void(const Probe& 
 }
 
 void ServerSearch::DidTryHost(const Probe& probe) {
-  const bool is_there = probe.code == 401 || probe.code == 207;
-  if (!is_there) return TryHost();
-  const ServerPlace place = ParseServerPlace(probe.url);
-  const bool was_named = host_.is_for_service && place.host == host_.name;  // not only the host that leads there
-  if (probe.speaks_dav || was_named) return Answer(probe.url);
-  const bool was_led_on = !place.path.starts_with("/.well-known/" + service_);
+  if (probe.code != 401 && probe.code != 207) return TryHost();
+  if (probe.speaks_dav) return Answer(probe.url);
+  // The last one counts, whose name is the same for calendars and contacts: one question does for both.
+  if (host_.is_for_service && ParseServerPlace(probe.url).host == host_.name) named_server_ = probe.url;
+  // A website that has moved leads every address to the same one elsewhere.
+  const bool was_led_on = !shared::KeepsPath(probe.url, "/.well-known/" + service_);
   was_led_on ? CheckWebsite(probe.url) : TryHost();
 }
 
@@ -126,7 +129,7 @@ void ServerSearch::CheckWebsite(const std::string& url) {
   Ask("/.well-known/nothing-is-here", [this, url](const Probe& probe) {
     const ServerPlace place = ParseServerPlace(url), other = ParseServerPlace(probe.url);
     const bool leads_anybody = (place.host == other.host && place.path == other.path) || probe.code == 0;
-    leads_anybody ? TryHost() : Answer(url);
+    leads_anybody ? TryHost() : Answer(url, true);
   });
 }
 

@@ -15,6 +15,7 @@ using http::Method;
 using shared::xml::Element;
 
 constexpr int kMostRedirects = 3, kMostReferrals = 5;
+constexpr char kNowhere[] = "/nothing-is-here";
 
 std::string MakeBody(const std::string& address) {
   const std::string schemas = "http://schemas.microsoft.com/exchange/autodiscover/mobilesync/";
@@ -111,7 +112,9 @@ void AutoDiscover::DidAsk(const Fetcher& fetcher, Login login) {
   if (code == 200) return TakeAnswer(url, std::string(fetcher.body()));
   if (code != 401) return TryNext();
   if (login == kWholeAddress) return Finish(kLoginRefused);
-  if (login == kNoLogin && candidate_.may_be_website) return CheckWebsite(url);
+  const bool is_stranger = login == kNoLogin && !trust_.hosts.contains(GetHost(url));
+  if (is_stranger && candidate_.may_be_website) return CheckWebsite(url);
+  if (is_stranger) return Finish(kOtherHost, GetHost(url));
   Ask(url, Method::kPost, login == kNoLogin ? kUserPart : kWholeAddress);
 }
 
@@ -124,14 +127,15 @@ void AutoDiscover::LeaveAlone(const std::string& url) {
   TryNext();
 }
 
-// Many a website is closed to strangers, whatever they ask for. It has nothing to do with the mails.
+// Many a website is closed to strangers, whatever they ask for, and wherever it leads them first. It has nothing to do
+// with the mails.
 void AutoDiscover::CheckWebsite(const std::string& url) {
-  const auto nowhere = platform::http::Url::Parse(url)->Resolve("/nothing-is-here");
-  request_ = std::make_unique<http::URLRequest>(*nowhere, Method::kGet);
-  request_->SetFetcherSetupCallback([](Fetcher* fetcher) { fetcher->SetStopAtRedirect(true); });
+  request_ = std::make_unique<http::URLRequest>(*platform::http::Url::Parse(url)->Resolve(kNowhere), Method::kGet);
+  request_->SetFetcherSetupCallback([](Fetcher* fetcher) { fetcher->SetStayEncrypted(true); });
   request_->SetCompletionCallback([this, url](Fetcher* fetcher) {
-    const bool is_closed = fetcher->code() == 401 || fetcher->status() != Fetcher::kSuccess;
-    is_closed ? TryNext() : Ask(url, Method::kPost, kUserPart);
+    const bool leads_anybody = fetcher->url() == url || shared::KeepsPath(fetcher->url(), kNowhere);
+    const bool is_closed = (fetcher->code() == 401 && leads_anybody) || fetcher->status() != Fetcher::kSuccess;
+    is_closed ? TryNext() : Finish(kOtherHost, GetHost(url));
   });
   request_->Start();
 }

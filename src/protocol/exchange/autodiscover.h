@@ -10,15 +10,15 @@
 
 namespace as {
 
-// Finds the server of a mail address. The password goes over TLS only, and only to hosts of the address's own domain,
-// whose certificate says that they are. Another one, and whom an open line has named, may be anybody's: it gets nothing
-// before the user has agreed. Lives on the thread that starts it; who destroys it hears nothing more, and the callback
-// may do so.
+// Finds the server of a mail address. The password goes over TLS only, and only to hosts to which the user has agreed:
+// who wants it may be any website, also in the address's own domain. Hosts there are asked without it, and may name the
+// server; what others name, and what an open line does, is anybody's. Lives on the thread that starts it; who destroys
+// it hears nothing more, and the callback may do so.
 class AutoDiscover {
  public:
   enum Code { kFound = 0, kLoginRefused = 1, kNotFound = 2, kOtherHost = 3 };
   // kFound: the address, which may be another one than it was asked for, and the url of its server. kOtherHost: "", and
-  // the host that may have it, or know it. Else both are "".
+  // the host that may have it, or know it, and has not been agreed to. Else both are "".
   using Callback = std::function<void(Code code, const std::string& address, const std::string& server)>;
   struct Trust {
     std::set<std::string> hosts;  // to which the user has agreed

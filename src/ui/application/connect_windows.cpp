@@ -1,6 +1,5 @@
 #include "ui/application/connect_windows.h"
 
-#include "engine/accounts/login_hosts.h"
 #include "engine/cloud/cloud_groups.h"
 #include "engine/cloud/cloud_login.h"
 #include "engine/cloud/cloud_service.h"
@@ -8,6 +7,7 @@
 #include "engine/contacts/address_books.h"
 #include "engine/contacts/sync_contact.h"
 #include "engine/contacts/sync_contact_flow.h"
+#include "engine/frame/login_hosts.h"
 #include "engine/import/migration.h"
 #include "engine/update/installation.h"
 #include "model/cache/app_cloud_cache.h"

@@ -3,7 +3,7 @@
 #include "engine/accounts/account_life_span.h"
 #include "engine/accounts/account_servers.h"
 #include "engine/accounts/enterprise_accounts.h"
-#include "engine/accounts/login_hosts.h"
+#include "engine/frame/login_hosts.h"
 #include "engine/webmail/mail_recall_switch.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"

@@ -124,7 +124,8 @@ void LoginWindow::DidCheckSms(int result) {
 
 void LoginWindow::AskForHost(const std::string& host) {
   const auto did_login = [this](const LoginController::Result& result) { DidLogin(result); };
-  AskForLoginHostModal(GetHandle(), GetAddress(), host, ToWeakCallback([this, host, did_login](bool may_have_login) {
+  AskForLoginHostModal(GetHandle(), GetAddress(), host, qx::LoginPurpose::kMails,
+                       ToWeakCallback([this, host, did_login](bool may_have_login) {
                          controller_.LoginAtHost(host, may_have_login, did_login);
                        }));
 }

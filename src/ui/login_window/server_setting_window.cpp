@@ -12,6 +12,7 @@
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/login_window/login_failure.h"
+#include "ui/login_window/login_host_box.h"
 #include "ui/login_window/rorav_reverify_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/mail_window_util.h"
@@ -180,9 +181,10 @@ void ServerSettingWindow::Save(bool save_only) {
   const std::optional<std::vector<qx::DetectInfo>> servers = ReadServers();
   if (!servers) return;
   std::unique_ptr<qx::TypedServers> typed = dav_->Read();
+  if (typed) typed->hosts = qx::GetLoginHosts(GetAddress());
   SetBusy(true, !save_only || typed);
   controller_.SaveConfig(*servers, std::move(typed), save_only,
-                         [this](const shared::ErrorPtr& error) { DidSave(error); });
+                         [this, save_only](const shared::ErrorPtr& error) { DidSave(error, save_only); });
 }
 
 void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
@@ -193,13 +195,14 @@ void ServerSettingWindow::SetBusy(bool busy, bool verifies) {
   FindControl("logging")->SetVisible(busy && verifies);
 }
 
-void ServerSettingWindow::DidSave(const shared::ErrorPtr& error) {
+void ServerSettingWindow::DidSave(const shared::ErrorPtr& error, bool save_only) {
   if (error) {
     SetBusy(false, false);
     const qx::TypedServers::Result& typed = controller_.GetFailedTyped();
+    if (typed.fault == qx::TypedServers::kOtherHost) return AskForHost(typed, save_only);
     if (typed.fault != qx::TypedServers::kNone) return dav_->ShowError(typed);
-    const std::string address = platform::ToLowerAscii(FindControl<Label>("lab_address")->GetText());
-    const LoginFailure failure = DescribeLoginFailure(error, shared::GetMailDomain(address), controller_.GetFailed());
+    const std::string domain = platform::ToLowerAscii(shared::GetMailDomain(GetAddress()));
+    const LoginFailure failure = DescribeLoginFailure(error, domain, controller_.GetFailed());
     return ShowError(&failure);
   }
   const WeakFlag alive = GetWeakFlag();
@@ -209,6 +212,19 @@ void ServerSettingWindow::DidSave(const shared::ErrorPtr& error) {
   }
   if (verified_ && config && config->Authentication) verified_();
   if (!alive.expired()) Close(1);
+}
+
+void ServerSettingWindow::AskForHost(const qx::TypedServers::Result& typed, bool save_only) {
+  const auto answered = [this, typed, save_only](bool may_have_login) {
+    qx::SetLoginHostAnswer(GetAddress(), typed.host, may_have_login);
+    if (may_have_login) return Save(save_only);
+    dav_->ShowError({qx::TypedServers::kNothingThere, typed.service});
+  };
+  AskForLoginHostModal(GetHandle(), GetAddress(), typed.host, qx::LoginPurpose::kCalendars, ToWeakCallback(answered));
+}
+
+std::string ServerSettingWindow::GetAddress() {
+  return FindControl<Label>("lab_address")->GetText();
 }
 
 void ShowServerSettingWindow(int64_t account, std::function<void()> verified) {

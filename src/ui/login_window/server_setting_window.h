@@ -35,7 +35,9 @@ class ServerSettingWindow final : public DialogWindow {
   bool KeepsDeletedMails() const;  // but for POP3
   void Save(bool save_only);
   void SetBusy(bool busy, bool verifies);
-  void DidSave(const shared::ErrorPtr& error);
+  void DidSave(const shared::ErrorPtr& error, bool save_only);
+  void AskForHost(const qx::TypedServers::Result& typed, bool save_only);  // to which the typed one leads on
+  std::string GetAddress();
   void ShowError(const LoginFailure* failure);  // marks the server, and goes to the field that mends it. Null: none
 
   const int64_t account_;

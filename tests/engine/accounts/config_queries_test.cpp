@@ -34,6 +34,9 @@ class ConfigQueriesTest : public NetworkFixture {
     Status()->GetOAuthSwitch(provider, on);
     return on;
   }
+  static std::string Describe(const std::optional<webdav::ServerPlace>& place) {
+    return place ? place->host + " " + place->path + (place->may_be_a_website ? "?" : "") : "";
+  }
 
   ServiceServer service_;
 };
@@ -94,7 +97,7 @@ TEST_F(ConfigQueriesTest, TheMakerKnowsTheServersOfHisDomains) {
   EXPECT_EQ(servers->imap_server + " " + servers->smtp_server, "imap.mail.example smtp.mail.example");
 }
 
-// The login goes to the server that is found. Nobody else may get it.
+// The login goes to the server that is found. Where nothing but a login is wanted the user is asked first: "?".
 TEST_F(ConfigQueriesTest, CalendarsAreFoundInTheOwnDomainAlone) {
   using Answers = std::map<std::string, HttpAnswer>;  // by host and path; the host alone: whatever is asked
   const HttpAnswer closed = {401, "", {"WWW-Authenticate: Basic realm=\"Staging\""}};
@@ -112,15 +115,24 @@ TEST_F(ConfigQueriesTest, CalendarsAreFoundInTheOwnDomainAlone) {
        {{"anna.test/", closed}, {"anna.test", lead_to("https://anna.test/")}}},
       {"the way that servers show",
        {{"anna.test" + known, lead_to("/dav/")}, {"anna.test", closed}},
-       "anna.test /dav/"},
+       "anna.test /dav/?"},
       {"a server without that way", {{"anna.test", {401, "", {"DAV: 1, 3"}}}}, "anna.test " + known},
-      {"a name for calendars", {{"anna.test", closed}, {"caldav.anna.test", closed}}, "caldav.anna.test " + known},
+      {"a name for calendars",
+       {{"anna.test", closed}, {"caldav.anna.test", closed}},
+       "caldav.anna.test " + known + "?"},
+      {"a site that leads everybody below its language",
+       {{"anna.test" + known, lead_to("https://mail.test/zh" + known)},
+        {"anna.test", lead_to("https://mail.test/zh/.well-known/nothing-is-here")},
+        {"mail.test", closed}}},
+      {"whatever name one asks, a closed website answers",  // one host is named for calendars and for contacts
+       {{"anna.test", closed}, {"caldav.anna.test", closed}, {"dav.anna.test", closed}},
+       "dav.anna.test " + known + "?"},
       {"a name that leads everybody to a login elsewhere",
        {{"caldav.anna.test" + known, lead_to("https://mail.test/login?to=calendars")},
         {"caldav.anna.test", lead_to("https://mail.test/login?to=nothing")},
         {"mail.test/login?to=calendars", closed},
         {"mail.test/login?to=nothing", closed}}},
-      {"the host of the mails", {{"mail.test" + known, lead_to("/c/")}, {"mail.test", closed}}, "mail.test /c/"},
+      {"the host of the mails", {{"mail.test" + known, lead_to("/c/")}, {"mail.test", closed}}, "mail.test /c/?"},
   };
   LocalConfig::GetInstance()->SetTableForTests({{"elsewhere.test", {}}});
   platform::SetExtraCaFile(CertificateAuthority::Get().file());
@@ -146,7 +158,7 @@ TEST_F(ConfigQueriesTest, CalendarsAreFoundInTheOwnDomainAlone) {
       UseProxy(proxy::CustomProxy::kHttp, proxy);
       webdav::ServerSearch search("caldav", account);
       const auto place = Ask<std::optional<webdav::ServerPlace>>(&search);
-      EXPECT_EQ(place ? place->host + " " + place->path : "", has_token ? "" : each.place);
+      EXPECT_EQ(Describe(place), has_token ? "" : each.place);
       EXPECT_THAT(proxy.targets(), testing::Not(testing::Contains("test:443")));
       if (has_token) EXPECT_THAT(proxy.targets(), testing::IsEmpty());  // it is for who gave it
     }
@@ -167,7 +179,7 @@ TEST_F(ConfigQueriesTest, ARealServerIsFoundBesideTheMails) {
   for (const char* const service : {"caldav", "carddav"}) {
     webdav::ServerSearch search(service, account);
     const auto place = Ask<std::optional<webdav::ServerPlace>>(&search);
-    EXPECT_EQ(place ? place->host + " " + place->path : "", "localhost /") << service;
+    EXPECT_EQ(Describe(place), "localhost /?") << service;
   }
   Proxies()->ApplyProxy(proxy::CustomProxy::kNone);
 }

@@ -1,18 +1,24 @@
 #include "engine/calendar/sync_calendar_flow.h"
 
+#include <gmock/gmock.h>
+
 #include "engine/calendar/merge_calendars.h"
 #include "engine/calendar/sync_calendar_flow_scheduler.h"
 #include "engine/calendar/typed_servers.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/frame/login_hosts.h"
 #include "entity/ical_event_text.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/calendar_sync_error.h"
 #include "platform/base/ascii.h"
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/text.h"
 #include "storage/calendar/event_instances.h"
 #include "tests/engine/offline_account.h"
+#include "tests/engine_harness/fake_services.h"
+#include "tests/peers/proxy_server.h"
 #include "tests/peers/radicale.h"
 
 namespace qx {
@@ -713,6 +719,46 @@ TEST_F(SyncCalendarFlowTest, TheServerIsFoundByTheAddress) {
   EXPECT_TRUE(config->CalendarConfig->https);
   EXPECT_EQ(config->CalendarHomeSet, "/anna%40example.org/");
   EXPECT_NE(config->CalendarAllowedOptions & webdav::kAllowMkcalendar, 0);
+}
+
+// That the server wants a login is all it says before: the website of the domain may do so, too.
+TEST_F(SyncCalendarFlowTest, AServerBesideTheMailsGetsTheLoginWhenTheUserAgrees) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  LocalConfig::GetInstance()->SetTableForTests({{"elsewhere.test", {}}});
+  test::ProxyServer proxy(test::ProxyServer::kHttp);
+  proxy.LeadElsewhere({{443, server_.StartTls()}});
+  proxy::CustomProxyManager::GetInstance()->SetProxyConfig(
+      std::make_shared<proxy::CustomProxy>(
+          proxy::CustomProxy{proxy::CustomProxy::kHttp, "127.0.0.1", proxy.port(), "", ""}),
+      true);
+  server_.AddUser("anna@anna.test", "secret");
+  account_ = test::AddOfflineAccount(&*client_, "anna@anna.test");
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    auto mails = std::make_shared<entity::IMAPServerConfig>(*info->config.IMAPServerConfig);
+    mails->host = "localhost";
+    info->config.IMAPServerConfig = std::move(mails);
+  });
+  static std::vector<std::string> questions;
+  static std::function<void(bool)> answer;
+  AskForLoginHost = [](const std::string& address, const std::string& host, LoginPurpose,
+                       std::function<void(bool)> done) {
+    questions.push_back(address + " " + host);
+    answer = std::move(done);
+  };
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Sync(), -1);
+  EXPECT_THAT(questions, testing::ElementsAre("anna@anna.test localhost"));
+  EXPECT_FALSE(server_.ReadLog().contains("anna@anna.test"));
+  EXPECT_FALSE(cache::GetAccountConfig(account_)->CalendarConfig);
+
+  int64_t synced = 0;
+  test::FakeServices::Install().calendars->sync_later = [&](int64_t account) { synced = account; };
+  answer(true);
+  EXPECT_EQ(synced, account_);
+  EXPECT_EQ(Sync(), -1);
+  EXPECT_EQ(cache::GetAccountConfig(account_)->CalendarHomeSet, "/anna%40anna.test/");
+  EXPECT_EQ(questions.size(), 1u);
+  AskForLoginHost = nullptr;
+  proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
 }
 
 TEST_F(SyncCalendarFlowTest, AServerThatWantsAnotherPasswordIsLeftAlone) {

@@ -3,7 +3,6 @@
 #include <future>
 
 #include "engine/accounts/log_in.h"
-#include "engine/accounts/login_hosts.h"
 #include "engine/arrival/unwanted_folders.h"
 #include "engine/care/mail_space_manager.h"
 #include "engine/exchange/active_sync_ping.h"
@@ -12,6 +11,7 @@
 #include "engine/folders/folder_operation_flow_scheduler.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/frame/login_hosts.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
@@ -247,7 +247,8 @@ TEST_F(StrictExchangeTest, AnotherHostGetsTheAccountWhenTheUserAgrees) {
   const std::string other_url = "https://localhost:" + std::to_string(other.port()) + "/as";
   static std::vector<std::string> questions;
   static std::function<void(bool)> answer;
-  AskForLoginHost = [](const std::string& address, const std::string& host, std::function<void(bool)> done) {
+  AskForLoginHost = [](const std::string& address, const std::string& host, LoginPurpose,
+                       std::function<void(bool)> done) {
     questions.push_back(address + " " + host);
     answer = std::move(done);
   };

@@ -33,7 +33,8 @@ class AutoDiscoverTest : public ExchangeTest {
     const std::string login = request.Header("authorization");
     const std::string name = login.empty() ? "" : platform::crypto::Base64Decode(login.substr(6)).value_or("?");
     const std::string address = scheme + request.Header("host");
-    if (request.target == "/nothing-is-here") return {is_closed_ ? 401 : 404};
+    if (!request.target.starts_with(folder_)) return LeadTo(address + folder_ + request.target);
+    if (request.target.ends_with("/nothing-is-here")) return {is_closed_ ? 401 : 404};
     asked_.push_back(address + " " + name);
     const auto answer = answers_.find(address);
     if (answer == answers_.end()) return {404};
@@ -57,6 +58,7 @@ class AutoDiscoverTest : public ExchangeTest {
 
   std::map<std::string, std::function<test::HttpAnswer(const test::HttpRequest&, const std::string& login)>> answers_;
   std::vector<std::string> asked_;  // address and login of each
+  std::string folder_;              // below which everybody is led
   bool is_closed_ = false;          // wants a login, whatever is asked
   test::HttpServer open_{[this](const test::HttpRequest& request) { return Answer("http://", request); }};
   test::HttpServer encrypted_{
@@ -69,20 +71,32 @@ TEST_F(AutoDiscoverTest, AsksOneAfterTheOtherAndLogsInWhenItMust) {
   EXPECT_THAT(asked_, testing::ElementsAre("https://example.org ", "https://autodiscover.example.org ",
                                            "http://autodiscover.example.org "));
 
+  const AutoDiscover::Trust agreed = {.hosts = {"example.org"}, .asks_openly = true};
   answers_["https://example.org"] = [](const test::HttpRequest&, const std::string& login) -> test::HttpAnswer {
     return login == "anna@example.org:secret" ? test::HttpAnswer{200, MakeServer("https://mail.example.org/as")}
                                               : test::HttpAnswer{401};
   };
-  EXPECT_EQ(Discover(), "0 anna@example.org https://mail.example.org/as");
+  EXPECT_EQ(Discover(agreed), "0 anna@example.org https://mail.example.org/as");
   EXPECT_THAT(asked_, testing::ElementsAre("https://example.org ", "https://example.org anna:secret",
                                            "https://example.org anna@example.org:secret"));
   answers_["https://example.org"] = Say({401});
-  EXPECT_EQ(Discover(), "1  ");
+  EXPECT_EQ(Discover(agreed), "1  ");
   EXPECT_EQ(asked_.size(), 3u);
-  is_closed_ = true;  // a website, and no server for mails
-  EXPECT_EQ(Discover(), "2  ");
-  EXPECT_THAT(asked_, testing::ElementsAre("https://example.org ", "https://autodiscover.example.org ",
-                                           "http://autodiscover.example.org "));
+}
+
+TEST_F(AutoDiscoverTest, WhoOnlyWantsALoginMayBeAnyWebsite) {
+  answers_["https://example.org"] = Say({401});
+  EXPECT_EQ(Discover(), "3  example.org");
+  EXPECT_THAT(asked_, testing::ElementsAre("https://example.org "));
+  is_closed_ = true;  // to everybody: the user need not be asked
+  for (const char* const folder : {"", "/zh"}) {
+    folder_ = folder;
+    EXPECT_EQ(Discover(), "2  ") << folder;
+    EXPECT_THAT(asked_, testing::Each(testing::EndsWith("example.org "))) << folder;
+    EXPECT_GE(asked_.size(), 2u) << folder;
+  }
+  answers_["https://autodiscover.example.org"] = Say({401});
+  EXPECT_EQ(Discover(), "3  autodiscover.example.org");
 }
 
 TEST_F(AutoDiscoverTest, IsLedOnButNeverToAnOpenLineNorForEver) {

@@ -88,7 +88,7 @@ TEST_F(SogoTest, IsFoundAndTellsWhatItCan) {
   std::string url;
   const auto discover = [&](const std::string& password) {
     std::optional<int> code;
-    AutoDiscover search(kUser, password, {});
+    AutoDiscover search(kUser, password, {.hosts = {"example.org"}});
     search.Start([&](AutoDiscover::Code found, const std::string&, const std::string& where) {
       code = found;
       url = where;
