@@ -363,6 +363,15 @@ page("a meeting is answered, a receipt written", viewer, { answers: quiet }, asy
   ok(receipt.content.includes("会议 &lt;b&gt;"), receipt.content);
 });
 
+page("a cancellation that the server calls forged waits for the user's word", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("25")]));
+  resetCalendarSrc("quorvane://webui/mailcalendar/1/25/calendar.json", "1", "25");
+  await click(".meeting button");
+  const text = document.querySelector(".meeting").textContent;
+  ok(text.includes("日历没有更改") && !text.includes("会议已取消"), text);
+  same(calls("meetingTrust"), [{ accountId: "1", mailId: "25" }]);
+});
+
 page("whoever is invited by a list can answer, too", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("24")]));
   resetCalendarSrc("quorvane://webui/mailcalendar/1/24/calendar.json", "1", "24");

@@ -1,6 +1,7 @@
 #include "engine/pages/meeting_card.h"
 
 #include "entity/event_text.h"
+#include "entity/forged_mail.h"
 #include "entity/ical_event_text.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
@@ -155,6 +156,9 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::vector<
   const bool is_another = calendar.method == ical::kRequest && !by_organizer && !is_own &&
                           shared::CalendarAppStorage(account).HasFromAnother(event, sender);
   if (is_another) json.Set("another", true);
+  const bool speaks_of_known = calendar.method == ical::kReply || calendar.method == ical::kCancel ||
+                               (calendar.method == ical::kRequest && event.sequence > 0);
+  if (speaks_of_known && entity::IsForged(*mail)) json.Set("forged", true);
   std::set<std::string> keys = {shared::GetReplyKey(event), shared::GetMeetingKey(event, sender)};
   if (!is_another) keys.insert(shared::GetMeetingKey(event));  // by which other programs answer
   for (const std::string& address : own_addresses) keys.insert(shared::GetMeetingKey(event, address));

@@ -4,8 +4,10 @@
 #include <charconv>
 
 #include "engine/listing/mail_content_util.h"
+#include "entity/forged_mail.h"
 #include "entity/part_kinds.h"
 #include "platform/base/ascii.h"
+#include "protocol/mime/authentication_results.h"
 #include "protocol/rorav/core.h"
 #include "protocol/rorav/token_manager.h"
 #include "shared/charset.h"
@@ -147,6 +149,10 @@ void TakeMessageRorav(int64_t account, MessageRorav message, const std::shared_p
     mail->contents.push_back(packed);
   }
   if (mail->contents.empty()) MakeEmptyContent(mail);
+  mime::MessageHeader header;
+  header.Parse(data.raw_header);
+  mime::MarkForged(header, mail.get());
+  if (mail->meta->HasSysFakeTag()) entity::SetForged(true, mail.get());
 }
 
 }  // namespace qx

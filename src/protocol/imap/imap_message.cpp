@@ -4,7 +4,7 @@
 #include "platform/system/crash_mark.h"
 #include "protocol/imap/imap_folder.h"
 #include "protocol/imap/imap_results.h"
-#include "protocol/mime/message_header.h"
+#include "protocol/mime/authentication_results.h"
 
 namespace mail {
 
@@ -12,8 +12,8 @@ std::shared_ptr<entity::Mail> IMAPMessage::ToMail(const entity::AccountKey& acco
   auto mail = std::make_shared<entity::Mail>();
   mail->meta = std::make_shared<entity::MailMeta>();
   entity::MailMeta& meta = *mail->meta;
+  mime::MessageHeader fields;
   if (!header.empty()) {
-    mime::MessageHeader fields;
     fields.Parse(header);
     const uint64_t number = entity::GetReadingNumber(header);
     if (platform::CrashMark::IsSuspect(number)) {
@@ -28,6 +28,7 @@ std::shared_ptr<entity::Mail> IMAPMessage::ToMail(const entity::AccountKey& acco
   }
   if (internal_date != 0) meta.ReceivedDate = internal_date;
   if (!structure.type.empty()) mime::FillMailFromStructure(structure, account.kind, mail.get());
+  mime::MarkForged(fields, mail.get());
   meta.account_id = account.id;
   meta.account_kind = account.kind;
   meta.Mailbox = mailbox;

@@ -12,7 +12,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/system/crash_mark.h"
-#include "protocol/mime/message_header.h"
+#include "protocol/mime/authentication_results.h"
 #include "protocol/mime/message_tree.h"
 #include "protocol/mime/tnef_parser.h"
 #include "shared/flowed_text.h"
@@ -131,6 +131,7 @@ std::shared_ptr<entity::Mail> MessageParser::ParseNow() {
   DecodeWholeMultipart(&root);
   if (AddParts(root, mail.get())) {
     if (charset.empty()) header.GuessCharset(mail.get());
+    MarkForged(header, mail.get());
     return mail;
   }
   if (!folder_.empty()) platform::DeletePath(folder_, true);

@@ -1,5 +1,6 @@
 #include "storage/calendar/meeting_mails.h"
 
+#include "entity/forged_mail.h"
 #include "entity/ical_event_text.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
@@ -7,6 +8,8 @@
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/load_mail.h"
+#include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_text.h"
 
 namespace shared {
@@ -63,7 +66,7 @@ std::string GetReplier(const ical::Event& event, const std::string& sender) {
 void AddNews(const entity::Mail& mail, CalendarAppStorage* calendars, MeetingNews* news) {
   ical::Calendar calendar;
   const std::string text = GetCalendarText(mail.GetCalendarContent());
-  if (text.empty() || !mail.meta || !calendar.Parse(text) || calendar.events.empty()) return;
+  if (text.empty() || !calendar.Parse(text) || calendar.events.empty()) return;
   const ical::Event& event = *calendar.events.front();
   if (event.Uid.empty()) return;
   if (calendar.method == ical::kReply) {
@@ -145,7 +148,7 @@ bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t accou
   CalendarAppStorage calendars(account_id);
   MeetingNews news;
   for (const entity::MailPtr& mail : mails) {
-    if (mail) AddNews(*mail, &calendars, &news);
+    if (mail && mail->meta && !entity::IsForged(*mail)) AddNews(*mail, &calendars, &news);
   }
   if (news.updates.empty() && news.replies.empty()) return true;
   const bool saved = storage->ExecuteInTransaction([&] {
@@ -159,6 +162,15 @@ bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t accou
   if (!calendars.RemoveMeetings(news.changes, &removed)) return false;
   if (removed > 0) PostTaskToMain(RunCalendarChangedHook);
   return true;
+}
+
+bool TrustMeetingMail(const entity::MailKey& key) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(key.account_id);
+  const std::shared_ptr<entity::Mail> mail = storage ? storage::LoadFullMail(storage, key.mail_id) : nullptr;
+  if (!mail) return false;
+  entity::SetForged(false, mail.get());
+  return storage->content_provider()->Insert({mail->GetCalendarContent()}) &&
+         SaveCalendarHelper({mail}, key.account_id);
 }
 
 bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address, const MeetingSender& sender,

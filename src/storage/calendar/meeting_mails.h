@@ -19,8 +19,11 @@ std::string GetReplyKey(const ical::Event& event);
 std::string GetMeetingKey(const ical::Event& event, const std::string& sender = "");
 
 // Notes updates, cancellations and answers of mails that were just stored. A meeting that its organiser has cancelled
-// goes from the calendar; one that he has changed has its new time there, and waits for the user's answer.
+// goes from the calendar; one that he has changed has its new time there, and waits for the user's answer. Whom the
+// user's server does not take for the sender changes nothing.
 bool SaveCalendarHelper(const std::vector<entity::MailPtr>& mails, int64_t account_id);
+// The user says that such a mail is genuine: it does now what it would have done.
+bool TrustMeetingMail(const entity::MailKey& mail);
 
 // The user's answer to an invitation of `sender`, whose iCalendar body is `part`; `address` is his own. type and kind
 // as in GetMeetingSubjectPrefix.

@@ -79,6 +79,7 @@ void MailReadViewController::DispatchReadMailEvent(const std::string& text, cons
       {"sendReadReceipt", &MailReadViewController::AnswerReadReceipt},
       {"meetingReply", &MailReadViewController::ReplyMeeting},
       {"meetingChange", &MailReadViewController::ChangeMeeting},
+      {"meetingTrust", &MailReadViewController::TrustMeetingMail},
       {"showAsSent", &MailReadViewController::ShowAsSent},
       {"layOut", &MailReadViewController::LayOut},
       {"countWords", &MailReadViewController::CountWords},

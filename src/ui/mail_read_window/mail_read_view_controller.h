@@ -165,6 +165,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void AnswerReadReceipt(const shared::Json& request, const Query& query);
   void ReplyMeeting(const shared::Json& request, const Query& query);
   void ChangeMeeting(const shared::Json& request, const Query& query);
+  void TrustMeetingMail(const shared::Json& request, const Query& query);
   void ShowAsSent(const shared::Json& request, const Query& query);
   void LayOut(const shared::Json& request, const Query& query);
   void CountWords(const shared::Json& request, const Query& query);

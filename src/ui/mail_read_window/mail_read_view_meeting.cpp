@@ -3,7 +3,10 @@
 #include "engine/usage/statistics.h"
 #include "model/notify/notification_center.h"
 #include "model/notify/read_view_event.h"
+#include "model/settings/services.h"
 #include "shared/json.h"
+#include "shared/thread_manager.h"
+#include "storage/calendar/meeting_mails.h"
 #include "ui/framework/window.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/mail_write_window/compose.h"
@@ -72,6 +75,21 @@ void MailReadViewController::ChangeMeeting(const Json& request, const Query& que
     if (result == MsgBox::kYes) return Reply(window, mail, qx::MeetingReply::kCancel, kCancelled);
     TellMeetingStatus(mail, kCancelled, false);
   });
+}
+
+// The mail server calls it forged, the user does not.
+void MailReadViewController::TrustMeetingMail(const Json& request, const Query& query) {
+  entity::MailKey mail;
+  if (!MailReadViewHelper::ParseMailKey(request, &mail)) return query->Failure(-1, " Get param failed.");
+  query->Success();
+  const platform::WindowId window = view()->GetWindow()->GetHandle();
+  const auto did_apply = [window, mail](bool applied) {
+    if (!applied) return ShowToast(window, ToastWindow::kIconError, "STRID_FOLDER_ERROR_UNKNOWN");
+    qx::GetServices().calendars->SyncLater(mail.account_id);
+    TellMeetingStatus(mail, 0, true);
+  };
+  shared::PostTaskForResult(
+      shared::QX_DB, [mail] { return shared::TrustMeetingMail(mail); }, did_apply);
 }
 
 }  // namespace ui

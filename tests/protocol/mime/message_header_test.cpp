@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "entity/forged_mail.h"
+#include "entity/part_kinds.h"
+#include "protocol/mime/authentication_results.h"
+
 namespace mime {
 namespace {
 
@@ -21,6 +25,39 @@ TEST(MessageHeader, FieldsAreTakenOutAndPutInFront) {
   message = " only text";
   AddHeader(&message, "Subject", "S");
   EXPECT_EQ(message, "Subject: S\r\n\r\n only text");
+}
+
+// The mail's last server has written the first one; what stands below may have come with the mail.
+TEST(MessageHeader, OnlyTheUsersServerSaysThatAMailIsForged) {
+  const std::string fail =
+      "Authentication-Results: mx.example.org 1;\r\n\tspf=pass; DMARC = fail (p=none) header.from=a\r\n";
+  const std::string pass = "Authentication-Results: mx.example.org; dmarc=pass\r\n";
+  const std::string other = "Authentication-Results: list.example; dmarc=fail\r\n";
+  const std::string dkim = "Authentication-Results: mx.example.org; dkim=none\r\n";
+  const std::string exchange =
+      "Authentication-Results: spf=pass (sender IP is ::1) smtp.mailfrom=a;dmarc=none;compauth=fail reason=001\r\n";
+  const std::pair<std::string, bool> cases[] = {
+      {fail, true},
+      {pass, false},
+      {other, true},
+      {pass + other, false},
+      {dkim + fail, true},
+      {fail + pass, true},
+      {exchange, true},
+      {exchange + pass, true},
+      {pass + exchange, false},
+      {"", false},
+      {"Authentication-Results: mx (dmarc=fail); dmarc=pass reason=\"not; dmarc=fail\"\r\n", false}};
+  for (const auto& [fields, forged] : cases) {
+    const std::string message = fields + "From: boss@corp.example\r\n\r\n";
+    MessageHeader header;
+    header.Parse(message);
+    entity::Mail mail;
+    mail.contents = {entity::CreateMailContentForAccountType(entity::kImap)};
+    mail.contents[0]->ContentType = entity::kCalendarBody;
+    MarkForged(header, &mail);
+    EXPECT_EQ(entity::IsForged(mail), forged) << fields;
+  }
 }
 
 TEST(MessageHeader, OthersSeeNoHiddenRecipients) {

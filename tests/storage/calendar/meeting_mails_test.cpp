@@ -1,8 +1,10 @@
 #include "storage/calendar/meeting_mails.h"
 
+#include "entity/forged_mail.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/calendar/calendar_app_storage.h"
 #include "storage/calendar/event_instances.h"
+#include "storage/mail/save_mail.h"
 #include "tests/storage/calendar/calendar_fixture.h"
 
 namespace shared {
@@ -28,12 +30,13 @@ class MeetingMailsTest : public storage::CalendarFixture {
     part->OrigBody = std::make_shared<std::string>(text);
     return part;
   }
-  bool Receive(const std::string& from, const std::string& text) {
+  bool Receive(const std::string& from, const std::string& text, bool forged = false) {
     auto mail = std::make_shared<entity::Mail>();
     mail->meta = std::make_shared<entity::MailMeta>();
     mail->meta->Froms = {"", from};
     mail->meta->OrigDate = 1740000000000;
     mail->contents = {MakePart(text)};
+    entity::SetForged(forged, mail.get());
     return SaveCalendarHelper({nullptr, mail}, account_->account().id);
   }
   bool Answer(int kind, const std::string& text, const std::string& address = "li@example.com",
@@ -287,6 +290,33 @@ TEST_F(MeetingMailsTest, AChangedMeetingStaysAndWaitsForAnAnswer) {
   EXPECT_EQ(CalendarAppStorage(account).GetBefore(open, "boss@example.com"), before) << "the card still says it";
   ASSERT_TRUE(Receive("boss@example.com", changed));
   EXPECT_EQ(read().SelfAttendeeStatus, 0) << "the same mail once more is no change";
+}
+
+TEST_F(MeetingMailsTest, WhatTheServerCallsAForgeryChangesNothingBeforeTheUserTrustsIt) {
+  const auto count_replies = [&] {
+    std::vector<CalendarReply> replies;
+    EXPECT_TRUE(account_->calendar_reply_provider()->GetReplies("m", 1, &replies));
+    return replies.size();
+  };
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_)));
+  const size_t replies = count_replies();  // his own
+  const std::string later = "DTSTAMP:20250202T000000Z\nDTSTART:20250401T090000Z\nSEQUENCE:2";
+  const std::string cancel = MakeCalendar("CANCEL", later);
+  ASSERT_TRUE(Receive("boss@example.com", cancel, true));
+  ASSERT_TRUE(Receive("boss@example.com", MakeCalendar("REQUEST", later), true));
+  ASSERT_TRUE(Receive("bo@example.com",
+                      MakeCalendar("REPLY", "SEQUENCE:1\nATTENDEE;PARTSTAT=DECLINED:mailto:bo@example.com"), true));
+  EXPECT_EQ(CountInMarch(), 4u);
+  EXPECT_EQ(count_replies(), replies);
+
+  auto mail = std::make_shared<entity::Mail>();
+  mail->meta = std::make_shared<entity::MailMeta>();
+  mail->meta->Froms = {"", "boss@example.com"};
+  mail->contents = {MakePart(cancel)};
+  entity::SetForged(true, mail.get());
+  ASSERT_TRUE(storage::SaveMail(account_, mail));
+  ASSERT_TRUE(TrustMeetingMail({account_->account().id, mail->meta->LocalId}));
+  EXPECT_EQ(CountInMarch(), 0u);
 }
 
 // What the cards go by.

@@ -24,6 +24,7 @@ export interface Meeting {
   isOrganizer: boolean;
   byOrganizer?: boolean; // false: somebody else has sent the mail
   another?: boolean; // and the organiser's own meeting is in the calendar
+  forged?: boolean; // the mail server says so: nothing was changed
   attendees?: Person[];
   status: number; // 0 not invited, 1 open, 2 accepted, 3 declined, 4 tentative
   replies?: { accepted: number; declined: number; tentative: number };
@@ -52,12 +53,14 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
       ? text.replace(/\b(\d{1,2}):(\d\d)\b/g, (_, hour, minute) => `${hour < 12 ? "上午" : "下午"}${(Number(hour) + 11) % 12 + 1}:${minute}`)
       : text;
   const old = (text?: string) => (text ? [el("s.hint", null, text), " "] : []);
-  const forged = meeting.method === "cancel" && meeting.byOrganizer === false && meeting.update !== Update.kCancelled;
-  const over = meeting.method === "cancel" || meeting.update === Update.kCancelled;
-  const note = forged
+  const byStranger = meeting.method === "cancel" && meeting.byOrganizer === false && meeting.update !== Update.kCancelled;
+  const over = (meeting.method === "cancel" && !meeting.forged) || meeting.update === Update.kCancelled;
+  const note = byStranger
     ? "不是发起人发来的取消通知，日历没有更改"
     : over
       ? "会议已取消"
+      : meeting.forged
+        ? `邮件服务器认为这封邮件是伪造的，${meeting.method === "reply" ? "答复没有计入" : "日历没有更改"}`
       : meeting.update === Update.kChanged
         ? "会议已更改，以较新的邀请为准"
         : meeting.expired
@@ -86,8 +89,13 @@ export function meetingCard(ids: Ids, meeting: Meeting, active: boolean): HTMLEl
       ? row("check2-all", `${replies.accepted}人接受，${replies.declined}人拒绝，${replies.tentative}人暂定`)
       : null,
   );
-  if (!active || over || meeting.update === Update.kChanged || meeting.method !== "request") return card;
   const tools = el("div", { className: "tools" });
+  if (active && !over && !byStranger && meeting.forged && meeting.method !== "request") {
+    const text = meeting.method === "reply" ? "仍然计入" : "仍然取消会议";
+    tools.append(el("button", { className: "b small", onclick: () => event("meetingTrust", {}) }, text));
+    card.append(tools);
+  }
+  if (!active || over || meeting.update === Update.kChanged || meeting.method !== "request") return card;
   if (meeting.isOrganizer) {
     if (meeting.expired) return card;
     for (const [text, type] of [
