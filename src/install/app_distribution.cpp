@@ -36,7 +36,7 @@ std::string AppDistribution::GetMailFileProgId() {
   return "Quorvane.eml.1";
 }
 std::string AppDistribution::GetMailFileTypeName() {
-  return "BrellinQuorvane电子邮件文件";
+  return "Quorvane电子邮件文件";
 }
 std::string AppDistribution::GetInstallFolder() {
   return "Quorvane";
@@ -48,10 +48,10 @@ std::string AppDistribution::GetMakerCompanyName() {
   return "Brellin";
 }
 std::string AppDistribution::GetShortDescription() {
-  return "BrellinQuorvane，安全，高效，便捷";
+  return "Quorvane，安全，高效，便捷";
 }
 std::string AppDistribution::GetFullDescription() {
-  return "BrellinQuorvane支持IMAP、POP3、Exchange等各类邮箱，可在桌面上离线收发邮件、管理联系人和日历，安全，高效，便"
+  return "Quorvane支持IMAP、POP3、Exchange等各类邮箱，可在桌面上离线收发邮件、管理联系人和日历，安全，高效，便"
          "捷";
 }
 std::string AppDistribution::GetUninstallShortcutName() {

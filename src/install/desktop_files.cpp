@@ -22,7 +22,8 @@ namespace {
 using platform::RegistryRoot;
 using ShellUtil::kDesktopEntryName;
 
-constexpr const char* kTypes[] = {"x-scheme-handler/mailto", "message/rfc822"};
+constexpr const char* kMailTypes[] = {"x-scheme-handler/mailto", "message/rfc822"};  // of the default mail program
+constexpr const char* kTypes[] = {"x-scheme-handler/mailto", "message/rfc822", "text/calendar", "text/vcard"};
 constexpr char kReaderName[] = "quorvane";
 constexpr RegistryRoot kRoot = RegistryRoot::kLocalMachine;
 
@@ -135,7 +136,7 @@ void ShellUtil::NotifyAssociationsChanged() {
 }
 
 bool IsDesktopDefault(const std::string& program) {
-  for (const char* type : kTypes) {
+  for (const char* type : kMailTypes) {
     const std::string entry = platform::GetDefaultApp(type);
     if (entry.empty() || !Starts(entry, program)) return false;
   }
@@ -144,7 +145,7 @@ bool IsDesktopDefault(const std::string& program) {
 
 bool MakeDesktopDefault() {
   bool done = true;
-  for (const char* type : kTypes) done &= platform::SetDefaultApp(type, kDesktopEntryName);
+  for (const char* type : kMailTypes) done &= platform::SetDefaultApp(type, kDesktopEntryName);
   const auto entry = platform::ReadDesktopEntry(platform::FindDesktopEntry(kDesktopEntryName));
   return done && entry && platform::SetMailReader(kReaderName, *entry);
 }

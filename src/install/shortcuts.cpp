@@ -3,11 +3,13 @@
 #include "install/app_distribution.h"
 #include "install/shell_util.h"
 #include "platform/base/log.h"
+#include "platform/crypto/crypto.h"
 #include "platform/files/empty_folders.h"
 #include "platform/files/files.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
 #include "platform/system/desktop_entry.h"
+#include "platform/system/process.h"
 
 namespace installer {
 namespace {
@@ -42,6 +44,25 @@ bool IsSetupBeside(const std::string& program, const std::string& launcher) {
   return platform::IsInside(program, platform::FolderOf(launcher)) && program.ends_with("/Installer/setup");
 }
 
+// With the name that people know.
+std::string GetShownText(std::string text) {
+  const std::string product = AppDistribution::GetVisibleName();
+  const size_t place = text.find(product);
+  return place == text.npos ? text : text.replace(place, product.size(), AppDistribution::GetDesktopName());
+}
+
+// XFCE warns of a program on the desktop unless the file's metadata have its checksum.
+void MakeTrusted(const std::string& path) {
+  constexpr int64_t kPatienceMs = 5000, kLargest = 1 << 20;
+  constexpr char kSetter[] = "gio";
+  const std::optional<std::string> text = platform::ReadFile(path, kLargest);
+  if (!text || !platform::HasProgram(kSetter)) return;
+  const std::string checksum = platform::crypto::HashHex(platform::crypto::HashKind::kSha256, *text);
+  if (!platform::StartProcessWell({kSetter, "set", path, "metadata::xfce-exe-checksum", checksum}, kPatienceMs)) {
+    LOG(WARNING) << "The desktop keeps no metadata of " << path;
+  }
+}
+
 template <class Predicate>
 std::vector<std::string> FindShortcuts(ShortcutLocation location, const Predicate& is_wanted) {
   std::vector<std::string> found;
@@ -68,19 +89,19 @@ bool WriteShortcut(ShortcutLocation location, const ShortcutSpec& spec, Shortcut
   const bool exists = platform::PathExists(path);
   if (operation == kCreateUnlessPresent && exists) return true;
   if (operation == kReplaceExisting && !exists) return false;
-  std::string shown = name;
-  const size_t product = name.find(AppDistribution::GetVisibleName());
-  if (product != name.npos) shown = name.substr(0, product) + AppDistribution::GetDesktopName();
   std::vector<std::string> command = {spec.target};
   command.insert(command.end(), spec.arguments.begin(), spec.arguments.end());
-  return platform::CreateFolder(folder) && platform::WriteDesktopEntry(path,
-                                                                       {.name = shown,
-                                                                        .comment = spec.description,
-                                                                        .icon = spec.icon,
-                                                                        .command = std::move(command),
-                                                                        .categories = {"Network", "Email"},
-                                                                        .window_class = "quorvane"},
-                                                                       location == kDesktop);
+  const bool written =
+      platform::CreateFolder(folder) && platform::WriteDesktopEntry(path,
+                                                                    {.name = GetShownText(name),
+                                                                     .comment = GetShownText(spec.description),
+                                                                     .icon = spec.icon,
+                                                                     .command = std::move(command),
+                                                                     .categories = {"Network", "Email"},
+                                                                     .window_class = "quorvane"},
+                                                                    location == kDesktop);
+  if (written && location == kDesktop) MakeTrusted(path);
+  return written;
 }
 
 bool DeleteShortcuts(ShortcutLocation location, const std::string& launcher) {

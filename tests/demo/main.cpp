@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <stdio.h>
 #include <string.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -17,6 +18,7 @@
 #include "platform/base/time.h"
 #include "platform/files/known_folders.h"
 #include "platform/files/path.h"
+#include "platform/system/process.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "tests/demo/contacts.h"
@@ -186,6 +188,16 @@ pid_t StartClient(std::vector<char*> arguments) {
   return process;
 }
 
+// The client that another one has started in its place; 0: none. It is our child, too, once the other has ended.
+pid_t FindSuccessor(pid_t client) {
+  const std::string wanted = "--wait-for-relaunch=" + std::to_string(client);
+  for (const auto& process : platform::ListProcesses()) {
+    const std::string line = test::ReadText("/proc/" + std::to_string(process.id) + "/cmdline");
+    if (line.contains(wanted + '\0')) return process.id;
+  }
+  return 0;
+}
+
 // What the client sends arrives at the users of this server.
 void HandOn(const test::SmtpServer& sending, size_t* done, test::Dovecot* server, const std::set<std::string>& users) {
   const auto mails = sending.mails();
@@ -278,7 +290,8 @@ int main(int argc, char** argv) {
   setenv("XDG_DATA_HOME", (home / "data").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (home / "config").c_str(), 1);
 
-  const pid_t client = StartClient(options.client);
+  prctl(PR_SET_CHILD_SUBREAPER, 1);
+  pid_t client = StartClient(options.client);
   usleep(3'000'000);  // it has something to say while it starts, behind which nobody would find this
   std::cout
       << "\nUsers " << kUser << " and " << kSecondUser << ", password \"" << kPassword << "\", at 127.0.0.1: IMAP "
@@ -296,7 +309,12 @@ int main(int argc, char** argv) {
       << std::endl;
   int status = 0;
   size_t handed_on = 0, by_provider = 0, codes = 0;
-  for (; waitpid(client, &status, WNOHANG) == 0; usleep(100'000)) {
+  const auto is_over = [&] {
+    if (waitpid(client, &status, WNOHANG) == 0) return false;
+    client = FindSuccessor(client);
+    return client == 0;
+  };
+  for (; !is_over(); usleep(100'000)) {
     HandOn(sending, &handed_on, &server, {kUser, kSecondUser});
     if (provider) HandOn(provider->sending(), &by_provider, &provider->mails(), {kWebLoginUser});
     TellCodes(&services, &codes);

@@ -389,6 +389,7 @@ void NativeWindow::Place(const Rect& rect) {
   setGeometry(place);
   // The widget would tell its native half only when it shows: too late for the place to which it is restored.
   if (!isVisible()) windowHandle()->setGeometry(geometry());
+  TakeNormalPlace();
   TellGeometry();  // a hidden window hears it from us only
 }
 

@@ -31,6 +31,7 @@ using platform::JoinPath;
 __attribute__((section(".qxversion"), used, retain)) const char kVersion[] = QUORVANE_VERSION;
 
 constexpr int kNoArchive = 13, kNotStarted = 22;
+constexpr int kNotLoaded = 127;    // the code of a program that lacks a library of the system
 constexpr int64_t kStoredAt = 32;  // where a 7z archive has the content of its first file
 
 bool WriteEntry(archive* reader, archive_entry* entry, const std::string& path) {
@@ -114,6 +115,11 @@ int main(int argc, char** argv) {
   for (const auto folder :
        {platform::KnownFolder::kTemp, platform::KnownFolder::kRuntime, platform::KnownFolder::kData}) {
     const auto result = RunSetupIn(platform::GetKnownFolder(folder), &file, setup, packed, command);
+    if (result == kNotLoaded) {
+      tell(
+          "Quorvane's setup cannot start: a library of the system is missing, most likely libEGL.so.1. On Debian and "
+          "Ubuntu it comes with the package libegl1. In a terminal setup says which one it is.");
+    }
     if (result) return *result;
   }
   tell("Quorvane's setup could not be unpacked. Is the disk full?");

@@ -22,9 +22,11 @@ entity::MailKey ReadMailKey(const Json& value) {
 
 }  // namespace
 
-ResumePoint ResumePoint::Take(std::vector<entity::MailKey> drafts) {
-  ResumePoint point{.drafts = std::move(drafts)};
+ResumePoint ResumePoint::Take(const std::vector<entity::MailKey>& drafts) {
   MainWindowBase* const window = GetMainWindow();
+  // A start that only moves or tidies the data hands on what it was given.
+  ResumePoint point = window ? ResumePoint() : Read(platform::CommandLine::ForProcess());
+  point.drafts.insert(point.drafts.end(), drafts.begin(), drafts.end());
   if (!window) return point;
   for (const MainTab tab : {kTabMail, kTabContacts, kTabSettings, kTabCalendar}) {
     if (window->IsCurrentTab(tab)) point.tab = tab;

@@ -16,7 +16,7 @@ struct ResumePoint {
   entity::MailKey mail;  // with the account of the mailbox; none is read
   std::vector<entity::MailKey> drafts;
 
-  static ResumePoint Take(std::vector<entity::MailKey> drafts);  // of the main window
+  static ResumePoint Take(const std::vector<entity::MailKey>& drafts);  // of the main window
   static ResumePoint Read(const platform::CommandLine& line);
   void AddTo(platform::CommandLine* line) const;
 };

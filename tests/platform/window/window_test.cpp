@@ -233,6 +233,16 @@ TEST_F(WindowTest, OfDialogsOverDialogsTheLastIsActive) {
   EXPECT_EQ(GetFocusedWindow(), dialog_id);
 }
 
+// On a small screen the first size is often all there is.
+TEST_F(WindowTest, AWindowThatWasPutOverTheWholeScreenKeepsThatPlace) {
+  Recorder client;
+  const WindowId id = MakeShown(&client);
+  const Rect screen = GetMonitors().front().work_area;
+  SetRect(id, screen);
+  act::Settle();
+  EXPECT_EQ(GetNormalRect(id), screen);
+}
+
 TEST_F(WindowTest, MovesAndResizesItselfByItsFrame) {
   Recorder client;
   client.area = [](Point position) {
