@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 
@@ -27,4 +28,6 @@ struct ServerConfig {
   int32_t caldav_tag = 0;
   bool corp = false, ext_corp = false, cus_corp = false;
   std::string setting_server, velmark_login;
+
+  bool PrefersExchange() const { return exchange_count > std::max({imap_count, pop3_count, 0}); }
 };

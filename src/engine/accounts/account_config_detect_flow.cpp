@@ -68,27 +68,26 @@ DetectInfo MakeCandidate(int type, const std::string& host, int port, entity::Co
 }
 
 std::vector<DetectInfo> MakeCandidates(const ServerConfig& servers) {
+  if (servers.PrefersExchange()) {
+    DetectInfo exchange =
+        MakeCandidate(DetectInfo::kActiveSync, servers.exchange_server, servers.exchange_port,
+                      servers.exchange_ssl ? entity::ConnectionSecurity::TLS : entity::ConnectionSecurity::Clear,
+                      servers.exchange_account_type);
+    exchange.domain = servers.exchange_server_tail;
+    return {exchange};
+  }
   const int best = std::max(servers.imap_count, servers.pop3_count);
-  if (best <= 0 && servers.exchange_count <= 0) return {};
+  if (best <= 0) return {};
   const DetectInfo smtp = MakeCandidate(DetectInfo::kSMTP, servers.smtp_server, servers.smtp_port,
                                         servers.smtp_security, servers.smtp_account_type);
-  if (best > 0 && servers.imap_count == best) {
+  if (servers.imap_count == best) {
     return {MakeCandidate(DetectInfo::kIMAP, servers.imap_server, servers.imap_port, servers.imap_security,
                           servers.imap_account_type),
             smtp};
   }
-  if (best > 0) {
-    return {MakeCandidate(DetectInfo::kPOP3, servers.pop3_server, servers.pop3_port, servers.pop3_security,
-                          servers.pop3_account_type),
-            smtp};
-  }
-  // Only where nothing else is offered.
-  DetectInfo exchange =
-      MakeCandidate(DetectInfo::kActiveSync, servers.exchange_server, servers.exchange_port,
-                    servers.exchange_ssl ? entity::ConnectionSecurity::TLS : entity::ConnectionSecurity::Clear,
-                    servers.exchange_account_type);
-  exchange.domain = servers.exchange_server_tail;
-  return {exchange};
+  return {MakeCandidate(DetectInfo::kPOP3, servers.pop3_server, servers.pop3_port, servers.pop3_security,
+                        servers.pop3_account_type),
+          smtp};
 }
 
 }  // namespace

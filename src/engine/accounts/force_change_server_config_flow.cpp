@@ -59,17 +59,21 @@ bool IsProgramNewerThan(std::vector<uint32_t> version) {
   return program > version;
 }
 
-// The version is noted only when the account has its new server: else the next start tries again.
 bool StoreOverride(int64_t account, const ServerConfig& published) {
   storage::AccountConfigProvider* const provider = storage::GetAccountConfigProvider(account);
   IMAPConfigPtr stored;
-  if (!provider || !provider->GetIMAPServerConfig(&stored) || !stored ||
-      !provider->SetIMAPServerConfig(Override(*stored, published))) {
-    LOG(ERROR) << "Failed override corp imap server config.";
-    return false;
+  const bool changed = provider && provider->GetIMAPServerConfig(&stored) && stored &&
+                       provider->SetIMAPServerConfig(Override(*stored, published));
+  if (!changed) LOG(ERROR) << "Failed override corp imap server config.";
+  return changed;
+}
+
+// Those that have their new server. The version is noted only when all have: else the next start tries again.
+std::vector<int64_t> StoreOverrides(std::vector<int64_t> accounts, const ServerConfig& published) {
+  if (std::erase_if(accounts, [&](int64_t account) { return !StoreOverride(account, published); }) == 0) {
+    WriteForceChangedCorpConfigVersion();
   }
-  WriteForceChangedCorpConfigVersion();
-  return true;
+  return accounts;
 }
 
 }  // namespace
@@ -92,10 +96,7 @@ bool ForceChangeServerConfigFlow::IsCorporate(const IMAPConfigPtr& imap_config) 
 void ForceChangeServerConfigFlow::Run() {
   if (running_) return;
   for (const cache::AccountInfoPtr& account : cache::GetAccounts()) {
-    if (!IsCorporate(account->config.IMAPServerConfig)) continue;
-    account_ = account->meta.id;
-    imap_config_ = account->config.IMAPServerConfig;
-    break;
+    if (IsCorporate(account->config.IMAPServerConfig)) accounts_.push_back(account->meta.id);
   }
   Start();
 }
@@ -103,7 +104,7 @@ void ForceChangeServerConfigFlow::Run() {
 void ForceChangeServerConfigFlow::CheckForAccount(int64_t account, IMAPConfigPtr imap_config, Callback callback) {
   if (running_) return;
   adding_account_ = true;
-  account_ = account;
+  if (account != 0) accounts_ = {account};
   imap_config_ = std::move(imap_config);
   callback_ = std::move(callback);
   Start();
@@ -112,7 +113,7 @@ void ForceChangeServerConfigFlow::CheckForAccount(int64_t account, IMAPConfigPtr
 void ForceChangeServerConfigFlow::Start() {
   running_ = true;
   DetachFlow::Start();
-  if (!imap_config_) return Finish(false);
+  if (accounts_.empty() && !imap_config_) return Finish(false);
   OAuthSwitchStatus::GetInstance()->GetServerConfigs(
       weak_.Bind([this](const ServerConfigs& configs) { DidGetChangedConfigs(configs); }));
 }
@@ -133,34 +134,39 @@ void ForceChangeServerConfigFlow::DidGetChangedConfigs(const ServerConfigs& conf
 
 void ForceChangeServerConfigFlow::DidReadVersion(const std::vector<uint32_t>& applied_by) {
   if (!applied_by.empty() && !IsProgramNewerThan(applied_by)) return Finish(false);
-  if (!adding_account_) {
-    // While the service was asked the user may have removed the account, or given it another server.
-    const cache::AccountConfigPtr config = cache::GetAccountConfig(account_);
-    if (!config || !IsCorporate(config->IMAPServerConfig)) return Finish(false);
-    imap_config_ = config->IMAPServerConfig;
-  }
-  ShouldOverride(*imap_config_, *server_config_) ? UpdateCorpConfig() : Finish(false);
+  if (adding_account_) return ShouldOverride(*imap_config_, *server_config_) ? UpdateCorpConfig() : Finish(false);
+  // While the service was asked the user may have removed an account, or given it another server.
+  std::erase_if(accounts_, [this](int64_t account) {
+    const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+    return !config || !IsCorporate(config->IMAPServerConfig) ||
+           !ShouldOverride(*config->IMAPServerConfig, *server_config_);
+  });
+  accounts_.empty() ? Finish(false) : UpdateCorpConfig();
 }
 
 void ForceChangeServerConfigFlow::UpdateCorpConfig() {
-  if (account_ == 0) return DidUpdateCorpConfig(true);
+  if (accounts_.empty()) return DidUpdateCorpConfig({});
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_, published = server_config_] { return StoreOverride(account, *published); },
-      weak_.Bind([this](bool stored) { DidUpdateCorpConfig(stored); }));
+      shared::QX_DB,
+      [accounts = accounts_, published = server_config_] { return StoreOverrides(accounts, *published); },
+      weak_.Bind([this](const std::vector<int64_t>& changed) {
+        changed.empty() ? Finish(false) : DidUpdateCorpConfig(changed);
+      }));
   if (!posted) Finish(false);
 }
 
-void ForceChangeServerConfigFlow::DidUpdateCorpConfig(bool stored) {
-  if (!stored) return Finish(false);
+void ForceChangeServerConfigFlow::DidUpdateCorpConfig(const std::vector<int64_t>& changed) {
   if (adding_account_) {
     const std::string key = CreateIMAPSessionInfo(*imap_config_)->GetKey();
     mail::SessionManager::GetInstance()->RemoveSessions(key);
     LOG(INFO) << "Invalidated all sessions for corp session with key : " << key;
+    imap_config_ = Override(*imap_config_, *server_config_);
   }
-  imap_config_ = Override(*imap_config_, *server_config_);
-  cache::ChangeAccount(account_, [this](entity::AccountInfo* info) {
-    if (IMAPConfigPtr& cached = info->config.IMAPServerConfig) cached = Override(*cached, *server_config_);
-  });
+  for (const int64_t account : changed) {
+    cache::ChangeAccount(account, [this](entity::AccountInfo* info) {
+      if (IMAPConfigPtr& cached = info->config.IMAPServerConfig) cached = Override(*cached, *server_config_);
+    });
+  }
   Finish(true);
 }
 

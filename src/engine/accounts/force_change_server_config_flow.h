@@ -11,7 +11,7 @@
 
 namespace qx {
 
-// Moves an account of the maker's corporate mail to the IMAP server that the maker has published for it, at most once
+// Moves accounts of the maker's corporate mail to the IMAP server that the maker has published for them, at most once
 // for each version of the program. An account that is encrypted never moves to a server that is not.
 class ForceChangeServerConfigFlow final : public DetachFlow {
  public:
@@ -21,7 +21,7 @@ class ForceChangeServerConfigFlow final : public DetachFlow {
   static bool IsCorporate(const IMAPConfigPtr& imap_config);
 
   // One of the two, once.
-  void Run();  // for the first such account of the client
+  void Run();  // for all such accounts of the client
   // For an account that is being set up. 0: it is not stored yet, and the caller stores what he is answered and then,
   // if that has changed, calls WriteForceChangedCorpConfigVersion.
   void CheckForAccount(int64_t account, IMAPConfigPtr imap_config, Callback callback);
@@ -32,12 +32,12 @@ class ForceChangeServerConfigFlow final : public DetachFlow {
   void DidGetChangedConfigs(const ServerConfigs& configs);
   void DidReadVersion(const std::vector<uint32_t>& applied_by);
   void UpdateCorpConfig();
-  void DidUpdateCorpConfig(bool stored);
+  void DidUpdateCorpConfig(const std::vector<int64_t>& changed);
   void Finish(bool changed);
 
   bool running_ = false, adding_account_ = false;
-  int64_t account_ = 0;
-  IMAPConfigPtr imap_config_;
+  std::vector<int64_t> accounts_;  // that are stored
+  IMAPConfigPtr imap_config_;      // of the one that is set up
   std::shared_ptr<const ServerConfig> server_config_;
   Callback callback_;
 };

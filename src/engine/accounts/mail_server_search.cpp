@@ -23,6 +23,7 @@ std::vector<std::string> GetDomainsAbove(const std::string& host) {
 
 // It has all that an account needs, and no password goes there in the clear.
 bool IsEncrypted(const ServerConfig& servers) {
+  if (servers.PrefersExchange()) return servers.exchange_ssl;
   constexpr auto kClear = entity::ConnectionSecurity::Clear;
   const bool receives = (!servers.imap_server.empty() && servers.imap_security != kClear) ||
                         (!servers.pop3_server.empty() && servers.pop3_security != kClear);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/contacts/address_books.h"
 #include "entity/vcard.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 
@@ -11,6 +13,12 @@ namespace {
 
 constexpr uint32_t kUidIsTaken = 515, kUnauthorized = 401, kNoAnswer = -1;
 constexpr uint32_t kChangedThere = 412;  // both sides are joined next
+constexpr uint32_t kBadRequest = 400;    // by which the cloud's book ends the uploads of a run
+
+// That the cloud has refused so since the start: they go last, or the first would keep back all others for ever.
+struct RefusedCards {
+  std::set<int64_t> ids;
+};
 
 // Another UID, or the first one, also in the frame of a card that lacks it.
 std::string WithUid(const std::string& text, const std::string& uid) {
@@ -52,6 +60,8 @@ void SyncUplinkContactFlow::DidReadChanged(Cards cards, const shared::ErrorPtr& 
   };
   has_left_any_ = std::erase_if(uploads_, waits) > 0;
   std::ranges::reverse(uploads_);
+  const std::set<int64_t>& refused = platform::Lazy<RefusedCards>::Get()->ids;
+  std::ranges::stable_partition(uploads_, [&](const entity::VCard& card) { return refused.contains(card.CID); });
   DoUpload();
 }
 
@@ -94,6 +104,10 @@ void SyncUplinkContactFlow::DidUpload(const entity::VCard& card, const std::stri
     uploads_.push_back(std::move(renamed));
   } else if (error->code != kChangedThere) {
     refused_ = card.CID;
+  }
+  if (error->code == kBadRequest && context_->param->account_id == kLocalBook) {
+    platform::Lazy<RefusedCards>::Get()->ids.insert(card.CID);
+    uploads_.clear();
   }
   DoUpload();
 }

@@ -195,6 +195,7 @@ void LoginWindow::OnAddressChanged() {
   const int64_t removed = relogin_ ? 0 : GetOfferedAccount();
   SetProvider(std::nullopt);
   ShowQQCodeEntry(false);
+  by_qq_code_ = false;
   if (removed || restored_) OfferRestoring(removed);
   if (complete && !relogin_ && !removed) FindProvider(shared::GetMailDomain(address));
   const bool may_type_servers = complete && !relogin_ && !removed && !provider_;

@@ -138,6 +138,8 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   WeakReference<OAuthWindow> web_login_;
   WeakReference<QQWebLoginWindow> qq_login_;
   bool by_qq_pages_ = false;          // the button opens them
+  bool by_qq_code_ = false;           // there are none: he types a code of theirs, which is counted
+  bool saw_qq_guide_ = false;         // that says how he gets it
   bool other_has_logged_in_ = false;  // there, the last time
   RichEdit *account_edit_ = nullptr, *password_edit_ = nullptr;
   ServerPage* server_page_ = nullptr;  // made when it is needed first

@@ -1,4 +1,5 @@
 #include "engine/usage/perf_stat.h"
+#include "engine/usage/statistics.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/time.h"
@@ -65,6 +66,7 @@ void LoginWindow::DoLogin() {
     if (!servers) return;
     request.servers = std::move(*servers);
   }
+  if (by_qq_code_ && !relogin_) qx::Statistics::IncreaseCount("op_qq_login_old_login");
   HideMessages();
   SetBusy(true);
   login_start_ = platform::TicksMs();
@@ -101,6 +103,11 @@ void LoginWindow::DidLogin(const LoginController::Result& result) {
     return DoLogin();
   }
   qx::PerfStat::GetInstance()->RecordSetupAccount(GetAddress(), !result.account);
+  if (result.account && by_qq_code_) {
+    qx::Statistics::IncreaseCount("op_qq_login_old_login_success");
+    qx::Statistics::IncreaseCount(saw_qq_guide_ ? "op_qq_login_old_login_success_other"
+                                                : "op_qq_login_old_login_success_direct");
+  }
   if (result.account) {
     DeleteReplaced(result.account);
     const cache::AccountMetaPtr account = cache::GetAccountMeta(result.account);

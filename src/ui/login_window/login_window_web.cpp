@@ -92,9 +92,12 @@ void LoginWindow::EndWebLogin(bool come_back) {
 // QQ mail.
 
 void LoginWindow::FindQQLogin() {
-  if (!QQWebLoginWindow::IsOffered()) return;
+  by_qq_code_ = !QQWebLoginWindow::IsOffered();
+  if (by_qq_code_) return;
   const auto did_ask = [this, address = GetAddress()](int variant) {
-    if (variant != kQQLoginByCode && !busy_ && GetAddress() == address) ShowQQAuthCodeMode();
+    if (busy_ || GetAddress() != address) return;
+    by_qq_code_ = variant == kQQLoginByCode;
+    if (!by_qq_code_) ShowQQAuthCodeMode();
   };
   qx::OAuthSwitchStatus::GetInstance()->GetQQLoginVariant(ToWeakCallback(did_ask));
 }
@@ -150,6 +153,8 @@ void LoginWindow::DidQQLogin(const std::string& address, const std::string& cred
 
 void LoginWindow::ShowQQGuide() {
   if (IsShownWhenLocked()) return;
+  saw_qq_guide_ = true;
+  if (by_qq_code_) qx::Statistics::IncreaseCount("op_qq_login_old_open_guide");
   ShowWindow(false);
   const auto did_read = [this](bool back) {
     if (!back && (relogin_ || cache::GetAccountCount() > 0)) return Close();

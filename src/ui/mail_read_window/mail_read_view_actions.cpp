@@ -238,12 +238,6 @@ void MailReadViewController::OnMoreMenuCommand(const entity::MailMetaPtr& mail,
     case MailMenuHandler::kForward:
       Count(model_->session_type(), several, "more_" + MailMenuHandler::GetName(command.kind));
       break;
-    case MailMenuHandler::kAggregateSubject:
-      qx::Statistics::IncreaseCount("op_move_key_readview_menu");
-      break;
-    case MailMenuHandler::kAggregateSender:
-      qx::Statistics::IncreaseCount("op_aggregation_contact_readview_menu");
-      break;
     case MailMenuHandler::kMoveTo:
       Count(model_->session_type(), several, "more_move");
       break;

@@ -1,5 +1,8 @@
 #include "ui/mail_write_window/mail_write_window.h"
 
+#include "engine/cloud/cloud_login.h"
+#include "engine/contacts/address_books.h"
+#include "engine/contacts/sync_contact_flow.h"
 #include "engine/pages/js_ui_module.h"
 #include "engine/pages/long_text.h"
 #include "engine/sending/schedule_mail_checker.h"
@@ -23,6 +26,13 @@ namespace ui {
 namespace {
 
 constexpr int64_t kForgottenMs = 120'000;  // a page that was lost by chance; on a busy machine one hangs for long
+
+// Whom the user writes to now, he may have added on his other computer.
+void SyncContacts() {
+  if (!qx::HasCloudLogin()) return;
+  for (const int64_t account : cache::GetAccountIds()) qx::SyncContactService::SyncAccount(account);
+  qx::SyncContactService::SyncAccount(qx::kLocalBook);
+}
 
 }  // namespace
 
@@ -142,6 +152,7 @@ void MailWriteWindow::DidLoadMail(bool loaded) {
   ShowWindow(true, sizes.MailWriteWindowMaximize ? platform::Show::kMaximized : platform::Show::kNormal);
   CreateEditorView();
   SetInitialFocus();
+  SyncContacts();
 }
 
 void MailWriteWindow::CreateEditorView() {

@@ -197,6 +197,15 @@ TEST_F(AccountConfigDetectFlowTest, PublishedServersNameTheLogin) {
   EXPECT_EQ(account_.config.SMTPServerConfig->port, 587);
 }
 
+TEST(ServerConfigTest, ExchangeIsPreferredWhereMoreSpeaksForIt) {
+  const std::tuple<int, int, int, bool> cases[] = {
+      {5, 5, 5, false}, {1, 5, 5, false}, {1, 5, 6, true}, {-1, -1, 1, true}, {-1, -1, 0, false}};
+  for (const auto& [imap, pop, exchange, preferred] : cases) {
+    const ServerConfig servers = {.imap_count = imap, .pop3_count = pop, .exchange_count = exchange};
+    EXPECT_EQ(servers.PrefersExchange(), preferred) << imap << " " << pop << " " << exchange;
+  }
+}
+
 TEST_F(AccountConfigDetectFlowTest, ACancelledDetectionFindsNothing) {
   AccountConfigDetectFlow flow;
   flow.AddServerConfig(MakeCandidate(Type::kIMAP, server_.imap_port()));

@@ -85,13 +85,17 @@ TEST_F(CorporateServerTest, ANewAccountIsStoredWithThePublishedServer) {
   client_.reset();
 }
 
-TEST_F(CorporateServerTest, TheStartMovesAnAccountForGood) {
+TEST_F(CorporateServerTest, TheStartMovesAccountsForGood) {
   service_.SetBody(encrypted_);
-  const int64_t account = client_->AddAccount(MakeAccount(1, StartTLS));
+  entity::AccountInfo colleague = MakeAccount(1, TLS);
+  colleague.meta.email = colleague.config.Email = "bert@example.org";
+  const int64_t accounts[] = {client_->AddAccount(MakeAccount(1, StartTLS)), client_->AddAccount(colleague)};
   client_->StartBackgroundWorks();
-  EXPECT_TRUE(Await([&] { return ServerOf(account) == "new.test 2 1 secret"; }));
+  for (const int64_t account : accounts) {
+    EXPECT_TRUE(Await([&] { return ServerOf(account) == "new.test 2 1 secret"; }));
+  }
   Restart();
-  EXPECT_EQ(ServerOf(account), "new.test 2 1 secret");
+  for (const int64_t account : accounts) EXPECT_EQ(ServerOf(account), "new.test 2 1 secret");
   EXPECT_THAT(client_->OnDb(qx::ReadForceChangedCorpConfigVersion), testing::ElementsAre(1, 2, 3, 4));
 }
 
