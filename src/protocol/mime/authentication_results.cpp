@@ -1,6 +1,6 @@
 #include "protocol/mime/authentication_results.h"
 
-#include <algorithm>
+#include <optional>
 #include <string>
 
 #include "entity/forged_mail.h"
@@ -38,38 +38,31 @@ std::string_view GetFirstWord(std::string_view text) {
   return text.substr(0, text.find_first_of(" \t\r\n/"));
 }
 
-struct Results {
-  std::string server;  // ""; Exchange does not tell its name
-  bool calls_forged = false;
-};
-
-Results Read(std::string_view field) {
-  Results results;
+// None: it says nothing of the sender. Exchange weighs DMARC with what else it knows, and its last word is "compauth".
+std::optional<bool> FindForged(std::string_view field) {
+  std::optional<bool> by_dmarc;
   const std::string text = ReadPlainText(field);
   for (const std::string_view piece : shared::SplitAndTrim(text, ';')) {
     const size_t equals = piece.find('=');
-    if (equals == piece.npos) {
-      if (results.server.empty()) results.server = GetFirstWord(piece);
-      continue;
-    }
+    if (equals == piece.npos) continue;
     const std::string_view method = GetFirstWord(piece.substr(0, equals));
-    const bool judges_sender = method == "dmarc" || method == "compauth";
-    results.calls_forged |= judges_sender && GetFirstWord(piece.substr(equals + 1)) == "fail";
+    const std::string_view result = GetFirstWord(piece.substr(equals + 1));
+    if (result != "fail" && result != "pass") continue;
+    if (method == "compauth") return result == "fail";
+    if (method == "dmarc") by_dmarc = result == "fail";
   }
-  return results;
+  return by_dmarc;
 }
 
 }  // namespace
 
 void MarkForged(const MessageHeader& header, entity::Mail* mail) {
-  const std::vector<std::string_view> fields = header.GetAll("Authentication-Results");
-  if (fields.empty()) return;
-  const std::string server = Read(fields.front()).server;
-  const bool is_forged = std::ranges::any_of(fields, [&](std::string_view field) {
-    const Results results = Read(field);
-    return results.server == server && results.calls_forged;
-  });
-  if (is_forged) entity::SetForged(true, mail);
+  for (const std::string_view field : header.GetAll("Authentication-Results")) {
+    const std::optional<bool> forged = FindForged(field);
+    if (!forged) continue;
+    if (*forged) entity::SetForged(true, mail);
+    return;
+  }
 }
 
 }  // namespace mime

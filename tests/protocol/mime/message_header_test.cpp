@@ -36,8 +36,14 @@ TEST(MessageHeader, OnlyTheUsersServerSaysThatAMailIsForged) {
   const std::string dkim = "Authentication-Results: mx.example.org; dkim=none\r\n";
   const std::string exchange =
       "Authentication-Results: spf=pass (sender IP is ::1) smtp.mailfrom=a;dmarc=none;compauth=fail reason=001\r\n";
+  const std::string each_check =  // has a name of its own
+      "Authentication-Results: bimi.example.org; bimi=none\r\nAuthentication-Results: dmarc.example.org; "
+      "dmarc=fail\r\n";
+  const std::string known_list = "Authentication-Results: spf=fail;dmarc=fail action=none;compauth=pass reason=130\r\n";
   const std::pair<std::string, bool> cases[] = {
       {fail, true},
+      {each_check + pass, true},
+      {known_list + other, false},
       {pass, false},
       {other, true},
       {pass + other, false},
