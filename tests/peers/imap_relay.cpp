@@ -48,8 +48,14 @@ void IMAPRelay::Talk(Peer& client) {
 void IMAPRelay::Relay(Peer& client, Peer& server) {
   std::string from_client, from_server, tag;
   std::optional<Fault> fault;
+  const int freezes = freezes_;
   for (pollfd ends[] = {{client.socket(), POLLIN}, {server.socket(), POLLIN}}; poll(ends, 2, -1) > 0 && !down_;) {
     std::vector<std::string> commands, answers;
+    if (freezes != freezes_) {
+      if (ends[0].revents && client.Read().empty()) return;
+      if (ends[1].revents && server.Read().empty()) ends[1].fd = -1;
+      continue;
+    }
     if (ends[0].revents && !ReadLines(client, &from_client, &commands)) return;
     for (std::string& command : commands) {
       if (!fault && (fault = TakeFault(&command))) tag = command.substr(0, command.find(' ') + 1);

@@ -32,6 +32,7 @@ class IMAPRelay {
   void Arm(Fault fault);                           // for the next such command
   bool has_struck() const { return has_struck_; }  // the server has done it
   void Repair();
+  void Freeze() { ++freezes_; }  // whoever is connected hears nothing more, as after a sleep. Others can connect
 
  private:
   void Talk(Peer& client);
@@ -46,6 +47,7 @@ class IMAPRelay {
   std::condition_variable repaired_;
   std::optional<Fault> fault_;
   std::atomic<bool> has_struck_ = false, down_ = false;
+  std::atomic<int> freezes_ = 0;
   Server server_;  // last: its threads use the rest
 };
 

@@ -22,6 +22,7 @@
 #include "model/settings/services.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
+#include "platform/sockets/network_monitor.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -32,6 +33,13 @@ constexpr int64_t kCleaningDelay = 120'000;  // ms
 
 bool CanBeListed(const entity::Mailbox& mailbox) {
   return mailbox.Selectable && CanListNewMails(mailbox);
+}
+
+// During a sleep lines die without a word, and on the same network nothing else would tell: whoever waits for news
+// there would do so for minutes. The network itself may need some seconds more, so its type says nothing yet.
+void RenewConnections() {
+  platform::NetworkObservers().Notify(
+      [](platform::NetworkObserver& observer) { observer.OnNetworkChanged(platform::ConnectionType::kUnknown); });
 }
 
 PushService::Callback LookForNewMail(bool push) {
@@ -51,6 +59,7 @@ PollNotification::PollNotification() {
   account_events_.OnAccountRemoved = [this](const Account& account) { OnAccountRemoved(account); };
   folder_events_.OnMailboxesChanged = [this](int64_t account, const std::vector<std::string>& added,
                                              const std::vector<std::string>&) { OnMailboxesAdded(account, added); };
+  clock_events_.OnResumed = RenewConnections;
   FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->SetBacklogCallback(
       weak_.Bind([this](int64_t account) { OnBacklog(account); }));
 }

@@ -54,6 +54,7 @@ class PollNotification final {
   platform::WeakBinder weak_;
   notify::AccountNotificationDelegate account_events_;
   notify::FolderNotificationDelegate folder_events_;
+  notify::TimeChangedNotificationDelegate clock_events_;
 };
 
 }  // namespace qx

@@ -14,6 +14,7 @@
 #include "model/settings/services.h"
 #include "storage/account/account_config_provider.h"
 #include "tests/engine_harness/client.h"
+#include "tests/peers/imap_relay.h"
 #include "tests/support/becomes.h"
 
 namespace qx {
@@ -62,6 +63,19 @@ TEST_F(PollNotificationTest, MailsComeInWithoutBeingAskedFor) {
   AccountLifeSpan::DoRemove(account, true, removed);
   EXPECT_TRUE(std::get<0>(removed.Wait()));
   EXPECT_FALSE(PushServiceIMAP::GetInstance()->IsRegistered(account));
+}
+
+TEST_F(PollNotificationTest, AfterASleepNewMailComesThoughTheLineHasDiedWithoutAWord) {
+  test::IMAPRelay relay(server_.imap_port());
+  Start();
+  const int64_t account = client_->AddIMAPAccount(relay.port(), kUser, "secret");
+  Deliver("INBOX", "a");
+  EXPECT_TRUE(ComesIn(account, "INBOX", 1));
+  test::RunUntil([] { return false; }, 3000);  // the client has nothing to do any more but to wait
+  relay.Freeze();
+  Deliver("INBOX", "b");
+  notify::TimeChangedNotification::GetList()->NotifyResumed();
+  EXPECT_TRUE(test::Becomes([&] { return client_->ReadStoredMails(account, "INBOX").size(); }, 2, 10000));
 }
 
 // As after a weekend in which the computer slept: the client hears of all of them at once.
