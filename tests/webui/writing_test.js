@@ -471,6 +471,27 @@ page(
   },
 );
 
+page("undo and redo lead to what they change, and show it", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  text().innerHTML = `<div>甲</div>${"<div>-</div>".repeat(100)}<div>乙</div>`;
+  await wait(0);
+  for (const [row, letter] of [[text().firstChild, "子"], [text().lastChild, "丑"]]) {
+    text().dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+    getSelection().collapse(row.firstChild, 1);
+    text().dispatchEvent(new InputEvent("beforeinput", { inputType: "insertText", bubbles: true }));
+    type(letter);
+    await wait(0);
+  }
+  for (const [letter, row, place] of [["z", "乙", 1], ["z", "甲", 1], ["y", "甲子", 2], ["y", "乙丑", 2]]) {
+    press(letter, { ctrlKey: true });
+    const { anchorNode, anchorOffset } = getSelection();
+    same([anchorNode.data, anchorOffset], [row, place], `the caret after Ctrl+${letter}`);
+    const { top, bottom } = anchorNode.parentElement.getBoundingClientRect();
+    ok(top >= 0 && bottom <= innerHeight, `${row} is out of sight`);
+    await wait(0);
+  }
+});
+
 page("an address ends where Chinese goes on, and pasted tabs are seen", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   type("看https://a.example/b?c=1。谢谢");

@@ -68,7 +68,7 @@ export class Editor {
       undo: { documentSizeThreshold: 50000, undoLimit: 20 }, // it keeps the whole text for each step
       didError: error => console.error(error),
     });
-    keepStates(this.squire);
+    keepStates(this);
     // Chinese goes on behind an address without a blank; letters with accents belong to it.
     this.squire.linkRegExp = new RegExp(this.squire.linkRegExp.source.replaceAll("[^\\s", "[^\\s\\u2000-\\uffff"), "i");
     handlePastedTabs(this);
@@ -203,7 +203,7 @@ export class Editor {
     });
   }
 
-  private showCaret(): void {
+  showCaret(): void {
     const range = this.squire.getSelection();
     const { startContainer: node } = range;
     const element = node instanceof Element ? node : node.parentElement!;

@@ -1,7 +1,7 @@
-// The states that undo leads back to are Squire's: the whole text, with two elements in it that mark the selection.
-import type Squire from "squire-rte";
+// The states that undo leads back to are Squire's: the whole text, with two elements in it that mark the selection when
+// it was finished. Redo leads there, and undo to where the next change began, which is written behind the text.
 import { el } from "../dom";
-import { line } from "./editor";
+import { line, type Editor } from "./editor";
 
 type Place = [Node, number];
 
@@ -21,11 +21,45 @@ function takeMark(mark: Element): Place {
   return [parent!, after ? [...parent!.childNodes].indexOf(after) : parent!.childNodes.length];
 }
 
-export function keepStates(squire: Squire): void {
-  const root = squire.getRoot();
+// How many nodes stand before `end` when the text is read again: neighbouring texts are one then, and empty ones none.
+function countBefore(end: Node | null, parent: Node): number {
+  let count = 0;
+  let inText = false;
+  for (let node = parent.firstChild; node && node !== end; node = node.nextSibling) {
+    if (node instanceof Text && (inText || !node.length)) continue;
+    inText = node instanceof Text;
+    ++count;
+  }
+  return end instanceof Text && inText ? count - 1 : count;
+}
+
+// The way from the root to a place: which child, which of its children, and how far in that.
+function wayTo(root: Node, [node, offset]: Place): number[] {
+  let last = offset;
+  if (node instanceof Text) {
+    for (let before = node.previousSibling; before instanceof Text; before = before.previousSibling) last += before.length;
+  } else last = countBefore(node.childNodes[offset] ?? null, node);
+  const way = [last];
+  for (let one = node; one !== root; one = one.parentNode!) way.unshift(countBefore(one, one.parentNode!));
+  return way;
+}
+
+function follow(root: Node, way: number[]): Place | null {
+  let node: Node | undefined = root;
+  for (const index of way.slice(0, -1)) node = node?.childNodes[index];
+  if (!node) return null;
+  return [node, Math.min(way.at(-1)!, node instanceof Text ? node.length : node.childNodes.length)];
+}
+
+const beginning = /<!--([\d,]+)-->$/;
+
+export function keepStates(editor: Editor): void {
+  const { root, squire } = editor;
+  let began: number[] | undefined; // what followed the state that is shown
   // Squire's own goes through every line, which takes seconds in a long text.
   squire._setRawHTML = html => {
-    root.innerHTML = html;
+    began = beginning.exec(html)?.[1].split(",").map(Number);
+    root.innerHTML = html.replace(beginning, "");
     if (!root.firstChild) root.append(line());
     for (const empty of root.querySelectorAll("div:empty, p:empty, li:empty")) empty.append(el("br"));
     squire._ignoreChange = true;
@@ -43,5 +77,31 @@ export function keepStates(squire: Squire): void {
     found.setStart(...from);
     found.setEnd(...to);
     return found;
+  };
+
+  const rememberBeginning = () => {
+    if (!squire._isInUndoState) return;
+    const { startContainer, startOffset } = squire.getSelection();
+    const state = squire._undoStack[squire._undoIndex].replace(beginning, "");
+    squire._undoStack[squire._undoIndex] = `${state}<!--${wayTo(root, [startContainer, startOffset])}-->`;
+  };
+  for (const kind of ["beforeinput", "compositionstart"]) root.addEventListener(kind, rememberBeginning, true);
+  const { saveUndoState, undo, redo } = squire;
+  squire.saveUndoState = range => {
+    rememberBeginning();
+    return saveUndoState.call(squire, range);
+  };
+  squire.undo = () => {
+    undo.call(squire);
+    const place = began && follow(root, began);
+    began = undefined;
+    if (place) editor.setCaret(...place);
+    editor.showCaret();
+    return squire;
+  };
+  squire.redo = () => {
+    redo.call(squire);
+    editor.showCaret();
+    return squire;
   };
 }
