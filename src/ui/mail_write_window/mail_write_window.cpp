@@ -173,14 +173,14 @@ void MailWriteWindow::CreateEditorView() {
   page->RegisterModule(std::make_shared<JsUIWriterModule>(this, model_));
 
   const entity::MailPtr& source = model_->source();
-  const bool is_stored = source && source->meta->LocalId != 0;
+  const bool fetch = source && source->meta->LocalId != 0 && source->meta->Imported == entity::kNotImported;
   entity::MailPtr mail = source;
   if (!mail && !model_->HasNoAttachment()) mail = std::make_shared<entity::Mail>(model_->mail());
   view_ = new MailWriteView;
   const auto controller = std::make_shared<MailWriteViewController>(
       view_, MailWriteViewModel{.type = model_->type(),
                                 .mail = mail,
-                                .fetch = is_stored && source->meta->Imported == entity::kNotImported,
+                                .fetch = fetch,
                                 .english = model_->UseEnglishPrefix(),
                                 .template_html = template_ ? template_->content : "",
                                 .fields = GetTemplateFields()});
@@ -188,12 +188,27 @@ void MailWriteWindow::CreateEditorView() {
     model_->TakeFetchedMail(*whole);
     const ProgramChange change(this);
     if (model_->type() >= MailWriteType::Edit && !HasMeeting()) LoadMeeting();
-    if (model_->type() != MailWriteType::Forward) return;
-    qx::WriteLongText(whole, ToWeakCallback([this](const std::string& path) { AddAttachments({path}); }));
+    WriteWholeText(whole);
   }));
+  if (source && !fetch) WriteWholeText(source);
   controller->SetLoadedCallback(ToWeakCallback([this](bool ready) { SetEditReady(ready); }));
   view_->SetController(controller);
   ShowEditor(view_, page);
+}
+
+// The page quotes only the beginning of a long text.
+void MailWriteWindow::WriteWholeText(const entity::MailPtr& forwarded) {
+  if (model_->type() != MailWriteType::Forward) return;
+  qx::WriteLongText(forwarded, ToWeakCallback([this](const std::string& path) {
+                      whole_text_ = path;
+                      if (edit_ready_) AddWholeText();
+                    }));
+}
+
+void MailWriteWindow::AddWholeText() {
+  if (whole_text_.empty()) return;
+  const ProgramChange change(this);
+  AddAttachments({std::exchange(whole_text_, {})});
 }
 
 void MailWriteWindow::SetEditReady(bool ready) {
@@ -219,6 +234,7 @@ void MailWriteWindow::SetEditReady(bool ready) {
   if (const auto files = model_->GetFilesOnTheirWay(); !files.empty()) view_->InsertExtendAttachment(files);
   if (const auto files = model_->GetAddedHugeFiles(); !files.empty()) view_->InsertHugeAttachment(files);
   for (const auto& [kind, paths] : std::exchange(waiting_files_, {})) AddFiles(paths, kind);
+  AddWholeText();
   view_->PlaceCaret();
   if (!subject_->IsFocused() && !rows_->HasFocus()) view_->SetEditFocus();
 }

@@ -115,6 +115,8 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   void InitWindow() override;
   void DidLoadMail(bool loaded);
   void CreateEditorView();
+  void WriteWholeText(const entity::MailPtr& forwarded);
+  void AddWholeText();
   void SetEditReady(bool ready);
   void OnRendererGone() override;
   void BringPageBack();
@@ -293,6 +295,7 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   Snapshots snapshots_;
   WeakCallbackFlag content_request_;
   std::map<FileKind, std::vector<std::string>> waiting_files_;  // until the page is ready
+  std::string whole_text_;                                      // the same, of a forwarded mail that is quoted in part
   std::function<void(bool saved)> saving_done_;
   std::function<void(bool sent)> sent_;
   std::shared_ptr<void> kept_alive_;
