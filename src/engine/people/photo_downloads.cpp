@@ -3,11 +3,10 @@
 #include <algorithm>
 
 #include "platform/base/log.h"
-#include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/http/url.h"
-#include "platform/window/image.h"
+#include "platform/window/small_image.h"
 #include "shared/thread_manager.h"
 
 namespace qx {
@@ -18,15 +17,12 @@ constexpr size_t kMostRunning = 20;
 
 // "": it cannot be shown.
 std::string FitPicture(std::string data, int most_side) {
-  const platform::Animation picture = platform::DecodeImage(data, kMostPixels);
-  if (picture.frames.empty()) return {};
-  const platform::ImagePtr& image = picture.frames.front();
-  const int side = std::max(image->width(), image->height());
-  if (most_side == 0 || (side <= most_side && picture.frames.size() == 1)) return data;
-  const auto scale = [&](int length) { return std::max<int>(1, int64_t{length} * std::min(side, most_side) / side); };
-  const platform::ImagePtr small = platform::ScaleImage(image, {0, 0, image->width(), image->height()},
-                                                        {scale(image->width()), scale(image->height())});
-  return small ? platform::EncodeImage(*small, platform::ImageType::kPng) : "";
+  const int side = most_side == 0 ? kMostPortraitSide : most_side;
+  const platform::ImagePtr small = platform::DecodeSmallImage(data, side, kMostPixels);
+  if (!small) return {};
+  const auto is_still = [&] { return platform::DecodeImage(data, kMostPixels).frames.size() == 1; };
+  const bool fits = most_side == 0 || (std::max(small->width(), small->height()) < side && is_still());
+  return fits ? data : platform::EncodeImage(*small, platform::ImageType::kPng);
 }
 
 bool WritePicture(const std::string& path, std::string_view data) {
@@ -55,13 +51,12 @@ void DownloadPhotoFlow::Start() {
 
 void DownloadPhotoFlow::DidFetch(http::Fetcher* fetcher) {
   if (fetcher->code() != 200) return Finish(false);
-  const bool posted = platform::WorkerPool::PostForResult(
-      [path = path_, most_side = most_side_, data = fetcher->TakeBody()]() mutable {
-        const std::string picture = FitPicture(std::move(data), most_side);
-        return !picture.empty() && WritePicture(path, picture);
-      },
-      weak_.Bind([this](bool written) { Finish(written); }));
-  if (!posted) Finish(false);
+  platform::PostPictureTask([path = path_, most_side = most_side_, data = fetcher->TakeBody(),
+                             finish = weak_.Bind([this](bool written) { Finish(written); })]() mutable {
+    const std::string picture = FitPicture(std::move(data), most_side);
+    const bool written = !picture.empty() && WritePicture(path, picture);
+    shared::PostTaskToMain([finish = std::move(finish), written]() mutable { finish(written); });
+  });
 }
 
 void DownloadPhotoFlow::Finish(bool ok) {
