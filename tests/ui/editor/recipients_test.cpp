@@ -110,8 +110,8 @@ TEST_F(RecipientsTest, WhatIsTypedBecomesChips) {
   EXPECT_EQ(To(), "[a@x.org]");
   act::Type(";");
   EXPECT_EQ(To(), "a@x.org");
-  act::Type("o'brien@x.org,nobody ");
-  EXPECT_EQ(To(), "a@x.org o'brien@x.org !nobody");
+  act::Type("o'brien@x.org,nobody ");  // whose name might go on
+  EXPECT_TRUE(Becomes([this] { return To(); }, "a@x.org o'brien@x.org !nobody"));
   EXPECT_EQ(told_count_, 3);
   act::Type("a@x.org;");
   EXPECT_EQ(To(), "a@x.org o'brien@x.org !nobody") << "nobody gets a mail twice";
