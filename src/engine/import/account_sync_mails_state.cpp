@@ -95,7 +95,7 @@ class ServerCopies {
     }
     std::ranges::stable_partition(mails, [](const entity::MailMetaPtr& mail) { return !mail->Deleted; });
     for (const entity::MailMetaPtr& mail : mails) {
-      if (!IsFree(*mail)) continue;
+      if (!MayBe(*mail, earlier)) continue;
       const bool is_there = mail->Mailbox == target.Id;
       if (is_there || (!*copy && (target.Id != sent_folder_ || HasLeft(*mail, earlier)))) *copy = mail;
       if (is_there) break;
@@ -104,8 +104,8 @@ class ServerCopies {
   }
 
   // By its size and the time of its arrival; rather that of the same folder.
-  static bool FindNameless(storage::AccountStorage* storage, const entity::MailMeta& earlier,
-                           entity::MailMetaPtr* copy) {
+  bool FindNameless(storage::AccountStorage* storage, const entity::MailMeta& earlier,
+                    entity::MailMetaPtr* copy) const {
     std::vector<entity::MailSizeMetaPtr> near;
     std::vector<int64_t> ids;
     entity::MailMetas mails;
@@ -116,7 +116,7 @@ class ServerCopies {
     }
     if (!provider->GetMailMetasByIds(ids, &mails)) return false;
     std::erase_if(mails, [&](const entity::MailMetaPtr& mail) {
-      return !mail->MessageId.empty() || mail->Subject != earlier.Subject || !IsFree(*mail);
+      return !mail->MessageId.empty() || mail->Subject != earlier.Subject || !MayBe(*mail, earlier);
     });
     const auto nearest = std::ranges::min_element(mails, {}, [&](const entity::MailMetaPtr& mail) {
       return std::pair(mail->Mailbox != earlier.Mailbox, std::abs(mail->ReceivedDate - earlier.ReceivedDate));
@@ -125,8 +125,11 @@ class ServerCopies {
     return true;
   }
 
-  static bool IsFree(const entity::MailMeta& mail) {  // no other has taken it
-    return mail.Imported == entity::kNotImported &&
+  // No other has taken it. Who moved a mail out of his IMAP account there took it from the server, too: what lies in a
+  // folder that only the earlier client had is a copy of its own, and the server keeps what it has.
+  bool MayBe(const entity::MailMeta& mail, const entity::MailMeta& earlier) const {
+    const bool is_own_copy = server_has_marks_ && !folders_of_server_.contains(earlier.Mailbox);
+    return (!is_own_copy || mail.Mailbox == earlier.Mailbox) && mail.Imported == entity::kNotImported &&
            (storage::IsValidRemoteId(mail.RemoteId) || mail.RemoteId == entity::kIdOnItsWay);
   }
 
@@ -243,14 +246,20 @@ void AccountSyncMailsState::ReadKnownFolders() {
 
 void AccountSyncMailsState::MakeMailboxes(const entity::Mailboxes& known) {
   AccountRecord record = *context_->GetAccount();
-  if (!record.accountMbox.empty()) return LoadMailboxes();  // an interrupted import goes on with the same folders
+  // An interrupted import goes on with the same folders. But those that were made before the server was asked may have
+  // been taken away by its list, or have got other names.
+  const bool was_begun = !record.accountMbox.empty();
+  const bool are_there = std::ranges::all_of(record.accountMbox, [&](const auto& folder) {
+    return std::ranges::find(known, folder.first, &entity::Mailbox::Id) != known.end();
+  });
+  if (was_begun && (are_there || CountTakenMails(record) > 0)) return LoadMailboxes();
   entity::Mailboxes listable;
   std::ranges::copy_if(known, std::back_inserter(listable), qx::IsListableRemoteMailbox);
   std::vector<EarlierFolder> folders = ReadFolders(record.accountPath);
   const bool was_listed = record.wasHere || !is_server_skipped_ || listable.size() > 1;  // each account has an inbox
-  MappedFolders mapped = was_listed
-                             ? MapFoldersInto(KeyOf(record), std::move(folders), record.wasHere ? known : listable)
-                             : migration::MakeMailboxes(KeyOf(record), std::move(folders));
+  MappedFolders mapped =
+      was_listed ? MapFoldersInto(KeyOf(record), std::move(folders), record.wasHere || was_begun ? known : listable)
+                 : migration::MakeMailboxes(KeyOf(record), std::move(folders));
   LOG(INFO) << "Migration account save new mailboxes count " << mapped.mailboxes.size();
   record.accountMbox = std::move(mapped.numbers);
   const auto store = [record, made = mapped.mailboxes] {

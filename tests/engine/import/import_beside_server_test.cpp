@@ -6,6 +6,7 @@
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/import/folder_list.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
@@ -166,6 +167,56 @@ TEST_P(ImportBesideServerTest, WhatWasMovedDeletedOrUnstarredSinceStaysSo) {
     client_.reset();
     for (const auto& entry : std::filesystem::directory_iterator(profile_.path())) std::filesystem::remove_all(entry);
   }
+}
+
+// A folder of an IMAP account that only the earlier client had holds copies.
+TEST_P(ImportBesideServerTest, AnOldImapAccountMovesNothingOnItsServer) {
+  server_.Deliver(kUser, "Work", Message("filed since"));
+  for (const char* name : {"copied", "header"}) server_.Deliver(kUser, "INBOX", Message(name));
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_2");
+    in.Add(Message("copied"));
+    in.Add("", {.high_flags = 2, .uid = "2"});
+    for (const char* name : {"filed since", "copied", "header"}) mine.Add(Message(name));
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 3);
+  EXPECT_FALSE(Import());
+  const auto expected = UnorderedElementsAre("Work/filed since u", "In/copied u", "In/header u", "Mine/filed since u",
+                                             "Mine/copied u", "Mine/header u");
+  EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  Replay();
+  EXPECT_THAT(Sync(), expected);
+}
+
+// It made the folders before the server was asked, and this has fewer, or calls them otherwise.
+TEST_P(ImportBesideServerTest, AnImportThatAnEarlierVersionHasBegunLeavesNoFolderOut) {
+  server_.Deliver(kUser, "INBOX", Message("a"));
+  server_.Deliver(kUser, "Work", Message("w"));
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t10\t1\tDone\r\n12\t-1\t1\tGone\r\n13\t-1\t0\tMine");
+  test::OldFolder(old_ / "acc/in").Add(Message("a"));
+  test::OldFolder(old_ / "acc/custom_1").Add(Message("w"));
+  test::OldFolder(old_ / "acc/custom_2").Add(Message("d"));
+  test::OldFolder(old_ / "acc/custom_3").Add(Message("g"));
+  test::OldFolder(old_ / "acc/custom_4").Add(Message("m"));
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 3);
+  ASSERT_TRUE(client_->OnDb([&] {
+    std::shared_ptr<const AccountRecord> stored;
+    if (!storage::GetAccountConfigProvider(account_)->GetMigrationContext(&stored)) return false;
+    AccountRecord record = *stored;
+    record.currentMigrationType = kPrepared;
+    const MappedFolders mapped = migration::MakeMailboxes({account_, entity::kImap}, ReadFolders(record.accountPath));
+    record.accountMbox = mapped.numbers;
+    for (const auto& mailbox : mapped.mailboxes) storage::GetMailboxProvider(account_)->InsertMailbox(mailbox);
+    return StoreAccountRecord(record);
+  }));
+  EXPECT_FALSE(Import());
+  const auto expected = UnorderedElementsAre("In/a u", "Work/w u", "Done/d u", "Gone/g u", "Mine/m u");
+  EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  Replay();
+  EXPECT_THAT(Sync(), expected);
 }
 
 // Its index marks mails in a way that means something else where they came by IMAP.
