@@ -177,7 +177,8 @@ bool CalendarAppStorage::SaveEvent(const std::string& text, const MeetingSender&
       event->Uid = uid;
       const EventPtr old = FindTarget(stored, event->RecurrenceID);
       const bool has_people = old && !old->Organizer.empty();
-      if (has_people && answer.status != ical::kNotInvited && old->sequence == event->sequence &&
+      // The mail may be older than what the server has told since.
+      if (has_people && answer.status != ical::kNotInvited && old->sequence >= event->sequence &&
           old->RecurrenceID == event->RecurrenceID) {
         event = Copy(old->Id);
         if (!event) return false;

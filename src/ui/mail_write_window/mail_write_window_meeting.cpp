@@ -65,12 +65,12 @@ void MailWriteWindow::LoadMeeting() {
   ToggleMeetingPanel();
   meeting_->LoadInvitation(text, model_->IsMeetingUpdate(), model_->type() == MailWriteType::ReEdit);
   if (model_->type() != MailWriteType::MeetingChange) return;
-  // The user may have moved it in his calendar since.
+  // The user may have moved it in his calendar since. What he types meanwhile stays.
   shared::PostTaskForResult(
       shared::QX_DB,
       [account = model_->account().id, text] { return shared::CalendarAppStorage(account).MakePresent(text); },
       ToWeakCallback([this](const std::string& present) {
-        if (!present.empty()) meeting_->LoadInvitation(present, true, false);
+        if (!present.empty() && HasMeeting() && !meeting_->is_touched()) meeting_->LoadInvitation(present, true);
       }));
 }
 

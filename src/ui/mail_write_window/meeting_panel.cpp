@@ -74,7 +74,9 @@ void MeetingPanel::DoInit() {
     });
   }
   const auto tell = [this] {
-    if (loading_ == 0) changed_();
+    if (loading_ != 0) return;
+    touched_ = true;
+    changed_();
   };
   for (const bool is_start : {true, false}) {
     (is_start ? start_date_ : end_date_)->SetDateChangedCallback([=, this](const std::string&, const Time& date) {
@@ -137,6 +139,7 @@ void MeetingPanel::LoadInvitation(std::string_view text, bool update, bool as_ne
   event_ = calendar.events.empty() ? ical::Event() : *calendar.events.front();
   if (as_new) event_.Uid.clear();
   update_ = update;
+  touched_ = false;
   if (calendar.events.empty()) {
     Time now = ToTime(platform::NowSeconds());
     now.minute = now.second = now.millisecond = 0;

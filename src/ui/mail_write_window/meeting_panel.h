@@ -26,7 +26,8 @@ class MeetingPanel final : public Box {
   // Of a mail that is written on. "": a new meeting, which begins at the next full hour. `update`: it was sent before;
   // `as_new`: and shall be another meeting.
   void LoadInvitation(std::string_view text, bool update = false, bool as_new = false);
-  void ShowEditPage(bool edit);  // else one line says it all
+  bool is_touched() const { return touched_; }  // by the user, since then
+  void ShowEditPage(bool edit);                 // else one line says it all
 
   // The text for the others' calendars. `send`: a change counts for them from now on.
   std::string BuildInvitation(const std::string& organizer, const std::string& summary,
@@ -59,7 +60,7 @@ class MeetingPanel final : public Box {
   ical::Event event_;
   std::string shown_place_;  // of it, as the field has it
   EventDraft draft_;
-  bool update_ = false, reminder_chosen_ = false;
+  bool update_ = false, touched_ = false, reminder_chosen_ = false;
   int loading_ = 0;
   enum { kNotArranged, kWide, kNarrow } arrangement_ = kNotArranged;
 

@@ -125,6 +125,13 @@ TEST_F(MeetingMailsTest, AnAnswerChangesOnlyItselfInAMeetingThatAnotherDeviceHas
   EXPECT_EQ(stored.GetAttendeeStatus("li@example.com"), ical::kAccepted);
   EXPECT_EQ(stored.GetAttendeeStatus("tom@example.com"), ical::kDeclined);
 
+  std::string earlier = invitation;
+  earlier.replace(earlier.find("T09"), 3, "T07").replace(earlier.find("SEQUENCE:1"), 10, "SEQUENCE:0");
+  ASSERT_TRUE(Answer(3, earlier));
+  ASSERT_TRUE(provider_->GetEvent(&stored));
+  EXPECT_EQ(stored.GetAttendeeStatus("li@example.com"), ical::kTentative);
+  EXPECT_EQ(stored.DTStart, Time("20250303T090000Z"));
+
   std::string later = invitation;
   later.replace(later.find("SEQUENCE:1"), 10, "SEQUENCE:2");
   ASSERT_TRUE(Answer(3, later));
