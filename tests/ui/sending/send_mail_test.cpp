@@ -6,6 +6,7 @@
 #include "platform/base/time.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/sockets/trust.h"
 #include "shared/service_settings.h"
 #include "storage/mail/local_mailboxes.h"
 #include "tests/ui/login_window/server_setting_support.h"
@@ -203,6 +204,7 @@ TEST_F(SendMailTest, OnceTheServerTakesThePasswordAgainAllMailsLeave) {
 }
 
 TEST_F(SendMailTest, WhatFoundNoServerLeavesOnceTheUserHasMendedThat) {
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
   SetServer(1, "secret");
   for (const char* const recipient : {"bert@example.com", "carl@example.com"}) {
     Send(SaveDraft(recipient));
@@ -213,8 +215,8 @@ TEST_F(SendMailTest, WhatFoundNoServerLeavesOnceTheUserHasMendedThat) {
   ASSERT_TRUE(servers);
   test::TypeServers(servers, server_, sending_, kUser, "secret");
   test::Click(servers, "btn_verify_and_save");
-  EXPECT_EQ(sending_.WaitForMails(2).size(), 2u);
   EXPECT_TRUE(test::RunUntil([&] { return ReadOutbox().empty(); }));
+  EXPECT_EQ(sending_.WaitForMails(2).size(), 2u);
 }
 
 TEST_F(SendMailTest, AMailLeavesWithTheDateOfNowAndALateClickDoesNotSendItAgain) {
