@@ -24,7 +24,8 @@ namespace {
 
 constexpr const char* kExtraHeaders[] = {
     "X-Quorvane-ShowOneRcpt", "X-CUSTOM-QUOR-VANE-SENT-ID", "Disposition-Notification-To", "X-VD-CTRLMSGS",
-    "Content-Type",           "Authentication-Results"};
+    "Content-Type",           "Authentication-Results",
+};
 
 void PrepareListedMail(const std::string& user_address, const std::shared_ptr<entity::Mail>& mail) {
   if (!mail->meta->Unread) mail->meta->DispositionNotifycationSent = kReceiptReadElsewhere;

@@ -2,6 +2,7 @@
 
 #include "platform/base/run_loop.h"
 #include "platform/base/task_runner.h"
+#include "platform/window/screen.h"
 #include "tests/platform/window/window_test_support.h"
 #include "tests/support/test_support.h"
 
