@@ -112,7 +112,12 @@ void MailPage::OnSendingStarted() {
   const auto composes = WindowsManager::GetInstance()->GetWindowsByName("MailWriteWindow");
   const auto compose = std::ranges::find_if(
       composes, [](const WindowEx* one) { return one->GetHandle() && !platform::IsVisible(one->GetHandle()); });
-  if (!seen || compose == composes.end()) return BeginSending();
+  // Who writes another mail goes on with that: behind this window he would type into the list.
+  const bool writes = std::ranges::any_of(composes, [](const WindowEx* one) {
+    return platform::IsVisible(one->GetHandle()) &&
+           platform::GetState(one->GetHandle()) != platform::WindowState::kMinimized;
+  });
+  if (!seen || writes || compose == composes.end()) return BeginSending();
   const Rect place = platform::GetRect((*compose)->GetHandle());
   LetPlaneFly({(place.left + place.right) / 2, (place.top + place.bottom) / 2});
 }
