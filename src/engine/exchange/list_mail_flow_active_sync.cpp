@@ -13,7 +13,7 @@
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
-#include "engine/imap/mail_marks.h"
+#include "engine/server_ids/mail_marks.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "engine/uplink/moved_marks.h"
 #include "engine/usage/mail_statistics.h"

@@ -72,6 +72,15 @@ FlowOrRefusal<SyncUplinkLoop> MailServer::MakeUplinkLoop(const entity::AccountKe
   return {.refusal = Refuse("Servers of this kind of account cannot be told of changes.")};
 }
 
+void MailServer::ReportSpam(const entity::MailMetas&, bool, DoneCallback done) {
+  done(Refuse("The server of this kind of account does not learn what spam is."));
+}
+
+std::shared_ptr<SyncUplinkImportMailFlow> MailServer::MakeImportedMailsFlow(const entity::AccountKey&,
+                                                                            const entity::AccountMigrationContext&) {
+  return nullptr;
+}
+
 FlowOrRefusal<SendMailFlow> MailServer::MakeSendMailFlow(const entity::MailPtr&) {
   return {.refusal = Refuse("Mails of this kind of account cannot be sent.")};
 }

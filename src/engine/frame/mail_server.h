@@ -15,6 +15,9 @@
 namespace cache {
 struct SearchMailCondition;
 }
+namespace entity {
+struct AccountMigrationContext;
+}
 
 namespace qx {
 
@@ -36,6 +39,7 @@ class SendMailFlow;
 class SyncDownlinkStep;
 class SyncFoldersFlow;
 class SyncLocalFoldersFlow;
+class SyncUplinkImportMailFlow;
 class SyncUplinkLoop;
 struct AttachmentKey;
 struct MailboxSpaceEntry;
@@ -80,6 +84,12 @@ class MailServer {
   // What the user does to mails.
   virtual FlowOrRefusal<SyncUplinkLoop> MakeUplinkLoop(const entity::AccountKey& account, int priority);
   virtual void MarkAllRead(const entity::Mailbox& mailbox, int priority) {}  // also what is not listed here
+  // It learns from them. The mails stay where they are: the caller moves them.
+  virtual void ReportSpam(const entity::MailMetas& mails, bool spam, DoneCallback done);  // of one account
+  // Finds out which of the mails that were brought over from the earlier product this server has, by ids of its own.
+  // Null: it has none, and they are known by their Message-IDs.
+  virtual std::shared_ptr<SyncUplinkImportMailFlow> MakeImportedMailsFlow(
+      const entity::AccountKey& account, const entity::AccountMigrationContext& context);
   virtual FlowOrRefusal<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail);
   virtual FlowOrRefusal<AutomatorRunner> MakeForwardRunner(const entity::AccountKey& account,
                                                            const entity::Automator& job);

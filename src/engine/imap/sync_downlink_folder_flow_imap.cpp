@@ -7,9 +7,9 @@
 #include "engine/frame/flow_manager.h"
 #include "engine/imap/agreed_mailboxes.h"
 #include "engine/imap/imap_uid_registry.h"
-#include "engine/imap/mail_marks.h"
 #include "engine/imap/rebind_mailbox_flow.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/server_ids/mail_marks.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "engine/uplink/moved_marks.h"
 #include "model/lookup/listable_mailbox.h"
@@ -68,7 +68,7 @@ bool FindOtherMarks(storage::MailMetaProvider* mails, const std::string& mailbox
   entity::MailMetas known;
   if (!mails->GetMailMetasByRemoteIds(mailbox, ids, storage::RowScope::kLive, &known)) return false;
   for (const entity::MailMetaPtr& mail : known) {
-    MailMarks marks(*by_id.at(mail->RemoteId));
+    MailMarks marks = ReadMarks(*by_id.at(mail->RemoteId));
     marks.replied |= mail->Replied;
     if (marks != MailMarks(*mail)) others->emplace(mail->LocalId, marks);
   }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/imap/mail_marks.h"
 #include "engine/listing/mail_list_service.h"
+#include "engine/server_ids/mail_marks.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "engine/uplink/moved_marks.h"
 #include "model/lookup/listable_mailbox.h"
@@ -152,7 +152,7 @@ SyncDownlinkMailFlowIMAP::Outcome SyncDownlinkMailFlowIMAP::ApplyStatus(const en
       outcome.replaced.push_back(known.LocalId);
       continue;
     }
-    MailMarks marks(*message);
+    MailMarks marks = ReadMarks(*message);
     const auto queued = by_mail.find(known.LocalId);
     const bool is_here = queued == by_mail.end() ||
                          std::ranges::all_of(queued->second, [&](const auto& change) { return marks.Overlay(change); });

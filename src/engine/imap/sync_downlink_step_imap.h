@@ -1,9 +1,13 @@
 #pragma once
 
 #include "engine/downlink/sync_downlink_step.h"
+#include "engine/server_ids/mail_marks.h"
 #include "protocol/base/run_operation_proxy.h"
+#include "protocol/imap/imap_message.h"
 
 namespace qx {
+
+MailMarks ReadMarks(const mail::IMAPMessage& message);
 
 class SyncDownlinkStepImap : public SyncDownlinkStep {
  public:

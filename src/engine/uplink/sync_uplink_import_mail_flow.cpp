@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <map>
 
+#include "engine/frame/mail_server.h"
 #include "engine/server_ids/mail_changes.h"
-#include "entity/account_traits.h"
 #include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "platform/base/command_line.h"
@@ -158,19 +158,16 @@ void SyncUplinkImportMailFlowIMAP::Finish() {
 void SyncUplinkImportMailFlowScheduler::Start(const entity::AccountKey& account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account.id);
   if (!config || !config->MigrationContext || platform::CommandLine::ForProcess().Has("no-migration-uplink")) return;
-  if (entity::TraitsOf(account.kind).has_second_ids) {
-    if (webmail_flows_.Find(account.id)) return;
-    const auto flow = std::make_shared<SyncUplinkImportMailFlowRorav>(account, config->MigrationContext->serverFolders);
-    return webmail_flows_.Add(account.id, flow)->Start();
+  if (flows_.Find(account.id)) return;
+  auto flow = MailServer::Of(account.kind)->MakeImportedMailsFlow(account, *config->MigrationContext);
+  if (!flow && config->MigrationContext->AsksServerFirst()) {
+    flow = std::make_shared<SyncUplinkImportMailFlowIMAP>(account);
   }
-  if (!config->MigrationContext->AsksServerFirst() || flows_.Find(account.id)) return;
-  flows_.Add(account.id, std::make_shared<SyncUplinkImportMailFlowIMAP>(account))->Start();
+  if (flow) flows_.Add(account.id, std::move(flow))->Start();
 }
 
 void SyncUplinkImportMailFlowScheduler::OnAccountEvent(const entity::AccountMeta& account) {
-  const shared::ErrorPtr error = MakeNoAccountError("qx::SyncUplinkImportMailFlowScheduler");
-  flows_.AbortAccount(account.id, error);
-  webmail_flows_.AbortAccount(account.id, error);
+  flows_.AbortAccount(account.id, MakeNoAccountError("qx::SyncUplinkImportMailFlowScheduler"));
 }
 
 }  // namespace qx

@@ -11,19 +11,24 @@
 #include "engine/frame/flow_scheduler.h"
 #include "engine/frame/flow_table.h"
 #include "engine/frame/mission_complete.h"
-#include "engine/uplink/sync_uplink_import_mail_flow_rorav.h"
 #include "storage/mail/outgoing_mail.h"
 
 namespace qx {
 
-// Mails that were brought over from the earlier product lie here without the server's knowledge (Imported 2). When the
-// server turns out to have such a mail, its copy takes the folder and the star of the imported one, which goes if the
-// copy lay elsewhere. Each imported mail is looked at once.
-class SyncUplinkImportMailFlowIMAP final : public MissionComplete {
+// Mails that were brought over from the earlier product lie here without the server's knowledge (Imported 2), and may
+// have other stars and folders there. One run for an account.
+class SyncUplinkImportMailFlow : public MissionComplete {
+ public:
+  virtual void Start() = 0;
+  void Abort(const shared::ErrorPtr&) { Complete(); }
+};
+
+// When the server turns out to have such a mail, its copy takes the folder and the star of the imported one, which goes
+// if the copy lay elsewhere. Each imported mail is looked at once.
+class SyncUplinkImportMailFlowIMAP final : public SyncUplinkImportMailFlow {
  public:
   explicit SyncUplinkImportMailFlowIMAP(const entity::AccountKey& account) : account_(account) {}
-  void Start();
-  void Abort(const shared::ErrorPtr&) { Complete(); }
+  void Start() override;
 
  private:
   using MailIds = std::vector<int64_t>;
@@ -54,8 +59,7 @@ class SyncUplinkImportMailFlowScheduler final : public FlowScheduler {
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
  private:
-  FlowTable<int64_t, SyncUplinkImportMailFlowIMAP> flows_;
-  FlowTable<int64_t, SyncUplinkImportMailFlowRorav> webmail_flows_;
+  FlowTable<int64_t, SyncUplinkImportMailFlow> flows_;
 };
 
 }  // namespace qx

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/frame/flow_scheduler.h"
-#include "engine/imap/mail_marks.h"
+#include "engine/server_ids/mail_marks.h"
 #include "engine/server_ids/server_place.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/statistics.h"

@@ -5,8 +5,8 @@
 #include <set>
 
 #include "engine/frame/flow_scheduler.h"
-#include "engine/imap/mail_marks.h"
 #include "engine/server_ids/mail_changes.h"
+#include "engine/server_ids/mail_marks.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "model/lookup/mail_cache_util.h"
 #include "platform/base/log.h"

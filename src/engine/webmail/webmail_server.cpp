@@ -15,8 +15,11 @@
 #include "engine/webmail/sync_downlink_flow_rorav.h"
 #include "engine/webmail/sync_folders_flow_rorav.h"
 #include "engine/webmail/sync_local_folders_flow_rorav.h"
+#include "engine/webmail/sync_uplink_import_mail_flow_rorav.h"
 #include "engine/webmail/sync_uplink_loop_rorav.h"
+#include "engine/webmail/update_spam_mail_info_flow_rorav.h"
 #include "engine/webmail/write_flows_rorav.h"
+#include "entity/migration_context.h"
 #include "protocol/rorav/core.h"
 #include "storage/mail/sync_cache.h"
 
@@ -76,6 +79,16 @@ void WebmailServer::MarkAllRead(const entity::Mailbox& mailbox, int) {
   int32_t folder = 0;
   std::from_chars(mailbox.Id.data(), mailbox.Id.data() + mailbox.Id.size(), folder);
   if (folder > 0) rorav::Core::GetInstance()->MarkAllRead(mailbox.account_id, folder, [](const shared::ErrorPtr&) {});
+}
+
+void WebmailServer::ReportSpam(const entity::MailMetas& mails, bool spam, DoneCallback done) {
+  if (mails.empty()) return done(nullptr);
+  UpdateSpamMailInfoFlowRorav().Start(spam, mails.front()->account_id, mails, std::move(done));
+}
+
+std::shared_ptr<SyncUplinkImportMailFlow> WebmailServer::MakeImportedMailsFlow(
+    const entity::AccountKey& account, const entity::AccountMigrationContext& context) {
+  return std::make_shared<SyncUplinkImportMailFlowRorav>(account, context.serverFolders);
 }
 
 FlowOrRefusal<SendMailFlow> WebmailServer::MakeSendMailFlow(const entity::MailPtr& mail) {

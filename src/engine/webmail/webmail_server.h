@@ -20,6 +20,9 @@ class WebmailServer final : public MailServer {
   FlowOrRefusal<FetchMessageFlow> MakeFetchMessageFlow(const entity::MailKey& mail, int priority) override;
   FlowOrRefusal<SyncUplinkLoop> MakeUplinkLoop(const entity::AccountKey& account, int priority) override;
   void MarkAllRead(const entity::Mailbox& mailbox, int priority) override;
+  void ReportSpam(const entity::MailMetas& mails, bool spam, DoneCallback done) override;
+  std::shared_ptr<SyncUplinkImportMailFlow> MakeImportedMailsFlow(
+      const entity::AccountKey& account, const entity::AccountMigrationContext& context) override;
   FlowOrRefusal<SendMailFlow> MakeSendMailFlow(const entity::MailPtr& mail) override;
   FlowOrRefusal<AutomatorRunner> MakeForwardRunner(const entity::AccountKey& account,
                                                    const entity::Automator& job) override;

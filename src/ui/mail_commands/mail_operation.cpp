@@ -6,9 +6,9 @@
 #include "engine/folders/folder_operation_flow_scheduler.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/frame/mail_server.h"
 #include "engine/uplink/changes_in_parts.h"
 #include "engine/uplink/sync_mail.h"
-#include "engine/uplink/update_spam_mail_info_flow_rorav.h"
 #include "engine/usage/statistics.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
@@ -249,8 +249,7 @@ std::string GetSpamTarget(const entity::MailMetas& mails, bool spam) {
 std::function<void()> ReportSpam(const entity::MailMetas& mails, bool spam, std::function<void()> done) {
   if (mails.empty() || !entity::TraitsOf(mails.front()->account_kind).learns_spam) return done;
   return [spam, mails, done = std::move(done)] {
-    qx::FlowManager::GetInstance()->Get<qx::UpdateSpamMailInfoFlowRorav>()->Start(spam, mails.front()->account_id,
-                                                                                  mails, {});
+    qx::MailServer::Of(mails.front()->account_kind)->ReportSpam(mails, spam, [](const shared::ErrorPtr&) {});
     if (done) done();
   };
 }

@@ -13,7 +13,6 @@
 #include "engine/sending/read_receipt.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/sync_uplink_import_mail_flow.h"
-#include "engine/uplink/update_spam_mail_info_flow_rorav.h"
 #include "engine/uplink/uplink_service.h"
 #include "entity/migration_context.h"
 #include "model/cache/accounts.h"
@@ -328,7 +327,7 @@ TEST_F(WebmailServerTest, WhatTheUserDoesReachesTheServer) {
   };
   EXPECT_TRUE(test::RunUntil(is_read));
   const auto reported = client_.Expect<DoneCallback>();
-  FlowManager::GetInstance()->Get<UpdateSpamMailInfoFlowRorav>()->Start(true, account_, {mail}, reported);
+  MailServer::Of(entity::kWebmail)->ReportSpam({mail}, true, reported);
   EXPECT_FALSE(std::get<0>(reported.Wait()));
   EXPECT_THAT(services_.Order(R"({"do":"mails","user":"anna@mail.example"})"), testing::HasSubstr(R"("spam": true)"));
 }

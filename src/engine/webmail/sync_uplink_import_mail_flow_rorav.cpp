@@ -1,4 +1,4 @@
-#include "engine/uplink/sync_uplink_import_mail_flow_rorav.h"
+#include "engine/webmail/sync_uplink_import_mail_flow_rorav.h"
 
 #include <algorithm>
 

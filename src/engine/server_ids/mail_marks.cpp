@@ -1,19 +1,13 @@
-#include "engine/imap/mail_marks.h"
+#include "engine/server_ids/mail_marks.h"
 
 #include <map>
 
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/notify/notification_center.h"
-#include "protocol/imap/imap_folder.h"
 #include "storage/mail/sync_cache.h"
 
 namespace qx {
-
-MailMarks::MailMarks(const mail::IMAPMessage& message)
-    : unread(!(message.flags & mail::kSeen)),
-      starred(message.flags & mail::kFlagged),
-      replied(message.flags & mail::kAnswered) {}
 
 void MailMarks::WriteTo(entity::MailMeta* mail) const {
   mail->Unread = unread;

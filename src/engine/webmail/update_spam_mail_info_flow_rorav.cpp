@@ -1,4 +1,4 @@
-#include "engine/uplink/update_spam_mail_info_flow_rorav.h"
+#include "engine/webmail/update_spam_mail_info_flow_rorav.h"
 
 #include <string>
 #include <vector>

@@ -5,15 +5,13 @@
 
 #include "entity/mail_meta.h"
 #include "entity/mailbox.h"
-#include "protocol/imap/imap_message.h"
 
 namespace qx {
 
-// Whether a mail is read, starred and answered, as an IMAP server and the store know it.
+// Whether a mail is read, starred and answered, as a server and the store know it.
 struct MailMarks {
   explicit MailMarks(const entity::MailMeta& mail)
       : unread(mail.Unread), starred(mail.Starred), replied(mail.Replied) {}
-  explicit MailMarks(const mail::IMAPMessage& message);
   MailMarks(bool unread, bool starred, bool replied) : unread(unread), starred(starred), replied(replied) {}
   // What the user has done since the server was asked. False: the server has the mail no longer as it is here.
   bool Overlay(const entity::SyncInfo& change);

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/frame/mission_complete.h"
+#include "engine/uplink/sync_uplink_import_mail_flow.h"
 #include "entity/mail_address.h"
 #include "protocol/rorav/message_info.h"
 #include "shared/error.h"
@@ -17,13 +17,12 @@ namespace qx {
 // other stars. Those that it has get their stars there, and are ordinary mails from then on. They lie where the server
 // has them today: it follows only where the user has moved them since, and into folders that he had made for himself,
 // and that no server knew. What waits for its folder is looked at again in the next run.
-class SyncUplinkImportMailFlowRorav final : public MissionComplete {
+class SyncUplinkImportMailFlowRorav final : public SyncUplinkImportMailFlow {
  public:
   using Names = std::vector<std::string>;
   SyncUplinkImportMailFlowRorav(const entity::AccountKey& account, Names server_folders)
       : account_(account), server_folders_(std::move(server_folders)) {}
-  void Start();
-  void Abort(const shared::ErrorPtr&) { Complete(); }
+  void Start() override;
 
  private:
   using MailIds = std::vector<int64_t>;
