@@ -64,7 +64,7 @@ class IMAPOperationsTest : public test::SessionTest, public testing::WithParamIn
     }
     return subjects;
   }
-  test::Answer<Nothing> Store(IndexSet uids, uint32_t flags, StoreKind kind = StoreKind::Add, uint32_t validity = 0) {
+  test::Answer<UidResult> Store(IndexSet uids, uint32_t flags, StoreKind kind = StoreKind::Add, uint32_t validity = 0) {
     auto operation = std::make_shared<IMAPStoreFlagsOperation>(Info(), 2);
     operation->SetFolder("INBOX", validity);
     operation->SetIndexes(std::move(uids));
