@@ -183,6 +183,7 @@ void AccountSyncMailsState::Run() {
 }
 
 void AccountSyncMailsState::ListServer() {
+  context_->ReportProgress(MigrationContext::kMailsStage, 0);  // the server may take its time
   const AccountRecord& account = *context_->GetAccount();
   const std::shared_ptr<platform::TaskRunner> here = platform::TaskRunner::Current();
   const auto answer = binder_.Bind([this](const shared::ErrorPtr& error) { DidListServer(error); });
@@ -230,6 +231,10 @@ void AccountSyncMailsState::DidListServer(const shared::ErrorPtr& error) {
     account.currentMigrationType = kTakingMails;
     is_server_skipped_ = true;
     return ReadKnownFolders();
+  }
+  if (error && error->category == shared::Error::kNet) {
+    context_->refused.emplace(account.qxId, error);
+    return context_->ContinueWith(std::make_unique<CheckAccountsState>());
   }
   if (error) return context_->Fail(error);
   account.mailboxesSynced = true;

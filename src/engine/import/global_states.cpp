@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 
 #include "engine/import/folder_import.h"
 #include "engine/import/migration_states.h"
@@ -52,8 +53,8 @@ StatePtr MakeStateToResume(int32_t stored_type) {
   }
 }
 
-bool SelectAccount(MigrationContext* context, bool (*wanted)(int32_t step)) {
-  const auto found = std::ranges::find_if(context->accounts, wanted, &AccountRecord::currentMigrationType);
+bool SelectAccount(MigrationContext* context, const std::function<bool(const AccountRecord&)>& wanted) {
+  const auto found = std::ranges::find_if(context->accounts, wanted);
   context->current = found - context->accounts.begin();
   return found != context->accounts.end();
 }
@@ -153,7 +154,10 @@ void RecoverState::DidLoad(int32_t stored_type) {
 
 void PrepareCheckState::Run() {
   LOG(INFO) << "Migration prepare check.";
-  if (SelectAccount(context_.get(), [](int32_t step) { return step >= kNotPrepared && step < kPrepared; })) {
+  const auto is_next = [](const AccountRecord& account) {
+    return account.currentMigrationType >= kNotPrepared && account.currentMigrationType < kPrepared;
+  };
+  if (SelectAccount(context_.get(), is_next)) {
     return context_->ContinueWith(MakePrepareAccountState());
   }
   LOG(INFO) << "Migration prepare all ready.";
@@ -162,11 +166,17 @@ void PrepareCheckState::Run() {
 
 void CheckAccountsState::Run() {
   LOG(INFO) << "Migration check accounts.";
-  const bool found = SelectAccount(context_.get(), [](int32_t step) { return step != kAccountDone; });
+  const auto is_next = [&refused = context_->refused](const AccountRecord& account) {
+    return account.currentMigrationType != kAccountDone && !refused.contains(account.qxId);
+  };
+  const bool found = SelectAccount(context_.get(), is_next);
   // Those that need their server come last. It may refuse them for days, and what all accounts share does not wait.
   if (found && (context_->is_late || !context_->GetAccount()->AsksServerFirst())) {
     return context_->ContinueWith(MakeAccountState());
   }
+  const bool is_refused = SelectAccount(
+      context_.get(), [&](const AccountRecord& account) { return context_->refused.contains(account.qxId); });
+  if (is_refused) return context_->Fail(context_->refused.at(context_->GetAccount()->qxId));
   if (context_->is_late) return context_->ContinueWith(std::make_unique<FinishState>(false));
   context_->ContinueWith(std::make_unique<MigrationContactsState>());
 }

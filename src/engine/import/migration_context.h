@@ -181,7 +181,8 @@ class MigrationContext {
   std::vector<AccountOutcome> outcomes;
   // All is done but accounts that need their server, or could not be reached when it was their turn.
   bool is_late = false;
-  std::string missing_folder;  // of such an account, in this run
+  std::string missing_folder;                   // of such an account, in this run
+  std::map<int64_t, shared::ErrorPtr> refused;  // accounts whose server did, in this run: the others come first
 
   // Of the machine.
   std::function<void()> quit_callback;

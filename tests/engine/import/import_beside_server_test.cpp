@@ -580,6 +580,24 @@ TEST_P(ImportBesideServerTest, ARefusedLoginIsCalledSoAlsoWhenAnotherHasHeardIt)
   }
 }
 
+TEST_P(ImportBesideServerTest, AnAccountWhoseServerRefusesHoldsNoOtherUp) {
+  constexpr const char* kOther = "ben@example.org";
+  server_.AddUser(kOther, "secret");
+  WriteFolders("1\t-1\t1\tI");
+  test::OldFolder(old_ / "acc/in").Add(Message("a"));
+  Start();
+  const int64_t other = client_->AddIMAPAccount(server_, kOther, "secret");
+  for (const int64_t account : {account_, other}) Prepare(client_.get(), account, entity::kImap, 3);
+  server_.AddUser(kUser, "changed");
+  server_.Stop();  // with the connection that is logged in
+  server_.Start();
+  const shared::ErrorPtr error = Import();
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->code, MigrationContext::kCannotLogIn);
+  EXPECT_THAT(ReadMails(client_.get(), account_), testing::IsEmpty());
+  EXPECT_THAT(ReadMails(client_.get(), other), ElementsAre("In/a u"));
+}
+
 INSTANTIATE_TEST_SUITE_P(Separators, ImportBesideServerTest, testing::Values('/', '.'));
 
 }  // namespace
