@@ -142,14 +142,14 @@ class DeleteTreeWorkItem final : public WorkItem {
   bool Do() override {
     if (std::ranges::any_of(key_files_, platform::IsRunningProgram)) {
       LOG(ERROR) << "Could not exclusively hold all key files.";
-      return ignore_failure_;
+      return false;
     }
     std::vector<std::string> paths = key_files_;
     if (!root_.empty()) paths.push_back(root_);
     for (const std::string& path : paths) {
       if (IsThere(path) && !Delete(path)) {
         LOG(ERROR) << "can not delete " << path;
-        return ignore_failure_;
+        return false;
       }
     }
     return true;
@@ -165,7 +165,6 @@ class DeleteTreeWorkItem final : public WorkItem {
 
  private:
   bool Delete(const std::string& path) {
-    if (ignore_failure_) return platform::DeletePath(path, true);
     auto backup = std::make_unique<BackupFolder>();
     if (!backup->Create(temp_folder_) || !platform::MovePath(path, backup->PathFor(path))) return false;
     backups_.emplace_back(path, std::move(backup));

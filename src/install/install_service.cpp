@@ -58,12 +58,9 @@ void InstallService::CheckInstallPath() {
   const std::string place = install_path_.empty() ? "" : shared::FindPathWithFreeSpace(install_path_, kNeededMb);
   if (place.empty()) {
     LOG(ERROR) << "Couldn't find a suitable free space path";
-  } else if (place == install_path_) {
-    is_path_ok_ = true;
   } else if (install_type_ == kNew) {
     install_path_ = place;
-    is_path_ok_ = true;
-  } else {
+  } else if (place != install_path_) {
     LOG(ERROR) << "Not full new install.Not permit to change install path";
   }
 }

@@ -21,7 +21,6 @@ class InstallService {
 
   InstallType install_type() const { return install_type_; }
   const std::string& install_path() const { return install_path_; }  // above "Quorvane/Application"; "" for none
-  bool is_path_ok() const { return is_path_ok_; }                    // it has room, and we may write there
 
   // The windows say whether the client has started, as far as it should.
   bool launch_handled() const { return launch_handled_; }
@@ -36,7 +35,7 @@ class InstallService {
   InstallType install_type_ = kUndecided;
   std::optional<shared::DottedVersion> installed_version_, setup_version_;
   std::string install_path_;
-  bool is_path_ok_ = false, launch_handled_ = true;
+  bool launch_handled_ = true;
   int status_ = kNoOutcome;
 };
 

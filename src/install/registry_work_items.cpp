@@ -77,16 +77,16 @@ class SetRegValueWorkItem final : public WorkItem {
         compute_(std::move(compute)) {}
 
   bool Do() override {
-    if (!Registry::GetInstance()->ReadValue(root_, key_, value_.name, &old_)) return ignore_failure_;
+    if (!Registry::GetInstance()->ReadValue(root_, key_, value_.name, &old_)) return false;
     if (old_ && !overwrite_) return true;
     if (compute_) value_.data = compute_(old_ && old_->type == kText ? old_->data : "");
     written_ = Registry::GetInstance()->SetValue(root_, key_, value_);
     if (!written_) LOG(ERROR) << "Failed to write value " << value_.name << " of " << key_;
-    return written_ || ignore_failure_;
+    return written_;
   }
 
   void Rollback() override {
-    if (ignore_failure_ || !written_) return;
+    if (!written_) return;
     const bool done = old_ ? Registry::GetInstance()->SetValue(root_, key_, *old_)
                            : Registry::GetInstance()->DeleteValue(root_, key_, value_.name);
     if (!done) LOG(ERROR) << (old_ ? "rollback: restoring " : "rollback: deleting ") << value_.name;

@@ -18,9 +18,6 @@ class WorkItem {
   virtual bool Do() = 0;
   virtual void Rollback() = 0;  // at most once, after Do, also when that failed
 
-  // The step counts as done when it fails, and is not taken back. Only those that delete, and those that set a value,
-  // look at it.
-  void set_ignore_failure(bool ignore) { ignore_failure_ = ignore; }
   void set_log_message(const std::string& text) { log_message_ = text; }
   const std::string& log_message() const { return log_message_; }
 
@@ -53,9 +50,6 @@ class WorkItem {
                                    bool overwrite = true);
   static Pointer CreateSetRegValue(Root root, const std::string& key, const std::string& name,
                                    std::function<std::string(const std::string& old)> compute);
-
- protected:
-  bool ignore_failure_ = false;
 
  private:
   std::string log_message_;

@@ -27,7 +27,6 @@ void UpdateCredentials(const std::map<int64_t, rorav::TokenInfoPtr>& tokens,
     if (key.type != SubscribeType::kEmail) continue;
     const auto found = tokens.find(key.id);
     if (found == tokens.end()) {
-      subscriber.bound = false;
       subscriber.token.clear();  // its names are still needed, to end the subscription
     } else {
       subscriber.uid = found->second->user;
@@ -185,7 +184,6 @@ void PushServiceCore::RemoteBind() {
   }
   for (auto& [key, subscriber] : subscribers_) {
     if (!CanBind(key, subscriber)) continue;
-    subscriber.bound = false;
     param.bind.push_back({key.type, subscriber.uid, subscriber.aid, subscriber.token});
     keys.push_back(key);
   }
@@ -220,7 +218,6 @@ void PushServiceCore::DidRemoteBind(bool bind_only, const std::vector<PushSubscr
   for (const PushSubscriberKey& key : keys) {
     const auto found = subscribers_.find(key);
     if (found == subscribers_.end()) continue;
-    found->second.bound = true;
     if (key.type == SubscribeType::kEmail) uids.push_back(found->second.uid);
   }
   if (std::exchange(was_broken_, false)) {
@@ -262,7 +259,6 @@ void PushServiceCore::ProcessRemoteFailureReply(const HeartbeatResult& result) {
 
 void PushServiceCore::OnChannelError() {
   was_broken_ = true;
-  for (auto& [key, subscriber] : subscribers_) subscriber.bound = false;
   BindAgain();
 }
 

@@ -28,7 +28,6 @@ struct PushSubscriberKey {
 struct PushSubscriber {
   bool HasCredentials() const { return !uid.empty() && !aid.empty() && !token.empty(); }
 
-  bool bound = false;           // the push server knows of it
   std::string uid, aid, token;  // of the account's login; the cloud account has none
 };
 

@@ -116,12 +116,4 @@ void TabBox::SetAttribute(std::string_view name, std::string_view value) {
   }
 }
 
-void ChildBox::SetAttribute(std::string_view name, std::string_view value) {
-  if (name == "xmlfile") {
-    SetChildLayoutXML(value);
-  } else {
-    Box::SetAttribute(name, value);
-  }
-}
-
 }  // namespace ui

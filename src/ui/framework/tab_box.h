@@ -33,15 +33,4 @@ class TabBox : public Box {
   bool fade_switch_ = false;
 };
 
-// Carries the name of a skin that the application builds into it.
-class ChildBox : public Box {
- public:
-  void SetChildLayoutXML(std::string_view file) { file_ = file; }
-  const std::string& GetChildLayoutXML() const { return file_; }
-  void SetAttribute(std::string_view name, std::string_view value) override;
-
- private:
-  std::string file_;
-};
-
 }  // namespace ui

@@ -61,7 +61,6 @@ Control* MakeControl(std::string_view element) {
       {"TileListBox", MakeList<TileLayout>},
       {"ListContainerElement", Make<ListContainerElement>},
       {"TabBox", Make<TabBox>},
-      {"ChildBox", Make<ChildBox>},
       {"TreeView", Make<TreeView>},
       {"TreeNode", Make<TreeNode>},
       {"Combo", Make<Combo>},

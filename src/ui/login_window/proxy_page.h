@@ -33,7 +33,6 @@ class ProxyPage : public VBox {
 
   int type_ = 0;
   std::map<int, proxy::CustomProxy> proxies_;  // by type
-  ListBox* types_ = nullptr;
   RichEdit *server_ = nullptr, *port_ = nullptr, *user_ = nullptr, *password_ = nullptr;
   std::function<void()> applied_;
 };

@@ -30,7 +30,6 @@ class SendingState final : public ButtonBox {
   void SetSuccessFinishedCallback(std::function<void()> callback) { success_finished_ = std::move(callback); }
 
   State GetSendingState() const { return sending_state_; }
-  Result GetResultState() const { return result_; }
   void SetSendingState(State state) { sending_state_ = state; }
   void SetResultState(Result result) { result_ = result; }
 

@@ -41,7 +41,7 @@ bool ToolbarMoreWindow::OnKey(const platform::KeyEvent& event) {
 }
 
 void ToolbarMoreWindow::OnFocus(bool focused) {
-  if (!focused && !keeps_open_) Close(1);
+  if (!focused) Close(1);
   WindowEx::OnFocus(focused);
 }
 

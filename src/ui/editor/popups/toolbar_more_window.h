@@ -13,7 +13,6 @@ class ToolbarMoreWindow final : public WindowEx {
   ToolbarMoreWindow(std::string toolbar_state, bool align_right);
 
   void SetClickCallback(EventCallback clicked) { clicked_ = std::move(clicked); }  // of any of its controls
-  void SetKeepOpen(bool keep) { keeps_open_ = keep; }  // while a menu of one of them has the focus
   // False: use it no more. At this point of the screen lies its left edge, or its right one.
   bool ShowAt(WindowId owner, const std::vector<int>& buttons, Point screen);  // ToolbarButton
 
@@ -27,7 +26,6 @@ class ToolbarMoreWindow final : public WindowEx {
  private:
   const std::string toolbar_state_;
   const bool align_right_;
-  bool keeps_open_ = false;
   std::vector<int> buttons_;
   EventCallback clicked_;
 };
