@@ -14,6 +14,7 @@
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "platform/base/worker_pool.h"
 #include "protocol/mime/message_header.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
@@ -161,31 +162,57 @@ void FetchMailFlowIMAP::FetchHeader() {
   operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
 }
 
+// Packed before, because everybody waits for the database, and a long text takes its time.
 void FetchMailFlowIMAP::SaveFetched() {
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB,
-      [account = account_id(), mail = fetched_, renamed = renamed_, index = !skip_search_index()] {
-        const std::shared_ptr<entity::Mail> saved = SaveContents(account, *mail, renamed, index);
-        const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-        return std::pair(saved, saved || !storage ? nullptr : storage->GetLastError());
-      },
-      weak_.Bind([this](const std::pair<std::shared_ptr<entity::Mail>, shared::ErrorPtr>& saved) {
-        DidSaveContents(saved.first, saved.second);
-      }));
-  if (!posted) DidSaveContents(nullptr, nullptr);
+  using Saved = std::pair<std::shared_ptr<entity::Mail>, shared::ErrorPtr>;
+  const std::function<void(const Saved&)> did_save =
+      weak_.Bind([this](const Saved& saved) { DidSaveContents(saved.first, saved.second); });
+  const auto save = [=, account = account_id(), mail = fetched_, renamed = renamed_,
+                     index = !skip_search_index()](const Texts& texts) {
+    const bool posted = shared::PostTaskForResult(
+        shared::QX_DB,
+        [=] {
+          const std::shared_ptr<entity::Mail> saved = SaveContents(account, *mail, texts, renamed, index);
+          const storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+          return Saved(saved, saved || !storage ? nullptr : storage->GetLastError());
+        },
+        did_save);
+    if (!posted) did_save({});
+  };
+  if (!platform::WorkerPool::PostForResult([mail = fetched_] { return PackBodies(*mail); }, save)) did_save({});
+}
+
+FetchMailFlowIMAP::Texts FetchMailFlowIMAP::PackBodies(const entity::Mail& mail) {
+  Texts texts;
+  for (const entity::MailContentPtr& content : mail.contents) {
+    auto text = std::make_shared<std::string>();
+    const int type = content->CompressType;
+    content->CompressBody(text.get());
+    if (content->CompressType != type) texts[content->LocalId] = std::move(text);
+  }
+  return texts;
 }
 
 // The mail is read anew: another fetch may have examined it meanwhile, and the user may have downloaded, moved or
 // deleted.
 std::shared_ptr<entity::Mail> FetchMailFlowIMAP::SaveContents(int64_t account, const entity::Mail& fetched,
-                                                              bool renamed, bool index) {
+                                                              const Texts& texts, bool renamed, bool index) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   const int64_t id = fetched.meta->LocalId;
   std::shared_ptr<entity::Mail> mail;
   const bool saved = storage && storage->ExecuteInTransaction([&] {
     if (!storage->content_provider()->UpdateBodies(fetched.contents)) return false;
-    mail = storage::LoadFullMail(storage, id);
+    mail = storage::LoadCompressedMail(storage, id);
     if (!mail) return false;
+    for (const entity::MailContentPtr& content : mail->contents) {
+      const auto text = texts.find(content->LocalId);
+      if (text == texts.end()) {
+        content->UncompressBody();
+      } else {
+        content->OrigBody = text->second;
+        content->CompressType = 0;
+      }
+    }
     if (renamed) TakeNames(*fetched.meta, mail->meta.get());
     if (renamed && !storage->mailmeta_provider()->UpdateMailMeta(*mail->meta)) return false;
     mail->meta->HugeAttachmentChecked = false;

@@ -2,8 +2,10 @@
 
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "engine/fetching/fetch_mail_flow_common.h"
@@ -22,9 +24,11 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
 
  private:
   static storage::ServerPlace FindPlace(int64_t account, int64_t mail);  // QX_DB; without id: it cannot be read
+  using Texts = std::map<int64_t, std::shared_ptr<std::string>>;         // by content
+  static Texts PackBodies(const entity::Mail& mail);                     // any thread; what they were before
   // On QX_DB: the mail with what was found in its bodies. Null: failed.
-  static std::shared_ptr<entity::Mail> SaveContents(int64_t account, const entity::Mail& fetched, bool renamed,
-                                                    bool index);
+  static std::shared_ptr<entity::Mail> SaveContents(int64_t account, const entity::Mail& fetched, const Texts& texts,
+                                                    bool renamed, bool index);
 
   // The steps, in the order in which they run.
   void FetchFromServer() override;
