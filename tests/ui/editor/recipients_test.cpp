@@ -39,6 +39,10 @@ TEST(AddressInputTest, ReadsListsOfOtherPrograms) {
       {R"("O'Neill, \"Jim\" J." <o@x.org>)", {{R"(O'Neill, "Jim" J.)", "o@x.org"}}},
       {R"("C:\\" <c@x.org>, "D:\" <d@x.org>, b@x.org)", {{"C:\\", "c@x.org"}, {"D:\\", "d@x.org"}, {"", "b@x.org"}}},
       {"a@x.org b@x.org\ta@x.org", {{"", "a@x.org"}, {"", "b@x.org"}}},
+      {"bob eve@x.org; a@x.org Li Na", {{"", "bob"}, {"", "eve@x.org"}, {"", "a@x.org"}, {"", "Li Na"}}},
+      {"Bob Li bob@x.org, John Smith\tjsmith@x.org, 李娜 lina@x.org",
+       {{"Bob Li", "bob@x.org"}, {"John Smith", "jsmith@x.org"}, {"李娜", "lina@x.org"}}},
+      {"bob bobby@x.org, li li.lei@x.org", {{"", "bob"}, {"", "bobby@x.org"}, {"", "li"}, {"", "li.lei@x.org"}}},
       {"6\" pipe, a@x.org\nno address", {{"", "6\" pipe"}, {"", "a@x.org"}, {"", "no address"}}},
   };
   for (const auto& [text, addresses] : cases) EXPECT_EQ(ui::ParseAddressList(text), addresses) << text;
@@ -307,6 +311,35 @@ TEST_F(RecipientsTest, AFastBlankWaitsForTheAnswer) {
   EXPECT_TRUE(Becomes([this] { return To(); }, "李娜=lina@x.org Bob=bob@x.org !nobody"));
   for (const char letter : std::string_view("eve@x.org ")) act::Type({letter});
   EXPECT_EQ(To(), "李娜=lina@x.org Bob=bob@x.org !nobody eve@x.org");
+}
+
+// Nobody has waited for an answer at the blanks.
+TEST_F(RecipientsTest, AnAddressBehindABlankTellsWhoseNameStandsBeforeIt) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"bob eve@", "!bob[eve@]"},
+      {"bob eve@x.org;", "!bob eve@x.org"},
+      {"bob eve@x.org carl@x.org ", "!bob eve@x.org carl@x.org"},
+      {"a@x.org b@x.org;", "a@x.org b@x.org"},
+      {"Bob Li bob@x.org;", "Bob Li=bob@x.org"},
+      {"Bob Li bob@x.org ", "Bob Li=bob@x.org"},
+      {"Bob Li <eve@x.org>;", "Bob Li=eve@x.org"},
+      {"Bob Li <eve@x.org> a@x.org;", "Bob Li=eve@x.org a@x.org"},
+  };
+  for (const auto& [typed, people] : cases) {
+    for (const char* letter = typed; *letter; ++letter) act::Type({*letter});
+    EXPECT_EQ(To(), people) << typed;
+    to_->SetText("");
+  }
+  const auto type_slowly = [this](const std::string& word, const std::string& people) {
+    for (const char letter : word) act::Type({letter});
+    EXPECT_TRUE(Becomes([this] { return To(); }, people));
+  };
+  type_slowly("carol;", "!carol");
+  type_slowly("Bob ", "!carol !Bob");
+  type_slowly("Li ", "!carol !Bob !Li");
+  type_slowly("<eve@x.org>;", "!carol Bob Li=eve@x.org");
+  type_slowly("bob ", "!carol Bob Li=eve@x.org !bob");
+  type_slowly("ann@x.org;", "!carol Bob Li=eve@x.org !bob ann@x.org");
 }
 
 TEST_F(RecipientsTest, TheRightOneOfTenThousandComesFirst) {

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <set>
 
+#include "platform/base/ascii.h"
 #include "shared/address_text.h"
+#include "shared/pinyin.h"
 #include "shared/utf8.h"
 #include "ui/framework/string_util.h"
 
@@ -84,7 +86,46 @@ PastedAddress ReadNameAndAddress(const std::string& piece) {
   return {std::string(Trim(name)), std::string(Trim(address))};
 }
 
+std::vector<PastedAddress> PartAtAddresses(const std::vector<std::string>& words) {
+  std::vector<PastedAddress> people;
+  std::string name;
+  const auto end_name = [&] {
+    if (!name.empty()) people.push_back({{}, std::exchange(name, {})});
+  };
+  for (const std::string& word : words) {
+    const std::string user = shared::GetMailUser(word);
+    if (user.empty()) {
+      name += (name.empty() ? "" : " ") + word;
+      continue;
+    }
+    if (!IsNameOfUser(name, user)) end_name();
+    people.push_back({std::exchange(name, {}), word});
+  }
+  end_name();
+  return people;
+}
+
 }  // namespace
+
+bool IsNameOfUser(std::string_view name, std::string_view user) {
+  const std::string spelling = shared::SpellName(name).full;
+  auto words = Split(platform::ToLowerAscii(spelling.empty() ? name : spelling),
+                     [](char32_t c, size_t) { return IsBlank(c) || c == U'.' || c == U'-'; });
+  std::ranges::sort(words, std::ranges::greater(), &std::string::size);
+  std::string letters = platform::ToLowerAscii(user);
+  std::erase_if(letters, [](char c) { return c < 'a' || c > 'z'; });
+  bool has_word = false;
+  for (const std::string& word : words) {
+    const size_t at = letters.find(word);
+    if (at == std::string::npos) continue;
+    letters.erase(at, word.size());
+    has_word |= word.size() > 1;
+  }
+  const auto is_initial = [&](char letter) {
+    return std::ranges::any_of(words, [letter](const std::string& word) { return word[0] == letter; });
+  };
+  return has_word && std::ranges::all_of(letters, is_initial);
+}
 
 bool IsAddressSeparator(char32_t character) {
   constexpr std::u32string_view kMarks = U",;\n\r\uFF0C\uFF1B\u3001";
@@ -105,7 +146,7 @@ std::vector<std::string> SplitTypedAddresses(std::string_view text) {
   return addresses;
 }
 
-std::vector<PastedAddress> ParseAddressList(std::string_view text) {
+std::vector<PastedAddress> ParseAddressList(std::string_view text, bool was_one) {
   // A quote that nobody closes on its line is a letter like others.
   size_t quoted_until = 0;
   const auto is_separator = [&](char32_t character, size_t at) {
@@ -123,8 +164,9 @@ std::vector<PastedAddress> ParseAddressList(std::string_view text) {
   };
   for (const std::string& piece : Split(text, is_separator)) {
     const auto words = Split(piece, [](char32_t c, size_t) { return IsBlank(c); });
-    if (words.size() > 1 && AreAddresses(words)) {
-      for (const std::string& word : words) add({{}, word});
+    const bool is_plain = piece.find_first_of("<\"") == std::string::npos;
+    if (AreAddresses(words) || (is_plain && !was_one && std::ranges::any_of(words, IsValid))) {
+      for (PastedAddress& person : PartAtAddresses(words)) add(std::move(person));
     } else {
       add(ReadNameAndAddress(piece));
     }

@@ -17,8 +17,13 @@ struct PastedAddress {
   friend bool operator==(const PastedAddress&, const PastedAddress&) = default;
 };
 // Of a list as other programs copy it: "Anna Berg" <anna@example.org>; … A name may hold blanks, and a quoted one
-// commas. Each address comes once.
-std::vector<PastedAddress> ParseAddressList(std::string_view text);
+// commas. Each address comes once. Words before a bare address are another recipient, unless they are its name: "bob
+// eve@example.org", "Bob Li bob@example.org". `was_one`: somebody edits a single recipient, where they are never
+// parted.
+std::vector<PastedAddress> ParseAddressList(std::string_view text, bool was_one = false);
+
+// "Bob Li", "B. Li" and "李波" of "bo.li": its letters are words of the name, or their initials beside a whole word.
+bool IsNameOfUser(std::string_view name, std::string_view user);
 
 std::string FormatContact(std::string_view name, std::string_view address);  // as the list above is read
 

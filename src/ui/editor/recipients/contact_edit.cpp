@@ -29,13 +29,21 @@ namespace {
 
 using Range = ChipField::Range;
 
+// What a blank in the typed text does.
+enum class Blank {
+  kParts,    // it ends a recipient
+  kMayName,  // somebody's name may go on behind it, or his address follow
+  kBelongs,  // the text was a chip
+};
+
 struct Field {
   explicit Field(RichEdit* edit) : chips(edit) {}
 
   ChipField chips;
   bool proposes = true;
-  int count = 0;                             // of chips, as the delegate knows it
-  bool holds_blanks = false;                 // the typed text: it was a chip, or is somebody's whole name
+  int count = 0;       // of chips, as the delegate knows it
+  int name_chips = 0;  // broken ones before the caret that a blank has ended: their address may follow
+  Blank blank = Blank::kParts;
   int tip_chip = -1;                         // whose address is the tip of the edit
   std::map<std::string, std::string> names;  // by address: as they were given here once
 };
@@ -77,9 +85,11 @@ struct ContactEdit::State final : public SupportWeakCallback, public IUIMessageF
 
   ContactEditRecord MakeRecord(Field* field, const std::string& name, const std::string& address, bool use_given_name);
   bool Insert(Field* field, Range range, const std::vector<ContactEditRecord>& contacts);
+  static void TakeNameBefore(const Field& field, const std::string& typed, Range* text, PastedAddress* person);
   bool Convert(Field* field, Range text);
   bool ConvertAll(Field* field);
 
+  static std::optional<Range> FindFinished(const Field& field, Range text);
   void DidChangeText(Field* field);
   void DidMoveCaret(Field* field);
   void UpdateProposals(Field* field);
@@ -136,14 +146,34 @@ bool ContactEdit::State::Insert(Field* field, Range range, const std::vector<Con
   return !contacts.empty();
 }
 
+// Who types "Bob Li <bob@example.org>" slowly has ended two recipients before the address comes.
+void ContactEdit::State::TakeNameBefore(const Field& field, const std::string& typed, Range* text,
+                                        PastedAddress* person) {
+  if (!person->name.empty() || !IsValidAddress(person->address)) return;
+  std::string name;
+  int from = text->from;
+  for (int i = 0; i < field.name_chips; ++i, --from) {
+    const ContactEditRecord* const word = field.chips.GetContact(from - 1);
+    if (!word || word->valid) break;
+    name = name.empty() ? word->address : word->address + " " + name;
+  }
+  const bool is_name = Trim(typed).starts_with('<') || IsNameOfUser(name, shared::GetMailUser(person->address));
+  if (name.empty() || !is_name) return;
+  person->name = name;
+  text->from = from;
+}
+
 bool ContactEdit::State::Convert(Field* field, Range text) {
   const std::string typed = field->chips.GetText(text);
   std::vector<PastedAddress> addresses;
-  if (std::exchange(field->holds_blanks, false)) {
-    addresses = ParseAddressList(typed);
+  if (const Blank blank = std::exchange(field->blank, Blank::kParts); blank != Blank::kParts) {
+    addresses = ParseAddressList(typed, blank == Blank::kBelongs);
   } else {
     for (std::string& address : SplitTypedAddresses(typed)) addresses.push_back({{}, std::move(address)});
   }
+  const bool names = typed.ends_with(' ') && std::ranges::none_of(addresses, IsValidAddress, &PastedAddress::address);
+  if (!addresses.empty()) TakeNameBefore(*field, typed, &text, &addresses[0]);
+  field->name_chips = names ? field->name_chips + static_cast<int>(addresses.size()) : 0;
   std::vector<ContactEditRecord> contacts = field->chips.GetContacts();
   const size_t old_count = contacts.size();
   for (const PastedAddress& address : addresses) {
@@ -164,16 +194,36 @@ bool ContactEdit::State::ConvertAll(Field* field) {
 
 // While somebody types.
 
+// Of the typed text. An address that is begun behind a blank tells whether the words before it are its name.
+std::optional<Range> ContactEdit::State::FindFinished(const Field& field, Range text) {
+  const std::string typed = field.chips.GetText(text);
+  if (HasSeparator(typed, field.blank == Blank::kParts)) return text;
+  if (field.blank != Blank::kMayName) return std::nullopt;
+  if (typed.ends_with(' ')) {
+    const std::vector<PastedAddress> people = ParseAddressList(typed);
+    return !people.empty() && IsValidAddress(people.back().address) ? std::optional(text) : std::nullopt;
+  }
+  const size_t at = typed.find('@'), blank = typed.rfind(' ', at);
+  if (at == std::string::npos || blank == std::string::npos || typed.find_first_of("<\"") < at) return std::nullopt;
+  const std::string_view name = Trim(std::string_view(typed).substr(0, blank));
+  if (name.empty() || IsNameOfUser(name, std::string_view(typed).substr(blank + 1, at - blank - 1)))
+    return std::nullopt;
+  int end = text.to;
+  while (field.chips.GetText({end, text.to}).size() < typed.size() - blank - 1) --end;
+  return Range{text.from, end};
+}
+
 void ContactEdit::State::DidChangeText(Field* field) {
   const Range selection = GetSelection(*field);
   const auto text = field->chips.GetTextAt(selection.to);
-  if (text && !undoing && HasSeparator(field->chips.GetText(*text), !field->holds_blanks)) {
-    Convert(field, *text);  // which is a change of its own
+  if (const auto finished = text && !undoing ? FindFinished(*field, *text) : std::nullopt) {
+    Convert(field, *finished);  // which is a change of its own
     return;
   }
-  if (!text) field->holds_blanks = false;
+  if (!text) field->blank = Blank::kParts;
   const WeakFlag alive = GetWeakFlag();
   const int count = field->chips.GetCount();
+  if (count < field->count) field->name_chips = 0;
   if (std::exchange(field->count, count) != count && delegate && !quiet) {
     delegate->OnContactCountChanged(count, field->chips.edit());
   }
@@ -222,7 +272,7 @@ void ContactEdit::State::DidChoose(const MatchChoice& choice) {
   } else {
     add(choice.contact.Name, choice.contact.Email);
   }
-  field->holds_blanks = false;
+  field->blank = Blank::kParts;
   qx::Statistics::IncreaseCount("op_writemail_add_contact_by_hand");
   Insert(field, *text, chosen);
 }
@@ -235,7 +285,7 @@ void ContactEdit::State::DidDeleteRecent(const std::string& address) {
 void ContactEdit::State::GoOn(int key) {
   Field* const field = GetFocused();
   if (field && key == platform::kKeySpace) {
-    field->holds_blanks = false;
+    field->blank = Blank::kParts;
     DidChangeText(field);
   } else if (field) {
     window->SendEvent(field->chips.edit(), key == platform::kKeyTab ? kEventTab : kEventReturn);
@@ -249,7 +299,7 @@ bool ContactEdit::State::OnKey(const platform::KeyEvent& event) {
   if (!field || !event.down) return false;
   // The first Anna must not get the mail while somebody types the name of the second one.
   if (event.key == platform::kKeySpace && proposals.TakesBlank()) {
-    field->holds_blanks = true;
+    if (field->blank == Blank::kParts) field->blank = Blank::kMayName;
     return false;
   }
   if (proposals.OnKey(event)) return true;
@@ -330,7 +380,7 @@ void ContactEdit::State::EditChip(Field* field, int position) {
   const ContactEditRecord* const contact = field->chips.GetContact(position);
   if (!contact) return;
   const std::string address = contact->address;
-  field->holds_blanks = true;
+  field->blank = Blank::kBelongs;
   field->chips.edit()->SetSel(position, position + 1);
   if (!alive.expired()) field->chips.edit()->ReplaceSel(address, true);
 }

@@ -55,7 +55,7 @@ void RecipientProposals::DidMatch(WindowId owner, const std::string& typed, Reci
   int key = std::exchange(held_key_, 0);
   if (key == platform::kKeySpace && ExpectsBlank()) key = 0;
   std::vector<std::string> addresses;
-  if (matches.empty())
+  if (matches.empty() && !typed.contains(' '))  // which no address holds
     shared::MailAddressAutoCompletion::GetInstance()->GetSuggestions(typed, kMostAddresses, &addresses);
   if ((matches.empty() && addresses.empty()) || IsAllTyped(typed, matches)) {
     Hide();
