@@ -448,6 +448,8 @@ TEST_F(LoginWindowTest, WhatIsKeptOfARemovedAccountStaysUntilANewOneHasLoggedIn)
   window->SetAddress(kAddress);
   act::Settle();
   Click(window, "btn_add_again");
+  act::Settle();
+  SavePicture(FindOpen<ui::MsgBox>()->GetHandle(), "login_add_again");
   Click(FindOpen<ui::MsgBox>(), "btn_yes");
   act::Settle();
   EXPECT_FALSE(IsShown(window, "box_active"));
