@@ -149,16 +149,16 @@ bool ContactEdit::State::Insert(Field* field, Range range, const std::vector<Con
 // Who types "Bob Li <bob@example.org>" slowly has ended two recipients before the address comes.
 void ContactEdit::State::TakeNameBefore(const Field& field, const std::string& typed, Range* text,
                                         PastedAddress* person) {
-  if (!person->name.empty() || !IsValidAddress(person->address)) return;
-  std::string name;
+  if (!IsValidAddress(person->address)) return;
+  std::string name = person->name;
   int from = text->from;
   for (int i = 0; i < field.name_chips; ++i, --from) {
     const ContactEditRecord* const word = field.chips.GetContact(from - 1);
     if (!word || word->valid) break;
     name = name.empty() ? word->address : word->address + " " + name;
   }
-  const bool is_name = Trim(typed).starts_with('<') || IsNameOfUser(name, shared::GetMailUser(person->address));
-  if (name.empty() || !is_name) return;
+  const bool is_name = typed.contains('<') || IsNameOfUser(name, shared::GetMailUser(person->address));
+  if (from == text->from || !is_name) return;
   person->name = name;
   text->from = from;
 }
