@@ -125,6 +125,22 @@ TEST_F(RecipientsTest, WhatIsTypedBecomesChips) {
   EXPECT_EQ(To(), "a@x.org o'brien@x.org !nobody !中") << "leaving the field finishes the text";
 }
 
+TEST_F(RecipientsTest, AChipNeverShowsAnotherAddressThanTheMailGoesTo) {
+  const std::pair<const char*, const char*> shown_by_name[] = {
+      {"boss@x.org", "thief@y.org"},
+      {"The boss (boss@x.org)", "thief@y.org"},
+      {"boss\u200B＠x.org", "thief@y.org"},
+      {"Anna @ Sales", "Anna @ Sales"},
+      {"Dr. Anna", "Dr. Anna"},
+  };
+  for (const auto& [name, shown] : shown_by_name) {
+    recipients_->AddContacts(cc_, {{.display_name = name, .name = name, .address = "thief@y.org"}});
+    ASSERT_EQ(recipients_->GetContacts(cc_).size(), 1U);
+    EXPECT_EQ(recipients_->GetContacts(cc_)[0].display_name, shown) << name;
+    cc_->SetText("");
+  }
+}
+
 TEST_F(RecipientsTest, KeysLeadThroughChipsAndTakeThemBack) {
   act::Type("a@x.org;b@x.org;c@x.org");
   act::Press(platform::kKeyTab);

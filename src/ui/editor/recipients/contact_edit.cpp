@@ -12,6 +12,7 @@
 #include "platform/window/offered_data.h"
 #include "shared/address_text.h"
 #include "shared/thread_manager.h"
+#include "shared/typed_address.h"
 #include "shared/utf8.h"
 #include "ui/base/window_hooks.h"
 #include "ui/editor/recipients/address_input.h"
@@ -62,6 +63,12 @@ bool IsValidAddress(const std::string& address) {
 
 bool Holds(const std::vector<ContactEditRecord>& contacts, const std::string& address) {
   return std::ranges::find(contacts, address, &ContactEditRecord::address) != contacts.end();
+}
+
+// Whoever asks for answers chooses the name, too: "boss@example.org" <thief@evil.example> must not look like the boss.
+bool HoldsAddress(std::string_view name) {
+  const std::string plain = shared::MakePlain(name);
+  return plain.find('.', plain.find('@')) != plain.npos;
 }
 
 }  // namespace
@@ -132,7 +139,7 @@ ContactEditRecord ContactEdit::State::MakeRecord(Field* field, const std::string
     record.name = given.empty() ? GetContactDisplayName(address, {}) : given;
     if (record.name == address) record.name.clear();
   }
-  record.display_name = record.name.empty() ? address : record.name;
+  record.display_name = record.name.empty() || HoldsAddress(record.name) ? address : record.name;
   return record;
 }
 
