@@ -10,8 +10,7 @@ std::string MakeUniqueFilePath(const std::string& path);
 // One component that is safe in every folder, and seen there: never empty or with a dot first, at most 255 bytes.
 std::string SanitizeFileName(std::string_view name);
 
-// Received files: a program, or something that a desktop runs when it is opened. By name, and by the execute bit of a
-// file that is there.
-bool HasDangerousName(const std::string& path);  // the same by name alone
+// Of a received file: a program, or something that a desktop runs when it is opened.
+bool HasDangerousName(const std::string& path);
 
 }  // namespace shared

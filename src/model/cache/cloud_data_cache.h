@@ -60,9 +60,6 @@ class CloudDataCache {
     for (const std::string& id : ids) states_.erase(id);
     CheckPending();
   }
-  int CountStateOne() const {
-    return std::ranges::count_if(states_, [](const auto& entry) { return entry.second == 1; });
-  }
 
   bool HasPendingChanges() const { return pending_; }  // something may have to be uploaded
   bool IsReady() const { return ready_; }              // what is stored has been loaded

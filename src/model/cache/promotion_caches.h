@@ -23,7 +23,6 @@ class SystemPromotionCache {
   const std::set<std::string>& GetSysList(int list) const;
   bool IsInSysList(List list, const std::string& text, bool ignore_case) const;
   void SetSysLists(const std::string& sync_key, Lists lists);
-  void ClearSysLists() { SetSysLists("0", {}); }
 
  private:
   std::string rule_, rule_sync_key_, sys_list_sync_key_;

@@ -42,6 +42,5 @@ void MoveContactsToCloud();
 // Reads the contact views of all active accounts again and fills the contacts cache. Calls during a reading lead to one
 // more after it. UI thread.
 void ReloadContactViews();
-// After an enterprise address book has changed. Tells the observers besides.
 
 }  // namespace qx

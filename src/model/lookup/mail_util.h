@@ -28,8 +28,6 @@ class MailUtil {
                                                 bool include);
   static void SortMailsByDate(entity::MailMetas* mails, bool newest_first);  // ReceivedDate, then id
 
-  // Takes states that the server told over into the mail list cache. Mails that changed their mailbox go to `moved`,
-  // those with another Unread, Starred, Replied or Forwarded to `changed`.
   // Tells the observers and the search index about mails that were found in another mailbox.
   static void HandleMovedMails(int64_t account, const entity::MailMetas& moved);
 };

@@ -13,7 +13,6 @@ void VisitMembers(Record& flags, Visit visit) {
   visit("FirstTimeUseTranslate", flags.FirstTimeUseTranslate);
   visit("ShowPromotionTip", flags.ShowPromotionTip);
   visit("NeverShowSyncCloudContactTip", flags.NeverShowSyncCloudContactTip);
-  visit("ShowCloudGuide", flags.ShowCloudGuide);
   visit("ShowFeaturesWindow", flags.ShowFeaturesWindow);
   visit("ShowLogoRedTip", flags.ShowLogoRedTip);
   visit("ApplySession", flags.ApplySession);

@@ -13,7 +13,6 @@ struct SysSettingConfigValue final : shared::JsonSeriable {
   bool FirstTimeUseTranslate = true;
   bool ShowPromotionTip = true;
   bool NeverShowSyncCloudContactTip = false;
-  bool ShowCloudGuide = true;
   int32_t ShowFeaturesWindow = 0;
   bool ShowLogoRedTip = true;
   bool ApplySession = true;

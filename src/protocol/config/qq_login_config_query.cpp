@@ -48,7 +48,3 @@ void QQLoginConfigQuery::Start(Callback callback) {
                    "&appverInner=" + std::to_string(shared::GetAppVersionNumber()),
                std::bind_front(Deliver, std::move(callback)));
 }
-
-void QQLoginConfigQuery::GetLastQQLoginConfig(Callback callback) {
-  query_.GetLast(std::bind_front(Deliver, std::move(callback)));
-}

@@ -23,7 +23,6 @@ class QQLoginConfigQuery {
   explicit QQLoginConfigQuery(int64_t timeout_ms = protocol::ServiceRequest::kTimeoutMs);
 
   void Start(Callback callback);
-  void GetLastQQLoginConfig(Callback callback);
 
  private:
   protocol::SwitchQuery query_;

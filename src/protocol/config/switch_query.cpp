@@ -15,11 +15,6 @@ void SwitchQuery::Start(const std::string& path, Callback callback) {
   request_.Start(kind_.service, path, std::bind_front(&SwitchQuery::Finish, this), timeout_ms_);
 }
 
-void SwitchQuery::GetLast(Callback callback) {
-  callback_ = std::move(callback);
-  FallBack();
-}
-
 void SwitchQuery::Cancel() {
   weak_.Invalidate();
   request_.Cancel();

@@ -32,9 +32,8 @@ class SwitchQuery {
 
   SwitchQuery(const Kind& kind, int64_t timeout_ms) : kind_(kind), timeout_ms_(timeout_ms) {}
 
-  // Each in place of what runs, which never answers.
+  // In place of what runs, which never answers.
   void Start(const std::string& path, Callback callback);
-  void GetLast(Callback callback);
 
  private:
   void Cancel();

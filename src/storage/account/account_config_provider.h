@@ -44,9 +44,7 @@ class AccountConfigProvider final : public KVProvider {  // table AccountConfig 
   bool SetVelmarkConfig(const Ptr<entity::VelmarkConfig>& config);
 
   bool GetEmail(std::string* email) const { return Get("Email", email); }
-  bool GetCalendarHomeSet(std::string* path) const { return Get("CalendarHomeSet", path); }
   bool SetCalendarHomeSet(const std::string& path) { return Set("CalendarHomeSet", path); }
-  bool GetCalendarAllowedOptions(int64_t* options) const { return Get("CalendarAllowedOptions", options); }
   bool SetCalendarAllowedOptions(int64_t options) { return Set("CalendarAllowedOptions", options); }
   bool SetAuthentication(bool on) { return Set("Authentication", on); }
   bool SetRemindNewMails(bool on) { return Set("RemindNewMails", on); }

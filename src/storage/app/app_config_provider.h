@@ -28,10 +28,6 @@ class AppConfigProvider final : public KVProvider {  // table AppConfig
   bool SetMailWriteConfigs(const std::string& text) { return Set("MailWriteConfigs", text); }
   std::string GetMigrationContext() const { return GetText("MigrationContext"); }
   bool SetMigrationContext(const std::string& text) { return Set("MigrationContext", text); }
-  std::string GetOverSea() const { return GetText("OverSea"); }
-  bool SetOverSea(const std::string& text) { return Set("OverSea", text); }
-  std::string GetQQLogin() const { return GetText("QQLogin"); }
-  bool SetQQLogin(const std::string& text) { return Set("QQLogin", text); }
   std::string GetSelectSkin() const { return GetText("SelectSkin"); }
   std::string GetSysSetting() const { return GetText("SysSetting"); }
 

@@ -15,7 +15,6 @@ class KVProvider {
   explicit KVProvider(Connection2* connection) : connection_(connection) {}
   virtual ~KVProvider();
   virtual bool Initialize() = 0;
-  void CloseTable() { table_.reset(); }
 
   template <class T>
   bool Get(std::string_view key, T* value) const {

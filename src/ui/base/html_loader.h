@@ -20,13 +20,10 @@ class HtmlLoader {
 
   std::string GetMailViewerPage() const { return GetPage(Type::kMailViewer); }
   std::string GetWriteMailPage() const { return GetPage(Type::kWriteMail); }
-  std::string GetMultiViewerPage() const { return GetPage(Type::kMultiViewer); }
-  std::string GetPrintPage() const { return GetPage(Type::kPrint); }
   std::string GetWriteLoadingPage() const { return GetPage(Type::kWriteLoading); }
   std::string GetSignaturePage() const { return GetPage(Type::kSignature); }
   std::string GetSettingsPage() const { return GetPage(Type::kSettings); }
   std::string GetCalendarPage() const { return GetPage(Type::kCalendar); }
-  std::string GetGuidePage() const { return GetPage(Type::kGuidePage); }
   std::string GetSignatureListPage() const { return GetPage(Type::kSignatureList); }
   std::string GetMailTemplatePage() const { return GetPage(Type::kMailTemplate); }
   std::string GetMailTemplateCommonPage() const { return GetPage(Type::kMailTemplateCommon); }

@@ -45,7 +45,7 @@ DropDownWindow* DateBox::ShowDropDown() {
   auto* const chooser = new CalendarChooser(ToDay(date_), ToWeakCallback(pick));
   if (earliest_.year > 0) chooser->SetMinDate(ToDay(earliest_));
   if (latest_.year > 0) chooser->SetMaxDate(ToDay(latest_));
-  return chooser->ShowAt(window_->GetHandle(), GetScreenPos(chooser_offset_), open_below_) ? chooser : nullptr;
+  return chooser->ShowAt(window_->GetHandle(), GetScreenPos(), open_below_) ? chooser : nullptr;
 }
 
 // With copies: the callback may destroy the box.

@@ -29,7 +29,6 @@ class DateBox : public DropDownField {
   void SetDateFormatter(DateFormatter formatter);
   void SetDateChangedCallback(DateChangedCallback callback) { date_changed_ = std::move(callback); }
   void SetOpenBelow(bool below) { open_below_ = below; }
-  void SetChooserOffset(Point offset) { chooser_offset_ = offset; }
 
  protected:
   void DoInit() override;
@@ -40,7 +39,6 @@ class DateBox : public DropDownField {
   void DidPick(int year, int month, int day);
 
   Label* date_text_ = nullptr;
-  Point chooser_offset_;
   bool open_below_ = true;
   DateFormatter formatter_;
   Date date_, earliest_{.year = 0}, latest_{.year = 0};

@@ -197,7 +197,7 @@ bool TimeBox::Activate() {
     shared::PostTaskToMain(closed);
     return true;
   });
-  if (!chooser->ShowAt(window_->GetHandle(), GetScreenPos(chooser_offset_), open_below_)) DidCloseChooser();
+  if (!chooser->ShowAt(window_->GetHandle(), GetScreenPos(), open_below_)) DidCloseChooser();
   return true;
 }
 

@@ -27,7 +27,6 @@ class TimeBox : public FormField, private IUIMessageFilter {
 
   // The list. Slots as in TimeChooser.
   void SetOpenBelow(bool below) { open_below_ = below; }
-  void SetChooserOffset(Point offset) { chooser_offset_ = offset; }
   void SetAllDayOption(bool offered) { all_day_option_ = offered; }
   void SetAllDayScrollSlot(int slot) { all_day_scroll_slot_ = slot; }  // where it opens while "all day" is shown
   void SetFirstSlot(int slot) { first_slot_ = slot; }
@@ -58,7 +57,6 @@ class TimeBox : public FormField, private IUIMessageFilter {
   int hour_ = 0, minute_ = 0;
   bool open_below_ = true, all_day_option_ = false;
   int first_slot_ = 0, all_day_scroll_slot_ = -1;
-  Point chooser_offset_;
   TimeChangedCallback time_changed_;
   WeakReference<TimeChooser> list_;  // null also while it closes
   bool open_ = false;                // until it is gone

@@ -11,25 +11,17 @@ namespace ui {
 template <class Key>
 class Model {
  public:
-  using ChangedCallback = std::function<void(const Key& key, int index)>;
   using QueryCallback = std::function<bool(const Key& key, int index)>;
 
   virtual ~Model() = default;
   virtual int GetCount() const = 0;
   virtual Key GetKey(int index) const = 0;
   virtual int IndexOf(const Key& key) const { return -1; }  // -1: no such row
-  virtual void NotifyChanged(const Key& key, int index) {
-    if (changed_callback_) changed_callback_(key, index);
-  }
   virtual bool NotifyQuery(const Key& key, int index) { return query_callback_ && query_callback_(key, index); }
 
-  void SetCallbacks(ChangedCallback changed, QueryCallback query) {
-    changed_callback_ = std::move(changed);
-    query_callback_ = std::move(query);
-  }
+  void SetQueryCallback(QueryCallback query) { query_callback_ = std::move(query); }
 
  private:
-  ChangedCallback changed_callback_;
   QueryCallback query_callback_;
 };
 
@@ -38,17 +30,15 @@ template <class View, class ModelType, class Key>
 class Controller {
  public:
   Controller(View* view, std::shared_ptr<ModelType> model) : view_(view), model_(std::move(model)) {
-    model_->SetCallbacks([this](const Key& key, int index) { OnModelChanged(key, index); },
-                         [this](const Key& key, int index) { return OnModelQuery(key, index); });
+    model_->SetQueryCallback([this](const Key& key, int index) { return OnModelQuery(key, index); });
   }
   // Others may still hold the model.
-  virtual ~Controller() { model_->SetCallbacks({}, {}); }
+  virtual ~Controller() { model_->SetQueryCallback({}); }
   Controller(const Controller&) = delete;
 
   const std::shared_ptr<ModelType>& GetModel() const { return model_; }
 
  protected:
-  virtual void OnModelChanged(const Key& key, int index) {}
   virtual bool OnModelQuery(const Key& key, int index) { return true; }
 
   View* const view_;

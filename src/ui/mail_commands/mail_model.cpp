@@ -388,7 +388,6 @@ std::shared_ptr<MailModel::Rows> MailModel::TakeRows() {
   taken->rows_.swap(rows_);
   taken->groups_.swap(groups_);
   taken->group_of_.swap(group_of_);
-  taken->oldest_time_ = oldest_time_;
   ++replacements_;
   return taken;
 }

@@ -198,7 +198,6 @@ class MailModel::Rows final {
   bool Contains(const cache::MailId& mail) const { return model_ ? model_->Contains(mail) : group_of_.contains(mail); }
   bool ContainsHere(const cache::MailId& mail) const;  // likewise, but not what is only of their conversations
   size_t GetMailCount() const { return group_of_.size(); }
-  int64_t oldest_time() const { return oldest_time_; }
 
  private:
   friend class MailModel;
@@ -206,7 +205,6 @@ class MailModel::Rows final {
   MailInfos rows_;
   std::unordered_map<std::string, GroupPtr> groups_;
   std::unordered_map<cache::MailId, GroupPtr, MailIdHash> group_of_;
-  int64_t oldest_time_ = INT64_MAX;
 };
 
 }  // namespace ui

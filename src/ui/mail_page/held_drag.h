@@ -18,7 +18,6 @@ class HeldDrag : public IUIMessageFilter {
   virtual bool PressAt(Point point) = 0;  // false: nothing there can be dragged
   virtual void DragTo(Point point) = 0;   // the first one is the begin
   virtual void EndDrag(bool drop) = 0;    // after at least one DragTo
-  bool IsDragging() const { return state_ == kDragging; }
 
  private:
   void End(bool drop);

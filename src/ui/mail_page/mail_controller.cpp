@@ -36,10 +36,6 @@ void MailController::SetTipsContainers(Box* tips, Box* new_tips) {
   new_tips_ = new_tips;
 }
 
-void MailController::OnModelChanged(const cache::MailId&, int index) {
-  view_->RefreshItem(model_->GetPlaceOf(index));
-}
-
 void MailController::BindCallbacks() {
   account_events_.OnAccountVerified = [this](const entity::AccountMeta& account) {
     entity::AccountKey key;

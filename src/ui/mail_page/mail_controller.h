@@ -126,7 +126,6 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
                          bool lacks_pictures) override;
 
  private:
-  void OnModelChanged(const cache::MailId& mail, int index) override;
   bool OnModelQuery(const cache::MailId&, int) override { return false; }
 
   // A list is shown: the steps, in the order in which they run.

@@ -23,7 +23,7 @@ MailFolderNode* MailFolderTreeView::FindNodeAt(Point point) const {
 
 bool MailFolderTreeView::PressAt(Point point) {
   const ScrollBar* const bar = GetVerticalScrollBar();
-  if (in_search_ || (bar && bar->IsVisible() && bar->GetPos().Contains(point))) return false;
+  if (bar && bar->IsVisible() && bar->GetPos().Contains(point)) return false;
   MailFolderNode* const node = FindNodeAt(point);
   dragged_ = node;
   return node && !node->IsRenaming() && (node->IsAccountRow() || node->mailbox().Type != entity::kInbox);

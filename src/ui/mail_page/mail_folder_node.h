@@ -31,7 +31,6 @@ class MailFolderNode final : public TreeNode {
   void SetUnreadCount(int64_t count);
   int64_t GetUnreadCount() const { return unread_; }
   void SetCountHighlight(bool on);  // new mail has come; until the row is selected
-  bool IsCountHighlighted() const { return highlighted_; }
   void SetAccountInvalid(bool invalid);
   void SetSelectedBackground(bool on);  // something is dragged over it
   enum DropMark { kNoMark = 0, kMarkAbove, kMarkBelow };
@@ -46,7 +45,6 @@ class MailFolderNode final : public TreeNode {
   MailFolderNode* GetChild(int index) const { return static_cast<MailFolderNode*>(GetChildNode(index)); }
   MailFolderNode* GetParentFolder() const;  // null: it stands at the top
   MailFolderNode* FindSelectedDescendant() const;
-  bool HidesSelection() const { return hidden_selection_.get() != nullptr; }
 
   void StartRenameAccount();  // in place
   bool IsRenaming() const;

@@ -33,7 +33,6 @@ class MailFolderTreeView final : public TreeView, private HeldDrag {
   void SetController(std::shared_ptr<MailFolderController> controller);
   void Init();                                       // once it is in its window
   void SetMailList(Control* list) { list_ = list; }  // of the selected folder: the Tab key leads there
-  void SetSearchMode(bool on) { in_search_ = on; }   // nothing can be dragged meanwhile
 
   // What the menu of a folder leaves to the page; one that is not set is missing there.
   struct FolderCommands {
@@ -107,7 +106,6 @@ class MailFolderTreeView final : public TreeView, private HeldDrag {
   std::map<Key, MailFolderNode*> nodes_;
   MailFolderBtnNode* add_row_ = nullptr;
   entity::Mailbox current_;
-  bool in_search_ = false;
   WeakReference<Control> list_;
 
   WeakReference<MailFolderNode> dragged_, drop_target_;

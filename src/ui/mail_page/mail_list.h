@@ -43,7 +43,6 @@ class MailList final : public VListBox2, public DragMailHandler {
   const MailInfos& GetSelectedRows() const { return selected_; }
   std::vector<cache::MailId> GetSelectedMailIds(RowPart part = RowPart::kAll) const;
   entity::MailMetas GetSelectedMetas(RowPart part = RowPart::kAll) const;
-  bool HasNoSelection() const { return selected_.empty(); }
   bool IsSelected(const MailInfo& row) const { return row.selection == selection_; }
   void SetSelectedRows(MailInfos rows);             // each once; tells nobody
   void SelectAlso(const entity::MailMetas& mails);  // their rows, besides the selected ones; tells the toolbar

@@ -193,7 +193,6 @@ class MailPage final : public MailTabPage {
   platform::WeakBinder send_error_query_;
   MailListKey::Filter filter_ = MailListKey::kAll;
   bool dragging_splitter_ = false;
-  bool sending_started_ = false;
 
   struct KeptFiles {
     std::vector<std::string> paths;

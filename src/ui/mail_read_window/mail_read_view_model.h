@@ -47,7 +47,6 @@ class MailReadViewModel {
   const std::string& mailbox() const { return mailbox_; }
   const std::string& key() const { return key_; }
   int session_type() const { return session_type_; }
-  void set_session_type(int type) { session_type_ = type; }  // kNoSession: the next request gets a new page
   int page_mode() const { return page_mode_; }
   int cursor() const { return cursor_; }
   void StartAnew();  // the page has been given nothing

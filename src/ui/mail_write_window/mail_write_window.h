@@ -88,7 +88,6 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
 
   // For whoever opened it.
   void SetSendResultCallback(std::function<void(bool sent)> callback) { sent_ = std::move(callback); }
-  void SetKeepAlive(std::shared_ptr<void> object) { kept_alive_ = std::move(object); }  // lives as long as the window
   void AddAttachments(const std::vector<std::string>& paths);
   void InsertClipboardPicture();  // a screenshot, at the caret
   void InsertPictures(const std::vector<std::string>& paths) override;
@@ -298,7 +297,6 @@ class MailWriteWindow final : public WritingWindow, public ComposeWindow {
   std::string whole_text_;                                      // the same, of a forwarded mail that is quoted in part
   std::function<void(bool saved)> saving_done_;
   std::function<void(bool sent)> sent_;
-  std::shared_ptr<void> kept_alive_;
   std::shared_ptr<ExternalMailHolder> external_;  // of a mail from a file, which is answered or forwarded
   notify::AccountNotificationDelegate account_events_;
   notify::SenderNameNotificationDelegate sender_name_;

@@ -53,7 +53,6 @@ Control* MenuEx::CreateControl(const std::string& element) {
 }
 
 WindowId MenuEx::Init(const std::string& skin_file, Point screen, Alignment alignment) {
-  requested_top_ = screen.y;
   if (!CMenuWnd::Init(skin_file, screen, alignment)) return 0;
   if (auto* root = dynamic_cast<Box*>(GetRoot())) AttachHandlersBelow(root);
   return GetHandle();
@@ -159,7 +158,6 @@ void MenuEx::AdjustPosition() {
   CMenuWnd::AdjustPosition();
   if (alive.expired()) return;
   alignment_ = kDownward;  // the anchor is its top now
-  if (!keep_position_) SetPos(platform::Offset(GetPos(), 0, requested_top_ - GetPos().top));
 }
 
 void MenuEx::PlaceBesideParent() {
@@ -191,7 +189,6 @@ void MenuEx::OpenSubMenu(Control* item) {
   MenuEx* const menu = CreateSubMenu();
   menu->click_callback_ = click_callback_;
   menu->show_callback_ = show_callback_;
-  menu->keep_position_ = keep_position_;
   menu->shown_when_locked_ = shown_when_locked_;
   menu->skin_sub_menus_ = skin_sub_menus_;
   const auto skin = skin_sub_menus_.find(item->GetName());

@@ -32,7 +32,6 @@ class MenuEx : public CMenuWnd {
   // Sub-menus take these over.
   void SetCallback(ClickCallback callback) { click_callback_ = std::move(callback); }
   void SetShowCallback(ShowCallback callback) { show_callback_ = std::move(callback); }  // to check or hide items
-  void SetKeepPosition(bool keep) { keep_position_ = keep; }  // false: it begins at the point, even off the screen
   void SetShownWhenLocked(bool shown) { shown_when_locked_ = shown; }  // only for one with nothing of the user's
 
   void AddSubMenu(const std::string& item_name, const std::string& skin_file);
@@ -74,8 +73,6 @@ class MenuEx : public CMenuWnd {
   MenuEx* sub_menu_ = nullptr;
   WeakReference<Control> open_item_;
   std::map<std::string, std::string> skin_sub_menus_;  // by the name of the item
-  int requested_top_ = 0;
-  bool keep_position_ = true;
   bool shown_when_locked_ = false;
   bool chosen_ = false;  // of the first menu: an item was reported
   ClickCallback click_callback_;
