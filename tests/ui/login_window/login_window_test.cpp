@@ -299,7 +299,12 @@ TEST_F(LoginWindowTest, AnExchangeServerIsFoundByTheAddressAlone) {
   Open();
   act::Type(kAddress);
   act::Press(platform::kKeyReturn);
-  LogIn("secret");
+  act::Type("secret");
+  act::Press(platform::kKeyReturn);
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }, 60000));  // nobody has named this host
+  EXPECT_THAT(TextOf(FindOpen<ui::MsgBox>(), "subject"), HasSubstr("example.org"));
+  Click(FindOpen<ui::MsgBox>(), "btn_no");
+  ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::LoginWindow>() || !IsBusy(); }, 60000));
   EXPECT_EQ(ended_, kAddress);
   const cache::AccountInfoPtr account = cache::FindAccountByEmail(kAddress);
   ASSERT_TRUE(account && account->config.ActiveSyncServerConfig);
