@@ -68,10 +68,11 @@ TEST_F(KeptMailsTest, WhatTheNewServerLacksComesAlongAndThenTheOldDataGo) {
   client_->OnDb([] { return true; });
   EXPECT_EQ(ReadKept(), "") << "who knows what the server has?";
 
+  const std::string sent = cache::GetMailboxByType(account_, entity::kSent).Id;
   ASSERT_TRUE(client_->OnDb([&] {
     storage::MailboxProvider* const mailboxes = storage::GetMailboxProvider(account_);
     return mailboxes->SetAgreedStatus("INBOX", {.complete = true}) &&
-           mailboxes->SetAgreedStatus(cache::GetMailboxByType(account_, entity::kSent).Id, {.complete = true});
+           mailboxes->SetAgreedStatus(sent, {.complete = true});
   }));
   Restart();
   EXPECT_EQ(cache::GetCacheManager()->removed_accounts().size(), 1u);

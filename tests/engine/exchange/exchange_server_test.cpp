@@ -10,6 +10,7 @@
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_manager.h"
+#include "engine/frame/login_hosts.h"
 #include "engine/frame/mail_server.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
@@ -176,6 +177,7 @@ TEST_F(ExchangeServerTest, AddressAndPasswordFindTheServer) {
   const char* const words[] = {"quorvane", proxy.c_str()};
   platform::CommandLine::Start(2, words);
   client_.emplace(profile_.path());
+  SetLoginHostAnswer(kAnna, "example.org", true);  // whom nobody has named
   AccountConfigDetectFlow detect;
   detect.AddServerConfig({.user = kAnna, .pass = kPassword, .type = DetectInfo::kActiveSync});
   std::unique_ptr<entity::AccountInfo> account;
