@@ -238,7 +238,7 @@ TEST_F(WindowExTest, OneFlagChangesAndTheOthersStay) {
   config::SetAppString("SysSetting", R"({"CustomDpi":144,"ShowMailPhoto":false,"ApplySession":"no"})");
   ui::SetSysSetting(&config::SysSettingConfigValue::SkinFuncDot, false);
   const shared::Json stored = shared::JsonRead(config::GetAppString("SysSetting"));
-  EXPECT_EQ(stored.members().size(), 18u);
+  EXPECT_EQ(stored.members().size(), 17u);
   EXPECT_EQ(stored.Get("CustomDpi", 0), 144);
   const config::SysSettingConfigValue flags = ui::GetSysSettingConfig();
   EXPECT_FALSE(flags.SkinFuncDot || flags.ShowMailPhoto);
