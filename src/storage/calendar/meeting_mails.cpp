@@ -1,5 +1,7 @@
 #include "storage/calendar/meeting_mails.h"
 
+#include <algorithm>
+
 #include "entity/forged_mail.h"
 #include "entity/ical_event_text.h"
 #include "platform/base/ascii.h"
@@ -10,6 +12,7 @@
 #include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/mail_content_provider.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_text.h"
 
 namespace shared {
@@ -184,6 +187,27 @@ bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address
                                                         type == ical::kReply, {address, status})
                                   : calendars.RemoveEvent(text, sender);
   return applied && NoteAnswer(account_id, address, sender, text, type, status);
+}
+
+std::shared_ptr<entity::Mail> LoadAnsweredInvitation(const entity::Mail& mail, const std::vector<std::string>& own) {
+  const int64_t account = mail.meta->account_id;
+  const auto is_sender = [&](const std::string& address) {
+    return platform::EqualsIgnoringCase(address, mail.meta->Froms.mail);
+  };
+  ical::Calendar calendar;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  if (!provider || std::ranges::none_of(own, is_sender) ||
+      !calendar.Parse(GetCalendarText(mail.GetCalendarContent())) || calendar.method != ical::kReply) {
+    return nullptr;
+  }
+  for (const std::string& message_id : mail.meta->InReplyTos) {
+    std::vector<int64_t> ids;
+    provider->GetMailIdsByMessageId(message_id, &ids);
+    for (const int64_t id : ids) {
+      if (auto invitation = storage::LoadFullMail(account, id)) return invitation;
+    }
+  }
+  return nullptr;
 }
 
 bool IsOfStranger(int64_t account_id, const entity::Mail& invitation) {

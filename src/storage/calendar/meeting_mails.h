@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -29,6 +30,10 @@ bool TrustMeetingMail(const entity::MailKey& mail);
 // as in GetMeetingSubjectPrefix.
 bool ApplyMeetingAnswerToCalendar(int64_t account_id, const std::string& address, const MeetingSender& sender,
                                   const entity::MailContentPtr& part, int type, int kind, bool only_requests);
+
+// The invitation that `mail` answers for the user, whose addresses are `own`. Null: it is no such answer, or the
+// invitation is gone.
+std::shared_ptr<entity::Mail> LoadAnsweredInvitation(const entity::Mail& mail, const std::vector<std::string>& own);
 
 // It names a meeting that the calendar has from somebody else, for whom its sender does not speak.
 bool IsOfStranger(int64_t account_id, const entity::Mail& invitation);

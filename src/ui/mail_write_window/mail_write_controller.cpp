@@ -32,6 +32,7 @@
 #include "shared/scheme_url.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
+#include "storage/calendar/meeting_mails.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
 #include "storage/mail/local_mailboxes.h"
@@ -156,12 +157,16 @@ struct StoredMail {
   bool forwards_invitation = false;
 };
 
-// QX_DB. edits: of a failed mail the draft with which the user has gone on since, or he would write over that.
-StoredMail ReadMail(int64_t account, int64_t id, bool edits) {
+// QX_DB. Of a failed mail the user edits the draft with which he has gone on since, or he would write over that. Where
+// he replies to his own word on an invitation, he means the invitation.
+StoredMail ReadMail(int64_t account, int64_t id, MailWriteType type, const std::vector<std::string>& own_addresses) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  const int64_t edited = storage && edits ? storage::FindEditedDraft(storage, id) : 0;
+  const int64_t edited = storage && type == MailWriteType::Edit ? storage::FindEditedDraft(storage, id) : 0;
   if (edited != 0) id = edited;
   StoredMail stored{.mail = storage::LoadFullMail(account, id)};
+  if (stored.mail && IsReply(type)) {
+    if (auto invitation = shared::LoadAnsweredInvitation(*stored.mail, own_addresses)) stored.mail = invitation;
+  }
   if (storage::MailPropertyProvider* const properties = storage::GetMailPropertyProvider(account)) {
     properties->GetReference(id, &stored.ref_type, &stored.ref);
     properties->GetDraftId(id, &stored.draft);
@@ -226,8 +231,10 @@ void MailWriteController::InitWithAttachments(entity::AccountKey account, const 
 void MailWriteController::Load(entity::AccountKey account, int64_t mail, MailWriteType type, Callback loaded) {
   Init(account);
   type_ = type;
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account.id);
+  const auto own = config ? entity::GetOwnAddresses(*config) : std::vector<std::string>();
   shared::PostTaskForResult(
-      shared::QX_DB, [account, mail, type] { return ReadMail(account.id, mail, type == MailWriteType::Edit); },
+      shared::QX_DB, [=] { return ReadMail(account.id, mail, type, own); },
       ToWeakCallback([=, this](const StoredMail& stored) {
         if (!stored.mail) {
           LOG(ERROR) << "DidLoadMail: Load mail<" << mail << "> failed.";

@@ -223,6 +223,35 @@ TEST_F(ComposePartsTest, ADraftThatForwardsAnInvitationKeepsItAsItIs) {
   }
 }
 
+// What a guest says to the user's own invitation is a mail like any other.
+TEST_F(ComposePartsTest, WhoRepliesToHisOwnWordOnAnInvitationRepliesToTheInvitation) {
+  const auto save = [&](const std::string& id, const std::string& from, const std::string& method,
+                        const std::vector<std::string>& answers) {
+    const auto mail = MakeIMAPMail(account_, id);
+    mail->meta->MessageId = id;
+    mail->meta->Froms = {"", from};
+    mail->meta->InReplyTos = answers;
+    mail->contents.push_back(entity::CreateMailContentForAccountType(entity::kImap));
+    mail->contents.back()->ContentType = 2;
+    mail->contents.back()->OrigBody = std::make_shared<std::string>(
+        "BEGIN:VCALENDAR\r\nMETHOD:" + method + "\r\nBEGIN:VEVENT\r\nUID:u\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n");
+    EXPECT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
+    return mail->meta->LocalId;
+  };
+  const auto get_answered = [&](int64_t id) {
+    const auto mail = std::make_shared<ui::MailWriteController>();
+    std::optional<bool> loaded;
+    mail->Load({account_, entity::kImap}, id, ui::MailWriteType::Reply, [&](bool ok) { loaded = ok; });
+    EXPECT_TRUE(RunUntil([&] { return loaded.has_value(); }));
+    return mail->meta().InReplyTos.items();
+  };
+  save("invitation", "boss@x.org", "REQUEST", {});
+  save("own invitation", "me@x.org", "REQUEST", {});
+  EXPECT_THAT(get_answered(save("accepted", "Me@x.org", "REPLY", {"invitation"})), ElementsAre("invitation"));
+  EXPECT_THAT(get_answered(save("guest", "bert@x.org", "REPLY", {"own invitation"})), ElementsAre("guest"));
+  EXPECT_THAT(get_answered(save("lost", "me@x.org", "REPLY", {"not here"})), ElementsAre("lost"));
+}
+
 TEST_F(ComposePartsTest, RecipientsFoldToOneLineAndTheirNumber) {
   auto* const window = HostWindow::Open(R"(<VBox bkcolor="bk_white" padding="20,20,20,20">
       <Include source="mail_write_window/recipient_rows.xml" /><RichEdit name="text" /></VBox>)");
