@@ -7,9 +7,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 #include <set>
+#include <thread>
+#include <type_traits>
 
 #include "platform/base/log.h"
 
@@ -20,8 +23,11 @@ namespace {
 struct Work {
   std::atomic<uint64_t> number;  // 0: the place is free
   std::atomic<int32_t> thread;
-  std::atomic<int32_t> is_fatal;  // its thread got the signal that ended the process
+  std::atomic<int32_t> trait;
 };
+// Of a work. kLong: it has taken longer than a healthy one does. kFatal: its thread got the signal that ended the
+// process.
+enum Trait : int32_t { kNone, kFatal, kLong };
 struct Suspect {
   uint64_t number;   // 0: the place is free
   int64_t is_known;  // 0: it gets another chance
@@ -36,13 +42,14 @@ constexpr int kFatalSignals[] = {SIGSEGV, SIGABRT, SIGBUS, SIGFPE, SIGILL};
 std::atomic<Marks*> marks = nullptr;
 std::mutex suspects_lock;
 std::atomic<int> suspect_count = 0;
+std::atomic<int> active_works = 0;
 struct sigaction earlier_actions[std::size(kFatalSignals)];
 
 // Whoever was asked before has the last word.
 void OnFatalSignal(int number, siginfo_t* info, void*) {
   const pid_t thread = gettid();
   for (Work& work : marks.load()->works) {
-    if (work.number != 0 && work.thread == thread) work.is_fatal = 1;
+    if (work.number != 0 && work.thread == thread) work.trait = kFatal;
   }
   const auto* const known = std::ranges::find(kFatalSignals, number);
   sigaction(number, &earlier_actions[known - kFatalSignals], nullptr);
@@ -79,6 +86,23 @@ class SignalStack {
   std::unique_ptr<char[]> memory_;
 };
 
+// Who kills the process says nothing about the works of that moment, unless one has been at it for long. That has to
+// be noted before: afterwards nobody knows how long it took.
+void NoteLongWorks() {
+  uint64_t seen[std::extent_v<decltype(Marks::works)>] = {};
+  while (true) {
+    active_works.wait(0);
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    for (size_t i = 0; i < std::size(seen); ++i) {
+      Work& work = marks.load()->works[i];
+      const uint64_t number = work.number;
+      int32_t none = kNone;
+      if (number != 0 && number == seen[i]) work.trait.compare_exchange_strong(none, kLong);
+      seen[i] = number;
+    }
+  }
+}
+
 Suspect* FindSuspect(Marks* all, uint64_t number) {
   Suspect* const found = std::ranges::find(all->suspects, number, &Suspect::number);
   return found == std::end(all->suspects) ? nullptr : found;
@@ -86,12 +110,12 @@ Suspect* FindSuspect(Marks* all, uint64_t number) {
 
 // What the last process has left.
 void Judge(Marks* all) {
-  const bool is_known = std::ranges::any_of(all->works, [](const Work& work) { return work.is_fatal != 0; });
+  const bool is_known = std::ranges::any_of(all->works, [](const Work& work) { return work.trait == kFatal; });
   std::set<uint64_t> blamed;
   for (Work& work : all->works) {
-    if (work.number != 0 && (work.is_fatal != 0 || !is_known)) blamed.insert(work.number);
+    if (work.number != 0 && work.trait == (is_known ? kFatal : kLong)) blamed.insert(work.number);
     work.number = 0;
-    work.is_fatal = 0;
+    work.trait = kNone;
   }
   for (const uint64_t number : blamed) {
     LOG(WARNING) << "The last run ended while it worked on " << number << (is_known ? "" : ", maybe by chance");
@@ -118,7 +142,10 @@ bool CrashMark::Open(const std::string& path) {
   if (data == MAP_FAILED) return false;
   auto* const all = static_cast<Marks*>(data);
   Judge(all);
-  if (marks.exchange(all) == nullptr) WatchFatalSignals();
+  if (marks.exchange(all) == nullptr) {
+    WatchFatalSignals();
+    std::thread(NoteLongWorks).detach();
+  }
   return true;
 }
 
@@ -137,7 +164,9 @@ CrashMark::CrashMark(uint64_t number) {
     uint64_t free = 0;
     if (!all->works[i].number.compare_exchange_strong(free, number)) continue;
     all->works[i].thread = gettid();
+    all->works[i].trait = kNone;
     place_ = static_cast<int>(i);
+    if (active_works.fetch_add(1) == 0) active_works.notify_one();
     return;
   }
 }
@@ -146,6 +175,7 @@ CrashMark::~CrashMark() {
   if (place_ < 0) return;
   Marks* const all = marks;
   const uint64_t number = all->works[place_].number.exchange(0);
+  --active_works;
   if (suspect_count == 0) return;
   const std::scoped_lock lock(suspects_lock);
   if (Suspect* const suspect = FindSuspect(all, number)) {

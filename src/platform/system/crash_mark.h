@@ -17,8 +17,8 @@ class CrashMark {
 
   // Once, before the first mark. Without the file nothing is marked, and nothing suspect.
   static bool Open(const std::string& path);
-  // What a thread was working on when it ended the process. Who was killed from outside leaves marks that mean little:
-  // these are suspect only if it happens again with the same work.
+  // What a thread was working on when it ended the process. A process that was killed from outside, maybe because it
+  // had taken all memory, blames work that had lasted for a second or more, and only if that happens again.
   static bool IsSuspect(uint64_t number);
 
  private:

@@ -29,9 +29,9 @@ int RunOnce(const std::string& path, const std::function<void()>& work) {
   return WIFSIGNALED(status) ? WTERMSIG(status) : 0;
 }
 
-// Reads a batch, of which 50 ends the program.
-std::function<void()> ReadBatch(int signal) {
-  return [signal] {
+// Reads a batch, of which 50 ends the program, after some time.
+std::function<void()> ReadBatch(int signal, int seconds = 0) {
+  return [signal, seconds] {
     std::thread neighbour([] {
       const CrashMark mark(7);
       while (true) pause();
@@ -39,7 +39,9 @@ std::function<void()> ReadBatch(int signal) {
     for (uint64_t number = 10; number < 100; ++number) {
       if (CrashMark::IsSuspect(number)) continue;
       const CrashMark mark(number);
-      if (number == 50) raise(signal);
+      if (number != 50) continue;
+      std::this_thread::sleep_for(std::chrono::seconds(seconds));
+      raise(signal);
     }
     _exit(0);
   };
@@ -94,9 +96,10 @@ TEST(CrashMarkTest, AFullStackIsNoChance) {
 TEST(CrashMarkTest, WhatWasKilledByChanceIsTriedAgain) {
   const test::TemporaryFolder folder;
   const std::string path = JoinPath(folder.path(), "reading");
-  EXPECT_EQ(RunOnce(path, ReadBatch(SIGKILL)), SIGKILL);
-  EXPECT_EQ(RunOnce(path, ReadBatch(SIGKILL)), SIGKILL) << "an accident so far";
-  EXPECT_EQ(RunOnce(path, ReadBatch(SIGKILL)), 0) << "twice by the same mail";
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(RunOnce(path, ReadBatch(SIGKILL)), SIGKILL) << "it had only begun";
+  EXPECT_EQ(RunOnce(path, ReadBatch(SIGKILL, 3)), SIGKILL);
+  EXPECT_EQ(RunOnce(path, ReadBatch(SIGKILL, 3)), SIGKILL) << "an accident so far";
+  EXPECT_EQ(RunOnce(path, ReadBatch(SIGKILL, 3)), 0) << "twice by the same mail";
 }
 
 }  // namespace
