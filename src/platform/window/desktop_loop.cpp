@@ -10,7 +10,7 @@
 
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
-#include "platform/window/cancelled_compositions.h"
+#include "platform/window/compositions.h"
 #include "platform/window/native_window.h"
 #include "platform/window/own_qt.h"
 #include "platform/window/qt_loop.h"
@@ -115,7 +115,7 @@ void MakeApplication() {
     QCoreApplication::installTranslator(texts);
   }
   NativeWindow::WatchApplication();
-  ForgetCancelledCompositions();
+  WatchCompositions();
   display = x11::GetConnection();
   ExitManager::AtExit(LeaveDesktop);
 }

@@ -1,6 +1,7 @@
 #include "platform/window/window.h"
 
 #include "platform/base/log.h"
+#include "platform/window/compositions.h"
 #include "platform/window/native_window.h"
 #include "platform/window/qt_canvas.h"
 #include "platform/window/show_gate.h"
@@ -162,6 +163,7 @@ void SetCursor(WindowId id, Cursor cursor) {
 void SetInputMethod(WindowId id, bool on) {
   NativeWindow* window = NativeWindow::Get(id);
   if (!window || window->testAttribute(Qt::WA_InputMethodEnabled) == on) return;
+  if (!on && window->hasFocus()) FinishComposition();
   window->setAttribute(Qt::WA_InputMethodEnabled, on);
   // Input methods look only when the focus moves whether somebody can write there.
   if (on && window->hasFocus()) Q_EMIT window->windowHandle()->focusObjectChanged(window);
