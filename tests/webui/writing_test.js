@@ -420,6 +420,36 @@ page("a table stays whole, whatever is done in its cells", path, { data: compose
   same(text().lastElementChild.innerText.trim(), "乙", "what is written behind a table out of a quotation");
 });
 
+page("a list, an indent or an alignment takes the chosen lines alone", path, { data: compose({ type: "normal" }) }, async () => {
+  const shape = row => `${row.nodeName} ${row.style.marginLeft || row.style.textAlign} ${row.innerText.trim()}`.replace(/ +/g, " ");
+  const lines = "a<br><b>b<br>c</b><br>d";
+  const list = () => cmd.insertOrderedList();
+  const centre = () => webui("alignContent", { align: "center" });
+  for (const [html, from, to, act, rows] of [
+    [`<table><tr><td>${lines}</td></tr></table>`, "b", "b", list, ["DIV a", "OL b", "DIV c\nd"]],
+    [`<table><tr><td>${lines}</td></tr></table>`, "b", "c", list, ["DIV a", "OL b\nc", "DIV d"]],
+    [`<p>${lines}</p>`, "d", "d", list, ["P a\nb\nc", "OL d"]],
+    [`<p>${lines}</p>`, "b", "c", cmd.indent, ["P a", "P 2em b\nc", "P d"]],
+    [`<div>a</div>b<br>c<div>d</div>`, "c", "c", centre, ["DIV a", "DIV b", "DIV center c", "DIV d"]],
+    ["<div>a</div><div>b</div><div>c</div>", "a", null, list, ["OL a", "DIV b", "DIV c"]], // with the end of its line
+  ]) {
+    cmd.focusEditor();
+    text().innerHTML = html;
+    const before = text().innerText;
+    await wait(0);
+    const nodes = document.createTreeWalker(text(), NodeFilter.SHOW_TEXT);
+    const found = {};
+    while (nodes.nextNode()) found[nodes.currentNode.data] = nodes.currentNode;
+    getSelection().setBaseAndExtent(found[from], 0, to ? found[to] : text().children[1], to ? 1 : 0);
+    act();
+    await wait(0);
+    same([...(text().querySelector("td") ?? text()).children].map(shape), rows, html);
+    press("z", { ctrlKey: true });
+    same(text().innerText, before, `${html}, undone`);
+    await wait(0);
+  }
+});
+
 page(
   "keys do among the lines, pictures and mentions of any mail what they do in every editor",
   path,

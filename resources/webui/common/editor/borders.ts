@@ -1,13 +1,11 @@
 // What Delete and Backspace do not join: cells with anything, and the user's own text with a signature or an original.
 import type { Editor } from "./editor";
-import { atEdge, cellOf } from "./table";
-import { lineAt } from "./tabs";
+import { atEdge, elementAt, isEmpty, lineAt } from "./lines";
+import { cellOf } from "./table";
 
 const parts = ".qx-signature, .qx-original";
 
-const partOf = (node: Node) => (node instanceof Element ? node : node.parentElement!).closest(parts);
-const isBlank = (piece: Element) =>
-  !piece.textContent!.replaceAll("\u200B", "") && !piece.querySelector("img, hr, table");
+const partOf = (node: Node) => elementAt(node).closest(parts);
 
 // A blank line between two parts goes, or a part that has become one. There is always another to write on.
 function removeBlank(editor: Editor, blank: Element, range: Range): void {
@@ -44,14 +42,14 @@ export function crossBorder(editor: Editor, forward: boolean): boolean {
   const entersTable = part === otherPart && !cell && !!other;
   if (!entersTable) squire.setSelection(range);
   if (part !== otherPart) {
-    const blank = [part, left, lineAt(root, there)].find(row => row && row !== root && isBlank(row));
+    const blank = [part, left, lineAt(root, there)].find(row => row && row !== root && isEmpty(row));
     if (blank) removeBlank(editor, blank, range);
     return true;
   }
   if (cell && atEdge(cell, range, !forward)) return true;
   if (!entersTable) return false;
   // Behind the last table there is always something to write on.
-  const isEmpty = left !== root && left.matches("div, p") && isBlank(left);
-  if (isEmpty && (forward || left.nextElementSibling)) editor.change(() => left.remove());
+  const isBlank = left !== root && left.matches("div, p") && isEmpty(left);
+  if (isBlank && (forward || left.nextElementSibling)) editor.change(() => left.remove());
   return true;
 }

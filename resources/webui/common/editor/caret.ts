@@ -1,16 +1,12 @@
 // Where the caret stands, as a number that still holds when the text was stored and made again.
 import type { Editor } from "./editor";
+import { copyBeside, lettersOf } from "./lines";
 
 const places = "div, p, li, td, br";
-const letters = (text: string | null) => (text ?? "").replaceAll("\u200B", "").length;
 
 export function readCaret({ root, squire }: Editor): number {
-  const { startContainer, startOffset } = squire.getSelection();
-  const before = document.createRange();
-  before.setStart(root, 0);
-  before.setEnd(startContainer, startOffset);
-  const piece = before.cloneContents();
-  return letters(piece.textContent) + piece.querySelectorAll(places).length;
+  const before = copyBeside(root, squire.getSelection(), true);
+  return lettersOf(before).length + before.querySelectorAll(places).length;
 }
 
 export function placeCaret(editor: Editor, position: number): void {

@@ -1,6 +1,7 @@
 // window.cmd: what the window's tools do to the text.
 import { el } from "../dom";
 import type { Editor } from "./editor";
+import { elementAt } from "./lines";
 
 export type Commands = Record<string, (...values: any[]) => void>;
 
@@ -51,7 +52,7 @@ export function makeCommands(editor: Editor): Commands {
   // The link around the caret leads there from now on, or a new one is made. What is written next stands behind it.
   const link = (url: string) => {
     const { collapsed, startContainer: node } = squire.getSelection();
-    const around = collapsed && (node instanceof Element ? node : node.parentElement!).closest("a");
+    const around = collapsed && elementAt(node).closest("a");
     if (around) {
       editor.change(() => {
         const showsAddress = around.getAttribute("href")?.endsWith(around.textContent!);

@@ -7,16 +7,17 @@
 //   mentions as wholes, the signature.
 // Whatever of this changes the text does so within change() or quietly(), so that there is one undo for all.
 import Squire from "squire-rte";
-import { el } from "../dom";
+import { changeChosenLines } from "./blocks";
 import { makeCommands, type Commands } from "./commands";
 import { handleCopies } from "./copy";
 import { handleInsertions } from "./insert";
 import { handleKeys, removeSelected } from "./keys";
+import { edgeOfLine, elementAt, isInLine, line } from "./lines";
 import { FormatBrush } from "./painter";
 import { preparePasted, readPasted, takeOutOfQuotation } from "./paste";
 import { handlePictures } from "./pictures";
 import { handlePastedTabs, handleTabs } from "./tabs";
-import { handleTableKeys, insertTable, keepTablesWhole } from "./table";
+import { handleTableKeys, insertTable } from "./table";
 import { ToolbarState } from "./toolbar_state";
 import { keepStates } from "./undo";
 
@@ -74,7 +75,7 @@ export class Editor {
     handlePastedTabs(this);
     // Those of a page would lead to the text's ends; Return is the engine's (keys.ts).
     for (const key of ["PageUp", "PageDown", "Enter", "Shift-Enter"]) this.squire.setKeyHandler(key, null);
-    keepTablesWhole(this);
+    changeChosenLines(this);
     this.squire._imageResizer.destroy();
     handlePictures(this);
     handleCopies(this);
@@ -205,9 +206,7 @@ export class Editor {
 
   showCaret(): void {
     const range = this.squire.getSelection();
-    const { startContainer: node } = range;
-    const element = node instanceof Element ? node : node.parentElement!;
-    const caret = range.getClientRects()[0] ?? element.getBoundingClientRect();
+    const caret = range.getClientRects()[0] ?? elementAt(range.startContainer).getBoundingClientRect();
     let view: Element | null = this.root.parentElement;
     while (view && view.scrollHeight <= view.clientHeight) view = view.parentElement;
     if (!view) return;
@@ -232,7 +231,7 @@ export class Editor {
   leaveMark(): void {
     const range = this.squire.getSelection();
     const { startContainer: node, startOffset } = range;
-    const mark = (node instanceof Element ? node : node.parentElement!).closest("[contenteditable=false]");
+    const mark = elementAt(node).closest("[contenteditable=false]");
     if (!range.collapsed || !mark || mark === this.root || !this.root.contains(mark)) return;
     if (startOffset) range.setStartAfter(mark);
     else range.setStartBefore(mark);
@@ -294,16 +293,3 @@ export class Editor {
 }
 
 export const textOf = (root: HTMLElement) => root.innerHTML.replaceAll("\u200B", "");
-
-// What a line holds, and no block of its own.
-const isInLine = (node: Node) =>
-  !(node instanceof Element) || getComputedStyle(node).display.startsWith("inline") || node.nodeName === "BR";
-
-function edgeOfLine(node: Node, next: "previousSibling" | "nextSibling"): ChildNode {
-  let edge = node;
-  while (edge[next] && isInLine(edge[next]!)) edge = edge[next]!;
-  return edge as ChildNode;
-}
-
-// A line of the editor, or an empty one.
-export const line = (...content: (Node | string)[]) => el("div", null, content.length ? content : el("br"));

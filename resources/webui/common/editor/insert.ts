@@ -1,7 +1,8 @@
 // Puts a piece of text where the caret is. Squire would look for lines, of which mails of others often have none: text
 // between line ends in a cell, or beside a table.
-import { line, type Editor } from "./editor";
+import type { Editor } from "./editor";
 import { removeSelected } from "./keys";
+import { elementAt, isEmpty, line } from "./lines";
 import { keepTypeWithin } from "./paste";
 
 const blocks =
@@ -10,8 +11,6 @@ const holders = "td, th, blockquote, dd, [class^=qx-]"; // they stay whole
 
 const isBlock = (node: Node | null): node is HTMLElement =>
   node instanceof HTMLElement && (node.matches(blocks) || !!node.querySelector(blocks));
-const isEmpty = (piece: ParentNode & Node) =>
-  !piece.textContent!.replaceAll("\u200B", "") && !piece.querySelector("img, hr, table");
 
 // Takes the first line out, when it stands in no block.
 function takeLine(from: Node): ChildNode[] {
@@ -113,8 +112,7 @@ export function insertPiece(editor: Editor, piece: DocumentFragment): void {
     caret.setStart(row, 0);
     caret.collapse(true);
   }
-  const around = caret.startContainer instanceof Element ? caret.startContainer : caret.startContainer.parentElement!;
-  const here = around.closest(`${blocks}, td, th`)!;
+  const here = elementAt(caret.startContainer).closest(`${blocks}, td, th`)!;
   const first = takeFirstLine(piece, here);
   if (first.length && isEmpty(here)) for (const end of here.querySelectorAll("br")) end.remove();
   for (const node of first) {

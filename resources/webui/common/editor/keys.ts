@@ -1,18 +1,15 @@
 // The keys that change text. The engine does their work, as on every web page; here stands only what is different in a
 // mail: each is one step to undo, and tables stay what they are.
 import { crossBorder } from "./borders";
-import { line, type Editor } from "./editor";
+import type { Editor } from "./editor";
+import { copyBeside, elementAt, lettersOf, line } from "./lines";
 import { linkAddress } from "./links";
 import { clearCells, selectedCells } from "./table";
 
 // Is there nothing of the text on this side of the selection?
 function isEdge(root: HTMLElement, range: Range, start: boolean): boolean {
-  const rest = document.createRange();
-  rest.selectNodeContents(root);
-  if (start) rest.setEnd(range.startContainer, range.startOffset);
-  else rest.setStart(range.endContainer, range.endOffset);
-  const piece = rest.cloneContents();
-  return !piece.textContent!.replaceAll("\u200B", "").trim() && !piece.querySelector("img, hr");
+  const piece = copyBeside(root, range, start);
+  return !lettersOf(piece).trim() && !piece.querySelector("img, hr");
 }
 
 // Beside a mention, which cannot be edited, the engine would take the rest of its line, too. So for this moment it is
@@ -80,7 +77,7 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
   editor.change(() => {
     removeSelected(editor);
     const { startContainer: node, startOffset } = editor.squire.getSelection();
-    const isCode = (node instanceof Element ? node : node.parentElement!).closest("pre");
+    const isCode = elementAt(node).closest("pre");
     if (!isCode && node instanceof Text && node.data[startOffset - 1] === " ") {
       // An ordinary blank is none at the end of a line, and would be missing when the lines are joined again.
       node.replaceData(startOffset - 1, 1, "\u00A0");

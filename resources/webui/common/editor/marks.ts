@@ -1,7 +1,8 @@
 // Marks of templates (sender, date …) and mentions: one piece while the text is edited.
 import { el } from "../dom";
 import { purify } from "../foreign";
-import { line, type Editor } from "./editor";
+import type { Editor } from "./editor";
+import { lettersOf, line } from "./lines";
 
 const labels = {
   cursor: "光标",
@@ -29,7 +30,7 @@ const piecesOf = (signature: Element) =>
 
 export function makeSignature(html: string): HTMLElement | null {
   const content = purify(html);
-  if (!content.textContent!.trim() && !content.querySelector("img, hr, table")) return null;
+  if (!lettersOf(content).trim() && !content.querySelector("img, hr, table")) return null;
   const signature = el("div", { className: "qx-signature", style: "margin-top:18px" }, content);
   signature.dataset.given = piecesOf(signature);
   return signature;

@@ -2,7 +2,8 @@
 import { ask } from "../bridge";
 import { el } from "../dom";
 import { purify, withBody } from "../foreign";
-import { line, type Editor } from "./editor";
+import type { Editor } from "./editor";
+import { line } from "./lines";
 
 const lost = "这张图片没有一起复制过来";
 

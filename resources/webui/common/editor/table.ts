@@ -1,9 +1,10 @@
 // Tables: every cell holds lines, so that the editor never takes a cell for one.
 import { askJson } from "../bridge";
 import { el } from "../dom";
-import { line, type Editor } from "./editor";
+import type { Editor } from "./editor";
 import { insertPiece } from "./insert";
 import { removeSelected } from "./keys";
+import { elementAt, isEmpty, line } from "./lines";
 
 const border = "1px solid #C5CECE";
 
@@ -34,29 +35,20 @@ function enter(editor: Editor, cell: Element): void {
 }
 
 export function cellOf(editor: Editor, node: Node): HTMLTableCellElement | null {
-  const cell = (node instanceof Element ? node : node.parentElement)?.closest<HTMLTableCellElement>("td, th") ?? null;
+  const cell = elementAt(node).closest<HTMLTableCellElement>("td, th");
   return cell && editor.root.contains(cell) ? cell : null;
 }
 
 // The cells of one table that the selection touches; none when it stays within one.
 export function selectedCells(editor: Editor, range: Range): HTMLTableCellElement[] {
-  const table = (
-    range.commonAncestorContainer instanceof Element
-      ? range.commonAncestorContainer
-      : range.commonAncestorContainer.parentElement
-  )?.closest("table");
-  if (
-    !table ||
-    !editor.root.contains(table) ||
-    cellOf(editor, range.commonAncestorContainer)?.closest("table") === table
-  ) {
-    return [];
-  }
+  const around = range.commonAncestorContainer;
+  const table = elementAt(around).closest("table");
+  if (!table || !editor.root.contains(table) || cellOf(editor, around)?.closest("table") === table) return [];
   const cells = [...table.rows].flatMap(row => [...row.cells]).filter(cell => range.intersectsNode(cell));
   return cells.length > 1 ? cells : [];
 }
 
-function contentsOf(cell: Element): Range {
+export function contentsOf(cell: Element): Range {
   const range = document.createRange();
   range.selectNodeContents(cell);
   return range;
@@ -70,52 +62,10 @@ export function clearCells(editor: Editor, cells: HTMLTableCellElement[]): void 
     if (cell.contains(startContainer)) piece.setStart(startContainer, startOffset);
     if (cell.contains(endContainer)) piece.setEnd(endContainer, endOffset);
     piece.deleteContents();
-    if (!cell.textContent && !cell.querySelector("img")) cell.replaceChildren(line());
+    if (isEmpty(cell)) cell.replaceChildren(line());
   }
   if (startContainer.isConnected) editor.setCaret(startContainer, startOffset);
   else editor.setCaret(cells[0].firstChild!);
-}
-
-// Cells of other programs hold mere text, which Squire would take for a line: the cell itself.
-function fillWithLines(editor: Editor, cell: Element): void {
-  if (cell.querySelector(":scope > :is(div, p, ul, ol, table, blockquote, pre, h1, h2, h3, h4, h5, h6)")) return;
-  const { squire } = editor;
-  const range = squire.getSelection();
-  const { startContainer, startOffset, endContainer, endOffset } = range;
-  editor.quietly(() => {
-    const row = line(...cell.childNodes);
-    cell.append(row);
-    range.setStart(startContainer === cell ? row : startContainer, startOffset);
-    range.setEnd(endContainer === cell ? row : endContainer, endOffset);
-    squire.setSelection(range);
-    squire._docWasChanged(); // it remembers what a line is
-  });
-}
-
-// To make lists, Squire takes the text apart up to its root, and joins what looks alike then: of a table two would be left,
-// or one without a row. So within a cell this is the root.
-export function keepTablesWhole(editor: Editor): void {
-  const { squire } = editor;
-  const modify = squire.modifyBlocks;
-  squire.modifyBlocks = act => {
-    const range = squire.getSelection();
-    const selected = selectedCells(editor, range);
-    for (const cell of selected) {
-      squire.setSelection(contentsOf(cell));
-      squire.modifyBlocks(act);
-    }
-    if (selected.length) return squire;
-    const cell = cellOf(editor, range.commonAncestorContainer);
-    for (const one of cell ? [cell] : editor.root.querySelectorAll("td, th"))
-      if (range.intersectsNode(one)) fillWithLines(editor, one);
-    const within = new Proxy(squire, {
-      get(_, name) {
-        const value = name === "_root" && cell ? cell : Reflect.get(squire, name);
-        return typeof value === "function" ? value.bind(squire) : value;
-      },
-    });
-    return modify.call(within, act);
-  };
 }
 
 async function removeCells(editor: Editor, cells: HTMLTableCellElement[]): Promise<void> {
@@ -141,21 +91,6 @@ async function removeCells(editor: Editor, cells: HTMLTableCellElement[]): Promi
     table.replaceWith(empty);
     editor.setCaret(empty);
   });
-}
-
-// Is there nothing between the caret and the edge of its cell, or line?
-export function atEdge(cell: Element, range: Range, start: boolean): boolean {
-  const rest = document.createRange();
-  rest.selectNodeContents(cell);
-  if (start) rest.setEnd(range.startContainer, range.startOffset);
-  else rest.setStart(range.endContainer, range.endOffset);
-  const piece = rest.cloneContents();
-  return (
-    !piece.textContent!.replaceAll("\u200B", "") &&
-    !piece.querySelector("img, hr, table") &&
-    piece.querySelectorAll("div, p, li").length < 2 &&
-    piece.querySelectorAll("br").length <= (start ? 0 : 1) // the last one only holds its line open
-  );
 }
 
 // Whole cells ask whether their row or column goes; the Tab key leads from cell to cell.

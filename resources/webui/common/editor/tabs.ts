@@ -1,14 +1,8 @@
 // The Tab key indents, as in every editor. Shift+Tab leads out of a text that is not indented, Ctrl+Tab out of any.
 import type { Editor } from "./editor";
-import { atEdge } from "./table";
+import { atEdge, lineAt } from "./lines";
 
 const blank = "\u00A0".repeat(4);
-
-export function lineAt(root: HTMLElement, node: Node): HTMLElement {
-  const element = node instanceof Element ? node : node.parentElement;
-  const line = element?.closest<HTMLElement>("div, p, li, h1, h2, h3, h4, h5, h6, pre");
-  return line && root.contains(line) ? line : root;
-}
 
 export function handleTabs(editor: Editor): void {
   editor.root.addEventListener(

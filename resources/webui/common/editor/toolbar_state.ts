@@ -2,6 +2,7 @@
 import type Squire from "squire-rte";
 import { tell } from "../bridge";
 import { synonyms, type Mark } from "./commands";
+import { elementAt } from "./lines";
 import type { FormatBrush } from "./painter";
 
 // "rgb(36, 99, 184)" to "2463b8"; "" for a transparent one.
@@ -41,8 +42,7 @@ export class ToolbarState {
     const range = this.squire.getSelection();
     const start = range.startContainer;
     const inner = start instanceof Element && !range.collapsed ? (start.childNodes[range.startOffset] ?? start) : start;
-    const element = inner instanceof Element ? inner : inner.parentElement;
-    const place = element && root.contains(element) ? element : root;
+    const place = root.contains(inner) ? elementAt(inner) : root;
     const up = (test: (one: Element) => boolean) => {
       for (let one: Element | null = place; one && one !== root; one = one.parentElement) if (test(one)) return one;
       return null;

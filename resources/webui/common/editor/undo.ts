@@ -1,7 +1,8 @@
 // The states that undo leads back to are Squire's: the whole text, with two elements in it that mark the selection when
 // it was finished. Redo leads there, and undo to where the next change began, which is written behind the text.
 import { el } from "../dom";
-import { line, type Editor } from "./editor";
+import type { Editor } from "./editor";
+import { line } from "./lines";
 
 type Place = [Node, number];
 

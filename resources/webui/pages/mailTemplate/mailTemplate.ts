@@ -1,7 +1,8 @@
 // The editor of a template; those that come with the product can only be read.
 import { data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId } from "../../common/dom";
-import { Editor, line, textOf } from "../../common/editor/editor";
+import { Editor, textOf } from "../../common/editor/editor";
+import { line } from "../../common/editor/lines";
 import { makeMark, markNames } from "../../common/editor/marks";
 import { writeAtOnce } from "../../common/editor/tabs";
 import { purify } from "../../common/foreign";

@@ -1,7 +1,8 @@
 // The editor of a signature.
 import { data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId } from "../../common/dom";
-import { Editor, line, textOf } from "../../common/editor/editor";
+import { Editor, textOf } from "../../common/editor/editor";
+import { lettersOf, line } from "../../common/editor/lines";
 import { findMarks, makeMark } from "../../common/editor/marks";
 import { writeAtOnce } from "../../common/editor/tabs";
 import { purify } from "../../common/foreign";
@@ -38,7 +39,7 @@ function set(html: string): void {
 function handOver(accountId: number): void {
   const copy = editor.copy();
   for (const mark of findMarks(copy, "date")) mark.replaceWith(day);
-  const empty = !copy.textContent!.replaceAll("\u200B", "").trim() && !copy.querySelector("img, hr, table");
+  const empty = !lettersOf(copy).trim() && !copy.querySelector("img, hr, table");
   tell("ui.setSignatureContent", { accountId, signature: empty ? "" : textOf(copy) });
 }
 

@@ -1,6 +1,7 @@
 // A click that meets no text leads to the end of the user's own: before his signature and the mail he answers, never into
 // them.
-import { line, type Editor } from "../../common/editor/editor";
+import type { Editor } from "../../common/editor/editor";
+import { line } from "../../common/editor/lines";
 import { findOriginal, findSignature } from "../../common/editor/marks";
 
 // The end of what stands before `part`, or of all.

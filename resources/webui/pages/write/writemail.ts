@@ -2,7 +2,8 @@
 import { ask, data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId, el } from "../../common/dom";
 import { placeCaret, readCaret } from "../../common/editor/caret";
-import { Editor, line, lineHeight, textOf, withFallback } from "../../common/editor/editor";
+import { Editor, lineHeight, textOf, withFallback } from "../../common/editor/editor";
+import { line } from "../../common/editor/lines";
 import {
   fillMarks,
   findMarks,

@@ -1,0 +1,123 @@
+// Lists, indents and alignments are the lines' that the selection touches. Squire gives them to whole blocks: in mails of
+// others many lines stand in one, between line ends, or in none. And to make lists it takes the text apart up to its root
+// and joins what looks alike then: of a table two would be left, or one without a row. So within a cell this is the root.
+import { el } from "../dom";
+import type { Editor } from "./editor";
+import { atEdge, edgeOfLine, isEmpty, isInLine, line, lineAt } from "./lines";
+import { cellOf, contentsOf, selectedCells } from "./table";
+
+const rows = "div:not([class^=qx-]), p, center, address, h1, h2, h3, h4, h5, h6";
+
+const isSeen = (node: Node) => (node instanceof Text ? node.data.trim() !== "" : (node as Element).matches("img, br"));
+
+// Who selects a line as a whole also selects its end, and stands at the start of the next one then.
+function leaveNextLine(root: HTMLElement, range: Range): void {
+  const next = lineAt(root, range.endContainer);
+  const end = range.cloneRange();
+  end.collapse(false);
+  if (range.collapsed || next.contains(range.startContainer) || !atEdge(next, end, true)) return;
+  const leaves = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  leaves.currentNode = next;
+  while (leaves.previousNode()) {
+    const last = leaves.currentNode;
+    if (!isSeen(last)) continue;
+    if (last instanceof Text) range.setEnd(last, last.length);
+    else if (last.nodeName === "BR") range.setEndBefore(last);
+    else range.setEndAfter(last);
+    return;
+  }
+}
+
+// The block of the line in which `node` stands. It gets one where there is none.
+function giveBlock(root: HTMLElement, node: Node): HTMLElement | null {
+  let top = node;
+  while (top.parentElement !== root && isInLine(top.parentElement!)) top = top.parentElement!;
+  const around = top.parentElement!;
+  if (around.matches("li, pre, tr, tbody, table")) return null;
+  const [first, last] = [edgeOfLine(top, "previousSibling"), edgeOfLine(top, "nextSibling")];
+  if (around !== root && around.matches(rows) && !first.previousSibling && !last.nextSibling) return around;
+  const row = line();
+  first.before(row);
+  const piece = document.createRange();
+  piece.setStartBefore(first);
+  piece.setEndAfter(last);
+  row.replaceChildren(piece.extractContents());
+  return row;
+}
+
+// What stands behind `end` gets a block like this one. `start`: the end of the line above.
+function cutBehind(row: HTMLElement, end: Element, start?: Element): void {
+  const rest = contentsOf(row);
+  rest.setStartAfter(end);
+  const below = row.cloneNode(false) as HTMLElement;
+  below.append(rest.extractContents());
+  if (isEmpty(below) && !below.querySelector("br")) return row.append(...below.childNodes); // it was the last one
+  row.after(below);
+  const own = contentsOf(row);
+  if (start) own.setStartAfter(start);
+  if (!isEmpty(own.cloneContents())) end.remove(); // else it holds an empty line open
+  if (!row.matches("div")) row.style.marginBottom = below.style.marginTop = "0"; // they were one paragraph
+}
+
+// Parts the lines between the marks from those around them in their block; `each`: also from each other.
+function partLines(row: HTMLElement, start: Element, end: Element, each: boolean): void {
+  const isBehind = (one: Element, mark: Element) =>
+    (mark.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+  const ends = [...row.querySelectorAll("br")];
+  const above = ends.filter(one => !isBehind(one, start)).length - 1;
+  const last = ends.findIndex(one => isBehind(one, end));
+  // From below, or each cut would move all the rest.
+  for (let i = last < 0 ? ends.length - 1 : last; i >= Math.max(above, 0); --i)
+    if (each || i === above || i === last) cutBehind(row, ends[i], ends[i - 1]);
+}
+
+function giveBlocks({ root, squire }: Editor, each: boolean): void {
+  const range = squire.getSelection();
+  leaveNextLine(root, range);
+  squire._saveRangeToBookmark(range);
+  const [start, end] = [squire.startSelectionId, squire.endSelectionId].map(id => root.querySelector(`#${id}`)!);
+  const leaves = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  leaves.currentNode = start;
+  const found: Node[] = [start, end];
+  while (leaves.nextNode() && leaves.currentNode !== end) if (isSeen(leaves.currentNode)) found.push(leaves.currentNode);
+  const touched = new Set(found.map(node => giveBlock(root, node)));
+  for (const row of touched) if (row) partLines(row, start, end, each);
+  squire._getRangeAndRemoveBookmark(range);
+  for (const row of touched) if (row && !row.firstChild) row.append(el("br"));
+  squire.setSelection(range);
+  squire._docWasChanged(); // it remembers what a line is
+}
+
+export function changeChosenLines(editor: Editor): void {
+  const { squire } = editor;
+  const { forEachBlock, modifyBlocks } = squire;
+  squire.forEachBlock = (act, changes, range) => {
+    if (!changes) return forEachBlock.call(squire, act, changes, range);
+    editor.change(() => {
+      giveBlocks(editor, false);
+      forEachBlock.call(squire, act, true);
+    });
+    return squire;
+  };
+  squire.modifyBlocks = act => {
+    const modify = (cell: HTMLElement | null) => {
+      const within = new Proxy(squire, {
+        get(_, name) {
+          const value = name === "_root" && cell ? cell : Reflect.get(squire, name);
+          return typeof value === "function" ? value.bind(squire) : value;
+        },
+      });
+      modifyBlocks.call(within, act);
+    };
+    editor.change(() => {
+      const cells = selectedCells(editor, squire.getSelection());
+      giveBlocks(editor, true);
+      if (!cells.length) return modify(cellOf(editor, squire.getSelection().commonAncestorContainer));
+      for (const cell of cells) {
+        squire.setSelection(contentsOf(cell));
+        modify(cell);
+      }
+    });
+    return squire;
+  };
+}
