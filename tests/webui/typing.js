@@ -166,7 +166,7 @@ function prepare(next) {
   for (const kind in heard) heard[kind] = 0;
   clicked = null;
   const [verb, number] = step.split(" ");
-  if (verb === "signature") signature.resetContent({ signature: cards[number % cards.length] });
+  if (verb === "signature") writeMail.fillMailTemplate({ signature: cards[number % cards.length] });
   if (verb !== "click" && verb !== "beside") return "";
   const known = before.signs.filter(one => (one.sign === "\n") === (verb === "beside"));
   if (!known.length) return "10 300";

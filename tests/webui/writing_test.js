@@ -175,9 +175,9 @@ page(
     writeMail.fillMailTemplate({ receiver: "青<禾", sender: "林", signature: "<b>新签名</b>", signatureType: 1 });
     await wait(50);
     same(changes(), 2, "one change for each call: changes");
-    signature.resetContent({ signature: "第三个" });
+    writeMail.fillMailTemplate({ signature: "第三个" });
     await wait(50);
-    same(changes(), 2, "the sender's signature is no change of the user: changes");
+    same(changes(), 3);
     writeMail.cursorFocus();
     type("早");
     const mail = parsed();
@@ -189,15 +189,43 @@ page(
 );
 
 page(
+  "a template is one step to undo, and so is a signature",
+  path,
+  { data: compose({ type: "normal", htmlContent: '<div>a<span class="qx-macro" data-macro="cursor">x</span></div>', signature: "Lin" }) },
+  async () => {
+    const seen = [];
+    const see = () => seen.push([...text().children].map(row => row.textContent).join("|"));
+    writeMail.cursorFocus();
+    type("b");
+    await wait(0);
+    writeMail.fillMailTemplate({ signature: "Office" });
+    type("c");
+    await wait(0);
+    const mark = name => `<span class="qx-macro" data-macro="${name}">x</span>`;
+    writeMail.changeMailTemplate({ htmlContent: `<div>d${mark("name")}${mark("cursor")}</div>` });
+    writeMail.fillMailTemplate({ sender: "e", signature: "Office" });
+    writeMail.cursorFocus();
+    type("f");
+    await wait(0);
+    for (let i = 0; i < 6; ++i) {
+      see();
+      press("z", { ctrlKey: true });
+      await wait(0);
+    }
+    same(seen, ["def|Office", "de|Office", "abc|Office", "ab|Office", "ab|Lin", "a|Lin"]);
+  },
+);
+
+page(
   "a sender without a signature leaves no empty one, and the next one's stands below the text again",
   path,
   { data: compose({ type: "normal", signature: "办公室" }) },
   async () => {
     cmd.focusEditor();
     type("你好");
-    signature.resetContent({ signature: "" });
+    writeMail.fillMailTemplate({ signature: "" });
     same([...text().children].map(row => row.textContent), ["你好"]);
-    signature.resetContent({ signature: "家里" });
+    writeMail.fillMailTemplate({ signature: "家里" });
     same([...text().children].map(row => row.textContent), ["你好", "家里"]);
   },
 );
@@ -230,15 +258,15 @@ page(
     type("b");
     const own = () => [...text().children].slice(0, -1).map(row => row.textContent);
     same(own(), ["abbb", "CardLinTel"]);
-    signature.resetContent({ signature: "<p>Office</p>" });
+    writeMail.fillMailTemplate({ signature: "<p>Office</p>" });
     same(own(), ["abbb", "Office"]);
     getSelection().collapse(text().querySelector(".qx-signature p").firstChild, 6);
     type(", PS");
-    signature.resetContent({ signature: "Home" });
+    writeMail.fillMailTemplate({ signature: "Home" });
     same(own(), ["abbb", "Office, PS", "Home"]);
     getSelection().collapse(text().querySelector(".qx-signature").firstChild, 4);
     press("Backspace");
-    signature.resetContent({ signature: "Lin" });
+    writeMail.fillMailTemplate({ signature: "Lin" });
     same(own(), ["abbb", "Office, PS", "Lin"]);
     ok(!content().content.includes("data-given"), "what only the editor needs leaves");
   },

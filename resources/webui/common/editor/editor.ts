@@ -149,8 +149,17 @@ export class Editor {
   }
 
   // What is written next is undone without what was done last.
-  private endStep(): void {
+  endStep(): void {
     this.quietly(() => this.squire.saveUndoState());
+  }
+
+  // What was done quietly belongs to the state that was saved before it.
+  completeState(): void {
+    if (this.squire._isInUndoState) {
+      --this.squire._undoIndex;
+      this.squire._isInUndoState = false;
+    }
+    this.endStep();
   }
 
   // Squire begins a new one with each word alone, wherever the words are.

@@ -11,7 +11,6 @@ import {
   focusCursorMark,
   keepSignatureInMind,
   makeSignature,
-  putSignature,
   replaceOwnText,
   type TemplateValues,
 } from "../../common/editor/marks";
@@ -222,7 +221,8 @@ function insertMention({ name, email }: { name: string; email: string }): void {
 }
 
 let typed = false, // by the user
-  placed = false; // the caret
+  placed = false, // the caret
+  fills = false; // a template, which is one step to undo with its values and the place of the caret
 
 build();
 const ahead = takeTyped();
@@ -266,23 +266,29 @@ expose({
         files.locate(list);
       },
       addInlineAttachment,
-      changeMailTemplate: ({ htmlContent }: { htmlContent: string }) =>
+      changeMailTemplate: ({ htmlContent }: { htmlContent: string }) => {
         editor.change(() => {
           const content = purify(htmlContent);
           replaceOwnText(text, content.childNodes.length ? content : line());
           editor.lock();
-        }),
-      fillMailTemplate: (values: TemplateValues) => editor.change(() => fillMarks(text, values)),
+        });
+        fills = true;
+      },
+      fillMailTemplate: (values: TemplateValues) => {
+        const fill = () => fillMarks(text, values);
+        if (fills) return editor.finishChange(fill);
+        editor.change(fill);
+        editor.endStep();
+      },
       cursorFocus: () => {
         // Who has begun to write before the window was ready goes on where he is.
         if (meta.caret || (typed && !placed)) editor.squire.focus();
         else focusCursorMark(editor);
         meta.caret = 0;
         placed = true;
+        fills = false;
+        editor.completeState();
       },
-    },
-    signature: {
-      resetContent: ({ signature }: { signature: string }) => editor.quietly(() => putSignature(text, signature)),
     },
   },
   webApp: { getMailContent },
