@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <sstream>
 
 #include "platform/system/process.h"
 #include "tests/install/package.h"
@@ -23,18 +24,26 @@ class StartSetupTest : public testing::Test {
     installer::WriteArchive(folder_ / "inner", {{version + "A/library", "what setup needs"},
                                                 {version + "Installer/qt.rcc", "the last of it"},
                                                 {version + "client", "all else"}});
-    installer::WriteArchive(folder_ / "setup", {{"setup",
-                                                 "#!/bin/sh\npwd >\"$SAID\"; cd \"$(dirname \"$0\")/..\"\n"
-                                                 "{ cat A/library; ls; echo \"$@\"; } >>\"$SAID\"\nexit 7\n"}});
-    const std::string packed = std::string(32, '-') + test::ReadText(folder_ / "inner");  // the head of the outer one
-    content_ = test::ReadText(getenv("START_SETUP")) + Behind(test::ReadText(folder_ / "setup"), "QXSETUP1") +
-               Behind(packed, "QXARCHIV");
+    content_ = Pack(
+        "pwd >\"$SAID\"; cd \"$(dirname \"$0\")/..\"\n"
+        "{ cat A/library; ls; echo \"$@\"; } >>\"$SAID\"\nexit 7\n");
   }
 
-  std::optional<int> Run(const std::string& content) {
-    test::WriteText(download_, content);
-    std::filesystem::permissions(download_, std::filesystem::perms::owner_all);
-    return platform::RunProcess({download_, "--silent-install"}, {.folder = folder_.path()});
+  std::string Pack(const std::string& script) {
+    std::filesystem::remove(folder_ / "setup");
+    installer::WriteArchive(folder_ / "setup", {{"setup", "#!/bin/sh\n" + script}});
+    const std::string packed = std::string(32, '-') + test::ReadText(folder_ / "inner");  // the head of the outer one
+    return test::ReadText(getenv("START_SETUP")) + Behind(test::ReadText(folder_ / "setup"), "QXSETUP1") +
+           Behind(packed, "QXARCHIV");
+  }
+
+  static void WriteProgram(const std::string& path, const std::string& content) {
+    test::WriteText(path, content);
+    std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+  }
+  std::optional<int> Run(const std::string& content, const std::string& option = "--silent-install") {
+    WriteProgram(download_, content);
+    return platform::RunProcess({download_, option}, {.folder = folder_.path()});
   }
 
   const test::TemporaryFolder folder_;
@@ -68,6 +77,24 @@ TEST_F(StartSetupTest, TheNextOneClearsWhatAKilledOneHasLeft) {
 TEST_F(StartSetupTest, ADownloadThatEndedEarlyRunsNothing) {
   EXPECT_EQ(Run(content_.substr(0, content_.size() - 1)), 13);
   EXPECT_FALSE(std::filesystem::exists(folder_ / "said"));
+}
+
+// Some desktops have no other box than one that breaks no lines.
+TEST_F(StartSetupTest, WhoLacksALibraryReadsAllOfWhatToDo) {
+  std::filesystem::create_directory(folder_ / "bin");
+  WriteProgram(folder_ / "bin/xmessage",
+               "#!/bin/sh\nfor text; do :; done\necho \"$text\" >\"$SAID.part\"\n"
+               "/bin/mv \"$SAID.part\" \"$SAID\"\n");
+  const test::Environment desktop{{{"PATH", folder_ / "bin"}, {"DISPLAY", ":1"}}};
+  EXPECT_EQ(Run(Pack("exit 127\n"), "--verbose-logging"), 127);
+  ASSERT_TRUE(test::RunUntil([&] { return std::filesystem::exists(folder_ / "said"); }));
+  std::istringstream text(test::ReadText(folder_ / "said"));
+  bool names_package = false;
+  for (std::string line; std::getline(text, line);) {
+    EXPECT_LT(line.size(), 80u);
+    names_package |= line.contains("libegl1");
+  }
+  EXPECT_TRUE(names_package);
 }
 
 }  // namespace
