@@ -448,6 +448,41 @@ page("a table stays whole, whatever is done in its cells", path, { data: compose
   same(text().lastElementChild.innerText.trim(), "乙", "what is written behind a table out of a quotation");
 });
 
+page("what is dragged elsewhere leaves its cells, and is one step to undo", path, { data: compose({ type: "normal" }) }, async () => {
+  const cells = "<table><tr><td>a<b>b</b></td><td>c</td></tr></table>";
+  const shown = () => text().innerText.replace(/\s+/g, " ").trim();
+  const find = letter => {
+    const nodes = document.createTreeWalker(text(), NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode().data !== letter);
+    return nodes.currentNode;
+  };
+  for (const [from, to, ctrlKey, result, rows] of [
+    ["b", "b", false, "a c dbe", 1],
+    ["b", "b", true, "ab c dbe", 1],
+    ["b", "c", false, "a d b c e", 2],
+    ["e", "e", false, "ab c de", 1], // onto itself
+  ]) {
+    cmd.focusEditor();
+    text().innerHTML = `${cells}<div>d<i>e</i></div>`;
+    const before = shown();
+    await wait(0);
+    getSelection().setBaseAndExtent(find(from), 0, find(to), 1);
+    const { left, top, height } = find("e").parentElement.getBoundingClientRect();
+    const place = { clientX: left, clientY: top + height / 2, bubbles: true, cancelable: true };
+    text().dispatchEvent(new DragEvent("dragstart", { bubbles: true }));
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData("text/plain", "x");
+    text().dispatchEvent(new DragEvent("drop", { ...place, ctrlKey, dataTransfer }));
+    text().dispatchEvent(new DragEvent("dragend", { bubbles: true }));
+    await wait(0);
+    same([shown(), text().querySelectorAll("tr").length], [result, rows], `${from} to ${to}, ${ctrlKey}`);
+    same([...text().querySelector("tr").cells].length, 2, "cells");
+    press("z", { ctrlKey: true });
+    same(shown(), before, "undone");
+    await wait(0);
+  }
+});
+
 page("a list, an indent or an alignment takes the chosen lines alone", path, { data: compose({ type: "normal" }) }, async () => {
   const shape = row => `${row.nodeName} ${row.style.marginLeft || row.style.textAlign} ${row.innerText.trim()}`.replace(/ +/g, " ");
   const lines = "a<br><b>b<br>c</b><br>d";

@@ -10,6 +10,7 @@ import Squire from "squire-rte";
 import { changeChosenLines } from "./blocks";
 import { makeCommands, type Commands } from "./commands";
 import { handleCopies } from "./copy";
+import { handleDrags } from "./drag";
 import { handleInsertions } from "./insert";
 import { handleKeys, removeSelected } from "./keys";
 import { edgeOfLine, elementAt, isInLine, line } from "./lines";
@@ -63,6 +64,7 @@ export class Editor {
     handleTableKeys(this); // before Squire listens
     handleTabs(this);
     handleKeys(this);
+    handleDrags(this);
     this.squire = new Squire(root, {
       sanitizeToDOMFragment: html => readPasted(html),
       tagAttributes: { a: { target: "_blank" } },
@@ -82,15 +84,12 @@ export class Editor {
     this.brush = new FormatBrush(this.squire, () => this.toolbar.update());
     this.toolbar = new ToolbarState(this.squire, this.brush);
     this.commands = makeCommands(this);
-    let moves = false; // what is dropped comes from this text
-    root.addEventListener("dragstart", () => (moves = true));
-    root.addEventListener("dragend", () => (moves = false));
     this.squire.addEventListener("willPaste", event => {
       if (!this.pastes) return;
       const piece: DocumentFragment | undefined = (event as CustomEvent).detail.fragment; // none: plain text
       if (piece) {
         takeOutOfQuotation(piece);
-        if (!moves) preparePasted(piece, this);
+        preparePasted(piece, this);
       }
       setTimeout(() => {
         this.endStep();

@@ -89,7 +89,7 @@ export function takeOutOfQuotation(piece: DocumentFragment): void {
 }
 
 // Or one would write on in its last cell, or in the type of what stands around it.
-function addLineBehindTable(piece: DocumentFragment): void {
+export function addLineBehindTable(piece: DocumentFragment): void {
   let last: Node | undefined = piece;
   while (last && last.nodeName !== "TABLE") last = [...last.childNodes].filter(node => !isBlank(node)).at(-1);
   if (last) piece.append(line());

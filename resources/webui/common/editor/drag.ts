@@ -1,0 +1,57 @@
+// What is dragged to another place of the text leaves its own as with the Delete key: cells stay. Squire would take the
+// text apart for it. What comes from elsewhere is pasted.
+import type { Editor } from "./editor";
+import { insertPiece } from "./insert";
+import { removeSelected } from "./keys";
+import { elementAt, isInLine } from "./lines";
+import { addLineBehindTable, takeOutOfQuotation } from "./paste";
+
+// With the formats around it, and a part of a table or a list as one.
+function copyOf(range: Range): DocumentFragment {
+  const piece = range.cloneContents();
+  let around = elementAt(range.commonAncestorContainer);
+  for (; isInLine(around) || around.matches("tr, tbody, thead, tfoot, table, ul, ol"); around = around.parentElement!) {
+    const copy = around.cloneNode(false) as Element;
+    copy.append(piece);
+    piece.append(copy);
+  }
+  takeOutOfQuotation(piece);
+  addLineBehindTable(piece);
+  return piece;
+}
+
+export function handleDrags(editor: Editor): void {
+  const { root } = editor;
+  let dragged: Range | null = null;
+  root.addEventListener("dragstart", ({ target }) => {
+    dragged = editor.squire.getSelection();
+    if (target instanceof HTMLImageElement) dragged.selectNode(target);
+    if (dragged.collapsed) dragged = null;
+  });
+  root.addEventListener("dragend", () => (dragged = null));
+  root.addEventListener(
+    "drop",
+    event => {
+      const place = document.caretRangeFromPoint(event.clientX, event.clientY);
+      if (!dragged || !place || !root.contains(place.startContainer)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const { squire } = editor;
+      const from = dragged;
+      if (from.comparePoint(place.startContainer, place.startOffset) === 0) return; // onto itself
+      editor.change(() => {
+        const piece = copyOf(from);
+        squire._saveRangeToBookmark(from); // what is put in may part the lines around it
+        squire.setSelection(place);
+        insertPiece(editor, piece);
+        const end = squire.getSelection();
+        squire.setSelection(squire._getRangeAndRemoveBookmark(from)!);
+        if (!event.ctrlKey) removeSelected(editor);
+        squire.setSelection(end);
+      });
+      editor.endStep();
+      editor.showCaret();
+    },
+    true,
+  );
+}
