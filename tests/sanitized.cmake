@@ -53,7 +53,8 @@ add_dependencies(setup_test start_setup)
 quorvane_tests(ui_test ui USES window_support LIBS ical TOGETHER EXCLUDE "/ui/(framework|support)/"
                ENV QT_QPA_PLATFORM=offscreen QTWEBENGINE_DISABLE_SANDBOX=1
                ROOT LoginWindowTest.AnExchangeServerHasFieldsOfItsOwn
-                    LoginWindowTest.AnExchangeServerIsFoundByTheAddressAlone)
+                    LoginWindowTest.AnExchangeServerIsFoundByTheAddressAlone
+                    SendMailTest.WhatAnExchangeServerRefusedLeavesOnceThePasswordIsRight)
 add_dependencies(ui_test stand_in_installer)
 quorvane_tests(launcher_test launcher USES platform_system EXCLUDE "/entry/"
                ENV LAUNCHER=${QUORVANE_OUTPUT}/quorvane ENTRY=${QUORVANE_OUTPUT}/libtest_entry.so)

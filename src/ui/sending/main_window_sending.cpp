@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
@@ -146,13 +147,17 @@ void MainWindowSending::OnVerified(int64_t account) {
   if (is_new) refused_.erase(account);
   // The server may have taken the old password again. That of another one may still be wanted.
   if (!refused_.contains(account)) SetLoginAsked(account, LoginQuestion::kAnswered);
-  if (is_new) SendFailedMails(account, entity::kLoginRefused);
+  if (is_new) SendFailedMails(account);
 }
 
-void MainWindowSending::SendFailedMails(int64_t account, entity::SendFailureKind kind) {
-  const auto find = [account, kind] {
+void MainWindowSending::SendFailedMails(int64_t account) {
+  const auto find = [account] {
+    std::vector<storage::FailedMail> mails;
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-    return storage ? storage::FindFailedMails(storage, kind) : std::vector<storage::FailedMail>();
+    for (const entity::SendFailureKind kind : {entity::kLoginRefused, entity::kServerMissing}) {
+      if (storage) std::ranges::copy(storage::FindFailedMails(storage, kind), std::back_inserter(mails));
+    }
+    return mails;
   };
   const auto send = [this, account](const std::vector<storage::FailedMail>& mails) {
     for (const auto& [id, draft] : mails) {
@@ -254,9 +259,7 @@ void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& ver
 void MendServers(int64_t account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   if (config && SignsInWithOAuth(*config)) return ReverifyAccount(account);  // its servers are given
-  ShowServerSettingWindow(account, [account] {
-    if (current) current->SendFailedMails(account, entity::kServerMissing);
-  });
+  ShowServerSettingWindow(account);
 }
 
 }  // namespace ui

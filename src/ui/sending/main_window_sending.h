@@ -15,7 +15,6 @@
 
 #include "entity/account.h"
 #include "entity/mail.h"
-#include "entity/send_state.h"
 #include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
 #include "platform/base/weak.h"
@@ -33,11 +32,11 @@ class MainWindowSending {
   MainWindowSending(const MainWindowSending&) = delete;
 
   void SendMail(const entity::MailKey& mail, const std::string& verify_code);
-  void SendFailedMails(int64_t account, entity::SendFailureKind kind);  // also those of an earlier run
 
  private:
   void RememberLogin(int64_t account);
   void OnVerified(int64_t account);
+  void SendFailedMails(int64_t account);  // that lacked the login or the server; also those of an earlier run
   void OnReport(const std::vector<qx::SendMailResult>& results);
   void OnDraftFilesLost(const entity::MailKey& draft, const std::vector<entity::MailAttachmentPtr>& lost);
 
@@ -68,7 +67,7 @@ class MainWindowSending {
 // Sends a draft or a mail that has failed, and no other, with the date of now. One that somebody is writing on is shown
 // to him instead. `verify_code`: when the server has asked for one.
 void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& verify_code);
-// The user mends the servers of an account. Once they work, the mails leave that had found none.
+// The user mends the servers of an account. Once they work, wherever he does so, the mails leave that had found none.
 void MendServers(int64_t account);
 
 }  // namespace ui

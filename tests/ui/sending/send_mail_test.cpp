@@ -1,3 +1,4 @@
+#include "engine/folders/folder_service.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
 #include "engine/uplink/save_draft_flow.h"
@@ -9,6 +10,7 @@
 #include "platform/sockets/trust.h"
 #include "shared/service_settings.h"
 #include "storage/mail/local_mailboxes.h"
+#include "tests/peers/sogo_server.h"
 #include "tests/ui/login_window/server_setting_support.h"
 #include "tests/ui/popups/desktop_opener.h"
 #include "tests/ui/support/window_test.h"
@@ -35,17 +37,18 @@ class SendMailTest : public test::WindowTest {
     send_events_.OnSendReport = [this](const auto&) { ++reports_; };
   }
 
+  entity::AccountKind GetKind() const { return cache::GetAccountMeta(account_)->type; }
   entity::MailPtr SaveDraft(const std::string& recipient, const std::vector<std::string>& files = {}) {
     auto mail = std::make_shared<entity::Mail>();
     mail->meta = std::make_shared<entity::MailMeta>(entity::MailMeta{
-        .account_id = account_, .account_kind = entity::kImap, .Subject = "Seats", .Froms = {"Anna", kUser}});
+        .account_id = account_, .account_kind = GetKind(), .Subject = "Seats", .Froms = {"Anna", kUser}});
     mail->meta->OrigDate = mail->meta->ReceivedDate = 1'000'000'000'000;  // in 2001
     mail->meta->Tos = std::vector<entity::MailAddress>{{"", recipient}};
-    mail->contents = {entity::CreateMailContentForAccountType(entity::kImap)};
+    mail->contents = {entity::CreateMailContentForAccountType(GetKind())};
     mail->contents[0]->OrigBody = std::make_shared<std::string>("<p>Hello</p>");
     for (const std::string& name : files) {
       test::WriteText(profile_ / "file.txt", "the file");
-      mail->attachments.push_back(entity::CreateMailAttachmentForAccountType(entity::kImap));
+      mail->attachments.push_back(entity::CreateMailAttachmentForAccountType(GetKind()));
       mail->attachments.back()->Name = name;
       mail->attachments.back()->LocalPath = profile_ / "file.txt";
     }
@@ -73,7 +76,7 @@ class SendMailTest : public test::WindowTest {
     });
   }
   entity::MailMetas ReadOutbox() {
-    return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, entity::kImap}));
+    return client_.ReadStoredMails(account_, storage::GetOutboxMailboxId({account_, GetKind()}));
   }
   int64_t GetNewestInOutbox() {
     int64_t newest = 0;
@@ -217,6 +220,52 @@ TEST_F(SendMailTest, WhatFoundNoServerLeavesOnceTheUserHasMendedThat) {
   test::Click(servers, "btn_verify_and_save");
   EXPECT_TRUE(test::RunUntil([&] { return ReadOutbox().empty(); }));
   EXPECT_EQ(sending_.WaitForMails(2).size(), 2u);
+
+  // Or in the settings, without the box of the failed mail.
+  SetServer(1, "secret");
+  Send(SaveDraft("dora@example.com"));
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<SendMailErrorWindow>(); }));
+  ShowServerSettingWindow(account_);
+  test::TypeServers(test::FindOpen<ServerSettingWindow>(), server_, sending_, kUser, "secret");
+  test::Click(test::FindOpen<ServerSettingWindow>(), "btn_verify_and_save");
+  EXPECT_TRUE(test::RunUntil([&] { return ReadOutbox().empty(); }));
+  EXPECT_EQ(sending_.WaitForMails(3).size(), 3u);
+}
+
+// An Exchange server gets the mails by the login that receives them.
+TEST_F(SendMailTest, WhatAnExchangeServerRefusedLeavesOnceThePasswordIsRight) {
+  if (!test::SogoServer::IsAvailable()) GTEST_SKIP() << "needs SOGo, and root to start it";
+  constexpr char kOther[] = "carla@example.org";
+  server_.AddUser(kOther, "secret");
+  platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  const test::SogoServer exchange(server_, sending_, {{kOther, "secret"}});
+  entity::AccountInfo account;
+  account.meta.type = account.config.Type = entity::kActiveSync;
+  account.meta.email = account.config.Email = kOther;
+  const auto login = std::make_shared<entity::ActiveSyncServerConfig>();
+  std::tie(login->url, login->user, login->pass) = std::tuple(exchange.url(), kOther, "secret");
+  account.config.ActiveSyncServerConfig = login;
+  account_ = client_.AddAccount(std::move(account));
+  const auto folders = client_.Expect<qx::SyncFoldersCallback>();
+  qx::SyncFolders(account_, 2, folders);
+  folders.Wait();
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    const auto old = std::make_shared<entity::ActiveSyncServerConfig>(*info->config.ActiveSyncServerConfig);
+    old->pass = "old";
+    info->config.ActiveSyncServerConfig = old;
+  });
+  Send(SaveDraft("bert@example.com"));
+  EXPECT_FALSE(WaitForReport());
+  ASSERT_TRUE(test::FindOpen<MsgBox>());
+  EXPECT_EQ(ReadOutbox().size(), 1u);
+
+  test::Click(test::FindOpen<MsgBox>(), "btn_yes");
+  ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<ServerSettingWindow>(); }));
+  auto* const servers = test::FindOpen<ServerSettingWindow>();
+  servers->FindControl<RichEdit>("rch_exchange_server_password")->SetText("secret");
+  test::Click(servers, "btn_verify_and_save");
+  EXPECT_TRUE(test::RunUntil([&] { return ReadOutbox().empty(); }, 60000));
+  EXPECT_EQ(sending_.WaitForMails(1).size(), 1u);
 }
 
 TEST_F(SendMailTest, AMailLeavesWithTheDateOfNowAndALateClickDoesNotSendItAgain) {
