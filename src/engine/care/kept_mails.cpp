@@ -7,9 +7,11 @@
 #include <vector>
 
 #include "engine/accounts/account_life_span.h"
+#include "engine/downlink/downlink_service.h"
 #include "entity/account_state.h"
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/ids.h"
@@ -25,6 +27,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
+#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
@@ -34,8 +37,14 @@
 namespace qx {
 namespace {
 
-// In the settings of the new account: whose mails are still to come, and the last one that has.
-constexpr char kRemovedAccount[] = "KeptMailsOf", kLastMail[] = "KeptMailsUpTo";
+// In the settings of the new account: whose mails are still to come, the last one that has, and whether the mails of
+// the server have come before them.
+constexpr char kRemovedAccount[] = "KeptMailsOf", kLastMail[] = "KeptMailsUpTo", kListed[] = "KeptMailsListed";
+
+// One listing brings all that the server has. An IMAP server tells it by and by, as the mails come home.
+bool ListingTellsAll(entity::AccountKind kind) {
+  return entity::TraitsOf(kind).listing_tells_changes;
+}
 
 struct Progress {
   enum State { kFailed, kWaiting, kCopying, kEnded } state = kFailed;
@@ -136,15 +145,30 @@ class KeptMails {
 
   // Beside those of the server, which may have the same names.
   bool FindFolder(const entity::Mailbox& old, std::string* id) {
+    const entity::AccountTraits& traits = entity::TraitsOf(to_->account().kind);
+    storage::MailboxProvider* const provider = to_->mailbox_provider();
     entity::Mailbox folder{.account_id = to_->account().id, .account_kind = to_->account().kind};
-    folder.DisplayName = old.DisplayName + "（保留）";
-    mail::EncodeIMAPFolderName(folder.DisplayName, &folder.Id);
+    const std::string name = storage::GetDefaultMailboxName(old.Type);  // an IMAP server says "INBOX"
+    folder.DisplayName = (name.empty() ? old.DisplayName : name) + "（保留）";
     folder.Type = entity::kUserFolder;
-    folder.SyncState = entity::kNotOnServer;
+    folder.SyncState = traits.keeps_folders ? entity::kNotOnServer : entity::kMadeHere;
+    entity::Mailboxes mailboxes;
+    if (!provider->ReadMailboxes(&mailboxes)) return false;
+    const auto made = std::ranges::find_if(mailboxes, [&](const entity::Mailbox& each) {
+      return each.DisplayName == folder.DisplayName && each.SyncState == folder.SyncState && each.IsTopLevel();
+    });
+    if (made != mailboxes.end()) {
+      *id = made->Id;
+      return true;
+    }
+    mail::EncodeIMAPFolderName(folder.DisplayName, &folder.Id);
+    constexpr int kFirstOfUser = 1000;
+    for (int number = kFirstOfUser;
+         traits.numbers_folders && provider->HasMailbox(folder.Id = std::to_string(number));) {
+      ++number;
+    }
     *id = folder.Id;
-    if (to_->mailbox_provider()->HasMailbox(folder.Id)) return true;
-    return to_->mailbox_provider()->InsertMailbox(folder) &&
-           to_->mailbox_provider()->ReadMailboxes(&progress_->mailboxes);
+    return provider->InsertMailbox(folder) && provider->ReadMailboxes(&progress_->mailboxes);
   }
 
   bool Save(int64_t old_id, const std::shared_ptr<entity::Mail>& mail) {
@@ -170,6 +194,8 @@ class KeptMails {
 
 // Else mails would come that the server has, too.
 bool IsListed(storage::AccountStorage* storage) {
+  int64_t listed = 0;
+  if (ListingTellsAll(storage->account().kind)) return storage->config_provider()->Get(kListed, &listed) && listed;
   entity::Mailboxes mailboxes;
   return storage->mailbox_provider()->ReadMailboxes(&mailboxes) &&
          std::ranges::all_of(mailboxes, [&](const entity::Mailbox& mailbox) {
@@ -205,8 +231,39 @@ Progress CopySome(int64_t account) {
   return {};
 }
 
-void DidCopySome(int64_t account, const Progress& progress) {
+void TryLater(int64_t account) {
   constexpr int64_t kPauseMs = 60'000;
+  shared::PostDelayedTask(
+      shared::QX_MAIN, [account] { GoOnWithKeptMails(account); }, kPauseMs);
+}
+
+void ListFolders(int64_t account, entity::Mailboxes folders) {
+  if (folders.empty()) {
+    const auto note = [account] {
+      storage::AccountConfigProvider* const config = storage::GetAccountConfigProvider(account);
+      return config && config->Set(kListed, 1);
+    };
+    shared::PostTaskForResult(shared::QX_DB, note, [account](bool noted) {
+      if (noted) GoOnWithKeptMails(account);
+    });
+    return;
+  }
+  const entity::Mailbox folder = std::move(folders.back());
+  folders.pop_back();
+  BringIntoStep(folder, 1, [=](const shared::ErrorPtr& error) {
+    const bool is_folder_gone = error && error->category == shared::Error::kLogic;
+    error && !is_folder_gone ? TryLater(account) : ListFolders(account, folders);
+  });
+}
+
+void WaitForServer(const entity::AccountMeta& account) {
+  if (!ListingTellsAll(account.type)) return TryLater(account.id);
+  entity::Mailboxes folders = cache::GetMailboxes(account.id);
+  std::erase_if(folders, [](const entity::Mailbox& folder) { return !folder.Selectable || !CanListNewMails(folder); });
+  folders.empty() ? TryLater(account.id) : ListFolders(account.id, folders);
+}
+
+void DidCopySome(int64_t account, const Progress& progress) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta || progress.state == Progress::kFailed) return;  // the next start tries again
   if (!progress.mailboxes.empty()) cache::UpdateMailboxes(account, progress.mailboxes);
@@ -215,18 +272,18 @@ void DidCopySome(int64_t account, const Progress& progress) {
                                                       mailbox, mails);
   }
   if (progress.state == Progress::kEnded) return AccountLifeSpan::DoRemoveDeactive(progress.removed);
-  const auto go_on = [account] { GoOnWithKeptMails(account); };
-  shared::PostDelayedTask(shared::QX_MAIN, go_on, progress.state == Progress::kWaiting ? kPauseMs : 0);
+  if (progress.state == Progress::kWaiting) return WaitForServer(*meta);
+  shared::PostTaskToMain([account] { GoOnWithKeptMails(account); });
 }
 
 }  // namespace
 
 void TakeOverKeptMails(int64_t removed, int64_t account) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
-  if (!meta || !entity::TraitsOf(meta->type).ids_count_per_folder) return;
+  if (!meta || (!ListingTellsAll(meta->type) && !entity::TraitsOf(meta->type).ids_count_per_folder)) return;
   const auto note = [=] {
     storage::AccountConfigProvider* const config = storage::GetAccountConfigProvider(account);
-    return config && config->Set(kLastMail, 0) && config->Set(kRemovedAccount, removed);
+    return config && config->Set(kLastMail, 0) && config->Set(kListed, 0) && config->Set(kRemovedAccount, removed);
   };
   shared::PostTaskForResult(shared::QX_DB, note, [account](bool noted) {
     if (noted) GoOnWithKeptMails(account);
