@@ -122,6 +122,8 @@ bool KnownMails::IsSame(const entity::MailMeta& mail, const entity::Mailbox& tar
                         const entity::MailMeta& old) const {
   const bool is_of_import = mail.LocalId > last_own_mail_ && mail.Imported != entity::kNotImported;
   if (is_of_import || mail.MessageId != old.MessageId) return false;
+  // What an IMAP account had in such a folder is a copy of its own: the server keeps what it has.
+  if (server_has_marks_ && WasOnlyThere(target) && mail.Mailbox != target.Id) return false;
   // He may have cleared the server of what he keeps there: a copy that passes away does not stand for it.
   const bool passes_away = mail.Deleted || (mail.Mailbox == trash_ && is_first_import_);
   if (passes_away && copies_have_own_ids_ && WasOnlyThere(target)) return false;

@@ -287,7 +287,7 @@ void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity:
   // Where ids may change the server may have given others since. Its next listing finds the mails that it has.
   meta.RemoteId = KeepsServerIds(account_) ? entry.uid : entity::kIdLost;
   const bool was_received = name_ != MailboxTypeName(EarlierFolder::kSent);
-  const bool is_own_copy = account_.originalType == kOldImap && !account_.wasHere;
+  const bool is_own_copy = account_.originalType == kOldImap;
   const bool may_be_elsewhere =
       purpose_ != kLocal && was_received && !is_own_copy && !qx::IsListableRemoteMailbox(target_);
   meta.Imported = (traits.keeps_ids && traits.keeps_folders) || may_be_elsewhere ? entity::kNotReconciled

@@ -288,7 +288,7 @@ TEST_P(ImportBesideServerTest, AnAccountThatWasHereGetsWhatItLacks) {
   server_.Deliver(kUser, "INBOX", Message("newest"));
   EXPECT_FALSE(Import(old_.path()));
   const auto expected =
-      UnorderedElementsAre("In/same u", "In/new u", "In/newest u", "In/gone there ", "Sent Items/sent u",
+      UnorderedElementsAre("In/same u", "In/sorted u", "In/new u", "In/newest u", "In/gone there ", "Sent Items/sent u",
                            "Done/filed since u", "Done/old u", "Mine/sorted u", "Mine/only here u");
   EXPECT_THAT(ReadMails(client_.get(), account_), expected);
   Replay();
@@ -311,7 +311,7 @@ TEST_P(ImportBesideServerTest, AMailThatHasLeftAFolderOfTheServerDoesNotGoBackTh
   Sync();
   EXPECT_FALSE(Import(old_.path()));
   Replay();
-  EXPECT_THAT(Sync(), UnorderedElementsAre("In/taken out u", "Work/w u", "Mine/sorted u"));
+  EXPECT_THAT(Sync(), UnorderedElementsAre("In/taken out u", "In/sorted u", "Work/w u", "Mine/sorted u"));
 }
 
 // He has cleared the server of them since.
@@ -350,9 +350,9 @@ TEST_P(ImportBesideServerTest, AnAccountThatWasHereTakesOldMailsWithoutItsServer
   ASSERT_TRUE(
       client_->OnDb([&] { return storage::GetAccountConfigProvider(account_)->SetMigrationType(kTakingMails); }));
   EXPECT_FALSE(Import());
-  const auto expected = UnorderedElementsAre("In/same u", "In/later u", "In/gone there u", "Mine/sorted u",
-                                             "Mine/sorted later u", "Mine/only here u");
-  EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+  std::vector<std::string> expected = {"In/same u",     "In/sorted u",         "In/later u",      "In/gone there u",
+                                       "Mine/sorted u", "Mine/sorted later u", "Mine/only here u"};
+  EXPECT_THAT(ReadMails(client_.get(), account_), testing::UnorderedElementsAreArray(expected));
   server_.Start();
   Replay();
   Sync();
@@ -361,7 +361,8 @@ TEST_P(ImportBesideServerTest, AnAccountThatWasHereTakesOldMailsWithoutItsServer
                                                                               2, {.done = synced});
   EXPECT_FALSE(std::get<0>(synced.Wait()));
   Replay();
-  EXPECT_THAT(Sync(), expected);
+  expected.push_back("In/sorted later u");  // the server keeps what it has
+  EXPECT_THAT(Sync(), testing::UnorderedElementsAreArray(expected));
 }
 
 TEST_P(ImportBesideServerTest, ATextThatIsOnTheServerAloneIsThereWhenItIsRead) {
