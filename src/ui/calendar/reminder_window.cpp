@@ -5,6 +5,7 @@
 #include <set>
 #include <tuple>
 
+#include "model/cache/accounts.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/time.h"
 #include "shared/thread_manager.h"
@@ -45,11 +46,19 @@ std::vector<AlertEntry> ReadEvents(const std::vector<ical::Alert>& alerts) {
   return entries;
 }
 
+// On another device: an answer from here takes the event out of the calendar.
+bool HasDeclined(const ical::Event& event) {
+  const CalendarCacheUtil::CalendarPtr calendar = CalendarCacheUtil::GetCalendar(event.CalendarId);
+  const cache::AccountMetaPtr account = calendar ? cache::GetAccountMeta(calendar->AccountId) : nullptr;
+  return account && event.GetAttendeeStatus(account->email) == ical::kDeclined;
+}
+
 void ShowAlerts(std::vector<AlertEntry> entries) {
   const std::set<int64_t> calendars = CalendarUtil::GetCalendarIds(true, false);
   const auto& closed = platform::Lazy<ClosedAlerts>::Get()->alerts;
   std::erase_if(entries, [&](const AlertEntry& entry) {
-    return !calendars.contains(entry.event->CalendarId) || closed.contains({entry.alert.Id, entry.alert.AlarmTime});
+    return !calendars.contains(entry.event->CalendarId) || closed.contains({entry.alert.Id, entry.alert.AlarmTime}) ||
+           HasDeclined(*entry.event);
   });
   auto* window = WindowsManager::GetInstance()->FindWindow<ReminderWindow>(ReminderWindow::kName);
   if (entries.empty()) return window ? window->Close(1) : void();
