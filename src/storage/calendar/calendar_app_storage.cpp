@@ -177,14 +177,24 @@ bool CalendarAppStorage::SaveEvent(const std::string& text, const MeetingSender&
       event->Uid = uid;
       const EventPtr old = FindTarget(stored, event->RecurrenceID);
       const bool has_people = old && !old->Organizer.empty();
-      // The mail may be older than what the server has told since.
-      if (has_people && answer.status != ical::kNotInvited && old->sequence >= event->sequence &&
-          old->RecurrenceID == event->RecurrenceID) {
-        event = Copy(old->Id);
-        if (!event) return false;
+      const bool is_known =
+          old && old->RecurrenceID == event->RecurrenceID &&
+          platform::EqualsIgnoringCase(GetLine(*old, kSenderLine), is_organizer ? std::string() : *sender);
+      const EventPtr known = is_known ? Copy(old->Id) : nullptr;
+      if (is_known && !known) return false;
+      // The mail may be older than what the server has told since, and what the user has noted. Some organisers give a
+      // change no number.
+      const bool says_nothing_new = known && answer.status != ical::kNotInvited && old->sequence >= event->sequence &&
+                                    (has_people || old->DTStart == event->DTStart);
+      if (says_nothing_new) {
+        if (!has_people) known->Status = event->Status;
+        event = known;
         event->SelfAttendeeStatus = ical::kNotInvited;  // no longer open
+      } else if (known && !sender) {
+        event->Raw = known->Raw;  // what the invitation does not say stays
+        if (event->Description.empty()) event->Description = known->Description;
       }
-      if (clear_attendees && !has_people) ClearPeople(event.get());
+      if (clear_attendees && !has_people && !says_nothing_new) ClearPeople(event.get());
       SetAnswer(answer, event.get());
       if (!is_organizer) SetLine(kSenderLine, *sender, event.get());
       if (event->TimeStamp == 0) event->TimeStamp = platform::NowSeconds();  // the same mail is no change
@@ -367,8 +377,9 @@ std::string CalendarAppStorage::MakePresent(const std::string& invitation) {
   const auto now = std::ranges::find(stored, sent.RecurrenceID, &Event::RecurrenceID);
   if (now == stored.end()) return {};
   const Event& event = **now;
-  std::tie(sent.DTStart, sent.DTEnd, sent.Duration, sent.AllDay, sent.TimeZone, sent.Location) =
-      std::tie(event.DTStart, event.DTEnd, event.Duration, event.AllDay, event.TimeZone, event.Location);
+  std::tie(sent.Summary, sent.DTStart, sent.DTEnd, sent.Duration, sent.AllDay, sent.TimeZone, sent.Location) =
+      std::tie(event.Summary, event.DTStart, event.DTEnd, event.Duration, event.AllDay, event.TimeZone, event.Location);
+  KeepAlarms(event, &sent);
   std::tie(sent.RRule, sent.ExRule, sent.RDate, sent.ExDate) =
       std::tie(event.RRule, event.ExRule, event.RDate, event.ExDate);
   sent.sequence = std::max(sent.sequence, event.sequence);

@@ -40,9 +40,9 @@ class CalendarAppStorage {
   explicit CalendarAppStorage(int64_t account_id);
 
   // The meeting of an iCalendar text, in place of what the calendar has of it. clear_attendees: for servers that would
-  // write to the attendees; those of a meeting that another program has stored stay. Of that, `answer` changes nothing
-  // else. remind: as the user likes it, if the text does not say when. False also when there is no meeting or no
-  // calendar to write to.
+  // write to the attendees; those of a meeting that another program has stored stay. `answer` changes nothing else of a
+  // meeting that is there, and a mail about the user's own one none of his notes. remind: as the user likes it, if the
+  // text does not say when. False also when there is no meeting or no calendar to write to.
   bool SaveEvent(const std::string& text, const MeetingSender& sender, bool only_requests, bool clear_attendees,
                  bool remind = false, const OwnAnswer& answer = {});
   bool RemoveEvent(const std::string& text, const MeetingSender& sender);
@@ -57,7 +57,8 @@ class CalendarAppStorage {
   bool HasFromAnother(const ical::Event& invitation, const std::string& sender);
   std::string GetCalendarName(const ical::Event& invitation, const std::string& sender);  // in which it is; ""
 
-  // The user's own invitation with the time and the place that his calendar has for it now. "": it has none.
+  // The user's own invitation with the title, the time, the place and the reminder that his calendar has for it now.
+  // "": it has none.
   std::string MakePresent(const std::string& invitation);
 
   // Where accepted meetings of the account go: its server's choice, else the oldest one. 0: nowhere.

@@ -70,7 +70,11 @@ void MailWriteWindow::LoadMeeting() {
       shared::QX_DB,
       [account = model_->account().id, text] { return shared::CalendarAppStorage(account).MakePresent(text); },
       ToWeakCallback([this](const std::string& present) {
-        if (!present.empty() && HasMeeting() && !meeting_->is_touched()) meeting_->LoadInvitation(present, true);
+        if (present.empty() || !HasMeeting() || meeting_->is_touched()) return;
+        const ProgramChange change(this);
+        meeting_->LoadInvitation(present, true);
+        const bool is_touched = subject_->GetText() != model_->MakeSubject(model_->source()->meta->Subject);
+        if (!is_touched && !meeting_->title().empty()) subject_->SetText(model_->MakeSubject(meeting_->title()));
       }));
 }
 

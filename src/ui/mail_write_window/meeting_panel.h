@@ -26,8 +26,9 @@ class MeetingPanel final : public Box {
   // Of a mail that is written on. "": a new meeting, which begins at the next full hour. `update`: it was sent before;
   // `as_new`: and shall be another meeting.
   void LoadInvitation(std::string_view text, bool update = false, bool as_new = false);
-  bool is_touched() const { return touched_; }  // by the user, since then
-  void ShowEditPage(bool edit);                 // else one line says it all
+  bool is_touched() const { return touched_; }                 // by the user, since then
+  const std::string& title() const { return event_.Summary; }  // of what was loaded
+  void ShowEditPage(bool edit);                                // else one line says it all
 
   // The text for the others' calendars. `send`: a change counts for them from now on.
   std::string BuildInvitation(const std::string& organizer, const std::string& summary,

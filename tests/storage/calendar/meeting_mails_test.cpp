@@ -147,13 +147,43 @@ TEST_F(MeetingMailsTest, AChangedInvitationBeginsWithWhatTheCalendarHasNow) {
   ASSERT_TRUE(ApplyMeetingAnswerToCalendar(account, "boss@example.com", std::nullopt, MakePart(sent), 1, 0, true));
   std::vector<ical::EventPtr> stored;
   ASSERT_TRUE(provider_->GetEventsByUid(account, "m", &stored) && stored.size() == 1);
-  stored[0]->DTStart += 86'400;
-  stored[0]->DTEnd += 86'400;
-  ASSERT_TRUE(provider_->SaveEvent(stored[0].get(), true));
+  ical::Event own{.Id = stored[0]->Id};
+  ASSERT_TRUE(provider_->GetEvent(&own));
+  own.DTStart += 86'400;
+  own.DTEnd += 86'400;
+  own.Summary = "Budget";
+  own.Description = "Not for the others.";
+  own.AddAlarm(-900);
+  ASSERT_TRUE(provider_->SaveEvent(&own, true));
+  const std::string present = CalendarAppStorage(account).MakePresent(sent);
   ical::Calendar now;
-  ASSERT_TRUE(now.Parse(CalendarAppStorage(account).MakePresent(sent)));
+  ASSERT_TRUE(now.Parse(present));
   EXPECT_EQ(now.events[0]->DTStart, Time("20250304T090000Z"));
   EXPECT_EQ(now.events[0]->GetOrganizerEmail(), "boss@example.com");
+  EXPECT_EQ(now.events[0]->Summary, "Budget");
+  EXPECT_EQ(now.events[0]->alarms.size(), 1u);
+  EXPECT_EQ(now.events[0]->Description, "");
+
+  ASSERT_TRUE(ApplyMeetingAnswerToCalendar(account, "boss@example.com", std::nullopt, MakePart(present), 1, 0, true));
+  ASSERT_TRUE(provider_->GetEvent(&own));
+  EXPECT_EQ(own.Description, "Not for the others.");
+  EXPECT_EQ(own.alarms.size(), 1u);
+}
+
+TEST_F(MeetingMailsTest, WhatTheUserHasNotedInAMeetingStaysWhenHeAnswersAnew) {
+  const std::string invitation = MakeCalendar("REQUEST", series_ + "\nDESCRIPTION:Agenda");
+  ASSERT_TRUE(Answer(3, invitation));
+  std::vector<ical::EventPtr> stored;
+  ASSERT_TRUE(provider_->GetEventsByUid(account_->account().id, "m", &stored) && stored.size() == 1);
+  ical::Event event{.Id = stored[0]->Id};
+  ASSERT_TRUE(provider_->GetEvent(&event));
+  event.Description = "Agenda, and take the slides.";
+  event.ExDate = {"20250310T090000Z"};
+  ASSERT_TRUE(provider_->SaveEvent(&event, true));
+  ASSERT_TRUE(Answer(1, invitation));
+  ASSERT_TRUE(provider_->GetEvent(&event));
+  EXPECT_EQ(event.Description, "Agenda, and take the slides.");
+  EXPECT_EQ(CountInMarch(), 3u);
 }
 
 // As many services write it.
