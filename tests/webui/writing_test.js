@@ -53,6 +53,7 @@ page(
       { type: "reply", reference, signature: "<b>林</b>" },
       `<style>@import "https://evil.example/a.css"; body, .file { color: rgb(1, 2, 3) }
     @font-face { font-family: "Noto Sans CJK SC"; src: url(data:font/woff2;base64,) } @media screen { div { display: none } }
+    body ~ *, html > body.x:not(a ~ b) + * { display: none } @keyframes qx-spin { to { width: 99px } }
     p::after { content: "\\3c/style>\\3cimg src=x onerror='broken = 1'>" }</style>
    <body onload="broken = 1"><p>原文</p><script>broken = 1</script><img src=x onerror="broken = 1"><a href="javascript:broken = 1">x</a>
    <iframe srcdoc="<script>parent.broken = 1</script>"></iframe><form><input name="a"></form>
@@ -66,9 +67,14 @@ page(
     const quoted = text().querySelector("blockquote");
     same(getComputedStyle(quoted.querySelector("p")).color, "rgb(1, 2, 3)", "its own colour");
     ok(getComputedStyle(text().firstElementChild).display !== "none", "the answer is hidden");
-    ok(!quoted.innerHTML.includes("@font-face"), "letters for the answer, too");
+    ok(!/@font-face|qx-spin/.test(quoted.innerHTML), "letters and movements of the client's own");
+    quoted.append(document.createElement("div"));
+    ok(getComputedStyle(quoted.lastChild).display !== "none", "what is written below the original is hidden");
+    quoted.lastChild.remove();
     const { x, y } = text().firstElementChild.getBoundingClientRect();
     ok(!quoted.contains(document.elementFromPoint(x + 5, y + 5)), "the answer is covered");
+    const sender = text().querySelector(".qx-head > *").getBoundingClientRect();
+    ok(!quoted.contains(document.elementFromPoint(sender.x + 5, sender.y + 5)), "who has sent it is covered");
     same(quoted.querySelectorAll("script, iframe, form, input, [onerror], a[href]").length, 0, "dangerous elements");
     same(quoted.querySelector("table").getAttribute("width"), "600");
     writeMail.cursorFocus();

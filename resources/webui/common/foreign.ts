@@ -32,38 +32,45 @@ export function purify(html: string): DocumentFragment {
 
 const ownScope = /^\.qx-[0-9a-f]{8}(?![\w-])/;
 
-// The commas between selectors, not those inside brackets, and quotes.
-function splitSelectors(text: string): string[] {
-  const found: string[] = [];
+// Where one of these marks stands outside of brackets and quotes, or the end.
+function findOutside(text: string, marks: string, start = 0): number {
   let depth = 0,
-    start = 0,
-    mark = "";
-  for (let i = 0; i < text.length; ++i) {
+    quoted = "";
+  for (let i = start; i < text.length; ++i) {
     const c = text[i];
     if (c === "\\") ++i;
-    else if (mark) mark = c === mark ? "" : mark;
-    else if (c === '"' || c === "'") mark = c;
+    else if (quoted) quoted = c === quoted ? "" : quoted;
+    else if (c === '"' || c === "'") quoted = c;
     else if (c === "(" || c === "[") ++depth;
     else if (c === ")" || c === "]") --depth;
-    else if (c === "," && !depth) {
-      found.push(text.slice(start, i));
-      start = i + 1;
-    }
+    else if (!depth && marks.includes(c)) return i;
   }
-  return [...found, text.slice(start)].map(one => one.trim());
+  return text.length;
 }
 
-export function scopeSelector(selector: string, scope: string): string {
+function splitSelectors(text: string): string[] {
+  const found: string[] = [];
+  for (let start = 0, end; start <= text.length; start = end + 1) {
+    end = findOutside(text, ",", start);
+    found.push(text.slice(start, end).trim());
+  }
+  return found;
+}
+
+// "": it means nothing within the mail.
+function scopeSelector(selector: string, scope: string): string {
   return splitSelectors(selector)
     .map(one => {
-      if (ownScope.test(one)) return one;
       // "html body.x p" and "html > body.x p": the page's own elements are one here.
       const rest = one.replace(
         /^(?:(?:html|:root)(?![\w-])[^\s>]*\s*>?\s*)?body(?![\w-])|^(?:html|:root)(?![\w-])/i,
         "\0",
       );
-      return rest.startsWith("\0") ? `.${scope}${rest.slice(1)}` : `.${scope} ${one}`;
+      const scoped = ownScope.test(one) ? one : rest.startsWith("\0") ? `.${scope}${rest.slice(1)}` : `.${scope} ${one}`;
+      // Beside a page is nothing, but beside its text stands here what the user writes.
+      return /^\s*[+~]/.test(scoped.slice(findOutside(scoped, " +~>"))) ? "" : scoped;
     })
+    .filter(Boolean)
     .join(", ");
 }
 
@@ -72,14 +79,14 @@ function scopeRules(list: CSSRuleList, scope: string): string {
   const kept: string[] = [];
   for (const rule of list) {
     if (rule instanceof CSSStyleRule) {
-      rule.selectorText = scopeSelector(rule.selectorText, scope);
-      kept.push(rule.cssText);
+      const selector = scopeSelector(rule.selectorText, scope);
+      if (selector) kept.push(`${selector} { ${rule.style.cssText} }`); // without rules inside of it
     } else if (rule instanceof CSSMediaRule) {
       kept.push(`@media ${rule.media.mediaText} {${scopeRules(rule.cssRules, scope)}}`);
     } else if (rule instanceof CSSSupportsRule) {
       kept.push(`@supports ${rule.conditionText} {${scopeRules(rule.cssRules, scope)}}`);
-    } else if (rule instanceof CSSKeyframesRule) {
-      kept.push(rule.cssText);
+    } else if (rule instanceof CSSKeyframesRule && !rule.name.startsWith("qx-")) {
+      kept.push(rule.cssText); // that begins so belongs to our own pages
     }
   }
   return kept.join("\n");
