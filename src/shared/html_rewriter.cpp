@@ -175,6 +175,8 @@ HTMLRewriter::Treatment HTMLRewriter::Judge(const GumboNode* node) const {
     case GUMBO_TAG_OBJECT:
     case GUMBO_TAG_APPLET:
     case GUMBO_TAG_NOSCRIPT:
+    case GUMBO_TAG_AUDIO:
+    case GUMBO_TAG_VIDEO:
       return safe ? Treatment::kOnlyContent : Treatment::kWrite;  // what shows where the rest does not run
     case GUMBO_TAG_IFRAME:
     case GUMBO_TAG_FRAME:

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-
 #include <future>
+#include <mutex>
 
 #include "engine/listing/mail_list_service.h"
 #include "engine/listing/new_mail_notifier.h"
@@ -173,6 +173,30 @@ TEST_F(MailReadViewTest, AHostileMailReachesNothing) {
   EXPECT_EQ(Eval("'' + !!" + text + ".querySelector('script[src], meta[http-equiv=refresh], base')"), "false");
   EXPECT_EQ(Eval("'' + " + text + ".getElementById('part')?.naturalWidth"), "0");
   EXPECT_TRUE(test::Becomes([&] { return selected_; }, mail->key())) << "the page goes on";
+}
+
+TEST_F(MailReadViewTest, PicturesAloneComeFromOutside) {
+  std::mutex lock;
+  std::set<std::string> asked;
+  test::HttpServer site([&](const test::HttpRequest& request) -> test::HttpAnswer {
+    const std::lock_guard guard(lock);
+    asked.insert(request.target);
+    return {.code = 404};
+  });
+  const auto at = [&](const char* name) { return "'" + site.Url(name) + "'"; };
+  Show({Store("Sale", "<link rel=stylesheet href=" + at("/link") + "><style>@import " + at("/import") +
+                          "; @font-face { font-family: x; src: url(" + at("/font") +
+                          ") } p { font-family: x }</style><p>Dear Anna<audio autoplay src=" + at("/audio") +
+                          "></audio><video autoplay src=" + at("/video") + " poster=" + at("/poster") +
+                          "></video><img src=" + at("/picture") + ">")});
+  ASSERT_TRUE(Shows("Dear Anna"));
+  const auto get_asked = [&] {
+    const std::lock_guard guard(lock);
+    return asked;
+  };
+  EXPECT_TRUE(test::Becomes(get_asked, testing::Not(testing::IsEmpty()), 20000));
+  Pause(300);  // what the others would need
+  EXPECT_EQ(get_asked(), std::set<std::string>{"/picture"});
 }
 
 // Where every element of a framed text stands; "" until it is the one with this mark.

@@ -283,11 +283,9 @@ std::string MakeDocument(const std::string& cleaned, const std::string& type,
   // The policy lets no style in from anywhere, ours least of all.
   document +=
       "<head><meta charset=\"utf-8\"><meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; ";
-  const char* const outside = is_quiet ? "" : "http: https: ";
-  document.append("img-src ").append(places_of_pictures).append(outside) += "data:; ";
-  document.append("font-src quorvane://webui/common/ ").append(outside) += "data:; ";
-  if (!is_quiet) document += "media-src http: https:; ";
-  document += "style-src 'unsafe-inline'\"><style data-own>";
+  document.append("img-src ").append(places_of_pictures).append(is_quiet ? "" : "http: https: ") += "data:; ";
+  // Pictures alone come from outside: nobody misses a sender's letters and sounds, but each tells him who reads.
+  document += "font-src quorvane://webui/common/ data:; style-src 'unsafe-inline'\"><style data-own>";
   if (NeedsLetters(cleaned)) document += WebUIDataLoader::GetInstance()->LoadFile("common/letters.css").value_or("");
   document += WebUIDataLoader::GetInstance()->LoadFile("common/mail.css").value_or("");
   document += "</style></head>";
