@@ -12,6 +12,7 @@
 #include "platform/system/shell.h"
 #include "shared/file_name.h"
 #include "shared/scheme_url.h"
+#include "shared/visible_text.h"
 
 namespace shared {
 namespace {
@@ -23,12 +24,18 @@ std::string Format(const platform::CalendarTime& time) {
   return text;
 }
 
+entity::MailAddress KeepVisible(const entity::MailAddress& address) {
+  return {KeepVisibleLine(address.name), KeepVisibleLine(address.mail)};
+}
+
 void SetAddresses(std::string_view key, const entity::AddressList& addresses, Json* json) {
-  if (!addresses.empty()) json->Set(key, addresses.items());
+  std::vector<entity::MailAddress> visible;
+  for (const entity::MailAddress& address : addresses) visible.push_back(KeepVisible(address));
+  if (!visible.empty()) json->Set(key, visible);
 }
 
 void SetAddress(std::string_view key, const entity::MailAddress& address, Json* json) {
-  if (!address.empty()) json->Set(key, address);
+  if (!address.empty()) json->Set(key, KeepVisible(address));
 }
 
 void AddAttachment(int64_t account_id, const entity::MailAttachment& attachment, const std::string& name, Json* list) {
@@ -62,7 +69,7 @@ Json MailMetaToJson(const entity::MailMeta& meta, bool with_content, bool transl
   json.Set("order", MakeMailSortKey(meta));
   json.Set("date", FormatDateTime(meta.ReceivedDate / 1000));
   json.Set("now", FormatDateTime(platform::NowSeconds()));
-  json.Set("subject", meta.Subject);
+  json.Set("subject", KeepVisibleLine(meta.Subject));
   json.Set("starred", meta.Starred);
   json.Set("atMe", meta.IsAtMe());
   if (meta.account_kind == entity::kWebmail && meta.HasAttachments) json.Set("hasRoravAttachment", true);
@@ -72,7 +79,7 @@ Json MailMetaToJson(const entity::MailMeta& meta, bool with_content, bool transl
   json.Set("mailId", meta.LocalId);
   json.Set("unread", meta.Unread);
   json.Set("hasAttachment", meta.HasAttachments);
-  if (meta.Summary) json.Set("summary", *meta.Summary);
+  if (meta.Summary) json.Set("summary", KeepVisible(*meta.Summary));
   SetAddress("from", meta.Froms, &json);
   SetAddress("sender", meta.Sender, &json);
   SetAddresses("to", meta.Tos, &json);
@@ -139,7 +146,7 @@ bool IsMailContentReady(const std::vector<entity::MailContentPtr>& contents) {
 std::vector<std::string> AssignAttachmentFileNames(const std::vector<entity::MailAttachmentPtr>& attachments) {
   const std::string unnamed = "未命名";
   std::vector<std::string> names;
-  for (const auto& attachment : attachments) names.push_back(CutFolders(attachment->Name));
+  for (const auto& attachment : attachments) names.push_back(KeepVisibleLine(CutFolders(attachment->Name)));
   const bool several = std::ranges::count(names, "") > 1;
   int number = 0;
   for (size_t i = 0; i < names.size(); ++i) {

@@ -568,6 +568,21 @@ TEST_F(ComposeWindowTest, AnswersKeepPicturesAndThreadForwardedMailsAlsoFiles) {
   EXPECT_FALSE(forwarded.data.contains("In-Reply-To"));
 }
 
+TEST_F(ComposeWindowTest, AnAnswerThatGoesElsewhereDoesNotBearTheSendersName) {
+  StartServers();
+  const auto mail = test::MakeIMAPMail(account_, "Moon");
+  mail->meta->Froms = {"Bert", "bert@example.com"};
+  mail->meta->ReplyTos = std::vector<entity::MailAddress>{{"Bert", "thief@example.net"}};
+  ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
+  ASSERT_TRUE(AnswerMail(mail->meta->key(), MailWriteType::Reply));
+  ASSERT_TRUE(WaitForPage());
+  EXPECT_TRUE(test::RunUntil([&] { return GetWindow()->FindControl("btnbox_send")->IsEnabled(); }, 20000));
+  test::Click(GetWindow(), "btnbox_send");
+  const std::vector<test::ReceivedMail> received = WaitForMails(1);
+  ASSERT_EQ(received.size(), 1u);
+  EXPECT_TRUE(received[0].data.contains("To: thief <thief@example.net>")) << received[0].data;
+}
+
 TEST_F(ComposeWindowTest, WhoGotAMailForHimselfIsNotNamedToTheOthersLater) {
   StartServers();
   const auto mail = test::MakeIMAPMail(account_, "Moon");

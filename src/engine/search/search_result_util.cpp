@@ -5,6 +5,7 @@
 #include "platform/base/ascii.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
+#include "shared/visible_text.h"
 
 namespace qx {
 namespace {
@@ -17,7 +18,8 @@ Pieces BuildHighlightRuns(const SearchHitText& text) {
   Pieces pieces;
   size_t position = 0;
   const auto add = [&](size_t end, bool highlighted) {
-    if (end > position) pieces.push_back({text.text.substr(position, end - position), highlighted});
+    if (end > position)
+      pieces.push_back({shared::KeepVisible(text.text.substr(position, end - position)), highlighted});
     position = std::max(position, end);
   };
   for (const SearchHit& hit : text.hits) {  // the index may be older than the text

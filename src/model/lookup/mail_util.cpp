@@ -11,6 +11,7 @@
 #include "model/notify/notification_center.h"
 #include "platform/base/ascii.h"
 #include "shared/text.h"
+#include "shared/visible_text.h"
 
 namespace qx {
 namespace {
@@ -68,7 +69,8 @@ std::string MailUtil::GetConversationId(const entity::MailMeta& mail) {
 }
 
 std::string MailUtil::GetConversationSubject(const entity::MailMeta& mail) {
-  std::string_view subject = shared::TrimAscii(mail.Subject);
+  const std::string visible = shared::KeepVisibleLine(mail.Subject);
+  std::string_view subject = visible;
   while (RemovePrefix(&subject)) {
   }
   return std::string(subject);

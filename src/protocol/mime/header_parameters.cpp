@@ -10,6 +10,7 @@
 #include "shared/quoted_text.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
+#include "shared/visible_text.h"
 
 // The fields that carry parameters: Content-Type and Content-Disposition.
 namespace mime {
@@ -206,16 +207,7 @@ std::string FormatFileNameParameter(std::string_view name) {
 }
 
 std::string CleanFileName(std::string_view written) {
-  const std::string name = shared::CutFolders(written);
-  // Marks that change the direction of writing make "exe.fdp" of "pdf.exe".
-  std::string result;
-  for (size_t i = 0; i < name.size();) {
-    const size_t begin = i;
-    const char32_t character = shared::NextCharacter(name, &i);
-    const bool turns = (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
-    if (!turns) result.append(name, begin, i - begin);
-  }
-  return std::string(shared::TrimAscii(result));  // also of blanks that stood behind such a mark
+  return shared::KeepVisibleLine(shared::CutFolders(written));
 }
 
 }  // namespace mime

@@ -10,6 +10,7 @@
 #include "model/lookup/mailbox_util.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
+#include "shared/visible_text.h"
 #include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
@@ -48,10 +49,17 @@ std::string FormatAddressDisplayName(std::string_view account_address, bool use_
   if (IsMyself(account_address, address)) return GetStringById("STRID_MAIL_MYSELF");
   if (std::string name = GetMailQunName(address.mail); !name.empty()) return name;
   entity::ContactView contact;
-  if (use_contacts && cache::FindContact(address.mail, &contact) && !contact.Name.empty()) return contact.Name;
-  if (!address.name.empty() && address.name != address.mail) return address.name;
-  const size_t at = address.mail.find('@');
-  return at == 0 ? address.mail : address.mail.substr(0, at);
+  const bool known = use_contacts && cache::FindContact(address.mail, &contact) && !contact.Name.empty();
+  const std::string name = shared::KeepVisibleLine(known ? contact.Name : address.name);
+  const std::string mail = shared::KeepVisibleLine(address.mail);
+  if (shared::NamesOtherAddress(name, mail)) return mail;
+  if (!name.empty() && name != mail) return name;
+  const size_t at = mail.find('@');
+  return at == 0 ? mail : mail.substr(0, at);
+}
+
+std::string GetMailSubjectText(const entity::MailMeta& mail) {
+  return OrText(shared::KeepVisibleLine(mail.Subject), "STRID_MAIL_NO_SUBJECT");
 }
 
 void FillMailDisplayNames(entity::MailMeta* mail) {

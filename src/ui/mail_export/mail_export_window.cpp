@@ -99,7 +99,8 @@ std::string ListSubjects(const entity::MailMetas& mails) {
   std::string text;
   for (const entity::MailMetaPtr& mail : mails) {
     if (!text.empty()) text += '\n';
-    text += mail->Subject.empty() ? GetStringById("STRID_MAIL_NO_SUBJECT") : shared::KeepVisible(mail->Subject);
+    const std::string subject = shared::KeepVisibleLine(mail->Subject);
+    text += subject.empty() ? GetStringById("STRID_MAIL_NO_SUBJECT") : subject;
   }
   return text;
 }

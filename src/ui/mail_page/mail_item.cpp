@@ -10,6 +10,7 @@
 #include "platform/base/time.h"
 #include "shared/pinyin.h"
 #include "shared/utf8.h"
+#include "shared/visible_text.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/framework/window.h"
@@ -24,7 +25,7 @@ std::string OrText(const std::string& text, const char* text_id) {
 }
 
 std::string GetSummary(const entity::MailMeta& mail) {
-  return mail.Summary ? OrText(*mail.Summary, "STRID_MAIL_NO_SUMMARY") : "";
+  return mail.Summary ? OrText(shared::KeepVisible(*mail.Summary), "STRID_MAIL_NO_SUMMARY") : "";
 }
 
 // Each once; the user comes last.
@@ -163,7 +164,7 @@ void MailItem::ShowTexts(const entity::MailMetas& members) {
   const entity::MailMeta& newest = *members.front();
   const auto face = std::ranges::find(members, row_->id, [](const entity::MailMetaPtr& mail) { return mail->key(); });
   const entity::MailMeta& shown = face == members.end() ? newest : **face;
-  const std::string subject = OrText(newest.Subject, "STRID_MAIL_NO_SUBJECT");
+  const std::string subject = GetMailSubjectText(newest);
   std::string author = GetMailCorrespondentText(shown), title = subject, summary = GetSummary(newest);
   if (row_->type == kPromotionCollection) {
     author = GetStringById("STRID_MAIL_PROMOTION");
@@ -192,7 +193,7 @@ void MailItem::ShowSearchResult(const MailInfoPtr& row, const cache::SearchResul
   ShowRow(row, {result.meta}, result.meta->Mailbox, result.send_state);
   constexpr const char* kFields[] = {"", "STRID_SEARCH_RESULT_LABEL_TOS", "STRID_SEARCH_RESULT_LABEL_CCS",
                                      "STRID_SEARCH_RESULT_LABEL_BCCS"};
-  if (!result.person.empty()) {
+  if (!result.person.empty() && !shared::NamesOtherAddress(result.name, result.address)) {
     GetLabel("author")->SetMatchSegments(ToSegments(result.person));
     Show("contact_label", result.matched_field > 0);
     if (result.matched_field > 0 && result.matched_field < 4) {

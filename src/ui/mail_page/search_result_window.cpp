@@ -5,6 +5,7 @@
 #include "engine/search/search_result_util.h"
 #include "engine/usage/statistics.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "shared/visible_text.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/window_builder.h"
 
@@ -65,6 +66,7 @@ std::vector<ProposedPerson> SelectProposedPeople(const cache::SearchResults& cor
   for (ProposedPerson& person : people) {
     entity::ContactView contact;
     if (cache::FindContact(person.address, &contact) && !contact.Name.empty()) person.name = contact.Name;
+    person.name = shared::KeepVisibleLine(person.name);
   }
   return people;
 }

@@ -15,6 +15,7 @@
 #include "model/lookup/mailbox_util.h"
 #include "model/settings/config_service_manager.h"
 #include "shared/thread_manager.h"
+#include "shared/visible_text.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_content_provider.h"
@@ -184,7 +185,8 @@ std::string MailReadViewHelper::MakeReadViewTitle(const MailReadViewData& data) 
     if (rule.Type == qx::MailManageRule::kSubject) title = FormatString("主题含有 %s 的所有邮件", rule.Value);
     if (rule.Type == qx::MailManageRule::kSender) title = GetMailCorrespondentText(first) + " 的所有邮件";
   } else {
-    title = data.mails.size() > 1 ? qx::MailUtil::GetConversationSubject(first) : first.Subject;
+    title =
+        data.mails.size() > 1 ? qx::MailUtil::GetConversationSubject(first) : shared::KeepVisibleLine(first.Subject);
   }
   return title.empty() ? kNoSubject : title;
 }

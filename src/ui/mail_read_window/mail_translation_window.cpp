@@ -5,6 +5,7 @@
 #include "ui/base/sys_setting.h"
 #include "ui/base/window_size_config.h"
 #include "ui/framework/label.h"
+#include "ui/mail_commands/mail_display_text.h"
 #include "ui/mail_read_window/mail_read_view.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
 #include "ui/mail_write_window/external_mail_holder.h"
@@ -52,9 +53,8 @@ MailTranslationWindow::~MailTranslationWindow() {
 
 void MailTranslationWindow::InitWindow() {
   CloseOnAccountEvent(mail_->account_id);
-  platform::SetTitle(GetHandle(), mail_->Subject);
-  auto* const subject = FindControl<Label>("label_subject");
-  mail_->Subject.empty() ? subject->SetTextId("STRID_MAIL_NO_SUBJECT") : subject->SetText(mail_->Subject);
+  platform::SetTitle(GetHandle(), GetMailSubjectText(*mail_));
+  FindControl<Label>("label_subject")->SetText(GetMailSubjectText(*mail_));
   FindControl("error_btn")->AttachClick([this](const EventArgs&) {
     OnErrorButton();
     return true;

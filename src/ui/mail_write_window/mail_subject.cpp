@@ -4,6 +4,7 @@
 
 #include "platform/base/ascii.h"
 #include "shared/utf8.h"
+#include "shared/visible_text.h"
 
 namespace ui {
 namespace {
@@ -54,6 +55,7 @@ std::string_view GetMeetingTitle(std::string_view subject) {
 std::string MakeSubject(MailWriteType type, std::string_view source, bool english) {
   std::string subject(source);
   std::erase_if(subject, [](char c) { return c == '\r' || c == '\n'; });
+  subject = shared::KeepVisibleLine(subject);
   std::string_view prefix;
   switch (type) {
     case MailWriteType::Reply:

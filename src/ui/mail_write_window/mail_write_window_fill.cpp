@@ -30,6 +30,11 @@ Recipients GetAnswerRecipients(const entity::MailMeta& source, bool all, bool so
   Recipients people;
   if (!source.ReplyTos.empty()) {
     Append(account, source.ReplyTos, all && !from_me, &people.to);
+    // The sender may call them like himself, or like anybody. Where the answer goes elsewhere its address shows, unless
+    // the user's own address book has a name for it.
+    for (entity::MailAddress& person : people.to) {
+      if (!platform::EqualsIgnoringCase(person.mail, source.Froms.mail)) person.name.clear();
+    }
   } else if (!from_me) {
     people.to.push_back(source.Froms);
   } else if (!all) {

@@ -14,7 +14,7 @@ namespace {
 // A stranger's text: no longer than could be seen, and unable to pose as the mark of a mention.
 std::string MakeRowText(std::string_view foreign) {
   constexpr int kLongest = 200;
-  std::string text = shared::KeepVisible(shared::Utf16Prefix(foreign, kLongest));
+  std::string text = shared::KeepVisibleLine(shared::Utf16Prefix(foreign, kLongest));
   size_t length = 0;
   do {  // "@@我我" has a mark inside of a mark
     length = text.size();

@@ -12,8 +12,8 @@
 #include "platform/window/offered_data.h"
 #include "shared/address_text.h"
 #include "shared/thread_manager.h"
-#include "shared/typed_address.h"
 #include "shared/utf8.h"
+#include "shared/visible_text.h"
 #include "ui/base/window_hooks.h"
 #include "ui/editor/recipients/address_input.h"
 #include "ui/editor/recipients/chip_field.h"
@@ -63,12 +63,6 @@ bool IsValidAddress(const std::string& address) {
 
 bool Holds(const std::vector<ContactEditRecord>& contacts, const std::string& address) {
   return std::ranges::find(contacts, address, &ContactEditRecord::address) != contacts.end();
-}
-
-// Whoever asks for answers chooses the name, too: "boss@example.org" <thief@evil.example> must not look like the boss.
-bool HoldsAddress(std::string_view name) {
-  const std::string plain = shared::MakePlain(name);
-  return plain.find('.', plain.find('@')) != plain.npos;
 }
 
 }  // namespace
@@ -136,10 +130,10 @@ ContactEditRecord ContactEdit::State::MakeRecord(Field* field, const std::string
   if (record.valid) {
     std::string& given = field->names[address];
     if (use_given_name) given = name;
-    record.name = given.empty() ? GetContactDisplayName(address, {}) : given;
+    record.name = shared::KeepVisibleLine(given.empty() ? GetContactDisplayName(address, {}) : given);
     if (record.name == address) record.name.clear();
   }
-  record.display_name = record.name.empty() || HoldsAddress(record.name) ? address : record.name;
+  record.display_name = record.name.empty() || shared::NamesOtherAddress(record.name, address) ? address : record.name;
   return record;
 }
 
