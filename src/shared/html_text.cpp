@@ -340,7 +340,8 @@ class PlainTextWriter {
 
   // What somebody else wrote. Some programs draw a line beside it in place of the type; without both it is only set in.
   static bool IsQuotation(const GumboElement& element) {
-    return GetAttribute(element, "type") == "cite" || GetAttribute(element, "style").contains("border-left:");
+    return platform::EqualsIgnoringCase(GetAttribute(element, "type"), "cite") ||
+           platform::ToLowerAscii(GetAttribute(element, "style")).contains("border-left");
   }
 
   void AddQuotation() {

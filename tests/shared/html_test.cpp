@@ -59,7 +59,10 @@ TEST(HtmlTextTest, ThePlainFormOfAMailKeepsItsStructure) {
       {"a<blockquote type=cite><p>b</p><br>c<blockquote "
        "type=cite>d</blockquote></blockquote>e<blockquote>f</blockquote>",
        "a\n> b\n>\n> c\n>> d\ne\nf"},
-      {"a<blockquote style='margin:0;border-left:1px solid #ccc'>b</blockquote>c", "a\n> b\nc"},
+      {"a<blockquote style='margin:0;border-left:1px solid #ccc'>b<blockquote style='MARGIN: 0; BORDER-LEFT: 2px "
+       "solid'>"
+       "c</blockquote></blockquote>d",
+       "a\n> b\n>> c\nd"},
       {"<hr>a<div style='border-top: 1px solid'>b</div><br><hr>c", "a\n\nb\n\nc"},
       {"a<div style='margin-top: 18px'>b</div><div style='margin: 0 9px'>c</div>", "a\n\nb\nc"},
       {"a<p>b</p><p><br></p><p>c</p><div>d</div>e<p style='MARGIN:0 0 1em'>f<p style='margin:0'>g<p>",
