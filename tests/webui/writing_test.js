@@ -298,6 +298,21 @@ page(
   },
 );
 
+page(
+  "who was mentioned in a sent mail is so when it is written again",
+  path,
+  {
+    data: compose(
+      { type: "edit", reference: { to: [{ name: "Anna", mail: "A@x.example" }] }, atContacts: ["a@x.example", "b@x.example"] },
+      `<div>@Anna\u00A0and @b@x.example, see<div class="qx-original">@Anna</div></div>`,
+    ),
+  },
+  async () => {
+    same([...text().querySelectorAll(".qx-at")].map(one => one.textContent), ["@Anna", "@b@x.example"]);
+    same([content().mailList, changes()], [["a@x.example", "b@x.example"], 0]);
+  },
+);
+
 const long = "<p id=below>二校稿已经按上次的意见改好。<b>窗格</b>的留白放宽了 4 毫米，月亮换成了专色。</p>".repeat(9000);
 page(
   "a megabyte below the answer does not slow it down, and can be edited",

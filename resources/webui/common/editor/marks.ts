@@ -18,6 +18,21 @@ export const markNames = Object.keys(labels) as MarkName[]; // native code names
 export const makeMark = (name: MarkName) =>
   el("span", { className: "qx-macro", contentEditable: "false", data: { macro: name } }, labels[name]);
 
+export const makeMention = (name: string, email: string) =>
+  el("span", { className: "qx-at", contentEditable: "false", data: { email } }, `@${name || email}`);
+
+// Puts an element into the place of each `word` in the user's own text.
+export function replaceWord(root: Node, word: string, make: () => HTMLElement): void {
+  const texts = document.createNodeIterator(root, NodeFilter.SHOW_TEXT);
+  const found: Text[] = [];
+  while (texts.nextNode()) found.push(texts.referenceNode as Text);
+  for (const one of found) {
+    const parts = one.data.split(word);
+    if (parts.length === 1 || one.parentElement?.closest(".qx-original, .qx-at")) continue;
+    one.replaceWith(...parts.flatMap((part, i) => (i ? [make(), part] : [part])));
+  }
+}
+
 // Only those of the user: the mail that he answers may hold some of its own.
 export const findOwn = (root: ParentNode, selector: string) =>
   [...root.querySelectorAll<HTMLElement>(selector)].filter(one => !one.closest(".qx-original"));

@@ -3,7 +3,7 @@ import { data, expose, onLeave, ready, tell } from "../../common/bridge";
 import { byId } from "../../common/dom";
 import { Editor, textOf } from "../../common/editor/editor";
 import { lettersOf, line } from "../../common/editor/lines";
-import { findMarks, makeMark } from "../../common/editor/marks";
+import { findMarks, makeMark, replaceWord } from "../../common/editor/marks";
 import { writeAtOnce } from "../../common/editor/tabs";
 import { purify } from "../../common/foreign";
 
@@ -18,19 +18,9 @@ writeAtOnce(() => editor);
 // In the stored text it becomes the day on which a mail is written; who writes sees a mark.
 const day = "$date$";
 
-function markDays(root: Node): void {
-  const texts = document.createNodeIterator(root, NodeFilter.SHOW_TEXT);
-  const found: Text[] = [];
-  while (texts.nextNode()) found.push(texts.referenceNode as Text);
-  for (const one of found) {
-    const parts = one.data.split(day);
-    if (parts.length > 1) one.replaceWith(...parts.flatMap((part, i) => (i ? [makeMark("date"), part] : [part])));
-  }
-}
-
 function set(html: string): void {
   const content = purify(html);
-  markDays(content);
+  replaceWord(content, day, () => makeMark("date"));
   editor.quietly(() => text.replaceChildren(content.childNodes.length ? content : line()));
   editor.squire.moveCursorToEnd();
   editor.forgetHistory();

@@ -10,8 +10,10 @@ import {
   findOwn,
   focusCursorMark,
   keepSignatureInMind,
+  makeMention,
   makeSignature,
   replaceOwnText,
+  replaceWord,
   type TemplateValues,
 } from "../../common/editor/marks";
 import { writeAtOnce } from "../../common/editor/tabs";
@@ -35,6 +37,7 @@ interface Compose {
     language?: string;
     htmlContent?: string;
     caret?: number; // of a text that comes back
+    atContacts?: string[]; // who is mentioned in it
   };
 }
 
@@ -78,6 +81,16 @@ function moveLongOriginal(): void {
   });
 }
 
+// What was sent has mentions as mere text. Those whom the mail names get it as one that mentions them, again.
+function markMentions(): void {
+  const { to = [], cc = [], bcc = [] } = meta.reference ?? {};
+  for (const email of meta.atContacts ?? []) {
+    const person = [...to, ...cc, ...bcc].find(one => one.mail.toLowerCase() === email.toLowerCase());
+    for (const name of new Set([person?.name || email, email]))
+      replaceWord(text, `@${name}`, () => makeMention(name, email));
+  }
+}
+
 function build(): void {
   const answers = meta.type === "reply" || meta.type === "forward";
   const whole = meta.type === "edit" || meta.type === "modifyMeeting";
@@ -98,7 +111,8 @@ function build(): void {
   editor.quietly(() => {
     text.replaceChildren(...parts.filter(part => part !== null));
     if (!text.firstChild) text.append(line());
-    if (meta.htmlContent && !whole) fillMarks(text, meta);
+    if (whole) markMentions();
+    else if (meta.htmlContent) fillMarks(text, meta);
     editor.lock();
     keepSignatureInMind(text);
     moveLongOriginal();
@@ -213,9 +227,7 @@ function insertMention({ name, email }: { name: string; email: string }): void {
     }
     const blank = document.createTextNode("\u00A0");
     range.insertNode(blank);
-    range.insertNode(
-      el("span", { className: "qx-at", contentEditable: "false", data: { email } }, `@${name || email}`),
-    );
+    range.insertNode(makeMention(name, email));
     editor.setCaret(blank, 1);
   });
 }
