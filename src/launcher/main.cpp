@@ -88,8 +88,13 @@ int main(int argc, char** argv) {
         "\"xvfb-run\".");
   }
   const std::string library = GetLibraryFile();
-  const auto entry = reinterpret_cast<decltype(&QXEntry)>(platform::LoadFunction(library, "QXEntry"));
-  if (!entry) Fail("Quorvane cannot start: " + library + " is missing or damaged. Please install it again.");
+  if (!platform::PathExists(library))
+    Fail("Quorvane cannot start: " + library + " is missing. Please install it again.");
+  std::string reason;
+  const auto entry = reinterpret_cast<decltype(&QXEntry)>(platform::LoadFunction(library, "QXEntry", &reason));
+  if (!entry) {
+    Fail("Quorvane cannot start: " + reason + ". Please install Quorvane again: setup says what this computer lacks.");
+  }
   const QXEntryParams params = {.log_flag_a = 1, .log_flag_b = 1, .reserved = {}, .sandbox_info = nullptr};
   platform::EndProcess(entry(0, &params));
 }

@@ -6,11 +6,14 @@
 
 namespace platform {
 
-void* LoadFunction(const std::string& path, const char* name) {
+void* LoadFunction(const std::string& path, const char* name, std::string* reason) {
   void* const library = dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
   void* const function = library ? dlsym(library, name) : nullptr;
-  if (!function) LOG(ERROR) << dlerror();
-  return function;
+  if (function) return function;
+  const char* const error = dlerror();
+  LOG(ERROR) << error;
+  if (reason) *reason = error;
+  return nullptr;
 }
 
 }  // namespace platform

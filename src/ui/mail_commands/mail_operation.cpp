@@ -22,6 +22,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/string_util.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/toast/toast_window.h"
 #include "ui/utils/cache_util.h"
 
 namespace ui {
@@ -327,13 +328,19 @@ void MailOperationScheduler::LookUpAll() {
   if (operation_) operation_->mails();
 }
 
-void MailOperationScheduler::Undo() {
+bool MailOperationScheduler::Undo() {
   timer_.Stop();
   const std::unique_ptr<MailOperation> operation = std::move(operation_);
-  if (!operation) return;
+  if (!operation) return false;
   operation->TakeBack();
   operation->OnUndo();
   Tell(&Observer::undone, *operation);
+  return true;
+}
+
+void UndoByKey(platform::WindowId window) {
+  if (MailOperationScheduler::GetInstance()->Undo()) return;
+  ShowToast(window, ToastWindow::kIconError, "STRID_UNDO_TIPS_TOO_LATE");
 }
 
 void MailOperationScheduler::Tell(Callback Observer::*event, MailOperation& operation) {

@@ -14,6 +14,7 @@
 #include "model/cache/search_mail_cache.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
+#include "platform/window/events.h"
 #include "ui/mail_commands/mail_model.h"
 
 namespace ui {
@@ -120,7 +121,7 @@ class MailOperationScheduler {
   void SetOperation(std::unique_ptr<MailOperation> operation);
   // For whoever takes mails away without an operation. False: the disk is full, and the user has been told.
   bool MayBegin(int64_t account);
-  void Undo();
+  bool Undo();       // false: there is nothing that could be taken back
   void Flush();      // what is pending can no longer be taken back
   void LookUpAll();  // the mails of that, before the caches forget them
 
@@ -155,5 +156,8 @@ class MailOperationScheduler {
   std::map<const void*, Observer> observers_;
   platform::Timer timer_;
 };
+
+// Takes the last operation back. Who presses the key too late is told so, over this window.
+void UndoByKey(platform::WindowId window);
 
 }  // namespace ui

@@ -132,7 +132,7 @@ void MailPage::MarkAllRead() {
 }
 
 void MailPage::Undo() {
-  MailOperationScheduler::GetInstance()->Undo();
+  UndoByKey(GetWindow()->GetHandle());
 }
 
 bool MailPage::IsSearchFocused() const {

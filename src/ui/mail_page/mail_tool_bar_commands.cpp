@@ -84,7 +84,7 @@ bool MailToolBar::RunShortcut(int shortcut) {
     AnswerMail(type);
     return true;
   }
-  if (shortcut == qx::kShortcutUndo) MailOperationScheduler::GetInstance()->Undo();
+  if (shortcut == qx::kShortcutUndo) UndoByKey(bar_->GetWindow()->GetHandle());
   return shortcut == qx::kShortcutUndo;
 }
 

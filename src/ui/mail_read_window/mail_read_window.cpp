@@ -300,7 +300,7 @@ bool MailReadWindow::RunShortcut(int shortcut) {
     AnswerMail(type);
     return true;
   }
-  if (shortcut == qx::kShortcutUndo) MailOperationScheduler::GetInstance()->Undo();
+  if (shortcut == qx::kShortcutUndo) UndoByKey(GetHandle());
   return shortcut == qx::kShortcutUndo;
 }
 
