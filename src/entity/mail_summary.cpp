@@ -66,6 +66,7 @@ void ReadBodies(entity::Mail* mail, InlineAttachmentScanner* scanner) {
         is_html ? ConvertHtmlToUtf8(*content->OrigBody, CharsetOf(*content), &converted) : std::string_view();
     if (scanner && is_html) scanner->Scan(html);
     if (!is_visible) continue;
+    const platform::CrashMark words(entity::GetNumberOfWords(mail->contents));
     is_html ? StripHtmlTags(html, &text) : void(text = entity::ReadVisibleText(*content));
     if (first.empty()) first = MakeSummary(text);
     if (!all.empty() && !all.ends_with('\n')) all += '\n';

@@ -23,4 +23,9 @@ uint64_t GetReadingNumber(const std::vector<MailContentPtr>& contents) {
   return text ? GetReadingNumber(*text) : 0;
 }
 
+uint64_t GetNumberOfWords(const std::vector<MailContentPtr>& contents) {
+  const uint64_t number = GetReadingNumber(contents);
+  return number == 0 ? 0 : number + 1;
+}
+
 }  // namespace entity

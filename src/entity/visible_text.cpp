@@ -5,7 +5,9 @@
 #include "entity/ical_component.h"
 #include "entity/mail.h"
 #include "entity/part_kinds.h"
+#include "entity/reading_number.h"
 #include "platform/base/ascii.h"
+#include "platform/system/crash_mark.h"
 #include "shared/charset.h"
 #include "shared/flowed_text.h"
 #include "shared/html_entities.h"
@@ -15,6 +17,7 @@
 #include "shared/html_tokens.h"
 #include "shared/text.h"
 #include "shared/text_to_html.h"
+#include "shared/utf8.h"
 
 namespace entity {
 namespace {
@@ -80,6 +83,15 @@ std::string JoinHtml(const std::vector<std::string>& texts) {
   return styles + bodies;
 }
 
+// Nothing is decoded, and nothing left out.
+std::string ReadAsWritten(const std::vector<MailContentPtr>& contents) {
+  std::string all;
+  for (const MailContentPtr& content : contents) {
+    if (HasText(content)) all += shared::ToValidUtf8(*content->OrigBody) + '\n';
+  }
+  return all;
+}
+
 }  // namespace
 
 std::vector<MailContentPtr> GetShownForms(const std::vector<MailContentPtr>& contents) {
@@ -142,6 +154,9 @@ std::string GetVisibleHtml(const std::vector<MailContentPtr>& contents, const st
 }
 
 std::string GetVisibleText(const std::vector<MailContentPtr>& contents, const std::string& chosen_charset) {
+  const uint64_t number = GetNumberOfWords(contents);
+  if (platform::CrashMark::IsSuspect(number)) return ReadAsWritten(contents);
+  const platform::CrashMark mark(number);
   std::string all;
   for (const MailContentPtr& text : GetVisibleTexts(contents)) {
     if (!all.empty() && !all.ends_with('\n')) all += '\n';

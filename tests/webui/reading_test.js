@@ -54,6 +54,12 @@ page("a mail that its own styles hide is read without them", viewer, { answers: 
   same((await find("next", "preview")).offsetHeight, 0, "what only lists of mails show is");
 });
 
+page("a mail that comes as text is offered as it was sent", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("7", { content: body("as-text") })]));
+  (await until(() => document.querySelector(".notice button"))).click();
+  same(calls("ui.readMailEvent").filter(one => one.showAsSent).length, 1);
+});
+
 page("a mail that will show something keeps its styles", viewer, { answers: quiet }, async () => {
   for (const name of ["fading", "picture"]) {
     webui("showMail", set([mail(name, { content: body(name) })]));

@@ -1,8 +1,10 @@
 #include "engine/listing/tnef_mail_analyser.h"
 
+#include "entity/reading_number.h"
 #include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/files/path.h"
+#include "platform/system/crash_mark.h"
 #include "protocol/mime/tnef_parser.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
@@ -36,6 +38,9 @@ void TNEFMailAnalyser::DidFetchTNEFPart(const std::shared_ptr<const std::string>
       [data, kind = account_.kind, mail = mails_[mail_index_],
        folder = platform::JoinPath(receive_folder, platform::NewGuid())] {
         Unpacked unpacked;
+        const uint64_t number = entity::GetReadingNumber(*data);
+        if (platform::CrashMark::IsSuspect(number)) return unpacked;
+        const platform::CrashMark mark(number);
         unpacked.done =
             mime::TNEFParser(*data, kind, mail.get()).Unpack(folder, &unpacked.attachments, &unpacked.contents);
         return unpacked;

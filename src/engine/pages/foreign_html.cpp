@@ -138,7 +138,7 @@ std::optional<std::string> MakeBodyOfPlainText(const entity::Mail& mail, bool wo
   const std::vector<entity::MailContentPtr> texts = entity::GetVisibleTexts(mail.contents);
   const auto is_plain = [](const entity::MailContentPtr& text) { return text->ContentType == entity::kPlainBody; };
   if (texts.empty() || !(words_alone || std::ranges::all_of(texts, is_plain))) return std::nullopt;
-  const std::string text = entity::GetVisibleText(texts, mail.meta ? mail.meta->PreferredCharset : "");
+  const std::string text = entity::GetVisibleText(mail.contents, mail.meta ? mail.meta->PreferredCharset : "");
   return "<body>" + shared::ConvertTextToHtml(text) + "</body>";
 }
 
@@ -270,20 +270,23 @@ std::string GetPlacesOfPictures(const entity::Mail& mail) {
   return places;
 }
 
+// Held: nothing is loaded from outside. As text: the page offers the mail as it was sent.
+enum class Showing { kWhole, kHeld, kAsText };
+
 // All that is guessed of a text: whose type it has, and how wide it runs. mail.css says what that means. `type` counts
-// for what its sender has laid out: our own type for the rest needs the rules of today. is_quiet: nothing is loaded
-// from outside.
-std::string MakeDocument(const std::string& cleaned, const std::string& type,
-                         const std::string& places_of_pictures = {}, bool is_quiet = false) {
+// for what its sender has laid out: our own type for the rest needs the rules of today.
+std::string MakeDocument(const std::string& cleaned, const std::string& type, Showing showing,
+                         const std::string& places_of_pictures = {}) {
   const bool laid_out = IsLaidOut(cleaned);
   std::string document = laid_out ? type : "<!doctype html>";
   document += laid_out ? "<html class=\"laid-out" : "<html class=\"";
   document += HasWidths(cleaned) ? "" : " column";
-  document += is_quiet ? " held\">" : "\">";
+  document += showing == Showing::kHeld ? " held\">" : showing == Showing::kAsText ? " as-text\">" : "\">";
   // The policy lets no style in from anywhere, ours least of all.
   document +=
       "<head><meta charset=\"utf-8\"><meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; ";
-  document.append("img-src ").append(places_of_pictures).append(is_quiet ? "" : "http: https: ") += "data:; ";
+  const char* const outside = showing == Showing::kHeld ? "" : "http: https: ";
+  document.append("img-src ").append(places_of_pictures).append(outside) += "data:; ";
   // Pictures alone come from outside: nobody misses a sender's letters and sounds, but each tells him who reads.
   document += "font-src quorvane://webui/common/ data:; style-src 'unsafe-inline'\"><style data-own>";
   if (NeedsLetters(cleaned)) document += WebUIDataLoader::GetInstance()->LoadFile("common/letters.css").value_or("");
@@ -313,7 +316,9 @@ std::string MakeBodyDocument(const entity::Mail& whole, bool ahead) {
   const platform::CrashMark mark(as_text ? 0 : entity::GetReadingNumber(whole.contents));
   entity::Mail mail = whole;
   const std::string more = ShortenTexts(&mail) ? MakeLinkToWholeText(mail.meta->key()) : "";
-  if (const auto body = MakeBodyOfPlainText(mail, as_text)) return MakeDocument(*body + more, "");
+  if (const auto body = MakeBodyOfPlainText(mail, as_text)) {
+    return MakeDocument(*body + more, "", as_text ? Showing::kAsText : Showing::kWhole);
+  }
   const std::string source = GetSource(mail);
   const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
   if (source.empty() && std::ranges::any_of(mail.contents, is_missing)) return {};
@@ -321,8 +326,8 @@ std::string MakeBodyDocument(const entity::Mail& whole, bool ahead) {
   const Pictures pictures = GetPictures(mail);
   std::string html = Clean(parser, [&](std::string_view id) { return FindPicture(pictures, id); });
   shared::MarkHugeAttachmentBlocks(&html);
-  const bool is_quiet = ahead && !HoldPictures(&html);
-  return MakeDocument(html + more, GetDocumentType(parser), GetPlacesOfPictures(mail), is_quiet);
+  const Showing showing = ahead && !HoldPictures(&html) ? Showing::kHeld : Showing::kWhole;
+  return MakeDocument(html + more, GetDocumentType(parser), showing, GetPlacesOfPictures(mail));
 }
 
 std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html) {

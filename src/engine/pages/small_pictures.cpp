@@ -1,6 +1,8 @@
 #include "engine/pages/small_pictures.h"
 
+#include "entity/reading_number.h"
 #include "platform/files/files.h"
+#include "platform/system/crash_mark.h"
 #include "platform/window/small_image.h"
 
 namespace qx {
@@ -8,8 +10,11 @@ namespace {
 
 std::string MakeSmallPicture(const std::string& path, int edge) {
   constexpr int64_t kLongestFile = 64 << 20;
-  const auto data = platform::ReadFile(path, kLongestFile);
-  const platform::ImagePtr small = data ? platform::DecodeSmallImage(*data, edge) : nullptr;
+  const std::string data = platform::ReadFile(path, kLongestFile).value_or("");
+  const uint64_t number = entity::GetReadingNumber(data);
+  if (platform::CrashMark::IsSuspect(number)) return {};
+  const platform::CrashMark mark(number);
+  const platform::ImagePtr small = platform::DecodeSmallImage(data, edge);
   return small ? platform::EncodeImage(*small, platform::ImageType::kPng) : "";
 }
 

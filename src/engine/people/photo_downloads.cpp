@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "entity/reading_number.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "platform/http/url.h"
+#include "platform/system/crash_mark.h"
 #include "platform/window/small_image.h"
 #include "shared/thread_manager.h"
 
@@ -17,6 +19,9 @@ constexpr size_t kMostRunning = 20;
 
 // "": it cannot be shown.
 std::string FitPicture(std::string data, int most_side) {
+  const uint64_t number = entity::GetReadingNumber(data);
+  if (platform::CrashMark::IsSuspect(number)) return {};
+  const platform::CrashMark mark(number);
   const int side = most_side == 0 ? kMostPortraitSide : most_side;
   const platform::ImagePtr small = platform::DecodeSmallImage(data, side, kMostPixels);
   if (!small) return {};

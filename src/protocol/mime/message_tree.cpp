@@ -5,9 +5,11 @@
 #include "entity/attachment_file.h"
 #include "entity/ical.h"
 #include "entity/part_kinds.h"
+#include "entity/reading_number.h"
 #include "platform/base/ascii.h"
 #include "platform/base/ids.h"
 #include "platform/files/file.h"
+#include "platform/system/crash_mark.h"
 #include "protocol/mime/header_text.h"
 #include "shared/charset.h"
 #include "shared/html_text.h"
@@ -70,7 +72,15 @@ Node MakeContent(const entity::MailContent& content) {
 Node MakePlainForm(const entity::MailContent& html) {
   std::string converted;
   const std::string_view text = shared::ConvertHtmlToUtf8(*html.OrigBody, GetCharset(html), &converted);
-  return MakeText("text/plain", "; charset=utf-8", std::make_shared<std::string>(shared::MakePlainText(text)));
+  const auto plain = std::make_shared<std::string>();
+  const uint64_t number = entity::GetReadingNumber(*html.OrigBody);
+  if (platform::CrashMark::IsSuspect(number)) {
+    shared::StripHtmlTags(text, plain.get());
+  } else {
+    const platform::CrashMark mark(number);
+    *plain = shared::MakePlainText(text);
+  }
+  return MakeText("text/plain", "; charset=utf-8", plain);
 }
 
 Node MakeMultipart(const std::string& subtype, std::vector<Node> children) {

@@ -6,6 +6,7 @@
 #include "entity/mail_summary.h"
 #include "entity/part_kinds.h"
 #include "entity/reading_number.h"
+#include "entity/visible_text.h"
 #include "shared/json.h"
 #include "shared/scheme_url.h"
 #include "tests/support/last_run.h"
@@ -142,9 +143,12 @@ TEST(ForeignHtmlTest, AMailThatEndedTheClientIsLeftAloneAndOpensAsText) {
   for (const std::string& text : {MakeBodyDocument(mail), MakeBodyHtml(mail)}) {
     EXPECT_TRUE(text.contains("Boats") && !text.contains("a.png")) << text;
   }
+  EXPECT_EQ(Count(MakeBodyDocument(mail), " as-text\""), 1u) << "the page does not offer it as it was sent";
   shared::ExamineMailBodies(&other);
   EXPECT_EQ(*other.meta->Summary, "Boatsothers");
   EXPECT_EQ(Count(MakeBodyDocument(other), "a.png"), 1u);
+  test::BeginAfterCrash(folder / "words", entity::GetNumberOfWords(mail.contents));
+  EXPECT_EQ(entity::GetVisibleText(mail.contents), html + "\n") << "even its words have ended the client";
 }
 
 // The font that stands for all without serifs lacks some letters; by its name it has them.

@@ -5,6 +5,7 @@
 #include "engine/pages/mail_files.h"
 #include "engine/pages/mail_virtual_part_mapper.h"
 #include "engine/pages/page_text.h"
+#include "entity/reading_number.h"
 #include "model/notify/delegates.h"
 #include "platform/files/files.h"
 #include "platform/web/browser_module.h"
@@ -14,6 +15,7 @@
 #include "shared/scheme_url.h"
 #include "storage/mail/save_mail.h"
 #include "tests/engine/offline_account.h"
+#include "tests/support/last_run.h"
 #include "tests/support/test_support.h"
 
 namespace qx {
@@ -118,6 +120,8 @@ TEST_F(SchemeHandlerTest, PicturesComeInTheSizeAsked) {
   EXPECT_EQ(picture.frames[0]->width(), 200);
   EXPECT_EQ(picture.frames[0]->height(), 50);
   EXPECT_EQ(Load(MakeSchemeResourceUrl(SchemeUrlKind::kVirtualPart, 0, id - 1, "x")), "not found");
+  test::BeginAfterCrash(profile_ / "reading", entity::GetReadingNumber(test::ReadText(path)));
+  EXPECT_EQ(Load(MakeSchemeResourceUrl(SchemeUrlKind::kVirtualPart, 0, id, "wide.png", 200)), "not found");
 }
 
 TEST_F(SchemeHandlerTest, TellsOfAMeeting) {

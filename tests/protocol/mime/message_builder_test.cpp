@@ -2,11 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include "entity/part_kinds.h"
+#include "entity/reading_number.h"
 #include "platform/crypto/crypto.h"
 #include "platform/files/files.h"
 #include "protocol/mime/message_parser.h"
 #include "shared/charset.h"
 #include "tests/protocol/mime/python_reader.h"
+#include "tests/support/last_run.h"
 #include "tests/support/test_support.h"
 
 namespace mime {
@@ -164,6 +167,13 @@ TEST_F(Built, HasOnlyTheLevelsThatItNeeds) {
   mail.contents.clear();
   EXPECT_THAT(Build(), Not(HasSubstr("multipart")));
   EXPECT_EQ(ReadBack()->attachments.size(), 1u);
+}
+
+TEST_F(Built, HasThePlainWordsOfAnHtmlThatEndedTheClient) {
+  AddContent(entity::kHtmlBody, "<a href='https://harbour.example/'>Boats</a>");
+  EXPECT_THAT(Build(), HasSubstr("Boats <https://harbour.example/>"));
+  test::BeginAfterCrash(folder / "reading", entity::GetReadingNumber(mail.contents));
+  EXPECT_THAT(Build(), AllOf(HasSubstr("\r\n\r\nBoats\r\n"), Not(HasSubstr("Boats <https"))));
 }
 
 TEST_F(Built, NamesOnlyWhomItShould) {

@@ -179,6 +179,8 @@ export class MailView {
       const inside = frame.contentDocument;
       if (!inside?.body) return;
       if (frame === this.frame) this.stands = true;
+      // Whether a mail has ended the client is judged by its text, which comes after the head.
+      if (inside.documentElement.classList.contains("as-text")) this.setHead({ asText: true });
       if (AD_TAIL && this.mail.removeWebmailADs) for (const tail of inside.querySelectorAll(AD_TAIL)) tail.remove();
       for (const [id, picture] of this.pictures) replacePicture(inside, id, picture);
     });
