@@ -96,7 +96,7 @@ TEST(ForeignHtmlTest, AsksNobodyAhead) {
   for (const auto& [html, held] : cases) {
     const std::string document = MakeBodyDocument(MakeMail(html), true);
     EXPECT_EQ(document.contains(" held\">"), held) << document;
-    EXPECT_EQ(Count(document, "http: https: data:;"), held ? 0u : 2u) << html;
+    EXPECT_EQ(Count(document, "http: https: data:;"), held ? 0u : 1u) << html;
     EXPECT_FALSE(!held && document.contains("src=\"https")) << document;
   }
   EXPECT_EQ(
