@@ -186,6 +186,20 @@ bool Connection::Attach(const std::string& path, const std::string& schema) {
   return statement && statement->BindText(0, path) && statement->BindText(1, schema) && statement->Run();
 }
 
+bool Connection::ReadPart(const std::string& table, const std::string& column, int64_t rowid, size_t begin, size_t size,
+                          std::string* part) {
+  sqlite3_blob* blob = nullptr;
+  int code = sqlite3_blob_open(handle_, "main", table.c_str(), column.c_str(), rowid, 0, &blob);
+  if (code == SQLITE_OK) {
+    const size_t whole = sqlite3_blob_bytes(blob);
+    begin = std::min(begin, whole);
+    part->resize(std::min(size, whole - begin));
+    code = sqlite3_blob_read(blob, part->data(), static_cast<int>(part->size()), static_cast<int>(begin));
+  }
+  sqlite3_blob_close(blob);
+  return code == SQLITE_OK || Fail(code, "read a part of " + table + "." + column);
+}
+
 int64_t Connection::last_insert_id() const {
   return handle_ ? sqlite3_last_insert_rowid(handle_) : 0;
 }

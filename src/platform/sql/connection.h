@@ -53,6 +53,9 @@ class Connection {
   bool Execute(const std::string& sql);                        // one or more statements without values
   std::unique_ptr<Statement> Prepare(const std::string& sql);  // exactly one; null
   bool Attach(const std::string& path, const std::string& schema);
+  // Of a text or blob `size` bytes from `begin` on, or those that there are, without what lies before them.
+  bool ReadPart(const std::string& table, const std::string& column, int64_t rowid, size_t begin, size_t size,
+                std::string* part);
   int64_t last_insert_id() const;
   int changed_rows() const;     // by the last statement
   bool in_transaction() const;  // some failures, as a full disk, end one by themselves and undo it

@@ -108,6 +108,10 @@ bool AddMatchFunction(Connection* connection, const std::string& name, MatchFunc
   return api.Check(code, "match function " + name);
 }
 
+int64_t MatchedRow::rowid() const {
+  return api_->xRowid(context_);
+}
+
 int MatchedRow::column_count() const {
   return api_->xColumnCount(context_);
 }

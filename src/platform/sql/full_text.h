@@ -39,6 +39,7 @@ class MatchedRow {
  public:
   MatchedRow(const Fts5ExtensionApi* api, Fts5Context* context) : api_(api), context_(context) {}
 
+  int64_t rowid() const;
   int column_count() const;
   std::string_view GetColumn(int column) const;
   int GetPhraseSize(int phrase) const;  // tokens

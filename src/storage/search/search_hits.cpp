@@ -10,7 +10,7 @@ namespace {
 using platform::sql::MatchedRow;
 using Hits = std::vector<qx::SearchHit>;
 
-enum Column { kSubject, kFroms, kTos, kCcs, kBccs, kContent, kAttachments };
+enum Column { kSubject, kFroms, kTos, kCcs, kBccs, kContent = kContentColumn, kAttachments };
 
 constexpr int kPieceCharacters = 200, kCharactersBefore = 40;
 
@@ -33,11 +33,11 @@ class WordPlaces final : public platform::sql::TokenSink {
 };
 
 // Where the phrases stand in a column's text, in the order of the text. What overlaps is one.
-Hits LocateHits(const MatchedRow& row, const std::vector<size_t>& typed_sizes, std::vector<MatchedRow::Hit> found) {
+Hits LocateHits(const MatchedRow& row, std::string_view text, const std::vector<size_t>& typed_sizes,
+                std::vector<MatchedRow::Hit> found) {
   std::ranges::sort(found, {}, &MatchedRow::Hit::token);
   int last = 0;
   for (const MatchedRow::Hit& hit : found) last = std::max(last, hit.token + row.GetPhraseSize(hit.phrase) - 1);
-  const std::string_view text = row.GetColumn(found.front().column);
   WordPlaces places(last);
   row.Tokenize(text, &places);
   Hits hits;
@@ -172,20 +172,27 @@ std::string MakeAddressLines(const std::vector<entity::MailAddress>& addresses) 
   return lines;
 }
 
-void FindHits(const MatchedRow& row, const std::vector<size_t>& typed_sizes, qx::SearchMailHit* mail) {
+void FindHits(const MatchedRow& row, const std::vector<size_t>& typed_sizes, const ReadContent& read_content,
+              qx::SearchMailHit* mail) {
   std::vector<MatchedRow::Hit> columns[std::size(kSearchColumns)];
   for (const MatchedRow::Hit& hit : row.GetHits()) columns[hit.column].push_back(hit);
   // Of a body only a piece is shown, which holds no more words than characters.
   std::vector<MatchedRow::Hit>& content = columns[kContent];
   const auto first = std::ranges::min_element(content, {}, &MatchedRow::Hit::token);
+  ContentPart part;
   if (first != content.end()) {
-    const int most = first->token + kPieceCharacters;
+    const int least = std::max(first->token - kCharactersBefore, 0), most = first->token + kPieceCharacters;
     std::erase_if(content, [most](const MatchedRow::Hit& hit) { return hit.token > most; });
+    int last = most;
+    for (const MatchedRow::Hit& hit : content) last = std::max(last, hit.token + row.GetPhraseSize(hit.phrase));
+    part = read_content(row.rowid(), least, last);
+    for (MatchedRow::Hit& hit : content) hit.token -= part.first_word;
   }
   for (int column = 0; column < row.column_count(); ++column) {
     if (columns[column].empty()) continue;
-    const Hits hits = LocateHits(row, typed_sizes, std::move(columns[column]));
-    if (!hits.empty()) SetColumn(column, row.GetColumn(column), hits, mail);
+    const std::string_view text = column == kContent ? part.text : row.GetColumn(column);
+    const Hits hits = LocateHits(row, text, typed_sizes, std::move(columns[column]));
+    if (!hits.empty()) SetColumn(column, text, hits, mail);
   }
 }
 

@@ -13,17 +13,18 @@
 #include "storage/search/search_hits.h"
 #include "storage/search/search_rank_table.h"
 #include "storage/search/tokenizer.h"
+#include "storage/search/word_places.h"
 
 namespace storage {
 namespace {
 
-constexpr int kVersion = 4;  // of the tables, of what is indexed and of how texts fall into words
+constexpr int kVersion = 5;  // of the tables, of what is indexed and of how texts fall into words
 constexpr int kCachePages = 4000;
 constexpr int kWalPages = 4000;  // many mails that are learned at once change the same pages again and again
 constexpr int kMostTerms = 32;
 constexpr size_t kMostText = 16 << 20;  // more than any book
 
-std::string GetVisibleText(const entity::Mail& mail) {
+SearchStorage::Text MakeText(const entity::Mail& mail) {
   std::vector<entity::MailContentPtr> contents = mail.contents;
   for (entity::MailContentPtr& content : contents) {
     if (content->CompressType == 0) continue;
@@ -35,7 +36,8 @@ std::string GetVisibleText(const entity::Mail& mail) {
   const platform::CrashMark mark(number);
   std::string text = LeaveOutNumbers(entity::GetVisibleText(contents, mail.meta->PreferredCharset));
   if (text.size() > kMostText) text = shared::ToValidUtf8(text.substr(0, kMostText));
-  return text;
+  std::string places = NotePlaces(text);
+  return {std::move(text), std::move(places)};
 }
 
 std::string GetAttachmentNames(const entity::Mail& mail) {
@@ -97,7 +99,8 @@ bool SearchStorage::InstallFunctions(Connection2* connection) {
              connection, "QXHits",
              [this](const platform::sql::MatchedRow& row, const std::vector<platform::sql::Value>&,
                     platform::sql::Value* result) {
-               if (question_) FindHits(row, question_->typed_sizes, &found_);
+               if (question_)
+                 FindHits(row, question_->typed_sizes, std::bind_front(&SearchStorage::ReadContent, this), &found_);
                result->SetNull();
              }) &&
          RegisterRankFunction(connection) && connection->RegisterInSetFunction();
@@ -108,6 +111,7 @@ bool SearchStorage::CreateTables() {
   for (const char* column : kSearchColumns) columns.append(column).append(",");
   return connection_->Execute("CREATE VIRTUAL TABLE IF NOT EXISTS Search USING fts5(" + columns +
                               "tokenize='quorvane',columnsize=0)") &&
+         connection_->Execute("CREATE TABLE IF NOT EXISTS SearchPlaces(rowid INTEGER PRIMARY KEY,Places BLOB)") &&
          rank_table_->CreateTable();
 }
 
@@ -116,12 +120,12 @@ bool SearchStorage::SetComplete() {
 }
 
 bool SearchStorage::Delete() {
-  insert_ = {};
-  remove_ = {};
+  for (KeptStatement* const statement : {&insert_, &remove_, &add_places_, &remove_places_}) *statement = {};
   rank_table_.reset();
   connection_.reset();
   {
     const std::lock_guard lock(asking_);
+    read_places_ = {};
     questions_.reset();
   }
   is_damaged_ = false;
@@ -143,21 +147,23 @@ bool SearchStorage::Remove(int64_t mail_id) {
   if (!rank_table_->HasRank(mail_id)) return true;
   const StatementUse statement =
       remove_.Use([this] { return connection_->Prepare("DELETE FROM Search WHERE rowid=?"); });
-  return RunWith(statement.get(), mail_id) && rank_table_->RemoveRank(mail_id);
+  const StatementUse places =
+      remove_places_.Use([this] { return connection_->Prepare("DELETE FROM SearchPlaces WHERE rowid=?"); });
+  return RunWith(statement.get(), mail_id) && RunWith(places.get(), mail_id) && rank_table_->RemoveRank(mail_id);
 }
 
 size_t SearchStorage::LazyText::Prepare(const entity::Mail& mail) {
   const std::lock_guard lock(mutex_);
   if (taken_) return 0;
-  if (!text_) text_ = GetVisibleText(mail);
-  return text_->size();
+  if (!text_) text_ = MakeText(mail);
+  return text_->text.size();
 }
 
-std::string SearchStorage::LazyText::Take(const entity::Mail& mail) {
+SearchStorage::Text SearchStorage::LazyText::Take(const entity::Mail& mail) {
   const std::lock_guard lock(mutex_);
   taken_ = true;
-  std::optional<std::string> text = std::exchange(text_, std::nullopt);
-  return text ? std::move(*text) : GetVisibleText(mail);
+  std::optional<Text> text = std::exchange(text_, std::nullopt);
+  return text ? std::move(*text) : MakeText(mail);
 }
 
 void SearchStorage::PrepareTexts(const std::vector<Item>& items) {
@@ -174,10 +180,15 @@ bool SearchStorage::Insert(const Item& item) {
     return connection_->Prepare(
         "INSERT INTO Search(rowid,Subject,Froms,Tos,Ccs,Bccs,Content,Attachments) VALUES(?,?,?,?,?,?,?,?)");
   });
+  const StatementUse places = add_places_.Use(
+      [this] { return connection_->Prepare("INSERT OR REPLACE INTO SearchPlaces(rowid,Places) VALUES(?,?)"); });
   const entity::MailMeta& meta = *item.mail->meta;
+  const Text text = item.text->Take(*item.mail);
   return RunWith(statement.get(), item.mail_id, meta.Subject, MakeAddressLines({meta.Froms}),
                  MakeAddressLines(meta.Tos.items()), MakeAddressLines(meta.Ccs.items()),
-                 MakeAddressLines(meta.Bccs.items()), item.text->Take(*item.mail), GetAttachmentNames(*item.mail)) &&
+                 MakeAddressLines(meta.Bccs.items()), text.text, GetAttachmentNames(*item.mail)) &&
+         (text.places.empty() ||
+          (places && places->BindInt64(0, item.mail_id) && places->BindBlob(1, text.places) && places->Run())) &&
          rank_table_->AddRank(item.mail_id, meta.ReceivedDate);
 }
 
@@ -235,6 +246,19 @@ bool SearchStorage::ReadIds(const Question& question, int limit, int offset, Ids
                     });
   if (!read) ids_and_ranks->clear();
   return Note(*questions_, read);
+}
+
+// A text has up to 16 MB, and the first page of hits may hold many such.
+ContentPart SearchStorage::ReadContent(int64_t mail_id, int first_word, int last_word) {
+  const StatementUse statement =
+      read_places_.Use([this] { return questions_->Prepare("SELECT Places FROM SearchPlaces WHERE rowid=?"); });
+  std::string places;
+  if (statement && BindValues(statement.get(), 0, mail_id)) ReadFirstValue(statement.get(), &places);
+  const TextRange range = FindRange(places, first_word, last_word);
+  ContentPart part{.first_word = range.first_word};
+  questions_->ReadPart("Search_content", "c" + std::to_string(kContentColumn), mail_id, range.begin, range.size,
+                       &part.text);
+  return part;
 }
 
 bool SearchStorage::ReadHits(const Question& question, const std::set<int64_t>& mail_ids,

@@ -21,6 +21,7 @@
 #include "entity/search_hit.h"
 #include "platform/base/exit_manager.h"
 #include "storage/base/statement_values.h"
+#include "storage/search/search_hits.h"
 
 namespace storage {
 
@@ -35,14 +36,17 @@ class SearchStorage {
  public:
   // What a reader sees of a mail. Whoever asks first makes it; any thread. It stays no longer than it is needed: a long
   // mail has many megabytes.
+  struct Text {
+    std::string text, places;  // see NotePlaces
+  };
   class LazyText {
    public:
     size_t Prepare(const entity::Mail& mail);  // its size; 0: it was taken already
-    std::string Take(const entity::Mail& mail);
+    Text Take(const entity::Mail& mail);
 
    private:
     std::mutex mutex_;
-    std::optional<std::string> text_;
+    std::optional<Text> text_;
     bool taken_ = false;
   };
   struct Item {
@@ -83,17 +87,19 @@ class SearchStorage {
   bool Note(const Connection2& connection, bool done);  // gives `done` back
   bool Remove(int64_t mail_id);
   bool Insert(const Item& item);
+  ContentPart ReadContent(int64_t mail_id, int first_word, int last_word);
   bool ReadIds(const Question& question, int limit, int offset, IdsAndRanks* ids_and_ranks);
   bool ReadHits(const Question& question, const std::set<int64_t>& mail_ids, std::vector<qx::SearchMailHit>* hits);
 
   const std::string path_;
   std::unique_ptr<Connection2> connection_;  // null: not open
   std::unique_ptr<SearchRankTable> rank_table_;
-  KeptStatement insert_, remove_;
+  KeptStatement insert_, remove_, add_places_, remove_places_;
   std::atomic<bool> is_damaged_ = false;
 
   std::mutex asking_;  // held by the question that runs
   std::unique_ptr<Connection2> questions_;
+  KeptStatement read_places_;
   // QXHits, called for a row, puts what matched there into `found_`.
   const Question* question_ = nullptr;
   qx::SearchMailHit found_;

@@ -122,11 +122,29 @@ TEST_F(SearchStorageTest, ChangedAndDeletedMailsAreRight) {
   EXPECT_EQ(Find({"same"}), (Ids{1, 2}));  // received later now
   ASSERT_TRUE(storage_->Apply({{2, nullptr}, {77, nullptr}}) && storage_->Apply({}));
   EXPECT_EQ(Find({"same"}), Ids{1});
-  std::string book;  // of three megabytes
-  for (int word = 0; word < 400'000; ++word) book += "w" + std::to_string(word) + " ";
-  ASSERT_TRUE(Add(3, MakeMail("long", book + "end")));
-  EXPECT_EQ(Find({"end"}), Ids{3});
-  EXPECT_TRUE(FindHits({"end"}).Content.value_or(qx::SearchHitText()).text.ends_with("w399999 end"));
+}
+
+TEST_F(SearchStorageTest, ShowsWhatSurroundsAWordOfALongText) {
+  const auto make_word = [](int number) {
+    std::string word = "     ";
+    for (char& letter : word) letter = static_cast<char>('a' + number % 26), number /= 26;
+    return word;
+  };
+  std::string book;  // of two megabytes
+  for (int word = 0; word < 400'000; ++word) book += make_word(word) + " ";
+  book += "the end";
+  const auto expect_piece = [&](const std::string& word) {
+    const size_t at = book.find(word), begin = at - std::min<size_t>(at, 40);
+    std::string expected = book.substr(begin, 200);
+    expected.insert(at - begin + word.size(), "]").insert(at - begin, "[");
+    EXPECT_EQ(Mark(FindHits({word}).Content.value_or(qx::SearchHitText())), expected);
+  };
+  ASSERT_TRUE(Add(3, MakeMail("long", book)));
+  for (const int number : {0, 3, 50'000, 234'567, 399'999}) expect_piece(make_word(number));
+  expect_piece("end");
+  book = "The end";
+  ASSERT_TRUE(Add(3, MakeMail("short", book)));
+  expect_piece("end");
 }
 
 TEST_F(SearchStorageTest, TellsWhatMatched) {
