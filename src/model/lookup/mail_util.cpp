@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <tuple>
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/cache/mail_list_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/lookup/search_index_util.h"
 #include "model/notify/notification_center.h"
+#include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
 #include "shared/text.h"
 #include "shared/visible_text.h"
@@ -91,6 +93,10 @@ void MailUtil::SplitConversationMails(int64_t account, const entity::MailMetas& 
 entity::MailMetas MailUtil::FilterConversationMails(int64_t account, const std::string& mailbox,
                                                     const entity::MailMetas& mails) {
   return FilterMailsByMailbox(mails, {mailbox, cache::GetMailboxByType(account, entity::kSent).Id}, true);
+}
+
+bool MailUtil::IsRemoveWebmailAdTail(const entity::MailMeta& mail) {
+  return entity::TraitsOf(mail.account_kind).adds_advertising && config::GetAppBool("RemoveWebmailAdTail");
 }
 
 bool MailUtil::IsTimedMail(const entity::MailMetaPtr& mail) {

@@ -21,6 +21,7 @@ class MailUtil {
   // The mails of `mailbox` and the account's own sent mails.
   static entity::MailMetas FilterConversationMails(int64_t account, const std::string& mailbox,
                                                    const entity::MailMetas& mails);
+  static bool IsRemoveWebmailAdTail(const entity::MailMeta& mail);  // what its service adds below it is not shown
   static bool IsTimedMail(const entity::MailMetaPtr& mail);  // waits for its delivery time in the outbox or as a draft
 
   // The mails whose mailbox is (include) or is not in the set; an empty set takes all.

@@ -13,7 +13,6 @@
 #include "model/cache/photo_cache.h"
 #include "model/lookup/mail_util.h"
 #include "model/lookup/mailbox_util.h"
-#include "model/settings/config_service_manager.h"
 #include "shared/thread_manager.h"
 #include "shared/visible_text.h"
 #include "storage/app/main_storage.h"
@@ -79,8 +78,7 @@ void AddTraits(const entity::MailMetaPtr& mail, Json* json) {
   bool reply = false, reply_all = false;
   CheckReplyAllAvailable(*mail, &reply, &reply_all);
   json->Set("force_show_expired_time", qx::MailboxUtil::IsOutgoingMailboxType(type));
-  json->Set("removeWebmailADs",
-            entity::TraitsOf(mail->account_kind).adds_advertising && config::GetAppBool("RemoveWebmailAdTail"));
+  json->Set("removeWebmailADs", qx::MailUtil::IsRemoveWebmailAdTail(*mail));
   json->Set("timedMail", qx::MailUtil::IsTimedMail(mail));
   json->Set("accountType", static_cast<int>(mail->account_kind));
   json->Set("mailboxType", GetMailboxWord(type));

@@ -10,6 +10,7 @@
 #include "entity/page_html.h"
 #include "entity/part_kinds.h"
 #include "entity/visible_text.h"
+#include "model/lookup/mail_util.h"
 #include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
 #include "shared/json.h"
@@ -191,6 +192,7 @@ shared::Json MailWriteViewController::MakeMeta() const {
     const entity::MailMeta& mail = *model_.mail->meta;
     std::vector<std::string> mentions;
     const bool goes_on = model_.type >= MailWriteType::Edit;
+    meta.Set("removeWebmailADs", qx::MailUtil::IsRemoveWebmailAdTail(mail));
     meta.Set("atMe", goes_on && mail.IsAtMe());
     if (goes_on && mail.GetAts(&mentions)) meta.Set("atContacts", mentions);
     entity::MailMeta quoted = mail;

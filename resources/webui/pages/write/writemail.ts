@@ -1,5 +1,6 @@
 // The compose page: the text, the mail it answers, and the files.
 import { ask, data, expose, onLeave, ready, tell } from "../../common/bridge";
+import { AD_TAIL } from "../../common/config";
 import { byId, el } from "../../common/dom";
 import { placeCaret, readCaret } from "../../common/editor/caret";
 import { Editor, lineHeight, textOf, withFallback } from "../../common/editor/editor";
@@ -38,6 +39,7 @@ interface Compose {
     htmlContent?: string;
     caret?: number; // of a text that comes back
     atContacts?: string[]; // who is mentioned in it
+    removeWebmailADs?: boolean;
   };
 }
 
@@ -118,6 +120,8 @@ function build(): void {
     moveLongOriginal();
   });
   const answered = answers && document.querySelector(".qx-original > :last-child");
+  if (AD_TAIL && answered && meta.removeWebmailADs)
+    (below ?? editor).quietly(() => answered.querySelectorAll(AD_TAIL).forEach(tail => tail.remove()));
   if (answered) (below ?? editor).quietly(() => showHidden(answered));
   for (const one of below ? [editor, below] : [editor]) keepShapes(one.root, change => one.quietly(change));
   editor.squire.moveCursorToStart();
