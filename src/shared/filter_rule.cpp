@@ -69,8 +69,10 @@ std::optional<Json> UnknownToJson(const std::string& text) {
 }
 
 // One that has no name gets none, and keeps its rule from running: left out, it would let the rule hit more mails.
-std::optional<Json> ConditionToJson(const Condition& condition) {
-  if (condition.type == kUnknownCondition) return UnknownToJson(condition.value);
+Json ConditionToJson(const Condition& condition) {
+  if (condition.type == kUnknownCondition) {
+    if (auto json = UnknownToJson(condition.value)) return std::move(*json);
+  }
   const ConditionInfo* const info = FindCondition(condition.type);
   const bool has_match_kind = HasName(kMatchKinds, condition.match_kind);
   if (!info || !has_match_kind) {
@@ -100,9 +102,7 @@ std::optional<Json> OperationToJson(const Operation& operation) {
 
 Json Rule::ToJson() const {
   Json condition_list = Json::MakeArray(), operation_list = Json::MakeArray();
-  for (const Condition& condition : conditions) {
-    if (auto json = ConditionToJson(condition)) condition_list.Add(std::move(*json));
-  }
+  for (const Condition& condition : conditions) condition_list.Add(ConditionToJson(condition));
   for (const Operation& operation : operations) {
     if (auto json = OperationToJson(operation)) operation_list.Add(std::move(*json));
   }
@@ -128,7 +128,6 @@ bool Rule::FromJson(const Json& value) {
   conditions.clear();
   operations.clear();
   for (const Json& item : condition_list->items()) {
-    if (!item.IsObject()) continue;
     const auto info = std::ranges::find(kConditions, item.Get("type", std::string()), &ConditionInfo::name);
     Condition condition;
     const bool is_known = info != std::end(kConditions) &&

@@ -44,7 +44,8 @@ TEST(FilterRuleTest, WhatIsUnknownIsKeptAndKeepsTheRuleFromRunning) {
 
 // Such a condition is missing in a table: without it the rule would delete every mail of the sender.
 TEST(FilterRuleTest, ARuleNeverLosesAConditionOnItsWay) {
-  for (const Condition& nameless : {Condition{99, kInclude, "x"}, Condition{kRuleSubject, 99, "x"}}) {
+  for (const Condition& nameless :
+       {Condition{99, kInclude, "x"}, Condition{kRuleSubject, 99, "x"}, Condition{.value = "no object"}}) {
     Rule rule;
     rule.conditions = {{kRuleSender, kInclude, "a@b.example"}, nameless};
     rule.operations = {{kRuleDelete, ""}};
@@ -54,6 +55,16 @@ TEST(FilterRuleTest, ARuleNeverLosesAConditionOnItsWay) {
     EXPECT_EQ(rules[0].conditions.size(), 2u);
     EXPECT_FALSE(rules[0].IsUnderstood());
   }
+}
+
+TEST(FilterRuleTest, WhatIsNoConditionKeepsTheRuleFromRunning) {
+  std::vector<Rule> rules;
+  ASSERT_TRUE(ParseRules(
+      R"([{"conditions":[{"type":"sender","value":"x"},"larger than 5 MB"],"operations":[{"type":"delete"}]}])",
+      &rules));
+  ASSERT_TRUE(ParseRules(RulesToJson(rules), &rules));
+  ASSERT_EQ(rules.size(), 2u);
+  for (const Rule& rule : rules) EXPECT_FALSE(rule.IsUnderstood());
 }
 
 TEST(FilterRuleTest, ReadsNoMoreThanThereIsAndGivesEachRuleAnId) {
