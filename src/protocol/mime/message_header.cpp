@@ -159,8 +159,12 @@ void MessageHeader::GuessCharset(entity::Mail* mail) const {
 }
 
 void MessageHeader::FillAsWritten(entity::MailMeta* meta) const {
-  meta->Subject = shared::ToValidUtf8(Get("Subject"));
-  meta->Froms = entity::MailAddress(shared::ToValidUtf8(Get("From")), "");
+  constexpr size_t kEnough = 1000;
+  meta->Subject = shared::ToValidUtf8(Get("Subject").substr(0, kEnough));
+  const std::string from = shared::ToValidUtf8(shared::TrimAscii(Get("From")).substr(0, kEnough));
+  const size_t begin = from.rfind('<') + 1, end = from.find('>', begin);
+  const std::string name(shared::TrimAscii(std::string_view(from).substr(0, begin == 0 ? 0 : begin - 1)));
+  meta->Froms = entity::MailAddress(name, from.substr(begin, end - begin));
 }
 
 void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view charset) const {

@@ -421,9 +421,12 @@ TEST(MessageParser, AnswersOnceOnTheCallersThread) {
 
 TEST(MessageParser, AMessageThatEndedTheClientComesAsItsText) {
   const test::TemporaryFolder folder;
-  const std::string raw = "Subject: =?utf-8?q?Boats?=\r\nContent-Type: text/html\r\n\r\n<b>Harbour</b>";
+  const std::string raw =
+      "Subject: =?utf-8?q?Boats?=\r\nFrom: Bert <bert@example.com>\r\nContent-Type: text/html\r\n\r\n<b>Harbour</b>";
   test::BeginAfterCrash(folder / "reading", entity::GetReadingNumber(raw));
-  EXPECT_EQ(Describe(*Parse(raw, folder.path())), "=?utf-8?q?Boats?=: / 0 " + raw);
+  const auto mail = Parse(raw, folder.path());
+  EXPECT_EQ(Describe(*mail), "=?utf-8?q?Boats?=: / 0 " + raw);
+  EXPECT_EQ(mail->meta->Froms.Format(), "Bert <bert@example.com>");
   EXPECT_EQ(Describe(*Parse(raw + "s", folder.path())), "Boats: / 1 <b>Harbour</b>s");
 }
 
