@@ -56,6 +56,25 @@ page(
   start,
 );
 
+const editor = { data: { editor: { fontFamily: "Noto Sans CJK SC" } } };
+page("a signature", "/pages/signature/signature.html", editor, () => {
+  signature.resetContent({ signature: cards[0] + "<div>HARBOUR 5 <b>GATE</b> 7</div>" });
+  return start();
+});
+page("a template", "/pages/mailTemplate/mailTemplate.html", editor, () => {
+  const mark = name => `<span class="qx-macro" data-macro="${name}">MARK</span>`;
+  webui("initMailTemplate", {
+    htmlContent: `<div>DEAR ${mark("receiver")},</div><div>${mark("cursor")}</div><ol><li>ONE</li></ol><div>BYE ${mark("name")}</div>`,
+  });
+  return start();
+});
+page(
+  "an answer to a long mail", // which has an editor of its own
+  path,
+  compose({ type: "reply", reference, signature: cards[1] }, `<p>FIRST</p><p>SECOND ${picture.replace('">', "A".repeat(60000) + '">')} LINE</p><p>LAST</p>`),
+  start,
+);
+
 const blocks = /^(?:DIV|P|LI|UL|OL|BLOCKQUOTE|PRE|H[1-6]|TABLE|THEAD|TBODY|TFOOT|TR|TD|TH|HR)$/;
 const filled = /^(?:TD|TH|LI)$/; // one sees them without a text, too
 const unseen = /[\u200B\uFEFF\n]/;
@@ -100,6 +119,8 @@ function read(root) {
         end(node, i, child);
       } else if (child.nodeName === "IMG") {
         put("▣", node, i, child);
+      } else if (child instanceof Element && child.matches("[contenteditable=false]")) {
+        put("◆", node, i, child);
       } else if (child instanceof Element && child.nodeName !== "STYLE") {
         const isBlock = blocks.test(child.nodeName);
         const before = lines;
@@ -114,11 +135,13 @@ function read(root) {
   walk(root);
   return signs;
 }
+const isPiece = sign => sign === "▣" || sign === "◆"; // a picture, or the mark of a template: a click selects it
 const write = signs => signs.map(one => one.sign).join("");
 
 function look() {
   const root = document.activeElement?.closest(".writing") ?? document.getElementById("text");
   const signs = [...document.querySelectorAll(".writing:not([hidden])")].flatMap(read);
+  const own = signs.filter(one => root.contains(one.node));
   const range = getSelection().rangeCount ? getSelection().getRangeAt(0) : document.createRange();
   const count = start => {
     const place = range.cloneRange();
@@ -127,11 +150,22 @@ function look() {
   };
   const { startContainer: at, startOffset } = range;
   const around = at instanceof Element ? at : at.parentElement;
-  const beside = at instanceof Element ? [at.childNodes[startOffset], at.childNodes[startOffset - 1]] : [];
+  let holder = at instanceof Text && !at.data.replaceAll("\u200B", "") ? at : null; // holds a format open
+  while (holder && holder.parentElement.matches("b, span")) holder = holder.parentElement;
+  const beside = holder
+    ? [holder.previousSibling, holder.nextSibling]
+    : at instanceof Element
+      ? [at.childNodes[startOffset], at.childNodes[startOffset - 1]]
+      : [];
   const isWhole = one => one instanceof Element && one.matches("table, .qx-signature");
   return {
+    root,
     signs,
     text: write(signs),
+    ownSigns: own, // of this editor
+    own: write(own),
+    first: signs.indexOf(own[0]),
+    isInTable: !!around.closest("td, th"),
     isInside: !!around.closest("li, blockquote"),
     isInSignature: !!around.closest(".qx-signature"),
     besideTable: beside.some(isWhole), // where one writes on a line of its own
@@ -143,7 +177,11 @@ function look() {
 
 let before, step; // what look() has seen, and what is done next
 let copied, picked, clicked; // the text on the clipboard; the place of a picture that was clicked on; the last click
-let history, at, onlyOwn; // the texts that undoing may lead to, the place of this one, and how they are compared
+let toolUsed = 0;
+let onlyOwn; // how texts are compared
+let isBold; // what is typed next; undefined: nobody has said so
+const histories = new Map(); // of each editor: the texts that undoing may lead to, and the place of this one
+const historyOf = ({ root, own }) => histories.get(root) ?? histories.set(root, { texts: [own], at: 0 }).get(root);
 const errors = [];
 const heard = { keyup: 0, mouseup: 0, compositionend: 0 };
 for (const kind in heard) addEventListener(kind, () => setTimeout(() => ++heard[kind]), true);
@@ -151,11 +189,12 @@ addEventListener("error", event => errors.push(event.message));
 console.error = (...values) => errors.push(values.map(one => one?.stack ?? String(one)).join(" "));
 
 async function start() {
-  writeMail.cursorFocus();
+  if ("writeMail" in window) writeMail.cursorFocus();
+  else cmd.focusEditor();
   before = look();
-  history = [before.text];
-  at = 0;
+  historyOf(before);
   onlyOwn = false;
+  isBold = undefined;
   copied = null; // what was there before is seen when it is pasted
 }
 
@@ -166,7 +205,12 @@ function prepare(next) {
   for (const kind in heard) heard[kind] = 0;
   clicked = null;
   const [verb, number] = step.split(" ");
-  if (verb === "signature") writeMail.fillMailTemplate({ signature: cards[number % cards.length] });
+  if (!document.activeElement.closest(".writing")) before.root.focus(); // Shift+Tab leads out
+  if (verb === "tool") {
+    cmd[number]();
+    toolUsed = performance.now();
+  }
+  if (verb === "signature" && "writeMail" in window) writeMail.fillMailTemplate({ signature: cards[number % cards.length] });
   if (verb !== "click" && verb !== "beside") return "";
   const known = before.signs.filter(one => (one.sign === "\n") === (verb === "beside"));
   if (!known.length) return "10 300";
@@ -216,6 +260,7 @@ function foresee(after) {
   if (verb === "Control+x") return selected ? { texts: [change(from, to)], caret: from, loose } : { texts: [same] };
   if (verb === "Control+v" && copied === null) return { texts: [after], loose: true };
   if (verb === "Control+v") return { texts: [change(from, to, copied)], loose: true };
+  if (verb === "Tab") return before.isInTable || selected ? { texts: [same], loose: true } : { texts: [...insert("    ").texts, same] };
   const steps = { Left: -1, Right: 1 }[verb];
   if (!steps || selected || before.besideTable) return { texts: [same], loose: verb === "beside" }; // which may begin a line
   const { sign = " ", border } = signs[steps < 0 ? from - 1 : from] ?? {};
@@ -236,16 +281,38 @@ function differ(got, wanted) {
 }
 
 const comparable = () => (onlyOwn ? own : text => text);
-const isBack = () => comparable()(before.text) === comparable()(history[0]);
+const isBack = () => comparable()(before.own) === comparable()(historyOf(before).texts[0]);
 
 function judgeUndo(after) {
   const compare = comparable();
-  const [known, direction] = step === "Control+z" ? [history.slice(0, at), "earlier"] : [history.slice(at + 1), "later"];
-  const text = compare(after.text);
-  if (text === compare(history[at])) return "";
+  const history = historyOf(after);
+  const { texts, at } = history;
+  const [known, direction] = step === "Control+z" ? [texts.slice(0, at), "earlier"] : [texts.slice(at + 1), "later"];
+  const text = compare(after.own);
+  if (text === compare(texts[at])) return "";
   const found = step === "Control+z" ? known.map(compare).lastIndexOf(text) : known.map(compare).indexOf(text);
-  if (found < 0) return `leads to no ${direction} text: ${differ(after.text, history[at])}`;
-  at = step === "Control+z" ? found : at + 1 + found;
+  if (found < 0) return `leads to no ${direction} text: ${differ(after.own, texts[at])}`;
+  history.at = step === "Control+z" ? found : at + 1 + found;
+  return "";
+}
+
+// Of a blank at a line's start one sees nothing.
+const lettersBetween = ({ signs, from }, caret) =>
+  write(signs.slice(Math.min(from, caret), Math.max(from, caret))).trim() !== "";
+
+// Letters look as the tools say that they will, also on the lines that follow.
+function judgeBold(after) {
+  const [verb, value] = step.split(" ");
+  const was = isBold;
+  if (verb === "type" || verb === "compose") {
+    const letters = after.signs.slice(after.from - [...segments.segment(value)].length, after.from);
+    const looks = letters.map(({ node }) => getComputedStyle(node.parentElement).fontWeight >= 600);
+    isBold = looks.at(-1);
+    if (was !== undefined && looks.some(one => one !== was)) return `what was typed is ${was ? "not " : ""}bold`;
+  } else if (step === "tool setBold" && before.from === before.to) {
+    isBold = !!calls("ui.setToolbarStatus").at(-1)?.bold;
+    if (was !== undefined && isBold === was) return `the tool shows ${was ? "" : "no "}bold still`;
+  } else if (!/Enter$/.test(step)) isBold = undefined;
   return "";
 }
 
@@ -261,15 +328,17 @@ function judgeStep(after) {
   const compare = loose ? flat : step.endsWith("_") ? text => text : trimmed;
   const found = texts.findIndex(text => compare(text) === compare(after.text));
   if (found < 0) return `the text is ${differ(after.text, texts[0])}`;
-  if (!loose && after.tables !== before.tables && before.from === before.to)
+  if (!loose && after.root === before.root && after.tables !== before.tables && before.from === before.to)
     return `tables are ${after.tables}, not ${before.tables}`;
-  if (found === 0 && !loose && caret !== undefined && after.from !== caret && picked === null && !before.besideTable) {
+  if (found === 0 && !loose && caret !== undefined && lettersBetween(after, caret) && picked === null && !before.besideTable) {
     const piece = (start, end) => write(after.signs.slice(Math.max(0, start), end));
     const mark = index => JSON.stringify(`${piece(index - 8, index)}|${piece(index, index + 8)}`);
     return `the caret stands at ${mark(after.from)}, not ${mark(caret)}`;
   }
+  const format = judgeBold(after);
+  if (format) return format;
   if (clicked && after.from === after.to) {
-    if (clicked.verb === "click" && clicked.sign !== "▣" && Math.abs(after.from - clicked.index - 0.5) > 1)
+    if (clicked.verb === "click" && !isPiece(clicked.sign) && Math.abs(after.from - clicked.index - 0.5) > 1)
       return `the caret stands ${after.from - clicked.index} behind the click`;
     if (clicked.verb === "beside" && after.isInSignature) return "the caret stands in the signature";
   }
@@ -281,7 +350,8 @@ function judge() {
   if (verb === "type" && heard.keyup < value.length) return "wait";
   if (verb === "compose" && !heard.compositionend) return "wait";
   if ((verb === "click" || verb === "beside") && !heard.mouseup) return "wait";
-  if (!/^(?:type|compose|click|beside|signature)$/.test(verb) && !heard.keyup) return "wait";
+  if (verb === "tool" && performance.now() < toolUsed + 60) return "wait"; // the tools show their state a moment later
+  if (!/^(?:type|compose|click|beside|signature|tool)$/.test(verb) && !heard.keyup) return "wait";
   const after = look();
   const complaint = judgeStep(after);
   if (verb === "Control+c" || verb === "Control+x") {
@@ -289,12 +359,15 @@ function judge() {
   }
   if (after.text !== before.text && verb !== "Control+z" && verb !== "Control+y") {
     // Each letter made a text of its own.
-    const without = count => write(after.signs.slice(0, after.from - count)) + write(after.signs.slice(after.from));
-    const texts = verb === "type" ? [...value].map((_, i) => without(value.length - i)) : [];
-    history.splice(at + 1, history.length, ...texts, after.text);
-    at = history.length - 1;
+    const caret = after.from - after.first;
+    const without = count => write(after.ownSigns.slice(0, caret - count)) + write(after.ownSigns.slice(caret));
+    const steps = verb === "type" ? [...value].map((_, i) => without(value.length - i)) : [];
+    const history = historyOf(before.root === after.root ? before : after);
+    history.texts.splice(history.at + 1, history.texts.length, ...steps, after.own);
+    history.at = history.texts.length - 1;
   }
-  picked = clicked?.sign === "▣" ? clicked.index : null;
+  picked = clicked && isPiece(clicked.sign) ? clicked.index : null;
   before = after;
+  historyOf(after);
   return complaint;
 }

@@ -45,6 +45,8 @@ const std::map<std::string, Key>& GetKeys() {
       {"Control+c", {2, 'C', kCtrl}},
       {"Control+v", {3, 'V', kCtrl}},
       {"Control+a", {1, 'A', kCtrl}},
+      {"Tab", {2, kKeyTab}},
+      {"Shift+Tab", {1, kKeyTab, kShift}},
   };
   return keys;
 }
@@ -60,6 +62,9 @@ Steps MakeSteps(unsigned seed, int count) {
   choices.insert(choices.end(), 8, "click");
   choices.insert(choices.end(), 5, "beside");
   choices.insert(choices.end(), 1, "signature");
+  choices.insert(choices.end(), 3, "tool setBold");
+  for (const char* tool : {"insertUnorderedList", "insertOrderedList", "indent", "outdent"})
+    choices.push_back(std::string("tool ") + tool);
   Steps steps;
   for (int i = 0; i < count; ++i) {
     std::string step = choices[below(choices.size())];
@@ -86,7 +91,8 @@ class Typing : public testing::Test {
 
   // What is wrong after the last step that was done; "": nothing. The steps behind it go.
   std::string Do(int text, Steps* steps) {
-    EXPECT_TRUE(browser_.Open(test::PageUrl("pages/write/writemail.html?case=" + std::to_string(text))));
+    const std::string path = browser_.Eval("cases[" + std::to_string(text) + "].path");
+    EXPECT_TRUE(browser_.Open(test::PageUrl(path.substr(1) + "?case=" + std::to_string(text))));
     browser_.view->Focus();
     EXPECT_TRUE(browser_.WaitFor("result", "done"));
     for (size_t i = 0; i < steps->size(); ++i) {
@@ -174,6 +180,9 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {2, {"Control+a", "End", "type t", "signature 0"}},
       {3, {"compose 你", "Shift+Right", "compose 你"}},
       {3, {"type aa_bb", "Left", "Left", "Shift+Enter", "Backspace"}},
+      {0, {"Shift+Enter", "Tab"}},
+      {1, {"click 103", "End", "Enter", "tool setBold", "type b", "Enter", "tool setBold", "type c"}},
+      {5, {"End", "Delete"}},
   };
   for (const auto& [text, steps] : found) {
     Steps done = steps;

@@ -107,7 +107,9 @@ export function changeChosenLines(editor: Editor): void {
           return typeof value === "function" ? value.bind(squire) : value;
         },
       });
+      const hadEnd = cell?.lastChild?.nodeName === "BR";
       modifyBlocks.call(within, act);
+      if (!hadEnd && cell?.lastChild?.nodeName === "BR") cell.lastChild.remove(); // it held the emptied cell open
     };
     editor.change(() => {
       const cells = selectedCells(editor, squire.getSelection());

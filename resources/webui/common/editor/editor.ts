@@ -11,6 +11,7 @@ import { changeChosenLines } from "./blocks";
 import { makeCommands, type Commands } from "./commands";
 import { handleCopies } from "./copy";
 import { handleDrags } from "./drag";
+import { keepFormats } from "./formats";
 import { handleInsertions } from "./insert";
 import { handleKeys, removeSelected } from "./keys";
 import { edgeOfLine, elementAt, isInLine, line } from "./lines";
@@ -72,6 +73,7 @@ export class Editor {
       didError: error => console.error(error),
     });
     keepStates(this);
+    keepFormats(this);
     // Chinese goes on behind an address without a blank; letters with accents belong to it.
     this.squire.linkRegExp = new RegExp(this.squire.linkRegExp.source.replaceAll("[^\\s", "[^\\s\\u2000-\\uffff"), "i");
     handlePastedTabs(this);

@@ -2,7 +2,7 @@
 // between line ends in a cell, or beside a table.
 import type { Editor } from "./editor";
 import { removeSelected } from "./keys";
-import { elementAt, isEmpty, line } from "./lines";
+import { copyBeside, elementAt, isEmpty, line } from "./lines";
 import { keepTypeWithin } from "./paste";
 
 const blocks =
@@ -114,7 +114,11 @@ export function insertPiece(editor: Editor, piece: DocumentFragment): void {
   }
   const here = elementAt(caret.startContainer).closest(`${blocks}, td, th`)!;
   const first = takeFirstLine(piece, here);
-  if (first.length && isEmpty(here)) for (const end of here.querySelectorAll("br")) end.remove();
+  if (first.length && isEmpty(here)) {
+    // The last one only holds the empty line open in which the caret is.
+    const ends = [...here.querySelectorAll("br")];
+    if (ends.length === 1 || copyBeside(here, caret, false).querySelectorAll("br").length === 1) ends.at(-1)?.remove();
+  }
   for (const node of first) {
     caret.insertNode(node);
     caret.collapse(false);

@@ -1,8 +1,10 @@
 // The keys that change text. The engine does their work, as on every web page; here stands only what is different in a
 // mail: each is one step to undo, and tables stay what they are.
+import { el } from "../dom";
 import { crossBorder } from "./borders";
 import type { Editor } from "./editor";
 import { copyBeside, elementAt, lettersOf, line } from "./lines";
+import { takeFormatAlong } from "./formats";
 import { linkAddress } from "./links";
 import { clearCells, selectedCells } from "./table";
 
@@ -12,18 +14,31 @@ function isEdge(root: HTMLElement, range: Range, start: boolean): boolean {
   return !lettersOf(piece).trim() && !piece.querySelector("img, hr");
 }
 
-// Beside a mention, which cannot be edited, the engine would take the rest of its line, too. So for this moment it is
-// text like any other, and looks so: or what is typed next would look like a mention.
-function deleteText(editor: Editor, command: "delete" | "forwardDelete"): void {
+// With others in their places, and the selection where it was.
+function exchange({ squire }: Editor, pieces: Element[], others: Element[]): void {
+  const { startContainer, startOffset, endContainer, endOffset } = squire.getSelection();
+  pieces.forEach((piece, i) => piece.replaceWith(others[i]));
+  const range = document.createRange();
+  range.setStart(startContainer, startOffset);
+  range.setEnd(endContainer, endOffset);
+  squire.setSelection(range);
+}
+
+// Beside a mention, which cannot be edited, the engine takes the rest of the line away or breaks it twice, and of one in
+// a line that joins another it leaves mere text. So for this moment there are pictures, which it keeps as they are.
+function execute(editor: Editor, command: "delete" | "forwardDelete" | "insertParagraph" | "insertLineBreak"): void {
   const { root } = editor;
-  const marks = root.querySelectorAll("[contenteditable=false]");
+  const marks = [...root.querySelectorAll("[contenteditable=false]")];
   if (!marks.length) return void document.execCommand(command);
-  root.classList.add("deletes");
-  for (const one of marks) one.removeAttribute("contenteditable");
+  const places = marks.map((_, i) => el("img", { src: "data:,", width: 9, height: 9, data: { mark: String(i) } }));
+  exchange(editor, marks, places);
   document.execCommand(command);
-  editor.lock();
-  root.classList.remove("deletes");
-  editor.leaveMark();
+  const left = [...root.querySelectorAll<HTMLElement>("img[data-mark]")]; // copies of those
+  exchange(
+    editor,
+    left,
+    left.map(place => marks[Number(place.dataset.mark)]),
+  );
 }
 
 // The mention that the key takes as a whole.
@@ -49,7 +64,7 @@ export function removeSelected(editor: Editor): void {
     if (cells.length) clearCells(editor, cells);
     else if (range.commonAncestorContainer === root && isEdge(root, range, true) && isEdge(root, range, false))
       editor.empty();
-    else deleteText(editor, "delete");
+    else execute(editor, "delete");
     for (const cell of root.querySelectorAll("td:empty, th:empty")) cell.append(line());
     editor.keepLine();
     // One that ends right behind its table stays as it is, and the engine would write nothing there.
@@ -84,7 +99,8 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
       editor.setCaret(node, startOffset);
     }
     linkAddress(editor);
-    document.execCommand(isCode ? "insertLineBreak" : command);
+    execute(editor, isCode ? "insertLineBreak" : command);
+    takeFormatAlong(editor);
   });
 }
 
@@ -99,7 +115,7 @@ function remove(editor: Editor, forward: boolean, word: boolean): void {
       squire.setSelection(range);
     } else if (crossBorder(editor, forward)) return;
     else if (word) getSelection()!.modify("extend", forward ? "forward" : "backward", "word");
-    else return editor.change(() => deleteText(editor, forward ? "forwardDelete" : "delete"));
+    else return editor.change(() => execute(editor, forward ? "forwardDelete" : "delete"));
   }
   editor.change(() => removeSelected(editor));
 }

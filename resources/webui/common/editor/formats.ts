@@ -1,0 +1,45 @@
+// A format that is chosen without a selection holds for what is typed next, and goes on with the lines that follow.
+import type { Editor } from "./editor";
+import { isEmpty, isInLine } from "./lines";
+
+const formats = "b, strong, i, em, u, ins, s, strike, del, font, span:not([contenteditable])";
+
+// Of an empty line the end stands in the format that was. It would come again with the next line.
+function freeLineEnd({ root, squire }: Editor): void {
+  const { collapsed, startContainer } = squire.getSelection();
+  let node: Node = startContainer;
+  while (!node.nextSibling && node !== root && isInLine(node)) node = node.parentNode!;
+  const next = node.nextSibling;
+  if (!collapsed || !(next instanceof Element) || !next.matches(formats) || !isEmpty(next)) return;
+  const ends = next.querySelectorAll("br");
+  if (ends.length) next.replaceWith(...ends);
+}
+
+// Where lines stand between line ends, the engine leaves the format behind with the line.
+export function takeFormatAlong(editor: Editor): void {
+  const { startContainer: place, startOffset } = editor.squire.getSelection();
+  let format: Element | undefined;
+  let inner: Element | undefined;
+  let last = place.childNodes[startOffset - 1];
+  for (; last instanceof Element && last.matches(formats); last = last.lastChild!) {
+    const copy = last.cloneNode(false) as Element;
+    format ??= copy;
+    inner?.append(copy);
+    inner = copy;
+  }
+  if (!format || last?.nodeName !== "BR") return;
+  const text = document.createTextNode("\u200B");
+  inner!.append(text);
+  place.insertBefore(format, place.childNodes[startOffset] ?? null);
+  editor.setCaret(text, 1);
+}
+
+export function keepFormats(editor: Editor): void {
+  const { squire } = editor;
+  const { changeFormat } = squire;
+  squire.changeFormat = (...change) => {
+    changeFormat.apply(squire, change);
+    editor.quietly(() => freeLineEnd(editor));
+    return squire;
+  };
+}
