@@ -68,9 +68,6 @@ page(
     same(getComputedStyle(quoted.querySelector("p")).color, "rgb(1, 2, 3)", "its own colour");
     ok(getComputedStyle(text().firstElementChild).display !== "none", "the answer is hidden");
     ok(!/@font-face|qx-spin/.test(quoted.innerHTML), "letters and movements of the client's own");
-    quoted.append(document.createElement("div"));
-    ok(getComputedStyle(quoted.lastChild).display !== "none", "what is written below the original is hidden");
-    quoted.lastChild.remove();
     const { x, y } = text().firstElementChild.getBoundingClientRect();
     ok(!quoted.contains(document.elementFromPoint(x + 5, y + 5)), "the answer is covered");
     const sender = text().querySelector(".qx-head > *").getBoundingClientRect();
@@ -86,6 +83,8 @@ page(
     same(again.querySelectorAll("img[onerror]").length, 0, "pictures made of a style sheet");
     same([sent.attachSignDetected, sent.mailList, sent.attachmentIds], [false, [], []]);
     same(changes(), 0, "an untouched mail: changes");
+    quoted.append(document.createElement("div"));
+    ok(getComputedStyle(quoted.lastChild).display !== "none", "what is written below the original is hidden");
   },
 );
 
