@@ -1,5 +1,6 @@
 #include "engine/arrival/unwanted_folders.h"
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 
 namespace qx {
@@ -44,7 +46,37 @@ void GoOnWith(int64_t account, const std::string& id) {
   });
 }
 
+int64_t ReadLastMail(int64_t account) {
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+  return provider ? provider->GetLastMailId() : 0;
+}
+
+bool HasMailBehind(const entity::Mailbox& folder, int64_t last) {
+  std::vector<int64_t> mails;
+  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(folder.account_id);
+  return provider && provider->GetMailIdsOfMailbox(folder.Id, &mails) &&
+         std::ranges::any_of(mails, [last](int64_t id) { return id > last; });
+}
+
 }  // namespace
+
+void DeleteSeenFolder(const entity::Mailbox& folder, int priority, FolderOperationCallback done,
+                      std::function<void()> has_more) {
+  const int64_t account = folder.account_id;
+  const auto delete_it = [=] {
+    DeleteFolder(account, {.mailbox_id = folder.Id, .display_name = folder.DisplayName}, priority, done);
+  };
+  if (!CanListNewMails(folder)) return delete_it();
+  shared::PostTaskForResult(
+      shared::QX_DB, [account] { return ReadLastMail(account); },
+      [=](int64_t last) {
+        BringIntoStep(folder, priority, [=](const shared::ErrorPtr&) {
+          shared::PostTaskForResult(
+              shared::QX_DB, [=] { return HasMailBehind(folder, last); },
+              [=](bool has_mail) { has_mail ? has_more() : delete_it(); });
+        });
+      });
+}
 
 void DeleteUnwantedFolders(int64_t account) {
   shared::PostTaskForResult(

@@ -1,12 +1,20 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+
+#include "entity/mailbox.h"
+#include "model/lookup/flow_types.h"
 
 namespace qx {
 
+// The user deletes a folder with the mails that he has seen in it. Where another device has put one there since, that
+// comes, the folder stays, and `has_more` runs in place of `done`. UI thread, as below.
+void DeleteSeenFolder(const entity::Mailbox& folder, int priority, FolderOperationCallback done,
+                      std::function<void()> has_more);
+
 // Goes on with the deletion of folders that an earlier run has begun: mostly it was waiting for many mails to leave
-// them. Only empty ones go. What has come since then the user has not seen, and he can delete the folder again. UI
-// thread.
+// them. Only empty ones go. What has come since then the user has not seen, and he can delete the folder again.
 void DeleteUnwantedFolders(int64_t account);
 
 }  // namespace qx

@@ -1,3 +1,4 @@
+#include "engine/arrival/unwanted_folders.h"
 #include "engine/care/mail_size_util.h"
 #include "engine/folders/folder_service.h"
 #include "engine/folders/mailbox_util.h"
@@ -198,12 +199,16 @@ void MailFolderNode::RenameFolder() {
 void MailFolderNode::DeleteFolder() {
   const WindowId owner = GetWindow()->GetHandle();
   if (GetChildNodeCount() > 0) return ShowBox(owner, kDeleteTitle, "STRID_FOLDER_MBOX_DEL_SUB_FOLDERS");
+  AskToDelete("STRID_FOLDER_MBOX_DEL_MAILS_TOGETHER");
+}
+
+void MailFolderNode::AskToDelete(std::string_view question) {
   auto* const box = new MsgBox;
   box->SetTitleById(kDeleteTitle);
-  box->SetSubjectById("STRID_FOLDER_MBOX_DEL_MAILS_TOGETHER");
+  box->SetSubjectById(question);
   box->SetButtonTexts("STRID_FOLDER_MBOX_BTN_DEL", "", "STRID_CANCEL");
   box->SetIconType(MsgBox::kIconWarning);
-  box->ShowModal(owner, ToWeakCallback([this](int result) {
+  box->ShowModal(GetWindow()->GetHandle(), ToWeakCallback([this](int result) {
                    if (result == MsgBox::kYes) DeleteFolderWhenLeft();
                  }));
 }
@@ -214,12 +219,14 @@ void MailFolderNode::DeleteFolderWhenLeft() {
 }
 
 void MailFolderNode::DoDeleteFolder() {
-  qx::DeleteFolder(GetAccountId(), {.mailbox_id = mailbox().Id, .display_name = mailbox().DisplayName}, kPriority,
-                   [owner = GetWindow()->GetHandle()](const qx::FolderOperationInfo&, const shared::ErrorPtr& error) {
-                     if (!error) return;
-                     const bool is_cut_off = mail::MeaningOf(error) == mail::Meaning::kNoConnection;
-                     ShowBox(owner, kTips, is_cut_off ? "STRID_FOLDER_DEL_ERROR_SERVER" : "STRID_FOLDER_DEL_ERROR");
-                   });
+  const auto did_delete = [owner = GetWindow()->GetHandle()](const qx::FolderOperationInfo&,
+                                                             const shared::ErrorPtr& error) {
+    if (!error) return;
+    const bool is_cut_off = mail::MeaningOf(error) == mail::Meaning::kNoConnection;
+    ShowBox(owner, kTips, is_cut_off ? "STRID_FOLDER_DEL_ERROR_SERVER" : "STRID_FOLDER_DEL_ERROR");
+  };
+  qx::DeleteSeenFolder(mailbox(), kPriority, did_delete,
+                       ToWeakCallback([this] { AskToDelete("STRID_FOLDER_MBOX_DEL_NEW_MAILS"); }));
 }
 
 void MailFolderNode::SyncLocalFolder() {

@@ -72,6 +72,7 @@ class MailFolderNode final : public TreeNode {
   void CreateFolder(bool below);
   void RenameFolder();
   void DeleteFolder();
+  void AskToDelete(std::string_view question);
   void DeleteFolderWhenLeft();
   void DoDeleteFolder();
   void SyncLocalFolder();

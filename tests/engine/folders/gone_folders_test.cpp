@@ -95,6 +95,24 @@ class GoneFoldersTest : public UplinkFixture {
   test::IMAPRelay relay_{server_.imap_port()};
 };
 
+TEST_F(GoneFoldersTest, AMailThatAnotherDeviceHasPutThereMeanwhileIsNotDeletedUnseen) {
+  Start("ab", relay_.port());
+  const auto delete_folder = [this] {
+    std::string end;
+    DeleteSeenFolder(
+        cache::GetMailboxById(account_, "Work"), 2,
+        [&](const FolderOperationInfo&, const shared::ErrorPtr& error) { end = error ? "error" : "deleted"; },
+        [&] { end = "more"; });
+    EXPECT_TRUE(test::RunUntil([&] { return !end.empty(); }));
+    return end;
+  };
+  MoveElsewhere("INBOX", 1, "Work");
+  EXPECT_EQ(delete_folder(), "more");
+  EXPECT_EQ(Stored("Work"), "a w.");
+  EXPECT_EQ(delete_folder(), "deleted") << "now he has seen it";
+  EXPECT_EQ(Stored("Work"), "");
+}
+
 TEST_F(GoneFoldersTest, AMailOnItsWayToAGoneFolderIsNotTakenForTheOnlyCopy) {
   StartWithOldFolder("ab");
   HoldUpQueue();
