@@ -643,6 +643,29 @@ TEST_F(MailReadViewTest, NoMailStopsTheReading) {
   EXPECT_FALSE(qx::HarmfulMails::GetInstance()->Contains(other->key())) << "blamed for what another window shows";
 }
 
+// Else whoever deletes what he sees would delete another one.
+TEST_F(MailReadViewTest, WhileThePageIsBusyItDoesNotShowTheMailBefore) {
+  const auto first = Store("Lunch", "<p>Dear Anna"), second = Store("Dinner", "<p>Dear Bert");
+  const auto is_blank = [&] {
+    const platform::ImagePtr screen = test::act::Grab(window_->GetHandle());
+    constexpr int kEdge = 2;
+    for (int y = kEdge; y < screen->height() - kEdge; ++y) {
+      const uint32_t* const row = screen->pixels() + y * screen->width();
+      if (std::any_of(row + kEdge, row + screen->width() - kEdge, [&](uint32_t one) { return one != row[kEdge]; })) {
+        return false;
+      }
+    }
+    return true;
+  };
+  Show({first});
+  ASSERT_TRUE(Shows("Dear Anna") && test::RunUntil([&] { return !is_blank(); }));
+  view_->ExecuteJavaScript("for (const end = Date.now() + 3000; Date.now() < end;);");
+  Show({second});
+  EXPECT_TRUE(test::RunUntil(is_blank, 2500));
+  EXPECT_TRUE(Shows("Dear Bert"));
+  EXPECT_TRUE(test::RunUntil([&] { return !is_blank(); }));
+}
+
 TEST_F(MailReadViewTest, AFoldedMailThatStopsThePageStandsThereAsText) {
   const auto bomb = Store("Bomb", MakeBomb(), "trip"), last = Store("Dinner", "<p>Dear Bert", "trip");
   Show({last, bomb});

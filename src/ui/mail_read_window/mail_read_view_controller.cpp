@@ -108,6 +108,8 @@ void MailReadViewController::RestorePage() {
 
 void MailReadViewController::ResetView() {
   show_timer_.Stop();
+  cover_timer_.Stop();
+  view()->CoverBrowser(false);
   refresh_timer_.Stop();
   show_.Invalidate();
   show_when_ready_ = false;
@@ -207,8 +209,9 @@ void MailReadViewController::NotifyWebuiShowMail() {
   UpdateBatchSize();
   const MailReadViewData data = MakeData(model_->GetNextBatchMails());
   if (data.mails.empty()) return;
+  CoverUntilShown();
   MailReadViewHelper::PrepareMailInfos(data, traits_, show_.Bind([this](const std::string& document) {
-    ExecuteScriptWithCallback(WebUICall("showMail", document), show_.Bind([this] { view()->FindAgain(); }),
+    ExecuteScriptWithCallback(WebUICall("showMail", document), show_.Bind([this] { DidShowMails(); }),
                               kDefaultWebReadyKey);
     SetWebReady(kSessionKey);
     const entity::MailKey mail = std::exchange(stopped_by, {});  // of another set: the user has gone on
@@ -217,6 +220,25 @@ void MailReadViewController::NotifyWebuiShowMail() {
     }
     StartPreload();
   }));
+}
+
+// While the page is busy with another text it goes on showing the mails before, but every key means these already.
+void MailReadViewController::CoverUntilShown() {
+  constexpr int64_t kPatienceMs = 300;
+  paint_timer_.Stop();
+  cover_timer_.Start(kPatienceMs, [this] { view()->CoverBrowser(true); });
+}
+
+// They are in the page, and seen once it has painted them. It answers nothing before.
+void MailReadViewController::DidShowMails() {
+  constexpr int64_t kPaintMs = 30;
+  view()->FindAgain();
+  paint_timer_.Start(kPaintMs, [this] {
+    view()->ExecuteJavaScript("0", show_.Bind([this] {
+      cover_timer_.Stop();
+      view()->CoverBrowser(false);
+    }));
+  });
 }
 
 void MailReadViewController::UpdateMultiView() {
@@ -240,8 +262,9 @@ void MailReadViewController::UpdateMultiView() {
   email.Set("accountId", top->account_id);
   email.Set("mailId", top->LocalId);
   email.Set("email", MailReadViewHelper::GetAccountUser(top->account_id));
+  CoverUntilShown();
   ExecuteScriptWithCallback(WebUICall("insertViewEmail", shared::JsonWrite(email)),
-                            show_.Bind([this] { view()->FindAgain(); }), kDefaultWebReadyKey);
+                            show_.Bind([this] { DidShowMails(); }), kDefaultWebReadyKey);
   fetches_.clear();
   FetchMail(top->key());
   MailReadViewHelper::RequestPhotos({top});

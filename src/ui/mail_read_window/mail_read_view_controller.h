@@ -109,6 +109,8 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void GiveBackMemory();
   void ShowCurrentMails();
   void NotifyWebuiShowMail();
+  void CoverUntilShown();
+  void DidShowMails();
   void UpdateMultiView();
   void UpdateBatchSize();
   void TellFullScreen();
@@ -201,7 +203,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   std::map<entity::MailKey, Fetch> fetches_;
   MailPrinter printer_{this};
   platform::Timer show_timer_, refresh_timer_, reload_timer_, status_timer_, photo_timer_, calendar_timer_,
-      crash_timer_, rest_timer_;
+      crash_timer_, rest_timer_, cover_timer_, paint_timer_;
   shared::Json changed_heads_, changed_photos_;  // lists, sent together
 
   notify::MailNotificationDelegate mail_events_;

@@ -188,6 +188,10 @@ void CefWebView::EnableBrowserWindow(bool enabled) {
   if (browser_) browser_->SetInputEnabled(enabled);
 }
 
+void CefWebView::CoverBrowser(bool covered) {
+  if (browser_) browser_->SetCovered(covered);
+}
+
 void CefWebView::SetFocusToBrowser() {
   if (browser_) browser_->Focus();
 }

@@ -52,6 +52,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   void ExecuteJavaScript(const std::string& script, platform::web::WebView::ScriptResult result);  // it always comes
 
   void EnableBrowserWindow(bool enabled);  // false: no pointer, no keys
+  void CoverBrowser(bool covered);         // the page goes on unseen
   bool IsBrowserVisible() const;
   void SetFocusToBrowser();
   void SetZoom(double zoom);         // by the user. 1: as large as the window's other texts

@@ -69,6 +69,17 @@ class PageView::Widget : public QWebEngineView {
 
   void set_input_enabled(bool enabled) { input_enabled_ = enabled; }
 
+  // A page that is hidden in another way would lose the keys, and draw nothing until it is seen.
+  void SetCovered(bool covered, const QColor& color) {
+    if (!covered) return delete cover_;
+    if (cover_) return;
+    cover_ = new QWidget(this);
+    cover_->setAutoFillBackground(true);
+    cover_->setPalette(color);
+    cover_->setGeometry(rect());
+    cover_->show();
+  }
+
  protected:
   // The engine makes a new widget for its input whenever it changes the renderer.
   bool event(QEvent* event) override {
@@ -107,6 +118,11 @@ class PageView::Widget : public QWebEngineView {
       default:
         return false;
     }
+  }
+
+  void resizeEvent(QResizeEvent* event) override {
+    QWebEngineView::resizeEvent(event);
+    if (cover_) cover_->setGeometry(rect());
   }
 
   // Qt would lead it to the window, and where there is by chance the focus. A view that is hidden gives it up, too.
@@ -196,7 +212,7 @@ class PageView::Widget : public QWebEngineView {
   }
 
   const Listener listener_;
-  QPointer<QWidget> input_;
+  QPointer<QWidget> input_, cover_;
   bool input_enabled_ = true, has_files_ = false;
 };
 
@@ -222,6 +238,10 @@ void PageView::SetPage(const PagePtr& page) {
 
 void PageView::SetInputEnabled(bool enabled) {
   if (held_->widget) held_->widget->set_input_enabled(enabled);
+}
+
+void PageView::SetCovered(bool covered, const QColor& color) {
+  if (held_->widget) held_->widget->SetCovered(covered, color);
 }
 
 void PageView::LeaveWindow() {

@@ -2,6 +2,7 @@
 
 #include "platform/web/browser/page.h"
 
+class QColor;
 class QWebEngineView;
 class QWidget;
 
@@ -19,7 +20,8 @@ class PageView {
   const PagePtr& page() const { return page_; }
   void SetPage(const PagePtr& page);   // in place of the one before, which goes
   void SetInputEnabled(bool enabled);  // false: no pointer, no keys
-  void LeaveWindow();                  // hidden, for whoever still needs it
+  void SetCovered(bool covered, const QColor& color);
+  void LeaveWindow();  // hidden, for whoever still needs it
 
  private:
   class Widget;

@@ -50,6 +50,7 @@ class View final : public WebView {
   Rect ScreenRect() const override;
   void SetVisible(bool visible) override;
   void SetInputEnabled(bool enabled) override;
+  void SetCovered(bool covered) override;
   void Focus() override;
   void SetZoom(double factor) override;
   void Edit(EditCommand command) override;
@@ -354,6 +355,10 @@ void View::SetVisible(bool visible) {
 
 void View::SetInputEnabled(bool enabled) {
   if (view_) view_->SetInputEnabled(enabled);
+}
+
+void View::SetCovered(bool covered) {
+  if (view_) view_->SetCovered(covered, QColor(QRgb(options_.background)));
 }
 
 void View::Focus() {
