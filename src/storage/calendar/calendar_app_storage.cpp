@@ -10,6 +10,7 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "shared/json.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/calendar/calendar_storage.h"
@@ -59,6 +60,12 @@ void SetAnswer(const OwnAnswer& answer, Event* event) {
     const bool is_own = platform::EqualsIgnoringCase(attendee.Email, answer.address);
     if (is_own && answer.status != ical::kNotInvited) attendee.Status = answer.status;
   }
+}
+
+std::string GetAddress(int64_t account) {
+  std::string address;
+  if (auto* const provider = storage::GetAccountConfigProvider(account)) provider->GetEmail(&address);
+  return address;
 }
 
 std::string GetOrganizer(const Event& event) {
@@ -390,24 +397,48 @@ std::string CalendarAppStorage::GetCalendarName(const Event& invitation, const s
   std::vector<EventPtr> stored;
   std::string uid = invitation.Uid;
   if (!provider_ || !FindMeetingOf(invitation.GetOrganizerEmail(), sender, &uid, &stored) || stored.empty()) return {};
-  for (const int64_t account : {account_id_, int64_t{storage::kNoAccount}}) {
-    std::vector<ical::CalendarMetaPtr> calendars;
-    provider_->GetCalendars(account, storage::RowScope::kLive, &calendars);
-    const auto found = std::ranges::find(calendars, stored.front()->CalendarId, &ical::CalendarMeta::Id);
-    if (found != calendars.end()) return (*found)->DisplayName;
-  }
-  return {};
+  std::vector<ical::CalendarMetaPtr> calendars;
+  provider_->GetCalendars(storage::RowScope::kLive, &calendars);
+  const auto found = std::ranges::find(calendars, stored.front()->CalendarId, &ical::CalendarMeta::Id);
+  return found == calendars.end() ? "" : (*found)->DisplayName;
 }
 
-// Meetings of an account without a calendar of its own are in those that belong to no account.
-bool CalendarAppStorage::FindMeeting(const std::string& uid, std::vector<EventPtr>* events) {
-  std::vector<EventPtr> local;
-  if (!provider_->GetEventsByUid(account_id_, uid, events) ||
-      !provider_->GetEventsByUid(storage::kNoAccount, uid, &local)) {
-    return false;
+// Meetings of an account without a calendar of its own are in those that belong to no account. But phones have one
+// calendar for the invitations of all accounts.
+std::vector<int64_t> CalendarAppStorage::FindAccounts(const std::string& uid) {
+  const std::vector<int64_t> usual = {account_id_, storage::kNoAccount};
+  std::vector<ical::CalendarMetaPtr> calendars;
+  const auto has_meeting = [&](int64_t account) {
+    Events found;
+    return provider_->GetEventsByUid(account, uid, &found) && !found.empty();
+  };
+  if (std::ranges::any_of(usual, has_meeting)) return usual;
+  provider_->GetCalendars(storage::RowScope::kLive, &calendars);
+  for (const ical::CalendarMetaPtr& calendar : calendars) {
+    if (HasForThisAccount(calendar->AccountId, uid)) return {calendar->AccountId};
   }
-  events->insert(events->end(), local.begin(), local.end());
-  return true;
+  return usual;
+}
+
+// Not its own meeting, nor one to which that account was invited, too: then each has its own answer.
+bool CalendarAppStorage::HasForThisAccount(int64_t other, const std::string& uid) {
+  Events found;
+  if (!provider_->GetEventsByUid(other, uid, &found) || found.empty()) return false;
+  Event event{.Id = found.front()->Id};
+  const std::string address = GetAddress(other);
+  return provider_->GetEvent(&event) && event.GetAttendeeStatus(GetAddress(account_id_)) != ical::kNotInvited &&
+         !address.empty() && event.GetAttendeeStatus(address) == ical::kNotInvited &&
+         !platform::EqualsIgnoringCase(event.GetOrganizerEmail(), address);
+}
+
+bool CalendarAppStorage::FindMeeting(const std::string& uid, Events* events) {
+  events->clear();
+  return std::ranges::all_of(FindAccounts(uid), [&](int64_t account) {
+    Events found;
+    if (!provider_->GetEventsByUid(account, uid, &found)) return false;
+    events->insert(events->end(), found.begin(), found.end());
+    return true;
+  });
 }
 
 // The meeting of a stranger gets a Uid of its own here.
@@ -427,7 +458,8 @@ bool CalendarAppStorage::FindMeetingOf(const std::string& organizer, const Meeti
 
 bool CalendarAppStorage::Remove(const std::string& uid, int64_t recurrence_id) {
   if (recurrence_id == 0) {
-    return provider_->RemoveEventsByUid(account_id_, uid) && provider_->RemoveEventsByUid(storage::kNoAccount, uid);
+    return std::ranges::all_of(FindAccounts(uid),
+                               [&](int64_t account) { return provider_->RemoveEventsByUid(account, uid); });
   }
   std::vector<EventPtr> stored;
   if (!FindMeeting(uid, &stored)) return false;

@@ -34,7 +34,7 @@ struct OwnAnswer {
   int32_t status = 0;  // AttendeeStatus
 };
 
-// Brings the calendar of one account in line with what mails say of meetings. Each call is one transaction. QX_DB.
+// Brings the calendars in line with what mails of one account say of meetings. Each call is one transaction. QX_DB.
 class CalendarAppStorage {
  public:
   explicit CalendarAppStorage(int64_t account_id);
@@ -72,6 +72,8 @@ class CalendarAppStorage {
   bool ChangeMeeting(const MeetingChange& change, const Events& stored);
   ical::EventPtr Copy(int64_t stored);
   void KeepAlarms(const ical::Event& stored, ical::Event* event);
+  std::vector<int64_t> FindAccounts(const std::string& uid);  // in whose calendars it is, or would be
+  bool HasForThisAccount(int64_t other, const std::string& uid);
   bool FindMeeting(const std::string& uid, Events* events);
   bool FindMeetingOf(const std::string& organizer, const MeetingSender& sender, std::string* uid, Events* events);
   bool Remove(const std::string& uid, int64_t recurrence_id);

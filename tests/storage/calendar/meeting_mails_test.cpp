@@ -140,6 +140,33 @@ TEST_F(MeetingMailsTest, AnAnswerChangesOnlyItselfInAMeetingThatAnotherDeviceHas
   EXPECT_EQ(stored.attendees.size(), 2u);
 }
 
+// A phone has one calendar for the invitations of all accounts.
+TEST_F(MeetingMailsTest, AMeetingInTheCalendarOfAnotherAccountIsAnsweredThere) {
+  const auto get_address = [](int64_t account) {
+    std::string address;
+    EXPECT_TRUE(storage::GetAccountConfigProvider(account)->GetEmail(&address));
+    return address;
+  };
+  const int64_t other = AddAccount(entity::kPop)->account().id, calendar = AddCalendar(other);
+  const std::string own = get_address(account_->account().id);
+  const std::string guest = "\nATTENDEE;PARTSTAT=NEEDS-ACTION:mailto:";
+  for (const bool invites_both : {false, true}) {
+    const std::string invitation =
+        MakeCalendar("REQUEST", series_ + guest + own + (invites_both ? guest + get_address(other) : ""));
+    ical::Calendar there;
+    ASSERT_TRUE(there.Parse(invitation));
+    ical::Event& event = *there.events.front();
+    event.CalendarId = calendar;
+    ASSERT_TRUE(provider_->SaveEvent(&event, false));
+    ASSERT_TRUE(Answer(1, invitation, own));
+    EXPECT_EQ(CountInMarch(), invites_both ? 8u : 4u);
+    ASSERT_TRUE(provider_->GetEvent(&event));
+    EXPECT_EQ(event.GetAttendeeStatus(own), invites_both ? ical::kNeedsAction : ical::kAccepted);
+    ASSERT_TRUE(Answer(2, invitation, own));
+    EXPECT_EQ(CountInMarch(), invites_both ? 4u : 0u);
+  }
+}
+
 TEST_F(MeetingMailsTest, AChangedInvitationBeginsWithWhatTheCalendarHasNow) {
   const std::string sent = MakeCalendar("REQUEST", "DTSTART:20250303T090000Z\nDTEND:20250303T100000Z\nLOCATION:Room 7");
   const int64_t account = account_->account().id;
