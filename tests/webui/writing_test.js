@@ -584,6 +584,32 @@ page(
   },
 );
 
+page("the quotation mark before bold Western words is as narrow as others", path, { data: compose({ type: "normal" }) }, async () => {
+  const width = () => {
+    const nodes = document.createTreeWalker(text(), NodeFilter.SHOW_TEXT);
+    while (!nodes.nextNode().data.includes("“"));
+    const range = document.createRange();
+    const start = nodes.currentNode.data.indexOf("“");
+    range.setStart(nodes.currentNode, start);
+    range.setEnd(nodes.currentNode, start + 1);
+    return Math.round(range.getBoundingClientRect().width);
+  };
+  await document.fonts.ready;
+  for (const [word, begin] of [
+    ["fine", () => (type("He said “"), cmd.setBold(), type("f"), type("ine"))],
+    ["fine", () => (type("He said “fine"), getSelection().setBaseAndExtent(text().firstChild.firstChild, 9, text().firstChild.firstChild, 13), cmd.setBold())],
+    ["数据", () => (type("Excel “"), cmd.setBold(), type("数据"))],
+  ]) {
+    text().innerHTML = "<div><br></div>";
+    cmd.focusEditor();
+    getSelection().collapse(text().firstChild, 0);
+    await wait(0);
+    begin();
+    await wait(50);
+    same([text().querySelector("b").textContent.replace("\u200B", ""), width() < 10], [word, word === "fine"]);
+  }
+});
+
 page("undo and redo lead to what they change, and show it", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   text().innerHTML = `<div>甲</div>${"<div>-</div>".repeat(100)}<div>乙</div>`;

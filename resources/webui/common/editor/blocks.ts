@@ -28,21 +28,21 @@ function leaveNextLine(root: HTMLElement, range: Range): void {
   }
 }
 
-// The block of the line in which `node` stands. It gets one where there is none.
-function giveBlock(root: HTMLElement, node: Node): HTMLElement | null {
+// The block of the line in which `node` stands. It gets one where there is none, and joins the known ones.
+function giveBlock(root: HTMLElement, node: Node, known: Set<HTMLElement>): void {
   let top = node;
   while (top.parentElement !== root && isInLine(top.parentElement!)) top = top.parentElement!;
   const around = top.parentElement!;
-  if (around.matches("li, pre, tr, tbody, table")) return null;
+  if (known.has(around) || around.matches("li, pre, tr, tbody, table")) return;
   const [first, last] = [edgeOfLine(top, "previousSibling"), edgeOfLine(top, "nextSibling")];
-  if (around !== root && around.matches(rows) && !first.previousSibling && !last.nextSibling) return around;
+  if (around !== root && around.matches(rows) && !first.previousSibling && !last.nextSibling) return void known.add(around);
   const row = line();
   first.before(row);
   const piece = document.createRange();
   piece.setStartBefore(first);
   piece.setEndAfter(last);
   row.replaceChildren(piece.extractContents());
-  return row;
+  known.add(row);
 }
 
 // What stands behind `end` gets a block like this one. `start`: the end of the line above.
@@ -80,10 +80,11 @@ function giveBlocks({ root, squire }: Editor, each: boolean): void {
   leaves.currentNode = start;
   const found: Node[] = [start, end];
   while (leaves.nextNode() && leaves.currentNode !== end) if (isSeen(leaves.currentNode)) found.push(leaves.currentNode);
-  const touched = new Set(found.map(node => giveBlock(root, node)));
-  for (const row of touched) if (row) partLines(row, start, end, each);
+  const touched = new Set<HTMLElement>();
+  for (const node of found) giveBlock(root, node, touched);
+  for (const row of touched) partLines(row, start, end, each);
   squire._getRangeAndRemoveBookmark(range);
-  for (const row of touched) if (row && !row.firstChild) row.append(el("br"));
+  for (const row of touched) if (!row.firstChild) row.append(el("br"));
   squire.setSelection(range);
   squire._docWasChanged(); // it remembers what a line is
 }

@@ -20,6 +20,7 @@ import { preparePasted, readPasted, takeOutOfQuotation } from "./paste";
 import { handlePictures } from "./pictures";
 import { handlePastedTabs, handleTabs } from "./tabs";
 import { handleTableKeys, insertTable } from "./table";
+import { separateQuote } from "./quotes";
 import { ToolbarState } from "./toolbar_state";
 import { keepStates } from "./undo";
 
@@ -35,6 +36,21 @@ export const lineHeight = "1.75";
 
 // Receivers may lack the font. Behind it stand one that every system has, and one that looks like ours.
 export const withFallback = (font: string) => `${JSON.stringify(font)}, Arial, sans-serif`;
+
+function makeSquire(root: HTMLElement): Squire {
+  const squire = new Squire(root, {
+    sanitizeToDOMFragment: html => readPasted(html),
+    tagAttributes: { a: { target: "_blank" } },
+    undo: { documentSizeThreshold: 50000, undoLimit: 20 }, // it keeps the whole text for each step
+    didError: error => console.error(error),
+  });
+  // Chinese goes on behind an address without a blank; letters with accents belong to it.
+  squire.linkRegExp = new RegExp(squire.linkRegExp.source.replaceAll("[^\\s", "[^\\s\\u2000-\\uffff"), "i");
+  // Those of a page would lead to the text's ends; Return is the engine's (keys.ts).
+  for (const key of ["PageUp", "PageDown", "Enter", "Shift-Enter"]) squire.setKeyHandler(key, null);
+  squire._imageResizer.destroy(); // pictures.ts has its own
+  return squire;
+}
 
 const insideMark = ".qx-macro, .qx-at, .qx-lost";
 
@@ -66,21 +82,11 @@ export class Editor {
     handleTabs(this);
     handleKeys(this);
     handleDrags(this);
-    this.squire = new Squire(root, {
-      sanitizeToDOMFragment: html => readPasted(html),
-      tagAttributes: { a: { target: "_blank" } },
-      undo: { documentSizeThreshold: 50000, undoLimit: 20 }, // it keeps the whole text for each step
-      didError: error => console.error(error),
-    });
+    this.squire = makeSquire(root);
     keepStates(this);
     keepFormats(this);
-    // Chinese goes on behind an address without a blank; letters with accents belong to it.
-    this.squire.linkRegExp = new RegExp(this.squire.linkRegExp.source.replaceAll("[^\\s", "[^\\s\\u2000-\\uffff"), "i");
     handlePastedTabs(this);
-    // Those of a page would lead to the text's ends; Return is the engine's (keys.ts).
-    for (const key of ["PageUp", "PageDown", "Enter", "Shift-Enter"]) this.squire.setKeyHandler(key, null);
     changeChosenLines(this);
-    this.squire._imageResizer.destroy();
     handlePictures(this);
     handleCopies(this);
     this.brush = new FormatBrush(this.squire, () => this.toolbar.update());
@@ -101,7 +107,10 @@ export class Editor {
     handleInsertions(this);
     root.addEventListener("compositionend", () => this.keepLine());
     root.addEventListener("input", event => {
-      if (!(event as InputEvent).isComposing) this.keepLine();
+      const { isComposing, data } = event as InputEvent;
+      if (isComposing) return;
+      this.keepLine();
+      if (data) separateQuote(this);
     });
     this.squire.addEventListener("input", () => this.onChange());
     root.addEventListener("click", event => {

@@ -1,6 +1,7 @@
 // A format that is chosen without a selection holds for what is typed next, and goes on with the lines that follow.
 import type { Editor } from "./editor";
 import { isEmpty, isInLine } from "./lines";
+import { separateQuote } from "./quotes";
 
 const formats = "b, strong, i, em, u, ins, s, strike, del, font, span:not([contenteditable])";
 
@@ -40,6 +41,7 @@ export function keepFormats(editor: Editor): void {
   squire.changeFormat = (...change) => {
     changeFormat.apply(squire, change);
     editor.quietly(() => freeLineEnd(editor));
+    separateQuote(editor);
     return squire;
   };
 }
