@@ -140,7 +140,9 @@ const write = signs => signs.map(one => one.sign).join("");
 
 function look() {
   const root = document.activeElement?.closest(".writing") ?? document.getElementById("text");
-  const signs = [...document.querySelectorAll(".writing:not([hidden])")].flatMap(read);
+  const editors = [...document.querySelectorAll(".writing:not([hidden])")];
+  const end = one => ({ sign: "\n", node: one, offset: one.childNodes.length, shown: null, border: true });
+  const signs = editors.flatMap((one, i) => (i ? [end(editors[i - 1]), ...read(one)] : read(one)));
   const own = signs.filter(one => root.contains(one.node));
   const range = getSelection().rangeCount ? getSelection().getRangeAt(0) : document.createRange();
   const count = start => {

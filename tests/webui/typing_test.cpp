@@ -183,6 +183,9 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {0, {"Shift+Enter", "Tab"}},
       {1, {"click 103", "End", "Enter", "tool setBold", "type b", "Enter", "tool setBold", "type c"}},
       {5, {"End", "Delete"}},
+      {5, {"click 520", "Down", "Shift+Enter", "type d"}},
+      {0, {"Shift+Enter", "Delete"}},
+      {0, {"Right", "Delete", "tool outdent", "Control+z", "Backspace"}},
   };
   for (const auto& [text, steps] : found) {
     Steps done = steps;

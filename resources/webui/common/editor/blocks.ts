@@ -96,7 +96,7 @@ export function changeChosenLines(editor: Editor): void {
     if (!changes) return forEachBlock.call(squire, act, changes, range);
     editor.change(() => {
       giveBlocks(editor, false);
-      forEachBlock.call(squire, act, true);
+      forEachBlock.call(squire, act, false); // else it would save a state of its own
     });
     return squire;
   };

@@ -9,6 +9,8 @@ const partOf = (node: Node) => elementAt(node).closest(parts);
 
 // A blank line between two parts goes, or a part that has become one. There is always another to write on.
 function removeBlank(editor: Editor, blank: Element, range: Range): void {
+  const [end, another] = blank.querySelectorAll("br");
+  if (another) return editor.change(() => end.remove()); // of several lines in it
   const { previousElementSibling: above, nextElementSibling: below } = blank;
   const near = [above, below].find(row => row && !row.matches(`${parts}, table`));
   if (!near) return;

@@ -16,7 +16,8 @@ function freeLineEnd({ root, squire }: Editor): void {
   if (ends.length) next.replaceWith(...ends);
 }
 
-// Where lines stand between line ends, the engine leaves the format behind with the line.
+// Where lines stand between line ends, the engine leaves the format behind with the line. Nor does it find a place there
+// that is before a mention.
 export function takeFormatAlong(editor: Editor): void {
   const { startContainer: place, startOffset } = editor.squire.getSelection();
   let format: Element | undefined;
@@ -28,10 +29,12 @@ export function takeFormatAlong(editor: Editor): void {
     inner?.append(copy);
     inner = copy;
   }
-  if (!format || last?.nodeName !== "BR") return;
+  const next = place.childNodes[startOffset] ?? null;
+  const isBeforeMark = next instanceof Element && next.matches("[contenteditable=false]");
+  if (last?.nodeName !== "BR" || !(format || isBeforeMark)) return;
   const text = document.createTextNode("\u200B");
-  inner!.append(text);
-  place.insertBefore(format, place.childNodes[startOffset] ?? null);
+  inner?.append(text);
+  place.insertBefore(format ?? text, next);
   editor.setCaret(text, 1);
 }
 
