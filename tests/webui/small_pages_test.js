@@ -21,6 +21,10 @@ page("a signature is edited and always given back", "/pages/signature/signature.
   signature.resetContent({ signature: "" });
   signature.getContent(7);
   same(calls("ui.setSignatureContent")[1], { accountId: 7, signature: "" });
+  webui("pasteAsPlaintext", { content: "<i>" });
+  webui("alignContent", { align: "center" });
+  webui("insertTable", { row: 1, col: 2 });
+  same([document.querySelector("#text > div").style.textAlign, document.querySelectorAll("td").length], ["center", 2]);
 });
 
 page("a template keeps its marks whole", "/pages/mailTemplate/mailTemplate.html", editor, async () => {

@@ -239,7 +239,7 @@ function foresee(after) {
   const insert = text => {
     const texts = [change(from, to, text)];
     const isEmpty = [signs[from - 1], signs[from]].every(one => !one || one.sign === "\n");
-    if (text === "\n" && isEmpty && before.isInside) texts.push(same); // it leads out
+    if (text === "\n" && isEmpty && (before.isInside || before.besideTable)) texts.push(same); // it leads out
     if (before.besideTable)
       texts.push(change(from, to, `${text}\n`), change(from, to, `\n${text}`), change(from - 1, from - 1, text));
     if (picked !== null)
@@ -248,7 +248,7 @@ function foresee(after) {
   };
   const remove = (start, end) => {
     if (selected) return { texts: [change(from, to)], caret: from, loose };
-    if (start < 0 || end > signs.length) return { texts: [same] };
+    if (start < before.first || end > before.first + before.ownSigns.length) return { texts: [same] };
     const texts = [change(start, end)];
     if (signs[start].border || before.besideTable) texts.push(same);
     if (picked !== null) texts.push(change(picked, picked + 1));

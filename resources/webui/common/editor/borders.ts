@@ -13,6 +13,8 @@ function removeBlank(editor: Editor, blank: Element, range: Range): void {
   if (another) return editor.change(() => end.remove()); // of several lines in it
   const { previousElementSibling: above, nextElementSibling: below } = blank;
   const near = [above, below].find(row => row && !row.matches(`${parts}, table`));
+  const ends = blank.querySelectorAll("br");
+  if (ends.length > 1) return editor.change(() => ends[ends.length - 1].remove()); // it holds several lines
   if (!near) return;
   editor.change(() => {
     const leaves = blank.contains(range.startContainer);

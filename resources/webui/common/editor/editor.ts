@@ -62,6 +62,7 @@ export class Editor {
   readonly takesPictures: boolean;
   private readonly onChange: () => void;
   private quiet = false;
+  changes = false; // the text is no longer what the last state says
   pastes = false; // what is being inserted comes from elsewhere
 
   constructor(
@@ -150,8 +151,14 @@ export class Editor {
   // One change, and one step to undo.
   change(apply: () => void): void {
     this.quietly(() => {
+      const outer = this.changes;
       this.squire.saveUndoState();
-      apply();
+      this.changes = true;
+      try {
+        apply();
+      } finally {
+        this.changes = outer;
+      }
       this.squire._isInUndoState = false;
     });
     this.onChange();
@@ -304,6 +311,7 @@ export class Editor {
   readonly webui = {
     alignContent: ({ align }: { align: string }) => void this.squire.setTextAlignment(align),
     insertTable: ({ row, col }: { row: number; col: number }) => insertTable(this, row, col),
+    pasteAsPlaintext: ({ content }: { content: string }) => this.insertText(content),
     useSpellCheck: (on: unknown) =>
       this.quietly(() => {
         this.root.spellcheck = on === true;

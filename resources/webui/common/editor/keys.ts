@@ -88,6 +88,16 @@ function makeLineBesideTable(editor: Editor): void {
   });
 }
 
+// Between the end of a line and a mention the engine would write into the line above.
+function holdPlaceBesideMark(editor: Editor): void {
+  const { startContainer: place, startOffset } = editor.squire.getSelection();
+  const [before, next] = [place.childNodes[startOffset - 1], place.childNodes[startOffset]];
+  if (before?.nodeName !== "BR" || !(next instanceof Element && next.matches("[contenteditable=false]"))) return;
+  const text = document.createTextNode("\u200B");
+  next.before(text);
+  editor.setCaret(text, 1);
+}
+
 function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak"): void {
   editor.change(() => {
     removeSelected(editor);
@@ -101,6 +111,7 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
     linkAddress(editor);
     execute(editor, isCode ? "insertLineBreak" : command);
     takeFormatAlong(editor);
+    holdPlaceBesideMark(editor);
   });
 }
 

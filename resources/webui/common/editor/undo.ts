@@ -81,7 +81,7 @@ export function keepStates(editor: Editor): void {
   };
 
   const rememberBeginning = () => {
-    if (!squire._isInUndoState) return;
+    if (!squire._isInUndoState || editor.changes) return;
     const { startContainer, startOffset } = squire.getSelection();
     const state = squire._undoStack[squire._undoIndex].replace(beginning, "");
     squire._undoStack[squire._undoIndex] = `${state}<!--${wayTo(root, [startContainer, startOffset])}-->`;

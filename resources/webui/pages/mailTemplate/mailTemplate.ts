@@ -42,7 +42,7 @@ expose({
       editor.squire.moveCursorToStart();
       editor.forgetHistory();
     },
-    pasteAsPlaintext: unlessFixed(({ content }: { content: string }) => editor.insertText(content)),
+    pasteAsPlaintext: unlessFixed(editor.webui.pasteAsPlaintext),
   },
   groups: {
     cmd: Object.fromEntries(Object.entries(editor.commands).map(([name, command]) => [name, unlessFixed(command)])),

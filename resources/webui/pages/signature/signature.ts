@@ -34,7 +34,7 @@ function handOver(accountId: number): void {
 }
 
 expose({
-  webui: { useSpellCheck: on => editor.webui.useSpellCheck(on) },
+  webui: editor.webui,
   groups: {
     cmd: editor.commands,
     signature: {

@@ -258,7 +258,7 @@ expose({
     insertTable: value => active.webui.insertTable(value),
     useSpellCheck: on => [editor, below].forEach(one => one?.webui.useSpellCheck(on)),
     insertText: ({ content }) => active.insertText(content),
-    pasteAsPlaintext: ({ content }) => active.insertText(content),
+    pasteAsPlaintext: value => active.webui.pasteAsPlaintext(value),
     insertAtElement: insertMention,
     addHugeAttachment: ({ hugeAttachments }) =>
       files.add(
