@@ -108,6 +108,7 @@ function read(root) {
     for (const [i, child] of [...node.childNodes].entries()) {
       if (child instanceof Text) {
         for (const { segment, index } of segments.segment(child.data)) {
+          if (segment === "\u200B" && !isLine) put("", child, index); // it holds a line open
           if (unseen.test(segment)) continue;
           const shown = document.createRange();
           shown.setStart(child, index);
@@ -263,9 +264,10 @@ function foresee(after) {
   if (verb === "Control+v" && copied === null) return { texts: [after], loose: true };
   if (verb === "Control+v") return { texts: [change(from, to, copied)], loose: true };
   if (verb === "Tab") return before.isInTable || selected ? { texts: [same], loose: true } : { texts: [...insert("    ").texts, same] };
+  if (verb === "tool") return { texts: [same], loose: selected || before.besideTable };
   const steps = { Left: -1, Right: 1 }[verb];
   if (!steps || selected || before.besideTable) return { texts: [same], loose: verb === "beside" }; // which may begin a line
-  const { sign = " ", border } = signs[steps < 0 ? from - 1 : from] ?? {};
+  const { sign = " ", border } = before.ownSigns[from - before.first + (steps < 0 ? -1 : 0)] ?? {};
   return { texts: [same], caret: sign === " " || border ? undefined : from + steps };
 }
 
@@ -368,7 +370,7 @@ function judge() {
     history.texts.splice(history.at + 1, history.texts.length, ...steps, after.own);
     history.at = history.texts.length - 1;
   }
-  picked = clicked && isPiece(clicked.sign) ? clicked.index : null;
+  if (!step.startsWith("tool ")) picked = clicked && isPiece(clicked.sign) ? clicked.index : null;
   before = after;
   historyOf(after);
   return complaint;

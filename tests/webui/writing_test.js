@@ -395,6 +395,11 @@ page(
       "cells in each row after Backspace and Enter",
     );
     const [first, , third] = document.querySelectorAll("td");
+    getSelection().collapse(first.firstChild, 1);
+    press("ArrowDown");
+    ok(third.contains(getSelection().anchorNode), "the caret leaves the column");
+    for (let i = 0; i < 2; ++i) press("ArrowDown");
+    ok(!document.querySelector("table").contains(getSelection().anchorNode), "the caret stays in the table");
     getSelection().setBaseAndExtent(first.firstChild, 0, third.firstChild, 1);
     const range = document.createRange();
     press("Delete");

@@ -108,9 +108,10 @@ export function changeChosenLines(editor: Editor): void {
           return typeof value === "function" ? value.bind(squire) : value;
         },
       });
-      const hadEnd = cell?.lastChild?.nodeName === "BR";
+      const around = cell ?? editor.root;
+      const hadEnd = around.lastChild?.nodeName === "BR";
       modifyBlocks.call(within, act);
-      if (!hadEnd && cell?.lastChild?.nodeName === "BR") cell.lastChild.remove(); // it held the emptied cell open
+      if (!hadEnd && around.lastChild?.nodeName === "BR") around.lastChild.remove(); // it held the emptied text open
     };
     editor.change(() => {
       const cells = selectedCells(editor, squire.getSelection());

@@ -43,18 +43,24 @@ export const findMarks = (root: ParentNode, name: MarkName) => findOwn(root, `.q
 const piecesOf = (signature: Element) =>
   signature.textContent!.replace(/[\s\u200B]/g, "") + "\uFFFC".repeat(signature.querySelectorAll("img").length);
 
+// As it came: what the user writes into it is his own, and nobody spells the names of people and streets.
+function keepInMind(signature: HTMLElement): void {
+  signature.dataset.given ??= piecesOf(signature);
+  signature.spellcheck = false;
+}
+
 export function makeSignature(html: string): HTMLElement | null {
   const content = purify(html);
   if (!lettersOf(content).trim() && !content.querySelector("img, hr, table")) return null;
   const signature = el("div", { className: "qx-signature", style: "margin-top:18px" }, content);
-  signature.dataset.given = piecesOf(signature);
+  keepInMind(signature);
   return signature;
 }
 
 // That of a draft may come from elsewhere.
 export function keepSignatureInMind(root: HTMLElement): void {
   const signature = findSignature(root);
-  if (signature) signature.dataset.given ??= piecesOf(signature);
+  if (signature) keepInMind(signature);
 }
 
 // Has the user written into it? What he has only taken away leaves nothing of his.

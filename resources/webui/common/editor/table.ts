@@ -93,6 +93,28 @@ async function removeCells(editor: Editor, cells: HTMLTableCellElement[]): Promi
   });
 }
 
+// The engine goes on with the cell that is next in the text: a table's lines are the columns' here, and behind the last
+// one stands what follows the table.
+function moveByLine(editor: Editor, cell: HTMLTableCellElement, down: boolean): void {
+  const { squire } = editor;
+  const caret = squire.getSelection();
+  const x = (caret.getClientRects()[0] ?? elementAt(caret.startContainer).getBoundingClientRect()).left;
+  const selection = getSelection()!;
+  const step = () => selection.modify("move", down ? "forward" : "backward", "line");
+  step();
+  if (cellOf(editor, selection.anchorNode!) === cell) return;
+  const { rows } = cell.closest("table")!;
+  const next = rows[(cell.parentElement as HTMLTableRowElement).rowIndex + (down ? 1 : -1)];
+  const target = [...(next?.cells ?? [])].find(one => one.getBoundingClientRect().right > x);
+  const place = contentsOf(target ?? [...(down ? rows[rows.length - 1] : rows[0]).cells].at(down ? -1 : 0)!);
+  const line = [...place.getClientRects()].at(down ? 0 : -1);
+  const there = target && line && document.caretRangeFromPoint(x, (line.top + line.bottom) / 2);
+  if (there && target.contains(there.startContainer)) return void squire.setSelection(there);
+  place.collapse(!!target === down);
+  squire.setSelection(place);
+  if (!target) step();
+}
+
 // Whole cells ask whether their row or column goes; the Tab key leads from cell to cell.
 export function handleTableKeys(editor: Editor): void {
   editor.root.addEventListener(
@@ -108,6 +130,12 @@ export function handleTableKeys(editor: Editor): void {
         if (!cells.length) return;
         take();
         void removeCells(editor, cells);
+      } else if (/^Arrow(?:Up|Down)$/.test(event.key) && !event.shiftKey && !event.ctrlKey && !event.altKey) {
+        const cell = range.collapsed && !event.isComposing ? cellOf(editor, range.startContainer) : null;
+        if (!cell) return;
+        event.preventDefault();
+        moveByLine(editor, cell, event.key === "ArrowDown");
+        editor.showCaret();
       } else if (event.key === "Tab" && !event.ctrlKey && !event.altKey) {
         const cell = cellOf(editor, range.startContainer);
         const table = cell?.closest("table");
