@@ -21,7 +21,6 @@ class CommandRequest : public Request {
 
   void SetInOnePiece() { in_pieces_ = false; }
   size_t body_size() const { return body_.size(); }
-  size_t sent_size() const { return sent_; }  // put into units so far
 
  private:
   std::string body_;
