@@ -96,6 +96,20 @@ page(
   },
 );
 
+page("a rule says of which senders one is enough", path, {}, async () => {
+  const said = conditions => {
+    const all = conditions.map(([type, value, condition = "include"]) => ({ type, condition, value }));
+    const rule = { conditions: all, operations: [{ type: "read" }], disable: false, invalid: false };
+    webui("updateClassification", { accountId: id, classification: [rule] });
+    return document.querySelector(`[name="rule ${id} 0"]`).closest(".row").textContent;
+  };
+  webui("init", settings());
+  const one = said([["sender", "a"], ["sender", "b"], ["subject", "c"]]);
+  ok(one.includes("发件人包含“a”或“b”，主题包含“c”"), one);
+  const all = said([["sender", "a"], ["sender", "b", "notInclude"]]);
+  ok(all.includes("发件人包含“a”，发件人不包含“b”"), all);
+});
+
 page("an account with rules on its server is offered none here", path, {}, async () => {
   const offered = hasOwnRules => {
     webui("init", settings({ accounts: [{ accountId: id, email: "a@x.example", hasOwnRules }] }));

@@ -15,13 +15,18 @@ const operations: Record<string, (value: string) => string> = {
 
 const local = (settings: Settings) => settings.accounts.filter(account => account.accountId);
 
-const whenText = (rule: Rule) =>
-  rule.conditions
-    .map(
-      ({ type, condition, value }) =>
-        `${conditions[type] ?? type}${condition === "notInclude" ? "不包含" : "包含"}“${value}”`,
-    )
-    .join("，");
+// Of several senders one is enough, unless one of them is unwanted.
+function whenText({ conditions: all }: Rule): string {
+  const isSender = (at: number) => all[at]?.type === "sender";
+  const needsAll = all.some((one, i) => isSender(i) && one.condition === "notInclude");
+  return all
+    .map(({ type, condition, value }, i) => {
+      if (isSender(i) && isSender(i - 1) && !needsAll) return `或“${value}”`;
+      const what = `${conditions[type] ?? type}${condition === "notInclude" ? "不包含" : "包含"}“${value}”`;
+      return i === 0 ? what : `，${what}`;
+    })
+    .join("");
+}
 const isUnderstood = (rule: Rule) =>
   rule.conditions.every(({ type, condition = "include" }) => type in conditions && /^(i|notI)nclude$/.test(condition)) &&
   rule.operations.every(({ type }) => type in operations);
