@@ -23,6 +23,11 @@ namespace ui {
 
 // The mail that a compose window writes: made from another one by the type of writing, kept in step with the page,
 // saved and handed to the outbox. Knows no window. UI thread.
+//
+//   mail_write_controller_source.cpp   what it is made from, and the invitation that goes along
+//   mail_write_controller.cpp          files, what the page holds, drafts, another account
+//   mail_write_controller_huge.cpp     files too large for a mail
+//   mail_write_controller_send.cpp     how it leaves
 class MailWriteController final : public SupportWeakCallback {
  public:
   using Callback = std::function<void(bool ok)>;
