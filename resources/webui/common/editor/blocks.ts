@@ -46,29 +46,34 @@ function giveBlock(root: HTMLElement, node: Node, known: Set<HTMLElement>): void
 }
 
 // What stands behind `end` gets a block like this one. `start`: the end of the line above.
-function cutBehind(row: HTMLElement, end: Element, start?: Element): void {
-  const rest = contentsOf(row);
-  rest.setStartAfter(end);
+function cutBehind(row: HTMLElement, end: Element, piece: Range, start?: Element): void {
+  piece.selectNodeContents(row);
+  piece.setStartAfter(end);
   const below = row.cloneNode(false) as HTMLElement;
-  below.append(rest.extractContents());
+  below.append(piece.extractContents());
   if (isEmpty(below) && !below.querySelector("br")) return row.append(...below.childNodes); // it was the last one
   row.after(below);
-  const own = contentsOf(row);
-  if (start) own.setStartAfter(start);
-  if (!isEmpty(own.cloneContents())) end.remove(); // else it holds an empty line open
+  piece.selectNodeContents(row);
+  if (start) piece.setStartAfter(start);
+  if (!isEmpty(piece.cloneContents())) end.remove(); // else it holds an empty line open
   if (!row.matches("div")) row.style.marginBottom = below.style.marginTop = "0"; // they were one paragraph
 }
 
 // Parts the lines between the marks from those around them in their block; `each`: also from each other.
 function partLines(row: HTMLElement, start: Element, end: Element, each: boolean): void {
-  const isBehind = (one: Element, mark: Element) =>
-    (mark.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
-  const ends = [...row.querySelectorAll("br")];
-  const above = ends.filter(one => !isBehind(one, start)).length - 1;
-  const last = ends.findIndex(one => isBehind(one, end));
+  const ends = [...row.querySelectorAll("br, input")];
+  // How many ends of lines stand before the mark; -1: it is in another block.
+  const takeOut = (mark: Element) => {
+    const place = ends.indexOf(mark);
+    if (place >= 0) ends.splice(place, 1);
+    return place;
+  };
+  const above = takeOut(start) - 1;
+  const last = takeOut(end);
+  const piece = document.createRange(); // one for all: each has to follow every change
   // From below, or each cut would move all the rest.
-  for (let i = last < 0 ? ends.length - 1 : last; i >= Math.max(above, 0); --i)
-    if (each || i === above || i === last) cutBehind(row, ends[i], ends[i - 1]);
+  for (let i = last < 0 ? ends.length - 1 : Math.min(last, ends.length - 1); i >= Math.max(above, 0); --i)
+    if (each || i === above || i === last) cutBehind(row, ends[i], piece, ends[i - 1]);
 }
 
 function giveBlocks({ root, squire }: Editor, each: boolean): void {
