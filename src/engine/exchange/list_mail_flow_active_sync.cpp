@@ -22,6 +22,7 @@
 #include "model/lookup/update_cache.h"
 #include "platform/base/log.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -155,6 +156,10 @@ std::vector<storage::ServerPlace> ReadWitnesses(int64_t account, const std::vect
   return places;
 }
 
+std::string MakeUnfinishedKey(const std::string& mailbox) {
+  return "UnfinishedFolder " + mailbox;
+}
+
 bool SetTold(storage::AccountStorage* storage, const std::vector<storage::ServerPlace>& told) {
   return std::ranges::all_of(told, [&](const storage::ServerPlace& place) {
     return storage->property_provider()->DeleteProperty(place.mail_id, storage::MailPropertyProvider::kUntold);
@@ -204,9 +209,11 @@ void ListMailFlowActiveSync::ListPage() {
   const int filter = as::GetFilterTypeOverride().value_or(server->filter_type);
   lists_all_ = filter == 0;
   const auto page = std::make_shared<Page>();
+  page->is_first = !std::exchange(has_asked_, true);
   CollectionSync::Job job = MakeJob(page, lists_all_);
   job.fill = [page, filter, folder = mailbox().Id](storage::AccountStorage* storage, as::SyncCollection* wanted) {
     page->untold = ReadUntold(storage, folder);
+    storage->config_provider()->Get(MakeUnfinishedKey(folder), &page->was_unfinished);
     page->starts_over |= wanted->sync_key.empty() || wanted->sync_key == "0";
     page->key = wanted->sync_key;
     wanted->filter_type = filter;
@@ -222,6 +229,10 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
   page->has_more = answer->more_available;
   page->is_idle =
       answer->sync_key == page->key || (answer->added.empty() && answer->changed.empty() && answer->deleted.empty());
+  // A listing was broken off between two pages: the client has ended, the line, or the room on the disk. To the same
+  // key some servers tell only of mails that are here, and take the rest for told.
+  page->lacks_rest = page->is_first && page->was_unfinished && !page->starts_over && answer->added.empty();
+  if (page->lacks_rest) return true;
   const auto queued = ReadQueuedChanges(storage);
   if (!queued) return false;
   if (!page->mails.empty()) page->saved = SaveListedMails(mailbox, 0, page->mails);
@@ -261,7 +272,12 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
     return false;
   }
   page->vanished.insert(page->vanished.end(), unbound.begin(), unbound.end());
-  return storage->mailmeta_provider()->GetMailMetasByIds(page->vanished, &page->left) &&
+  const bool is_unfinished = page->has_more && !answer->added.empty();
+  const std::string key = MakeUnfinishedKey(mailbox.Id);
+  const bool is_noted =
+      is_unfinished == page->was_unfinished ||
+      (is_unfinished ? storage->config_provider()->Set(key, true) : storage->config_provider()->Remove(key));
+  return is_noted && storage->mailmeta_provider()->GetMailMetasByIds(page->vanished, &page->left) &&
          storage->mailmeta_provider()->UpdateMailStatus(page->changed) &&
          StoreVanishedMails(storage, page->vanished, page->keeps_vanished);
 }
@@ -285,6 +301,7 @@ void ListMailFlowActiveSync::Publish(const Page& page) {
 
 void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Page& page) {
   if (error) return Finish(error);
+  if (page.lacks_rest) return StartOver();
   Publish(page);
   starts_over_ |= page.starts_over;
   unseen_.insert(page.unseen.begin(), page.unseen.end());

@@ -40,6 +40,9 @@ class ListMailFlowActiveSync final : public ListMailFlow {
     bool keeps_vanished = false;               // as the user's backup
     std::vector<std::string> unseen;           // ids of mails that have changed, and are not here
     std::vector<storage::ServerPlace> untold;  // the user has moved them here, and the server says nothing of them
+    bool is_first = false;                     // of this flow
+    bool was_unfinished = false;               // the last one that was stored: the server had more mails behind it
+    bool lacks_rest = false;                   // which the server takes for told
   };
   static bool Store(const entity::Mailbox& mailbox, bool lists_all, storage::AccountStorage* storage,
                     as::SyncCollectionResult* answer, Page* page);  // QX_DB
@@ -73,8 +76,9 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   FolderTurns::Turn turn_;     // while it starts over
   std::set<int64_t> waiting_;  // changes that lacked the ids of their mails when this began
   bool starts_over_ = false;   // the folder is listed from its beginning
-  bool lists_all_ = true;      // not only the mails of the last days
-  int idle_pages_ = 0;         // one after the other
+  bool has_asked_ = false;
+  bool lists_all_ = true;  // not only the mails of the last days
+  int idle_pages_ = 0;     // one after the other
 };
 
 }  // namespace qx

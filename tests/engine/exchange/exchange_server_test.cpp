@@ -23,6 +23,7 @@
 #include "platform/base/time.h"
 #include "platform/sockets/network_monitor.h"
 #include "platform/sockets/trust.h"
+#include "platform/sql/connection.h"
 #include "storage/base/connection.h"
 #include "storage/base/damaged_databases.h"
 #include "storage/mail/load_mail.h"
@@ -171,6 +172,23 @@ TEST_F(ExchangeServerTest, AnAccountComesWithItsFoldersAndMails) {
 }
 
 // The server is a proxy, too, which finds itself under every name.
+// Of several pages; this server takes for told what it has sent once.
+TEST_F(ExchangeServerTest, AListingThatWasBrokenOffBringsTheRestTheNextTime) {
+  constexpr size_t kMails = 60;
+  for (size_t i = 0; i < kMails; ++i) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(std::to_string(i)));
+  ASSERT_FALSE(AddAccount());
+  platform::sql::Connection disk;
+  ASSERT_TRUE(disk.Open(cache::GetAccountMeta(account_)->data_path + "/mail.db"));
+  ASSERT_TRUE(
+      disk.Execute("CREATE TRIGGER [full] BEFORE INSERT ON MailMeta WHEN (SELECT COUNT(*) FROM MailMeta)>=30 "
+                   "BEGIN SELECT RAISE(ABORT,'full'); END"));
+  const auto listed = client_->Expect<ListMailCallback>();
+  ListNewMails(Folder(entity::kInbox), {}, kAllMails, 2, listed);
+  EXPECT_TRUE(std::get<0>(listed.Wait()));
+  ASSERT_TRUE(disk.Execute("DROP TRIGGER [full]"));
+  EXPECT_EQ(List(Folder(entity::kInbox)).size(), kMails);
+}
+
 TEST_F(ExchangeServerTest, AddressAndPasswordFindTheServer) {
   client_.reset();
   const std::string proxy = "--qx-proxy-server=http:127.0.0.1:" + std::to_string(sogo_->port());
