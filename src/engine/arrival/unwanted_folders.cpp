@@ -46,11 +46,6 @@ void GoOnWith(int64_t account, const std::string& id) {
   });
 }
 
-int64_t ReadLastMail(int64_t account) {
-  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
-  return provider ? provider->GetLastMailId() : 0;
-}
-
 bool HasMailBehind(const entity::Mailbox& folder, int64_t last) {
   std::vector<int64_t> mails;
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(folder.account_id);
@@ -60,22 +55,28 @@ bool HasMailBehind(const entity::Mailbox& folder, int64_t last) {
 
 }  // namespace
 
-void DeleteSeenFolder(const entity::Mailbox& folder, int priority, FolderOperationCallback done,
+void ReadLastMail(int64_t account, std::function<void(int64_t id)> done) {
+  shared::PostTaskForResult(
+      shared::QX_DB,
+      [account] {
+        storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
+        return provider ? provider->GetLastMailId() : 0;
+      },
+      std::move(done));
+}
+
+void DeleteSeenFolder(const entity::Mailbox& folder, int64_t last_seen, int priority, FolderOperationCallback done,
                       std::function<void()> has_more) {
-  const int64_t account = folder.account_id;
   const auto delete_it = [=] {
-    DeleteFolder(account, {.mailbox_id = folder.Id, .display_name = folder.DisplayName}, priority, done);
+    const FolderOperationInfo info{.mailbox_id = folder.Id, .display_name = folder.DisplayName};
+    DeleteFolder(folder.account_id, info, priority, done);
   };
   if (!CanListNewMails(folder)) return delete_it();
-  shared::PostTaskForResult(
-      shared::QX_DB, [account] { return ReadLastMail(account); },
-      [=](int64_t last) {
-        BringIntoStep(folder, priority, [=](const shared::ErrorPtr&) {
-          shared::PostTaskForResult(
-              shared::QX_DB, [=] { return HasMailBehind(folder, last); },
-              [=](bool has_mail) { has_mail ? has_more() : delete_it(); });
-        });
-      });
+  BringIntoStep(folder, priority, [=](const shared::ErrorPtr&) {
+    shared::PostTaskForResult(
+        shared::QX_DB, [=] { return HasMailBehind(folder, last_seen); },
+        [=](bool has_mail) { has_mail ? has_more() : delete_it(); });
+  });
 }
 
 void DeleteUnwantedFolders(int64_t account) {

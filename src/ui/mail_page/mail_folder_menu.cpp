@@ -203,6 +203,7 @@ void MailFolderNode::DeleteFolder() {
 }
 
 void MailFolderNode::AskToDelete(std::string_view question) {
+  qx::ReadLastMail(GetAccountId(), ToWeakCallback([this](int64_t id) { last_seen_ = id; }));
   auto* const box = new MsgBox;
   box->SetTitleById(kDeleteTitle);
   box->SetSubjectById(question);
@@ -225,7 +226,7 @@ void MailFolderNode::DoDeleteFolder() {
     const bool is_cut_off = mail::MeaningOf(error) == mail::Meaning::kNoConnection;
     ShowBox(owner, kTips, is_cut_off ? "STRID_FOLDER_DEL_ERROR_SERVER" : "STRID_FOLDER_DEL_ERROR");
   };
-  qx::DeleteSeenFolder(mailbox(), kPriority, did_delete,
+  qx::DeleteSeenFolder(mailbox(), last_seen_, kPriority, did_delete,
                        ToWeakCallback([this] { AskToDelete("STRID_FOLDER_MBOX_DEL_NEW_MAILS"); }));
 }
 

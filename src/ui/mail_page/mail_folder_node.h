@@ -79,6 +79,7 @@ class MailFolderNode final : public TreeNode {
 
   MailFolderObject item_;
   int64_t unread_ = 0;
+  int64_t last_seen_ = 0;  // the newest mail of the account when the user was asked whether the folder is to go
   bool highlighted_ = false, invalid_ = false, drop_accepted_ = false;
   WeakReference<MailFolderNode> hidden_selection_;
 

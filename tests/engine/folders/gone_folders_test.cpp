@@ -97,18 +97,26 @@ class GoneFoldersTest : public UplinkFixture {
 
 TEST_F(GoneFoldersTest, AMailThatAnotherDeviceHasPutThereMeanwhileIsNotDeletedUnseen) {
   Start("ab", relay_.port());
-  const auto delete_folder = [this] {
+  int64_t last_seen = 0;
+  const auto delete_folder = [&] {
     std::string end;
     DeleteSeenFolder(
-        cache::GetMailboxById(account_, "Work"), 2,
+        cache::GetMailboxById(account_, "Work"), last_seen, 2,
         [&](const FolderOperationInfo&, const shared::ErrorPtr& error) { end = error ? "error" : "deleted"; },
         [&] { end = "more"; });
     EXPECT_TRUE(test::RunUntil([&] { return !end.empty(); }));
     return end;
   };
+  const auto ask = [&] {
+    ReadLastMail(account_, [&](int64_t id) { last_seen = id; });
+    EXPECT_TRUE(test::RunUntil([&] { return last_seen != 0; }));
+  };
+  ask();
   MoveElsewhere("INBOX", 1, "Work");
   EXPECT_EQ(delete_folder(), "more");
   EXPECT_EQ(Stored("Work"), "a w.");
+  last_seen = 0;
+  ask();
   EXPECT_EQ(delete_folder(), "deleted") << "now he has seen it";
   EXPECT_EQ(Stored("Work"), "");
 }
