@@ -13,6 +13,8 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_meaning.h"
+#include "shared/thread_manager.h"
+#include "storage/base/disk_error.h"
 
 namespace qx {
 namespace {
@@ -76,10 +78,21 @@ size_t MailNotificationFlow::CountAtOnce() const {
 
 void MailNotificationFlow::DidBringIntoStep(const entity::Mailbox& mailbox, const shared::ErrorPtr& error) {
   DidHear(error);
+  if (storage::IsDiskAtFault(error)) TryLater(mailbox);
   stepping_.erase(mailbox.Id);
   if (!mail::IsSignInError(error)) return Next();
   LOG(WARNING) << mailbox << " Abort.";
   Finish();
+}
+
+// The disk may have room again long before the next poll.
+void MailNotificationFlow::TryLater(const entity::Mailbox& mailbox) {
+  constexpr int64_t kPauseMs = 30'000;
+  const auto fetch = [mailbox] {
+    if (!cache::GetAccountMeta(mailbox.account_id)) return;
+    FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(mailbox.account_id, false, {mailbox});
+  };
+  shared::PostDelayedTask(shared::QX_MAIN, fetch, kPauseMs);
 }
 
 void MailNotificationFlow::GoFurther() {

@@ -27,6 +27,7 @@ class MailNotificationFlow final : public MissionComplete {
   bool StartNext();  // false: there is none, or those that run are enough
   size_t CountAtOnce() const;
   void DidBringIntoStep(const entity::Mailbox& mailbox, const shared::ErrorPtr& error);
+  static void TryLater(const entity::Mailbox& mailbox);
   void GoFurther();
   void LookForChanges(bool everywhere);
   void DidLookForChanges(bool everywhere, const shared::ErrorPtr& error, const entity::Mailboxes& changed);

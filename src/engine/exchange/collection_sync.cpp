@@ -46,7 +46,8 @@ std::set<MailboxKey>& GetHeardFolders() {
   return platform::Lazy<HeardFolders>::Get()->folders;
 }
 
-shared::ErrorPtr MakeStorageError() {
+shared::ErrorPtr MakeStorageError(const shared::ErrorPtr& disk_error = nullptr) {
+  if (disk_error) return disk_error;
   return shared::MakeDatabaseError(0, "ErrorDomainActiveSync", "The answer of the server cannot be stored.");
 }
 
@@ -187,15 +188,16 @@ void CollectionSync::Store(const std::shared_ptr<as::SyncResponse>& response) {
   const auto store = [job = job_, response, first_key = first_key_, takes_key] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(job->mailbox.account_id);
     as::SyncCollectionResult& answer = response->collections[0];
-    return storage && storage->ExecuteInTransaction([&] {
+    const bool stored = storage && storage->ExecuteInTransaction([&] {
       const std::string& key = answer.sync_key.empty() ? first_key : answer.sync_key;
       return (!job->store || job->store(storage, &answer)) &&
              (key.empty() || !takes_key || storage->mailbox_provider()->UpdateActiveSyncKey(job->mailbox.Id, key));
     });
+    return stored ? nullptr : MakeStorageError(storage ? storage->GetLastError() : nullptr);
   };
-  const bool posted = shared::PostTaskForResult(shared::QX_DB, store, weak_.Bind([this](bool stored) {
-    if (stored && IsListing()) GetHeardFolders().insert(job_->mailbox);
-    End(stored ? nullptr : MakeStorageError());
+  const bool posted = shared::PostTaskForResult(shared::QX_DB, store, weak_.Bind([this](const shared::ErrorPtr& error) {
+    if (!error && IsListing()) GetHeardFolders().insert(job_->mailbox);
+    End(error);
   }));
   if (!posted) End(MakeNoAccountError(kName));
 }

@@ -218,12 +218,14 @@ ListMailFlowPOP::Saved ListMailFlowPOP::SavePendingMails(int64_t account, const 
         ++saved.recognised;
       } else if (SaveReceivedMail(account, mail)) {
         saved.mails.push_back(mail);
+      } else if (!saved.disk_error) {
+        saved.disk_error = storage->GetLastError();
       }
     }
     ApplyRules(saved.mails, not_to_forward, &rules);
     return storage->search_provider()->IndexMails({saved.mails.begin(), saved.mails.end()});
   });
-  if (!committed) return {};
+  if (!committed) return {.disk_error = saved.disk_error ? saved.disk_error : storage->GetLastError()};
   rules.Commit();
   return saved;
 }
@@ -283,7 +285,8 @@ void ListMailFlowPOP::DidSaveMails(size_t count, const Saved& result) {
   count -= result.recognised;
   if (saved.size() < count) {
     LOG(ERROR) << count << " mails attempt to save but " << saved.size() << " finally saved.";
-    error_ = shared::MakeDatabaseError(0, kName, "Received mails cannot be stored.");
+    error_ =
+        result.disk_error ? result.disk_error : shared::MakeDatabaseError(0, kName, "Received mails cannot be stored.");
     // One mail may be at fault; when the next ones fail, too, it is the disk.
     if (saved.empty() && ++failed_saves_ == 2) queue_.clear();
   }

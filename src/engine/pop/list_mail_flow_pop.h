@@ -34,6 +34,7 @@ class ListMailFlowPOP final : public ListMailFlow {
   struct Saved {
     size_t recognised = 0;
     Mails mails;  // those that were stored, as the rules left them
+    shared::ErrorPtr disk_error;
   };
   // QX_DB.
   static Saved SavePendingMails(int64_t account, const Mails& mails, const Uids& on_server, const Uids& not_to_forward);
