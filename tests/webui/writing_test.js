@@ -332,6 +332,7 @@ page(
     const first = document.querySelector(".qx-original p");
     first.closest("[contenteditable]").focus();
     getSelection().collapse(first.firstChild, 3);
+    writeMail.cursorFocus(); // the window was ready late
     type("插");
     ok(!text().contains(first), "the engine reads the whole original with each letter above it");
     cmd.setBold();

@@ -236,7 +236,7 @@ function insertMention({ name, email }: { name: string; email: string }): void {
   });
 }
 
-let typed = false, // by the user
+let begun = false, // has the user, by key or click, wherever he is now?
   placed = false, // the caret
   fills = false; // a template, which is one step to undo with its values and the place of the caret
 
@@ -244,10 +244,10 @@ build();
 const ahead = takeTyped();
 editor.squire.focus(); // for the next letter
 if (ahead) editor.insertText(ahead);
-typed = ahead !== "";
+begun = ahead !== "";
+for (const kind of ["input", "pointerdown"]) byId("page").addEventListener(kind, () => (begun = true), true);
 writeAtOnce(() => active);
 text.addEventListener("input", event => {
-  typed = true;
   if ((event as InputEvent).data?.endsWith("@")) offerContacts();
 });
 handleGround(editor, byId("page"));
@@ -298,7 +298,7 @@ expose({
       },
       cursorFocus: () => {
         // Who has begun to write before the window was ready goes on where he is.
-        if (meta.caret || (typed && !placed)) editor.squire.focus();
+        if (meta.caret || (begun && !placed)) active.squire.focus();
         else focusCursorMark(editor);
         meta.caret = 0;
         placed = true;
