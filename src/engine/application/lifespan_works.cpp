@@ -147,7 +147,8 @@ void DoInitWorkOnMailThread(const InitializationWorkCallbackPtr&) {
 
 void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
   if (const std::string fault = FindFaultOfFolders(); !fault.empty()) return callback->Done(false, fault);
-  platform::CrashMark::Open(platform::JoinPath(shared::GetPath(shared::paths::DIR_DATA), "reading"));
+  // The data may lie in a folder of the user's, beside a file of that name.
+  platform::CrashMark::Open(platform::JoinPath(shared::GetPath(shared::paths::DIR_ROOT), "reading"));
   const bool opened = storage::MainStorage::GetInstance()->Initialize() && LoadClientId() &&
                       storage::ContactsStorage::GetInstance()->Initialize() &&
                       storage::CalendarStorage::GetInstance()->Initialize();
