@@ -5,7 +5,6 @@
 #include "model/lookup/calendar_sync_error.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
-#include "storage/calendar/calendar_app_storage.h"
 
 namespace qx {
 
@@ -21,7 +20,6 @@ void CalendarRun::Finish(const shared::ErrorPtr& error) {
   ui::SetCalendarSyncError(account_, error);
   notify::CalendarNotification::GetList()->Notify(&notify::CalendarNotification::Observer::OnCalendarsSynced, account_,
                                                   error);
-  shared::RunCalendarChangedHook();
   FlowManager::GetInstance()->Get<ReminderFlow>()->Start();
   for (const SyncCalendarCallback& callback : callbacks) {
     if (callback) callback(error);

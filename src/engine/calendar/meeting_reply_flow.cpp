@@ -56,10 +56,7 @@ void MeetingReplyFlow::DidStoreReply(const Stored& stored) {
   }
   shared::RunCalendarChangedHook();
   FlowManager::GetInstance()->Get<ReminderFlow>()->Start();
-  for (const cache::AccountInfoPtr& each : cache::GetAccounts()) {  // it may be in the calendar of another one
-    const bool has_calendar = each->config.EnableCalendar && each->config.CalendarConfig;
-    if (has_calendar || each->meta.id == account_) GetServices().calendars->SyncLater(each->meta.id);
-  }
+  GetServices().calendars->SyncLater(account_);
   const std::shared_ptr<entity::Mail> mail =
       MakeMeetingReplyMail(*account, *stored.invitation, reply_, stored.is_of_stranger);
   if (!mail) {

@@ -84,7 +84,8 @@ class CalendarAppStorage {
   storage::CalendarProvider* const provider_;  // null: the database is not open
 };
 
-// The windows that show events load them again. Installed once; both on the UI thread.
+// Mails have changed events: the windows load them again, and the servers get them. Installed once; both on the UI
+// thread.
 void SetCalendarChangedHook(std::function<void()> hook);
 void RunCalendarChangedHook();
 

@@ -178,8 +178,10 @@ void MainWindowNotifications::ListenToCalendars() {
     CalendarUtil::ReloadCalendars();
     CalendarUtil::NotifySettingsCalendars();
   };
-  shared::SetCalendarChangedHook(
-      [] { CalendarUtil::Refresh(CalendarUtil::kRefreshAll); });  // mails have changed events
+  shared::SetCalendarChangedHook([] {  // perhaps in the calendar of another account
+    CalendarUtil::Refresh(CalendarUtil::kRefreshAll);
+    for (const int64_t account : CalendarUtil::GetCalendarAccounts()) CalendarUtil::SyncAccountCalendars(account, true);
+  });
 }
 
 void MainWindowNotifications::RegenerateReminders() {
