@@ -82,7 +82,10 @@ std::vector<std::string> GetNamedHosts(std::string_view text) {
 std::string FindHiddenHost(std::string_view link_text, std::string_view url) {
   constexpr size_t kLongest = 4096;
   if (!HasScheme(url)) return {};
-  const std::vector<std::string> named = GetNamedHosts(link_text.substr(0, kLongest));
+  const std::string text(link_text.substr(0, kLongest));
+  std::vector<std::string> named = GetNamedHosts(text);
+  // It can be written from its end and shown the other way round.
+  if (named.empty()) named = GetNamedHosts(std::string(text.rbegin(), text.rend()));
   const std::string host = GetHost(url);
   const auto is_same = [&](const std::string& name) { return IsHostOf(host, name) || IsHostOf(name, host); };
   if (named.empty() || host.empty() || std::ranges::any_of(named, is_same)) return {};

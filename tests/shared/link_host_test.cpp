@@ -14,6 +14,7 @@ TEST(LinkHostTest, ALinkThatSaysAnotherAddressIsFound) {
       {"\u201Chttps://mybank.example\u201D", kEvil, "evil.test"},
       {"ht\u200Btps://mybank.example (safe)", kEvil, "evil.test"},
       {"\uFF48ttps\uFF1A//mybank.example", kEvil, "evil.test"},
+      {"\u202Eelpmaxe.knabym.www", kEvil, "evil.test"},
       {"https://mybank.example", "https://mybank.example@evil.test/", "evil.test"},
       {"https://mybank.example", "https:\\\\evil.test\\mybank.example", "evil.test"},
       {"https://mybank.example", "https://mybank.example.evil.test/", "mybank.example.evil.test"},

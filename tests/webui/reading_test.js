@@ -40,6 +40,9 @@ page("a hostile mail reaches neither the page nor the bridge", viewer, { answers
     [["https://shop.example/?a=1&b=2", "https://bank.example"]], // as it is seen
   );
   ok(calls("ui.webviewLinkClicked").length <= 2, "more links than clicks");
+  inside.getElementById("link").dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true }));
+  openMenuLink();
+  same(calls("ui.webviewLinkClicked").at(-1).text, "https://bank.example", "opened by the menu");
 });
 
 page("a mail that its own styles hide is read without them", viewer, { answers: quiet }, async () => {

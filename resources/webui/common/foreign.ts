@@ -148,22 +148,31 @@ export const openLink: OpenLink = (url, text) => tell("ui.webviewLinkClicked", {
 
 // The policy refuses a navigation by showing an error page in place of the mail, so none may begin.
 export function guardLinks(inside: Document | ShadowRoot, onLink: OpenLink): void {
-  const take = (event: Event) => {
-    const target = event.target as Element;
-    // The engine's boxes for these would ask in the name of the client.
-    if (target.matches?.("input[type=file], input[type=color]")) return event.preventDefault();
-    const link = target.closest?.("a[href], area[href]");
-    if (!link) return;
-    event.preventDefault();
+  const findLink = (event: Event) => (event.target as Element).closest?.("a[href], area[href]");
+  const follow = (link: Element) => {
     const href = link.getAttribute("href")!;
     if (href.startsWith("#")) {
       const name = decodeURIComponent(href.slice(1));
       const goal = name && (inside.getElementById(name) ?? inside.querySelector(`[name="${CSS.escape(name)}"]`));
       if (goal) goal.scrollIntoView({ block: "start" });
-    } else if ((event as MouseEvent).button < 2) {
+    } else {
       onLink((link as HTMLAnchorElement).href, readSeen(link));
     }
   };
+  const take = (event: Event) => {
+    // The engine's boxes for these would ask in the name of the client.
+    if ((event.target as Element).matches?.("input[type=file], input[type=color]")) return event.preventDefault();
+    const link = findLink(event);
+    if (!link) return;
+    event.preventDefault();
+    if ((event as MouseEvent).button < 2) follow(link);
+  };
+  // What native code's menu opens takes the same road.
+  const remember = (event: Event) => {
+    const link = findLink(event);
+    Object.assign(window, { openMenuLink: () => link && follow(link) });
+  };
+  inside.addEventListener("contextmenu", remember, true);
   inside.addEventListener("click", take, true);
   inside.addEventListener("auxclick", take, true);
   inside.addEventListener("submit", event => event.preventDefault(), true);

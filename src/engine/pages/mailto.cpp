@@ -28,6 +28,7 @@ class Recipients {
       entity::MailAddress address = entity::ParseMailAddress(shared::KeepVisible(Decode(piece)));
       if (address.empty()) continue;
       if (address.mail.empty()) std::swap(address.mail, address.name);
+      address.name.clear();  // links have none, but for those that hide to whom the mail would go
       addresses->push_back(std::move(address));
       ++count_;
     }

@@ -15,6 +15,7 @@
 #include "ui/utils/file_dialogs.h"
 #include "ui/webview/cef_web_view.h"
 #include "ui/webview/page_link.h"
+#include "ui/webview/page_script.h"
 #include "ui/webview/selection_translate_window.h"
 #include "ui/webview/spell_check.h"
 
@@ -64,6 +65,12 @@ void SaveImage(const MenuInfo& info) {
   } else if (info.view && info.view->GetBrowser()) {
     info.view->GetBrowser()->Download(info.address, path, done);
   }
+}
+
+// The page that shows a mail knows what of the link's text can be seen, and whether the mail is a forgery.
+void OpenLink(const MenuInfo& info) {
+  if (info.write_mode || !info.view) return OpenPageLink(GetWindowOf(info), info.address, info.link_text);
+  info.view->ExecuteJavaScript(PageCall("openMenuLink"));
 }
 
 // Files and pictures of the clipboard take the road of the key.
@@ -161,7 +168,7 @@ void MailContextMenuHandler::MenuSelectedCallback(const MenuInfo& info, const st
                                                   const std::string& value) {
   if (item == "enable_spell_check") return EnableSpellCheck(value == "enable");
   if (item == "save_as") return SaveImage(info);
-  if (item == "open_link") return OpenPageLink(GetWindowOf(info), info.address, info.link_text);
+  if (item == "open_link") return OpenLink(info);
   if (item == "translate") {
     return SelectionTranslateWindow::ShowWindowAndTrans(GetWindowOf(info), {info.x, info.y}, info.selected_text);
   }

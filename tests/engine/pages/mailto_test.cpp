@@ -7,7 +7,7 @@ namespace {
 
 std::string Join(const entity::AddressList& list) {
   std::string text;
-  for (const entity::MailAddress& address : list) text += (text.empty() ? "" : " ") + address.mail;
+  for (const entity::MailAddress& address : list) text += (text.empty() ? "" : " ") + address.Format();
   return text;
 }
 
