@@ -3,6 +3,7 @@
 #include "entity/ical_zone.h"
 #include "entity/mail_json.h"
 #include "platform/base/time.h"
+#include "shared/visible_text.h"
 
 namespace shared {
 
@@ -42,7 +43,8 @@ Json CalendarEventToJson(const ical::Event& event, const std::string& untitled) 
   json.Set("eventId", Json::Number(event.Id));
   json.Set("calendarId", Json::Number(event.CalendarId));
   if (event.OriginalID != 0) json.Set("seriesId", Json::Number(event.OriginalID));
-  json.Set("subject", event.Summary.empty() ? untitled : event.Summary);
+  const std::string title = KeepVisibleLine(event.Summary);
+  json.Set("subject", title.empty() ? untitled : title);
   json.Set("dttimestamp", FormatUtcTime(event.TimeStamp));
   if (event.Status == ical::kCancelledEvent) json.Set("cancelled", true);
   if (event.SelfAttendeeStatus == ical::kNeedsAction) json.Set("unanswered", true);

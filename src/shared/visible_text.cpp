@@ -19,6 +19,12 @@ bool IsBlankLetter(char32_t c) {
   return c == 0x115F || c == 0x1160 || c == 0x2800 || c == 0x3164 || c == 0xFFA0;
 }
 
+// These stand above and below the letter before them.
+bool IsMark(char32_t c) {
+  const int8_t type = u_charType(static_cast<UChar32>(c));
+  return type == U_NON_SPACING_MARK || type == U_ENCLOSING_MARK;
+}
+
 bool IsSeen(char32_t c) {
   return !IsWhitespace(c) && !u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
 }
@@ -26,10 +32,14 @@ bool IsSeen(char32_t c) {
 }  // namespace
 
 std::string KeepVisible(std::string_view text) {
+  constexpr int kMostMarks = 6;  // more would cover the lines around
   std::string visible;
+  int marks = 0;
   for (size_t i = 0; i < text.size();) {
     const char32_t c = NextCharacter(text, &i);
     if (IsRemoved(c)) continue;
+    marks = IsMark(c) ? marks + 1 : 0;
+    if (marks > kMostMarks) continue;
     const bool is_blank = c < 0x20 || (c >= 0x7F && c < 0xA0) || IsBlankLetter(c);
     AppendCharacter(is_blank ? U' ' : c, &visible);
   }

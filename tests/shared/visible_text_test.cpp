@@ -10,6 +10,7 @@ TEST(VisibleTextTest, NothingHidesOrTurnsTheTextOfAName) {
       {"invoice\u202Efdp.exe", "invoicefdp.exe"},
       {"\u2066Anna\u2069 K\u00ADeller\u200B", "Anna Keller"},
       {" two\r\nlines ", "two  lines"},
+      {"H\u0316\u0317\u0318\u0319\u0300\u0301\u0302\u0303i", "H\u0316\u0317\u0318\u0319\u0300\u0301i"},
       {"\u3164\u2800\u3000\u00A0\u115F", ""},
       {"\u200E\u200D\uFE0F", ""},
       {"\u062E\u0627\u0646\u0647\u200C\u0647\u0627", "\u062E\u0627\u0646\u0647\u200C\u0647\u0627"},

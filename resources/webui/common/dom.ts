@@ -121,5 +121,13 @@ export function fileIcon(name: string): HTMLElement {
   return element;
 }
 
+// How it ends says what a file is, so a long name is cut before that.
+export function fileName(name: string): HTMLElement {
+  const longestEnding = 12;
+  const dot = name.lastIndexOf(".");
+  const end = dot > 0 && name.length - dot <= longestEnding ? dot : name.length;
+  return el("span.name", null, el("span", null, name.slice(0, end)), el("span", null, name.slice(end)));
+}
+
 // The second frame begins when the first has been painted.
 export const afterPaint = (work: () => void) => requestAnimationFrame(() => requestAnimationFrame(work));

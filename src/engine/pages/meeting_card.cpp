@@ -7,6 +7,7 @@
 #include "platform/base/time.h"
 #include "shared/json.h"
 #include "shared/text.h"
+#include "shared/visible_text.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/calendar_app_storage.h"
 #include "storage/calendar/meeting_mails.h"
@@ -32,7 +33,8 @@ const char* GetMethodName(int32_t method) {
 
 Json MakePerson(const ical::Attendee& person) {
   Json json = Json::MakeObject();
-  json.Set("name", person.Name);
+  const std::string name = shared::KeepVisibleLine(person.Name);
+  json.Set("name", shared::NamesOtherAddress(name, person.Email) ? person.Email : name);
   json.Set("email", person.Email);
   return json;
 }
@@ -135,14 +137,14 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::vector<
   Json json = Json::MakeObject();
   json.Set("method", GetMethodName(calendar.method));
   json.Set("uid", event.Uid);
-  json.Set("subject", event.Summary);
+  json.Set("subject", shared::KeepVisibleLine(event.Summary));
   json.Set("time", shared::FormatEventTime(event));
   if (half_days) json.Set("halfDays", true);
   json.Set("startDate", event.DTStart);
   json.Set("endDate", event.GetEndTime());
   json.Set("allDay", event.AllDay);
   json.Set("repeats", event.IsRecurring());
-  json.Set("location", event.Location);
+  json.Set("location", shared::KeepVisibleLine(event.Location));
   json.Set("description", event.Description);
   json.Set("organizer", MakePerson(organizer));
   json.Set("isOrganizer", Contains(own_addresses, organizer.Email));

@@ -2,6 +2,7 @@
 
 #include "entity/event_text.h"
 #include "entity/series_change.h"
+#include "shared/visible_text.h"
 #include "ui/base/main_window_base.h"
 #include "ui/calendar/calendar_edit_window.h"
 #include "ui/calendar/calendar_prompts.h"
@@ -28,8 +29,7 @@ void CalendarLookWindow::InitContent() {
     return true;
   });
   FindControl("cal_classify")->SetBkColorValue(CalendarUtil::GetCalendarColor(event_.CalendarId));
-  FindControl<Label>("cal_title")
-      ->SetText(event_.Summary.empty() ? GetStringById("STRID_CAL_NO_TITLE") : event_.Summary);
+  FindControl<Label>("cal_title")->SetText(CalendarUtil::GetTitle(event_));
   const bool recurs = event_.IsRecurring() || event_.and_following;
   FindControl<Label>("cal_duration")
       ->SetText(CalendarUtil::FormatSpan(recurs ? occurrence_start_ : event_.DTStart,
@@ -54,7 +54,7 @@ void CalendarLookWindow::InitContent() {
   show_text("cal_reminder", reminders);
   const CalendarCacheUtil::CalendarPtr calendar = CalendarCacheUtil::GetCalendar(event_.CalendarId);
   show_text("cal_calendar", calendar ? calendar->DisplayName : "");
-  show_text("cal_location", event_.Location);
+  show_text("cal_location", shared::KeepVisibleLine(event_.Location));
   show_text("cal_note", event_.Description);
   const auto may = CalendarUtil::GetEventPermissionById(event_.CalendarId);
   FindControl("btn_delete")->SetVisible(may.remove);

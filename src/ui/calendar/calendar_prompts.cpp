@@ -62,9 +62,9 @@ void ShowLostEvents(int64_t account, std::function<void()> retried) {
 // One that the server never had is only here: there is nothing to go back to.
 void ShowRefusedEvent(int64_t account, std::function<void()> retried) {
   LoadEvent(GetRefusedEvent(account), [account, retried = std::move(retried)](const ical::Event& event) {
-    const std::string title = event.Summary.empty() ? GetStringById("STRID_CAL_NO_TITLE") : event.Summary;
-    MsgBox* const box = MakeBox(FormatString(GetStringById("STRID_CAL_REFUSED_EVENT"), title), "STRID_CAL_REFUSED_LOOK",
-                                event.ETag.empty() ? "" : "STRID_CAL_REFUSED_DROP", "STRID_CANCEL");
+    MsgBox* const box =
+        MakeBox(FormatString(GetStringById("STRID_CAL_REFUSED_EVENT"), CalendarUtil::GetTitle(event)),
+                "STRID_CAL_REFUSED_LOOK", event.ETag.empty() ? "" : "STRID_CAL_REFUSED_DROP", "STRID_CANCEL");
     box->SetIconType(MsgBox::kIconWarning);
     box->CloseOnAccountEvent(account);
     box->ShowModal(GetMainWindow()->GetHandle(), [=](int result) {

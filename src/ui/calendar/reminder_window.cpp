@@ -85,8 +85,8 @@ void ReminderItem::DoInit() {
   FindSubControl("icon")->SetBkColorValue(CalendarUtil::GetCalendarColor(event.CalendarId));
   static_cast<Label*>(FindSubControl("time"))->SetText(CalendarUtil::FormatMoment(start, event.AllDay));
   auto* const info = static_cast<Label*>(FindSubControl("info"));
-  info->SetText(event.Summary.empty() ? GetStringById("STRID_CAL_NO_TITLE") : event.Summary);
-  info->SetToolTipText(event.Summary);
+  info->SetText(CalendarUtil::GetTitle(event));
+  info->SetToolTipText(info->GetText());
   FindSubControl("bb_delay")->AttachClick([this](const EventArgs&) {
     shared::PostTaskToMain([delay = delay_] { delay("10min"); });  // which takes the row away
     return true;

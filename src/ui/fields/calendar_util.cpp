@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "entity/event_text.h"
+#include "shared/visible_text.h"
 #include "ui/fields/calendar_settings.h"
 #include "ui/fields/time_box.h"
 #include "ui/fields/time_chooser.h"
@@ -76,6 +77,11 @@ void SetDefaultStartSlot(TimeBox* box, const Time& date) {
 }
 
 // Texts.
+
+std::string GetTitle(const ical::Event& event) {
+  const std::string title = shared::KeepVisibleLine(event.Summary);
+  return title.empty() ? GetStringById("STRID_CAL_NO_TITLE") : title;
+}
 
 std::string GetWeekName(int weekday) {
   return weekday >= 0 && weekday <= 6 ? GetStringById("STRID_WEEK" + std::to_string(weekday)) : "";

@@ -37,8 +37,9 @@ int TimeToSlot(int hour, int minute);                      // the half hour at o
 void SetDefaultStartSlot(TimeBox* box, const Time& date);  // where its list opens: today the next half hour, else 9:00
 
 // Texts.
-std::string GetWeekName(int weekday);     // "一"; "" beyond 6
-std::string GetWeekdayName(int weekday);  // "星期一"
+std::string GetTitle(const ical::Event& event);  // or that it has none
+std::string GetWeekName(int weekday);            // "一"; "" beyond 6
+std::string GetWeekdayName(int weekday);         // "星期一"
 std::string FormatDate(int year, int month, int day);
 std::string FormatMonthDay(int month, int day);
 std::string FormatHourMinute(int hour, int minute);                // "09:30", or "上午9:30" as the user likes it

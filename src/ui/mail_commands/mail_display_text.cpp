@@ -10,6 +10,7 @@
 #include "model/lookup/mailbox_util.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
+#include "shared/utf8.h"
 #include "shared/visible_text.h"
 #include "ui/fields/calendar_util.h"
 #include "ui/framework/global_resources.h"
@@ -50,12 +51,14 @@ std::string FormatAddressDisplayName(std::string_view account_address, bool use_
   if (std::string name = GetMailQunName(address.mail); !name.empty()) return name;
   entity::ContactView contact;
   const bool known = use_contacts && cache::FindContact(address.mail, &contact) && !contact.Name.empty();
-  const std::string name = shared::KeepVisibleLine(known ? contact.Name : address.name);
+  constexpr int kLongest = 200, kEnough = 10 * kLongest;  // nobody reads more, and a page would hold nothing else
+  const std::string_view written = shared::Utf16Prefix(known ? contact.Name : address.name, kEnough);
+  const std::string name(shared::Utf16Prefix(shared::KeepVisibleLine(written), kLongest));
   const std::string mail = shared::KeepVisibleLine(address.mail);
   if (shared::NamesOtherAddress(name, mail)) return mail;
   if (!name.empty() && name != mail) return name;
   const size_t at = mail.find('@');
-  return at == 0 ? mail : mail.substr(0, at);
+  return at == 0 || at != mail.rfind('@') ? mail : mail.substr(0, at);
 }
 
 std::string GetMailSubjectText(const entity::MailMeta& mail) {

@@ -45,11 +45,17 @@ TEST_F(MailTextsTest, APersonIsShownByTheBestNameThatIsKnown) {
   cache::GetMailQunCache()->SetQunInfo("club@example.com",
                                        std::make_shared<entity::QunProfile>(entity::QunProfile{.Name = "Readers"}));
   const std::pair<entity::MailAddress, std::string> cases[] = {
-      {{"Alice", "alice@example.com"}, "Alice"}, {{"alice@example.com", "alice@example.com"}, "alice"},
-      {{"", "postmaster"}, "postmaster"},        {{"", "@example.com"}, "@example.com"},
-      {{"Eva", "EVA@example.com"}, "Mother"},    {{"Somebody", "ANNA@EXAMPLE.ORG"}, "我"},
-      {{"List", "club@example.com"}, "List"},    {{"anna@example.org", "thief@evil.test"}, "thief@evil.test"},
-      {{"\u3164", "eve@example.com"}, "eve"},    {{}, "（无发件人）"}};
+      {{"Alice", "alice@example.com"}, "Alice"},
+      {{"alice@example.com", "alice@example.com"}, "alice"},
+      {{"", "postmaster"}, "postmaster"},
+      {{"", "@example.com"}, "@example.com"},
+      {{"Eva", "EVA@example.com"}, "Mother"},
+      {{"Somebody", "ANNA@EXAMPLE.ORG"}, "我"},
+      {{"List", "club@example.com"}, "List"},
+      {{"anna@example.org", "thief@evil.test"}, "thief@evil.test"},
+      {{"", "boss@example.org:thief@evil.test"}, "boss@example.org:thief@evil.test"},
+      {{"\u3164", "eve@example.com"}, "eve"},
+      {{}, "（无发件人）"}};
   for (const auto& [from, text] : cases) {
     EXPECT_EQ(GetMailCorrespondentText(Mail(from)), text);
     EXPECT_EQ(GetCorrespondenceSenderText(Mail(from)), text);

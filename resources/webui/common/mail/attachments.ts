@@ -1,6 +1,6 @@
 // The files of one mail: opened, saved, dragged out.
 import { ask, askJson, tell } from "../bridge";
-import { el, fileIcon, icon, sizeText, whenSeen } from "../dom";
+import { el, fileIcon, fileName, icon, sizeText, whenSeen } from "../dom";
 import { hasExpired, leftText } from "../format";
 import { FileKind, type Attachment, type Ids } from "./types";
 
@@ -103,7 +103,7 @@ export class AttachmentList {
       "button",
       { className: "open", title: data.name },
       drawing,
-      el("span", { className: "grow" }, el("span.name", null, data.name || "未命名"), note),
+      el("span", { className: "grow" }, fileName(data.name || "未命名"), note),
     );
     const save = el(
       "button",

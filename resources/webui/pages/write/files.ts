@@ -1,6 +1,6 @@
 // The files of the mail being written. Huge ones go to the cloud while the user writes on.
 import { askJson, HostError, tell } from "../../common/bridge";
-import { el, fileIcon, icon, sizeText } from "../../common/dom";
+import { el, fileIcon, fileName, icon, sizeText } from "../../common/dom";
 import { expiryText, hasExpired, leftText } from "../../common/format";
 import { FileKind, type Attachment } from "../../common/mail/types";
 
@@ -125,7 +125,7 @@ export class FileArea {
       "button",
       { className: "open", title: data.name },
       drawing,
-      el("span", { className: "grow" }, el("span.name", null, data.name), note),
+      el("span", { className: "grow" }, fileName(data.name), note),
     );
     const retry = el(
       "button",
