@@ -13,7 +13,6 @@
 #include "storage/calendar/meeting_mails.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
-#include "storage/mail/mail_text.h"
 
 namespace qx {
 namespace {
@@ -115,13 +114,8 @@ std::string LoadMeetingCard(int64_t account, int64_t mail_id, const std::vector<
                             bool half_days) {
   storage::AccountStorage* storage = storage::GetAccountStorage(account);
   const std::shared_ptr<entity::Mail> mail = storage ? storage::LoadFullMail(storage, mail_id) : nullptr;
-  const entity::MailContentPtr part = mail ? mail->GetCalendarContent() : nullptr;
-  std::string text, charset;
   ical::Calendar calendar;
-  if (!part || !storage::ConvertContentToText({part}, &text, &charset) || !calendar.Parse(text) ||
-      calendar.events.empty()) {
-    return {};
-  }
+  if (!mail || !shared::ReadMeeting(mail->GetCalendarContent(), &calendar)) return {};
   const ical::Event& event = *calendar.events.front();
   const ical::Attendee organizer = ical::ReadAttendee(ical::ContentLine(event.Organizer));
   Json attendees = Json::MakeArray();

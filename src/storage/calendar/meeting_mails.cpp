@@ -4,8 +4,10 @@
 
 #include "entity/forged_mail.h"
 #include "entity/ical_event_text.h"
+#include "entity/reading_number.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
+#include "platform/system/crash_mark.h"
 #include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
@@ -68,8 +70,8 @@ std::string GetReplier(const ical::Event& event, const std::string& sender) {
 
 void AddNews(const entity::Mail& mail, CalendarAppStorage* calendars, MeetingNews* news) {
   ical::Calendar calendar;
-  const std::string text = GetCalendarText(mail.GetCalendarContent());
-  if (text.empty() || !calendar.Parse(text) || calendar.events.empty()) return;
+  std::string text;
+  if (!ReadMeeting(mail.GetCalendarContent(), &calendar, &text)) return;
   const ical::Event& event = *calendar.events.front();
   if (event.Uid.empty()) return;
   if (calendar.method == ical::kReply) {
@@ -134,6 +136,16 @@ bool NoteAnswer(int64_t account_id, const std::string& address, const MeetingSen
 
 }  // namespace
 
+bool ReadMeeting(const entity::MailContentPtr& part, ical::Calendar* calendar, std::string* text) {
+  const uint64_t number = part ? entity::GetReadingNumber({part}) : 0;
+  if (platform::CrashMark::IsSuspect(number)) return false;
+  const platform::CrashMark mark(number);
+  std::string read = GetCalendarText(part);
+  if (!calendar->Parse(read) || calendar->events.empty()) return false;
+  if (text) *text = std::move(read);
+  return true;
+}
+
 std::string GetReplyKey(const ical::Event& event) {
   return event.RecurrenceID == 0 ? event.Uid : event.Uid + "\t" + ical::FormatUtc(event.RecurrenceID);
 }
@@ -196,8 +208,8 @@ std::shared_ptr<entity::Mail> LoadAnsweredInvitation(const entity::Mail& mail, c
   };
   ical::Calendar calendar;
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
-  if (!provider || std::ranges::none_of(own, is_sender) ||
-      !calendar.Parse(GetCalendarText(mail.GetCalendarContent())) || calendar.method != ical::kReply) {
+  if (!provider || std::ranges::none_of(own, is_sender) || !ReadMeeting(mail.GetCalendarContent(), &calendar) ||
+      calendar.method != ical::kReply) {
     return nullptr;
   }
   for (const std::string& message_id : mail.meta->InReplyTos) {
@@ -212,8 +224,7 @@ std::shared_ptr<entity::Mail> LoadAnsweredInvitation(const entity::Mail& mail, c
 
 bool IsOfStranger(int64_t account_id, const entity::Mail& invitation) {
   ical::Calendar calendar;
-  return invitation.meta && calendar.Parse(GetCalendarText(invitation.GetCalendarContent())) &&
-         !calendar.events.empty() &&
+  return invitation.meta && ReadMeeting(invitation.GetCalendarContent(), &calendar) &&
          CalendarAppStorage(account_id).HasFromAnother(*calendar.events.front(), invitation.meta->Froms.mail);
 }
 

@@ -13,6 +13,9 @@
 // What mails say of meetings. QX_DB.
 namespace shared {
 
+// `part` is what a mail says of a meeting, text the same in UTF-8. False: nothing, or reading it has ended the client.
+bool ReadMeeting(const entity::MailContentPtr& part, ical::Calendar* calendar, std::string* text = nullptr);
+
 // The user's meeting, or one occurrence of it. GetReplies finds all answers to it.
 std::string GetReplyKey(const ical::Event& event);
 // Under which answers and updates are noted: whoever knows a meeting can send one of that name, name its organiser, or

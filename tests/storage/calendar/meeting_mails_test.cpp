@@ -1,11 +1,13 @@
 #include "storage/calendar/meeting_mails.h"
 
 #include "entity/forged_mail.h"
+#include "entity/reading_number.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/calendar/calendar_app_storage.h"
 #include "storage/calendar/event_instances.h"
 #include "storage/mail/save_mail.h"
 #include "tests/storage/calendar/calendar_fixture.h"
+#include "tests/support/last_run.h"
 
 namespace shared {
 namespace {
@@ -69,6 +71,15 @@ TEST_F(MeetingMailsTest, OnlyTheOrganiserCancels) {
     ASSERT_TRUE(Receive("Boss@example.com", cancel));
     EXPECT_EQ(CountInMarch(), 0u);
   }
+}
+
+TEST_F(MeetingMailsTest, WhatHasEndedTheClientIsNotReadAgain) {
+  const test::TemporaryFolder folder;
+  const std::string cancel = MakeCalendar("CANCEL", "DTSTAMP:20250202T000000Z\nDTSTART:20250303T090000Z\nSEQUENCE:2");
+  ASSERT_TRUE(Answer(1, MakeCalendar("REQUEST", series_)));
+  test::BeginAfterCrash(folder / "reading", entity::GetReadingNumber(cancel));
+  ASSERT_TRUE(Receive("boss@example.com", cancel));
+  EXPECT_EQ(CountInMarch(), 4u);
 }
 
 TEST_F(MeetingMailsTest, AChangedOccurrenceMayBeAcceptedBeforeItsSeries) {
