@@ -240,7 +240,7 @@ function foresee(after) {
   const insert = text => {
     const texts = [change(from, to, text)];
     const isEmpty = [signs[from - 1], signs[from]].every(one => !one || one.sign === "\n");
-    if (text === "\n" && isEmpty && (before.isInside || before.besideTable)) texts.push(same); // it leads out
+    if (text === "\n" && ((isEmpty && before.isInside) || before.besideTable)) texts.push(same); // it leads out
     if (before.besideTable)
       texts.push(change(from, to, `${text}\n`), change(from, to, `\n${text}`), change(from - 1, from - 1, text));
     if (picked !== null)
@@ -285,9 +285,12 @@ function differ(got, wanted) {
 }
 
 const comparable = () => (onlyOwn ? own : text => text);
-const isBack = () => comparable()(before.own) === comparable()(historyOf(before).texts[0]);
+// Of a long text only the last steps are kept.
+const isBack = () =>
+  before.root.id !== "text" || comparable()(before.own) === comparable()(historyOf(before).texts[0]);
 
 function judgeUndo(after) {
+  isBold = undefined;
   const compare = comparable();
   const history = historyOf(after);
   const { texts, at } = history;
@@ -316,7 +319,7 @@ function judgeBold(after) {
   } else if (step === "tool setBold" && before.from === before.to) {
     isBold = !!calls("ui.setToolbarStatus").at(-1)?.bold;
     if (was !== undefined && isBold === was) return `the tool shows ${was ? "" : "no "}bold still`;
-  } else if (!/Enter$/.test(step)) isBold = undefined;
+  } else if (!/Enter$/.test(step)) isBold = undefined; // it goes on with the next line
   return "";
 }
 

@@ -198,7 +198,8 @@ TEST_F(Typing, EachKeyDoesWhatItDoesInAnyEditor) {
   const int64_t end = platform::TicksMs() + (seconds ? atoi(seconds) * 1000 : 0);
   constexpr unsigned kSeeds = 3;
   constexpr int kSteps = 40;
-  for (unsigned seed = 1; seconds ? platform::TicksMs() < end : seed <= kSeeds; ++seed) {
+  const unsigned first = seconds ? end / 1000 % 1000000 : 1;
+  for (unsigned seed = first; seconds ? platform::TicksMs() < end : seed < first + kSeeds; ++seed) {
     for (int text = 0; text < texts_; ++text) {
       const std::string complaint = Run(text, seed, kSteps);
       if (!complaint.empty()) ADD_FAILURE() << seed << ": " << complaint;

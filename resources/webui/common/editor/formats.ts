@@ -1,6 +1,6 @@
 // A format that is chosen without a selection holds for what is typed next, and goes on with the lines that follow.
 import type { Editor } from "./editor";
-import { isEmpty, isInLine } from "./lines";
+import { isEmpty, isInLine, lettersOf } from "./lines";
 import { separateQuote } from "./quotes";
 
 const formats = "b, strong, i, em, u, ins, s, strike, del, font, span:not([contenteditable])";
@@ -14,6 +14,20 @@ function freeLineEnd({ root, squire }: Editor): void {
   if (!collapsed || !(next instanceof Element) || !next.matches(formats) || !isEmpty(next)) return;
   const ends = next.querySelectorAll("br");
   if (ends.length) next.replaceWith(...ends);
+}
+
+// A format in which nothing is written yet moves to the next line as a whole: half of it would hold the old one open.
+export function leaveEmptyFormat(editor: Editor): (() => void) | null {
+  const { startContainer: text } = editor.squire.getSelection();
+  let format: Node = text;
+  while (format.parentElement!.matches(formats) && !lettersOf(format.parentElement!)) format = format.parentElement!;
+  if (format === text) return null;
+  const before = document.createRange();
+  before.setStartBefore(format);
+  editor.squire.setSelection(before);
+  return () => {
+    if (text.isConnected) editor.setCaret(text, text.nodeValue!.length);
+  };
 }
 
 // Where lines stand between line ends, the engine leaves the format behind with the line. Nor does it find a place there

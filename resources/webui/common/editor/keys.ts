@@ -4,7 +4,7 @@ import { el } from "../dom";
 import { crossBorder } from "./borders";
 import type { Editor } from "./editor";
 import { copyBeside, elementAt, lettersOf, line } from "./lines";
-import { takeFormatAlong } from "./formats";
+import { leaveEmptyFormat, takeFormatAlong } from "./formats";
 import { linkAddress } from "./links";
 import { clearCells, selectedCells } from "./table";
 
@@ -88,16 +88,6 @@ function makeLineBesideTable(editor: Editor): void {
   });
 }
 
-// Between the end of a line and a mention the engine would write into the line above.
-function holdPlaceBesideMark(editor: Editor): void {
-  const { startContainer: place, startOffset } = editor.squire.getSelection();
-  const [before, next] = [place.childNodes[startOffset - 1], place.childNodes[startOffset]];
-  if (before?.nodeName !== "BR" || !(next instanceof Element && next.matches("[contenteditable=false]"))) return;
-  const text = document.createTextNode("\u200B");
-  next.before(text);
-  editor.setCaret(text, 1);
-}
-
 function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak"): void {
   editor.change(() => {
     removeSelected(editor);
@@ -109,9 +99,10 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
       editor.setCaret(node, startOffset);
     }
     linkAddress(editor);
+    const goBack = leaveEmptyFormat(editor);
     execute(editor, isCode ? "insertLineBreak" : command);
     takeFormatAlong(editor);
-    holdPlaceBesideMark(editor);
+    goBack?.();
   });
 }
 
