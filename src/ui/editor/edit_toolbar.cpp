@@ -25,14 +25,6 @@
 namespace ui {
 namespace {
 
-// What was typed without a scheme is an address of mail, or meant for a browser.
-std::string CompleteLink(const std::string& text) {
-  if (text.starts_with("mailto:") || text.find("://") != std::string::npos) return text;
-  const size_t at = text.find('@');
-  const bool is_mail = at != std::string::npos && at > 0 && text.find_first_of("/:?# ") == std::string::npos;
-  return (is_mail ? "mailto:" : "http://") + text;
-}
-
 std::string GetHexColor(const std::string& name) {
   char text[8];
   snprintf(text, sizeof text, "%06x", GetColorByName(name) & 0xFFFFFF);
@@ -188,7 +180,7 @@ void EditToolbar::ShowFaces(Point screen) {
 void EditToolbar::ShowLinkWindow() {
   auto* const window = new HyperlinkWindow;
   window->SetConfirmCallback(ToWeakCallback([this](const std::string& link) {
-    view_->SetHyperlink(CompleteLink(link));
+    view_->SetHyperlink(link);
     qx::Statistics::IncreaseCount("op_writemail_add_hyperlink");
   }));
   if (!window->CreateOver(window_->GetHandle())) return;

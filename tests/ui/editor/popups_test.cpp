@@ -62,20 +62,30 @@ TEST_F(EditorPopupsTest, TheBarComesToRestAtEveryWidth) {
   }
 }
 
-TEST_F(EditorPopupsTest, ALinkIsConfirmedByKey) {
-  std::string link;
-  auto* const window = new ui::HyperlinkWindow;
-  window->SetConfirmCallback([&](const std::string& text) { link = text; });
-  ASSERT_TRUE(window->CreateOver(host_->GetHandle()));
-  window->ShowAsModal();
-  act::Settle();
-  SaveScreen("hyperlink");
-  act::Press(platform::kKeyReturn);
-  EXPECT_NE(FindOpen<ui::HyperlinkWindow>(), nullptr) << "an empty one is none";
-  act::Type("https://x.org");
-  act::Press(platform::kKeyReturn);
-  EXPECT_EQ(link, "https://x.org");
-  EXPECT_EQ(FindOpen<ui::HyperlinkWindow>(), nullptr);
+TEST_F(EditorPopupsTest, ALinkIsConfirmedByKeyAndGetsWhatItLacks) {
+  for (const auto& [typed, wanted] : std::vector<std::pair<const char*, const char*>>{
+           {"HTTPS://x.org", "HTTPS://x.org"},
+           {"x.org:8080/@a", "http://x.org:8080/@a"},
+           {"a@x.org", "mailto:a@x.org"},
+           {"tel:123", "tel:123"},
+           {"file:///home", ""},
+           {"", ""},
+       }) {
+    std::string link;
+    auto* const window = new ui::HyperlinkWindow;
+    window->SetConfirmCallback([&](const std::string& text) { link = text; });
+    ASSERT_TRUE(window->CreateOver(host_->GetHandle()));
+    window->ShowAsModal();
+    act::Settle();
+    SaveScreen("hyperlink");
+    act::Type(typed);
+    EXPECT_EQ(window->FindControl("btn_ok")->IsEnabled(), *wanted != '\0') << typed;
+    act::Press(platform::kKeyReturn);
+    EXPECT_EQ(link, wanted);
+    ui::HyperlinkWindow* const open = FindOpen<ui::HyperlinkWindow>();
+    EXPECT_EQ(open != nullptr, *wanted == '\0') << typed;
+    if (open) Click(open, "btn_cancel");
+  }
 }
 
 TEST_F(EditorPopupsTest, ATableIsSpannedInTheGrid) {

@@ -85,11 +85,7 @@ export function makeCommands(editor: Editor): Commands {
       squire.setHighlightColor(ground?.toLowerCase() === "#ffffff" ? null : ground).focus();
     },
     createLink: (url: string) => {
-      const address = url.trim();
-      if (!address) squire.removeLink();
-      else if (/^(?:https?|ftp|mailto|tel):/i.test(address)) link(address);
-      else if (/^[^\s/@]+@[^\s/@]+$/.test(address)) link(`mailto:${address}`);
-      else if (!/^[a-z][a-z0-9+.-]*:(?!\d)/i.test(address)) link(`http://${address}`);
+      link(url);
       squire.focus();
     },
     insertImage: (url: string, name = "") => editor.insertInline(el("img", { src: url, alt: emojiOf(name) })),
