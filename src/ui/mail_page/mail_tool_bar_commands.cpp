@@ -63,7 +63,7 @@ bool MailToolBar::OnClicked(const std::string& name) {
 
 void MailToolBar::AnswerMail(MailWriteType type) {
   constexpr const char* kNames[] = {"", "reply", "reply_all", "forward"};
-  const entity::MailMetaPtr mail = selection_.first();
+  const entity::MailMetaPtr mail = selection_.answered();
   if (!mail) return;
   const std::string name = kNames[static_cast<int>(type)];
   if (selection_.single && selection_.type == kMailRow) {

@@ -162,6 +162,10 @@ void MailToolBar::ShowToolMenu(MenuItems items, ToolButton button) {
 }
 
 void MailToolBar::OnMenuChoice(const Handler::Command& command) {
+  using Answer = std::pair<Handler::ItemKind, MailWriteType>;
+  constexpr Answer kAnswers[] = {{Handler::kReply, MailWriteType::Reply},
+                                 {Handler::kReplyAll, MailWriteType::ReplyAll},
+                                 {Handler::kForward, MailWriteType::Forward}};
   const WindowId owner = bar_->GetWindow()->GetHandle();
   if (selection_.type == kSeveralRows && !selection_.single) {
     return controller_->RunOnSelection(owner, Handler::kToolbarMenu, command);
@@ -178,6 +182,9 @@ void MailToolBar::OnMenuChoice(const Handler::Command& command) {
     if (!done && read_view_) read_view_->GetController()->RunPageCommand(mail, command);
   } else if (selection_.type == kPromotionCollection) {
     Handler::OnPromotionMenuCallback(owner, mails, command);
+  } else if (const auto answer = std::ranges::find(kAnswers, command.kind, &Answer::first);
+             answer != std::end(kAnswers)) {
+    AnswerMail(answer->second);
   } else {
     Handler::OnXMenuCallback(owner, GetCollectionKind(), selection_.key, mails, Handler::kToolbarMenu, command);
   }
