@@ -108,6 +108,10 @@ void MailReadViewController::RemoveShownMails(const std::map<int64_t, std::set<i
 void MailReadViewController::OnNewMails(const entity::Mailbox& mailbox, const entity::MailMetas& mails) {
   const bool is_own_folder = mailbox.Type == entity::kInbox || mailbox.Type == entity::kUserFolder;
   const int type = model_->session_type();
+  // It may cancel the meeting that the user is about to accept.
+  if (std::ranges::any_of(mails, [](const auto& mail) { return mail->has_calendar; })) {
+    calendar_timer_.Start(kNewMeetingMs, [this] { ResetCalendarSrcOfMeetings(); });
+  }
   if (type == kSelectionSession || mails.empty() || model_->empty() || mailbox.account_id != model_->account() ||
       (!is_own_folder && mailbox.Id == model_->mailbox())) {
     return;
@@ -141,7 +145,6 @@ void MailReadViewController::AddToConversation(const entity::MailMetas& mails) {
   }
   model_->AppendMails(added);
   SendMails(unread ? "appendNewMail" : "addMails", added);
-  calendar_timer_.Start(kNewMeetingMs, [this] { ResetCalendarSrcOfMeetings(); });
 }
 
 void MailReadViewController::OnReadViewEvent(const entity::MailKey& mail, int kind, const std::string& json) {
