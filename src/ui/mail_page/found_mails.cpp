@@ -119,7 +119,10 @@ void FoundMails::FollowIndex() {
 }
 
 void FoundMails::SetIndexBehind(bool behind) {
-  if (std::exchange(index_behind_, behind) != behind && model_->GetCount() == 0) list_.update_tips();
+  const bool was_behind = std::exchange(index_behind_, behind);
+  const bool takes_long = was_behind && behind;  // a few new mails are learned before anybody could read that
+  list_.command("ShowIndexing", takes_long ? "1" : "0");
+  if (was_behind != behind && model_->GetCount() == 0) list_.update_tips();
 }
 
 void FoundMails::SearchAgain() {

@@ -51,7 +51,8 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
     std::vector<cache::MailId> mails;
   };
   using OpenMailsCallback = std::function<void(const OpenRequest& request)>;
-  // "ShowSelect", "HideSelect", "ActSearchUnread" (count), "ShowSearchServer" (state), "ListShown".
+  // "ShowSelect", "HideSelect", "ActSearchUnread" (count), "ShowSearchServer" (state), "ShowIndexing" (0 or
+  // 1), "ListShown".
   using CommandCallback = std::function<void(const std::string& command, const std::string& value)>;
 
   MailController(MailList* list, std::shared_ptr<MailModel> model);

@@ -242,6 +242,7 @@ void MailPage::OnListCommand(const std::string& command, const std::string& valu
     std::from_chars(value.data(), value.data() + value.size(), number);
     if (command == "ActSearchUnread") ShowUnreadControls(number);
     if (command == "ShowSearchServer") searching_->SetServerSearchState(number);
+    if (command == "ShowIndexing") searching_->ShowIndexing(number != 0);
   }
 }
 

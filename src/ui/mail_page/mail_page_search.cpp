@@ -171,6 +171,10 @@ void MailPageSearch::SetServerSearchState(int state) {
   panel_->SetServerSearchState(state);
 }
 
+void MailPageSearch::ShowIndexing(bool show) {
+  panel_->ShowIndexing(show);
+}
+
 // What the box holds.
 
 std::string MailPageSearch::GetKeyword() const {

@@ -33,6 +33,7 @@ class MailPageSearch final : public SupportWeakCallback {
 
   void Leave();  // empties the box
   void SetServerSearchState(int state);
+  void ShowIndexing(bool show);
   bool OnKey(const platform::KeyEvent& event);  // before the box. True: the proposals took it
   bool CloseProposals();                        // false: none are shown
 

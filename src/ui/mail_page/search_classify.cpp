@@ -233,4 +233,8 @@ void SearchClassify::SetServerSearchState(int state) {
   FindSubControl("search_server")->SetVisible(state != FoundMails::kServerSearchHidden);
 }
 
+void SearchClassify::ShowIndexing(bool show) {
+  FindSubControl("search_indexing")->SetVisible(show);
+}
+
 }  // namespace ui

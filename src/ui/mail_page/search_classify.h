@@ -33,6 +33,7 @@ class SearchClassify final : public VBox {
   void ShowRangeChoice();                // when there are several accounts
   void ResetRange();                     // the current account
   void SetServerSearchState(int state);  // FoundMails::ServerSearchState
+  void ShowIndexing(bool show);          // the index is still learning, and more will be found
 
  private:
   struct Scope {
