@@ -295,6 +295,26 @@ std::string MakeDocument(const std::string& cleaned, const std::string& type, Sh
   return document.append(cleaned) += "</html>";
 }
 
+std::string MakeWholeDocument(const entity::Mail& whole, bool ahead, bool is_cut) {
+  const bool as_text = HarmfulMails::GetInstance()->Judge(whole);
+  if (as_text && ahead) return {};  // nobody has asked for it
+  const platform::CrashMark mark(as_text ? 0 : entity::GetReadingNumber(whole.contents));
+  entity::Mail mail = whole;
+  const std::string more = ShortenTexts(&mail) || is_cut ? MakeLinkToWholeText(mail.meta->key()) : "";
+  if (const auto body = MakeBodyOfPlainText(mail, as_text)) {
+    return MakeDocument(*body + more, "", as_text ? Showing::kAsText : Showing::kWhole);
+  }
+  const std::string source = GetSource(mail);
+  const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
+  if (source.empty() && std::ranges::any_of(mail.contents, is_missing)) return {};
+  const shared::GumboParser parser(source);
+  const Pictures pictures = GetPictures(mail);
+  std::string html = Clean(parser, [&](std::string_view id) { return FindPicture(pictures, id); });
+  shared::MarkHugeAttachmentBlocks(&html);
+  const Showing showing = ahead && !HoldPictures(&html) ? Showing::kHeld : Showing::kWhole;
+  return MakeDocument(html + more, GetDocumentType(parser), showing, GetPlacesOfPictures(mail));
+}
+
 }  // namespace
 
 std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
@@ -310,27 +330,11 @@ std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
   return html;
 }
 
-std::string MakeBodyDocument(const entity::Mail& whole, bool ahead) {
-  const bool as_text = HarmfulMails::GetInstance()->Judge(whole);
-  if (as_text && ahead) return {};  // nobody has asked for it
-  const platform::CrashMark mark(as_text ? 0 : entity::GetReadingNumber(whole.contents));
-  entity::Mail mail = whole;
-  const std::string more = ShortenTexts(&mail) ? MakeLinkToWholeText(mail.meta->key()) : "";
-  if (const auto body = MakeBodyOfPlainText(mail, as_text)) {
-    return MakeDocument(*body + more, "", as_text ? Showing::kAsText : Showing::kWhole);
-  }
-  const std::string source = GetSource(mail);
-  const auto is_missing = [](const entity::MailContentPtr& text) { return !text->OrigBody; };
-  if (source.empty() && std::ranges::any_of(mail.contents, is_missing)) return {};
-  const shared::GumboParser parser(source);
-  const Pictures pictures = GetPictures(mail);
-  std::string html = Clean(parser, [&](std::string_view id) { return FindPicture(pictures, id); });
-  shared::MarkHugeAttachmentBlocks(&html);
-  const Showing showing = ahead && !HoldPictures(&html) ? Showing::kHeld : Showing::kWhole;
-  return MakeDocument(html + more, GetDocumentType(parser), showing, GetPlacesOfPictures(mail));
+std::string MakeBodyDocument(const entity::Mail& mail, bool ahead) {
+  return MakeWholeDocument(mail, ahead, false);
 }
 
-std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html) {
+std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html, bool is_cut) {
   const auto text = std::make_shared<entity::IMFMailContent>();
   text->OrigBody = std::make_shared<std::string>(html);
   text->Charset = "utf-8";
@@ -338,7 +342,7 @@ std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& 
   translated.contents = {text};
   translated.meta = std::make_shared<entity::MailMeta>(*mail.meta);
   translated.meta->PreferredCharset.clear();
-  return MakeBodyDocument(translated);
+  return MakeWholeDocument(translated, false, is_cut);
 }
 
 std::string EscapeJsonForPage(std::string json) {

@@ -18,8 +18,8 @@ std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout = nullptr);
 // read, so that nothing may come from outside; what that leaves out is held back in the page, or the class "held" says
 // that the document has to be loaded anew.
 std::string MakeBodyDocument(const entity::Mail& mail, bool ahead = false);
-// That of a mail whose text was replaced by `html`, its translation.
-std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html);
+// That of a mail whose text was replaced by `html`, its translation. is_cut: only that of the beginning.
+std::string MakeTranslatedDocument(const entity::Mail& mail, const std::string& html, bool is_cut = false);
 // A JSON text that may stand in a <script>: "<" becomes \u003C, U+2028 and U+2029 are escaped.
 std::string EscapeJsonForPage(std::string json);
 

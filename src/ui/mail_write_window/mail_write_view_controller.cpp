@@ -123,14 +123,12 @@ void MailWriteViewController::DidFetchFile(const shared::ErrorPtr& error) {
 
 // As it is stored now: with the places of the files that came meanwhile.
 void MailWriteViewController::DoReadMail() {
-  shared::PostTaskForResult(
-      shared::QX_DB, [key = model_.mail->meta->key()] { return storage::LoadFullMail(key.account_id, key.mail_id); },
-      ToWeakCallback([this](const std::shared_ptr<entity::Mail>& mail) {
-        if (!mail) return Fail("The mail is gone");
-        model_.mail = mail;
-        if (fetched_) fetched_(mail);
-        DoBuildPage();
-      }));
+  storage::LoadFullMail(model_.mail->meta->key(), ToWeakCallback([this](const std::shared_ptr<entity::Mail>& mail) {
+                          if (!mail) return Fail("The mail is gone");
+                          model_.mail = mail;
+                          if (fetched_) fetched_(mail);
+                          DoBuildPage();
+                        }));
 }
 
 void MailWriteViewController::DoBuildPage() {
@@ -141,10 +139,11 @@ void MailWriteViewController::DoBuildPage() {
                       original = GetDefaultFontName()] {
     qx::Layout layout = qx::Layout::kOurs;
     entity::Mail shown = mail ? *mail : entity::Mail();
-    if (is_quoted) qx::ShortenTexts(&shown);
+    const bool is_cut = is_quoted && qx::ShortenTexts(&shown);
     std::string body = mail ? qx::MakeBodyHtml(shown, &layout) : "";
     shared::Json meta = made;
     meta.Set("layout", static_cast<int>(layout));
+    meta.Set("isCut", is_cut);
     if (mail && !mail->huge_attachments.empty()) shared::RemoveHugeAttachmentBlock(&body);
     return FillPageMacros(page, {{"#MACRO_DEFAULT_FONT_FAMILY#", qx::EscapeJsonForPage(JsonText(font))},
                                  {"#MACRO_ORG_MAIL_DEFAULT_FONT_FAMILY#", qx::EscapeJsonForPage(JsonText(original))},

@@ -9,6 +9,15 @@ const labels = {
   en: { from: "From: ", date: "Date: ", to: "To: ", cc: "Cc: ", subject: "Subject: " },
 };
 
+// Of a text that no page could lay out only the beginning is here. Who forwards it sends the whole as a file.
+const notes = {
+  chs: { reply: "原邮件很长，这里只引用了开头部分。", forward: "原邮件很长，这里只有开头部分，全文见附件“正文.txt”。" },
+  en: {
+    reply: "The original is long, and only its beginning is quoted.",
+    forward: "The original is long. Here is its beginning; the attachment “正文.txt” has all of it.",
+  },
+};
+
 const people = (list: Address[] = []) => list.map(({ name, mail }) => (name ? `${name} <${mail}>` : mail)).join("; ");
 
 // As native code has found it: how the read page shows the text.
@@ -39,8 +48,10 @@ export function makeOriginal(
   reply: boolean,
   language: string,
   font: string,
+  isCut = false,
 ): HTMLElement {
   const words = language === "en" ? labels.en : labels.chs;
+  const note = (language === "en" ? notes.en : notes.chs)[reply ? "reply" : "forward"];
   const lines = mail
     ? {
         from: people(mail.from ? [mail.from] : mail.sender ? [mail.sender] : []),
@@ -68,6 +79,7 @@ export function makeOriginal(
     "div",
     { className: "qx-original" },
     head,
+    isCut ? el("p", { style: "color:#556262;font-size:13px" }, note) : null,
     reply ? el("blockquote", { style: "margin:0" }, body) : body,
   );
   if (reply) original.querySelector("blockquote")!.setAttribute("type", "cite");

@@ -36,6 +36,7 @@ interface Compose {
     layout?: Layout; // of the mail that is answered
     attachment?: Attachment[];
     language?: string;
+    isCut?: boolean; // of the original only the beginning came
     htmlContent?: string;
     caret?: number; // of a text that comes back
     atContacts?: string[]; // who is mentioned in it
@@ -104,10 +105,9 @@ function build(): void {
     if (!answers && origin) parts.push(...unwrapDraft(origin)); // the text of a mailto link
     parts.push(makeSignature(meta.signature ?? ""));
     if (answers) {
-      const { reference, layout = Layout.ours, language = "chs" } = meta;
-      parts.push(
-        makeOriginal(origin, reference, layout, meta.type === "reply", language, withFallback(fonts.originFontFamily)),
-      );
+      const { reference, layout = Layout.ours, language = "chs", isCut } = meta;
+      const font = withFallback(fonts.originFontFamily);
+      parts.push(makeOriginal(origin, reference, layout, meta.type === "reply", language, font, isCut));
     }
   }
   editor.quietly(() => {
