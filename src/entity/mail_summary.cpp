@@ -31,13 +31,16 @@ std::string MakeSummary(std::string_view text) {
   return summary;
 }
 
-void AddHugeAttachments(const HtmlAttachmentScanner::HugeAttachments& found, entity::Mail* mail) {
+std::string GetUrl(const entity::MailAttachmentPtr& attachment) {
+  const auto* const huge = dynamic_cast<const entity::HugeMailAttachment*>(attachment.get());
+  return huge ? huge->HudgeAttachUrl : "";
+}
+
+template <class Attachments>
+void AddHugeAttachments(const Attachments& found, entity::Mail* mail) {
   for (const auto& attachment : found) {
-    const bool known = std::ranges::any_of(mail->huge_attachments, [&](const entity::MailAttachmentPtr& other) {
-      const auto* huge = dynamic_cast<const entity::HugeMailAttachment*>(other.get());
-      return huge && huge->HudgeAttachUrl == attachment->HudgeAttachUrl;
-    });
-    if (known) continue;
+    const bool is_known = std::ranges::count(mail->huge_attachments, GetUrl(attachment), GetUrl) > 0;
+    if (is_known || attachment->LocalId != 0) continue;
     attachment->MailId = mail->meta->LocalId;
     attachment->account_id = mail->meta->account_id;
     mail->huge_attachments.push_back(attachment);
@@ -88,6 +91,19 @@ void ExamineMailBodies(entity::Mail* mail) {
   ReadBodies(mail, &scanner);
   scanner.Finish();
   AddHugeAttachments(scanner.huge_attachments(), mail);
+  mail->UpdateHasAttachments();
+  mail->meta->HugeAttachmentChecked = true;
+}
+
+void TakeFindings(const entity::Mail& examined, entity::Mail* mail) {
+  for (const entity::MailAttachmentPtr& attachment : mail->attachments) {
+    const auto is_same = [&](const auto& other) { return other->LocalId == attachment->LocalId; };
+    const auto same = std::ranges::find_if(examined.attachments, is_same);
+    if (same != examined.attachments.end()) attachment->AttachmentType = (*same)->AttachmentType;
+  }
+  AddHugeAttachments(examined.huge_attachments, mail);
+  mail->meta->Summary = examined.meta->Summary;
+  mail->plain_text = examined.plain_text;
   mail->UpdateHasAttachments();
   mail->meta->HugeAttachmentChecked = true;
 }

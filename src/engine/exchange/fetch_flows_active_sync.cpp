@@ -10,6 +10,7 @@
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/update_cache.h"
 #include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "protocol/mime/message_parser.h"
 #include "shared/thread_manager.h"
@@ -24,8 +25,6 @@
 
 namespace qx {
 namespace {
-
-constexpr const char* kName = "qx::FetchMailFlowActiveSync";
 
 std::shared_ptr<mime::MessageParser> MakeParser(int64_t account, std::shared_ptr<const std::string> message) {
   return mime::MessageParser::Create(std::move(message), {account, entity::kActiveSync},
@@ -43,8 +42,8 @@ void TakeHeader(const entity::MailMeta& parsed, entity::MailMeta* mail) {
   mail->ReferenceIds = parsed.ReferenceIds;
   mail->MessageId = parsed.MessageId;
   mail->Topicid = parsed.Topicid;
-  mail->HugeAttachmentChecked = false;
-  mail->Summary = nullptr;
+  mail->HugeAttachmentChecked = parsed.HugeAttachmentChecked;
+  mail->Summary = parsed.Summary;
 }
 
 // Of a message that was read once more: the file of this attachment. The others go.
@@ -88,36 +87,43 @@ void FetchMailFlowActiveSync::DidFetch(const shared::ErrorPtr& error, const std:
 
 void FetchMailFlowActiveSync::DidParse(const shared::ErrorPtr& error, const MailRecord& parsed) {
   if (!parsed) return End(error);
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB,
-      [account = account_id(), id = mail_id(), parsed, index = !skip_search_index()] {
-        return Save(account, id, parsed, index);
-      },
-      weak_.Bind([this](const MailRecord& saved) { DidSave(saved); }));
-  if (!posted) End(MakeNoAccountError(kName));
+  const auto prepare = [parsed] {
+    if (parsed->contents.empty()) MakeEmptyContent(parsed);
+    storage::PrepareMail(parsed);
+  };
+  const auto save = [account = account_id(), id = mail_id(), parsed, index = !skip_search_index()] {
+    return Save(account, id, parsed, index);
+  };
+  const std::function<void(bool)> did_save = weak_.Bind([this](bool saved) { DidSave(saved); });
+  const auto did_prepare = [=] {
+    if (!shared::PostTaskForResult(shared::QX_DB, save, did_save)) did_save(false);
+  };
+  if (!platform::WorkerPool::PostAndReply(prepare, did_prepare)) did_save(false);
 }
 
 // The mail is read anew: the user may have moved or marked it meanwhile.
-FetchMailFlowActiveSync::MailRecord FetchMailFlowActiveSync::Save(int64_t account, int64_t id, const MailRecord& parsed,
-                                                                  bool index) {
+bool FetchMailFlowActiveSync::Save(int64_t account, int64_t id, const MailRecord& parsed, bool index) {
   RecvTempFileDeleter deleter;
   deleter.Add(account, *parsed);
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   entity::MailMetaPtr stored;
-  if (!storage || !storage->mailmeta_provider()->GetMailMeta(id, &stored) || !stored) return nullptr;
+  if (!storage || !storage->mailmeta_provider()->GetMailMeta(id, &stored) || !stored) return false;
   const auto meta = std::make_shared<entity::MailMeta>(*stored);
   TakeHeader(*parsed->meta, meta.get());
   parsed->meta = meta;
-  if (parsed->contents.empty()) MakeEmptyContent(parsed);
   meta->has_calendar = parsed->HasCalendarContent(true);
   const bool saved = storage->ExecuteInTransaction(
       [&] { return storage::SaveMail(storage, parsed) && (!index || storage->search_provider()->AddMail(parsed)); });
-  if (!saved) return nullptr;
-  if (meta->has_calendar) shared::SaveCalendarHelper({parsed}, account);
-  return storage::LoadFullMail(storage, id);
+  if (saved && meta->has_calendar) shared::SaveCalendarHelper({parsed}, account);
+  return saved;
 }
 
-void FetchMailFlowActiveSync::DidSave(const MailRecord& saved) {
+void FetchMailFlowActiveSync::DidSave(bool saved) {
+  if (!saved) return DidLoad(nullptr);
+  storage::LoadFullMail({account_id(), mail_id()}, weak_.Bind([this](const MailRecord& mail) { DidLoad(mail); }));
+}
+
+void FetchMailFlowActiveSync::DidLoad(const MailRecord& saved) {
   if (!saved) return End(shared::MakeDatabaseError(0, "ErrorDomainActiveSyncFetchMail", ""));
   mail_ = saved;
   MailReceivedStatistic(cache::GetMailboxById(account_id(), mail_->meta->Mailbox).Type, *mail_);

@@ -19,13 +19,14 @@ class FetchMailFlowActiveSync final : public FetchMailFlowCommon {
 
  private:
   using MailRecord = std::shared_ptr<entity::Mail>;
-  static MailRecord Save(int64_t account, int64_t id, const MailRecord& parsed, bool index);  // QX_DB
+  static bool Save(int64_t account, int64_t id, const MailRecord& parsed, bool index);  // QX_DB
 
   // The steps, in the order in which they run.
   void FetchFromServer() override;
   void DidFetch(const shared::ErrorPtr& error, const std::shared_ptr<std::string>& message);
   void DidParse(const shared::ErrorPtr& error, const MailRecord& parsed);
-  void DidSave(const MailRecord& saved);
+  void DidSave(bool saved);
+  void DidLoad(const MailRecord& saved);
   void End(const shared::ErrorPtr& error);
 
   FetchItem item_;

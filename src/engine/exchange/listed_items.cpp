@@ -9,6 +9,7 @@
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "protocol/mime/message_parser.h"
+#include "storage/mail/save_mail.h"
 
 namespace qx {
 namespace {
@@ -84,6 +85,7 @@ std::shared_ptr<entity::Mail> ReadSyncItem(as::AddSyncItem* item, const entity::
   if (item->read) meta.DispositionNotifycationSent = kReceiptReadElsewhere;
   if (is_whole) {
     shared::ExamineMailBodies(mail.get());  // here it keeps nobody waiting
+    storage::PackTexts(mail.get());
   } else {
     shared::BuildMailSummary(mail);  // of what there is
     ForgetBodies(*item, mail.get());

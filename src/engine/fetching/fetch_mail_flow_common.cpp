@@ -3,12 +3,14 @@
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/frame/flow_scheduler.h"
 #include "engine/usage/perf_stat.h"
+#include "entity/mail_summary.h"
 #include "entity/part_kinds.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
 #include "model/lookup/mail_cache_util.h"
 #include "platform/base/log.h"
+#include "platform/base/worker_pool.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -49,37 +51,51 @@ void FetchMailFlowCommon::Join(bool content_only, FetchMailCallbacks callbacks) 
 }
 
 void FetchMailFlowCommon::GetLocalMail() {
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_id_, mail = mail_id_] { return LoadMail(account, mail); },
-      weak_.Bind([this](LoadedMail loaded) { DidGetLocalMail(std::move(loaded)); }));
-  if (!posted) DidGetLocalMail({});
+  storage::LoadFullMail({account_id_, mail_id_},
+                        weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidGetLocalMail(mail); }));
 }
 
-FetchMailFlowCommon::LoadedMail FetchMailFlowCommon::LoadMail(int64_t account, int64_t mail_id) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  const std::shared_ptr<entity::Mail> mail = storage ? storage::LoadFullMail(storage, mail_id) : nullptr;
-  if (!mail) return {};
-  LoadedMail loaded{mail, mail->meta->HasAttachments};
-  loaded.examined = storage::SaveAttachmentsOfMail(storage, mail);
-  return loaded;
-}
-
-void FetchMailFlowCommon::DidGetLocalMail(LoadedMail loaded) {
-  mail_ = std::move(loaded.mail);
-  if (!mail_) {
+void FetchMailFlowCommon::DidGetLocalMail(const std::shared_ptr<entity::Mail>& mail) {
+  mail_ = mail;
+  if (!mail) {
     const std::string reason = "Get local mail failed, local id: " + std::to_string(mail_id_);
     LOG(WARNING) << "DidGetLocalMail: " << reason;
     return Finish(shared::MakeDatabaseError(static_cast<uint32_t>(-1), "Database", reason));
   }
-  had_attachments_ = loaded.had_attachments;
-  had_calendar_ = mail_->meta->has_calendar;
-  skip_search_index_ = !IsSearchedMailbox(account_id_, mail_->meta->Mailbox);
-  if (!loaded.examined) {
+  had_attachments_ = mail->meta->HasAttachments;
+  had_calendar_ = mail->meta->has_calendar;
+  skip_search_index_ = !IsSearchedMailbox(account_id_, mail->meta->Mailbox);
+  const bool has_text = std::ranges::any_of(mail->contents, [](const auto& text) { return text->OrigBody != nullptr; });
+  if (has_text && !mail->meta->HugeAttachmentChecked) return DoExamine(mail);
+  NotifyMailLoaded(mail);
+  FetchFromServer();
+}
+
+// The mail is read anew: the user may have moved it or downloaded a file meanwhile.
+void FetchMailFlowCommon::DoExamine(const std::shared_ptr<entity::Mail>& mail) {
+  const auto examine = [mail] { shared::ExamineMailBodies(mail.get()); };
+  const auto store = [account = account_id_, id = mail_id_, mail] {
+    std::shared_ptr<entity::Mail> stored = storage::LoadMailWithoutContent(account, id);
+    if (!stored) return stored;
+    stored->contents = mail->contents;
+    if (!storage::SaveAttachmentsOfMail(storage::GetAccountStorage(account), stored, mail.get())) stored = nullptr;
+    return stored;
+  };
+  const std::function<void(const std::shared_ptr<entity::Mail>&)> did_store =
+      weak_.Bind([this](const std::shared_ptr<entity::Mail>& stored) { DidExamine(stored); });
+  const auto did_examine = [store, did_store] {
+    if (!shared::PostTaskForResult(shared::QX_DB, store, did_store)) did_store(nullptr);
+  };
+  if (!platform::WorkerPool::PostAndReply(examine, did_examine)) did_store(nullptr);
+}
+
+void FetchMailFlowCommon::DidExamine(const std::shared_ptr<entity::Mail>& mail) {
+  if (!mail) {
     const auto error = shared::MakeDatabaseError(0, "Database", "Analyze huge attach failed.");
     Tell(&FetchMailCallbacks::mail_loaded, mail_, error);
     return Finish(error);
   }
-  NotifyMailLoaded(mail_);
+  NotifyMailLoaded(mail);
   FetchFromServer();
 }
 

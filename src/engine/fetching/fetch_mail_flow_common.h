@@ -41,16 +41,11 @@ class FetchMailFlowCommon : public MissionComplete, public PriorFlow {
   entity::MailPtr mail_;
 
  private:
-  struct LoadedMail {
-    entity::MailPtr mail;          // null: cannot be read
-    bool had_attachments = false;  // before it was examined
-    bool examined = false;         // for huge attachments and inline parts
-  };
-  static LoadedMail LoadMail(int64_t account, int64_t mail);  // QX_DB
-
   // The steps, in the order in which they run.
   void GetLocalMail();
-  void DidGetLocalMail(LoadedMail loaded);
+  void DidGetLocalMail(const std::shared_ptr<entity::Mail>& mail);
+  void DoExamine(const std::shared_ptr<entity::Mail>& mail);  // for huge attachments and inline parts
+  void DidExamine(const std::shared_ptr<entity::Mail>& mail);
   void DidFetchPicture(int64_t attachment, const shared::ErrorPtr& error);
   void DidReadPicture(const entity::MailAttachmentPtr& attachment, const shared::ErrorPtr& error);
   void TellAttachmentChanges();

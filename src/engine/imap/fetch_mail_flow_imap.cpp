@@ -6,6 +6,7 @@
 #include "engine/imap/seek_remote_id.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/perf_stat.h"
+#include "entity/mail_summary.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -162,7 +163,7 @@ void FetchMailFlowIMAP::FetchHeader() {
   operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
 }
 
-// Packed before, because everybody waits for the database, and a long text takes its time.
+// Examined and packed before, because everybody waits for the database, and a long text takes its time.
 void FetchMailFlowIMAP::SaveFetched() {
   using Saved = std::pair<std::shared_ptr<entity::Mail>, shared::ErrorPtr>;
   const std::function<void(const Saved&)> did_save =
@@ -179,7 +180,11 @@ void FetchMailFlowIMAP::SaveFetched() {
         did_save);
     if (!posted) did_save({});
   };
-  if (!platform::WorkerPool::PostForResult([mail = fetched_] { return PackBodies(*mail); }, save)) did_save({});
+  const auto prepare = [mail = fetched_] {
+    shared::ExamineMailBodies(mail.get());
+    return PackBodies(*mail);
+  };
+  if (!platform::WorkerPool::PostForResult(prepare, save)) did_save({});
 }
 
 FetchMailFlowIMAP::Texts FetchMailFlowIMAP::PackBodies(const entity::Mail& mail) {
@@ -216,7 +221,7 @@ std::shared_ptr<entity::Mail> FetchMailFlowIMAP::SaveContents(int64_t account, c
     if (renamed) TakeNames(*fetched.meta, mail->meta.get());
     if (renamed && !storage->mailmeta_provider()->UpdateMailMeta(*mail->meta)) return false;
     mail->meta->HugeAttachmentChecked = false;
-    return storage::SaveAttachmentsOfMail(storage, mail) &&
+    return storage::SaveAttachmentsOfMail(storage, mail, &fetched) &&
            (!IsSummaryFinal(*mail) || storage->mailmeta_provider()->UpdateSummary(id, *mail->meta->Summary)) &&
            (!index || storage->search_provider()->AddMail(mail));
   });

@@ -17,6 +17,7 @@
 #include "protocol/mime/message_parser.h"
 #include "shared/utf8.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/mail/save_mail.h"
 #include "storage/mail/server_ids.h"
 
 namespace qx {
@@ -192,7 +193,7 @@ void IMAPListedMailReader::FetchTexts(std::vector<mail::TextPart> texts) {
   proxy_->RunOperation(mail::GetIMAPOperationManager(), operation);
 }
 
-// They are examined here, too: the store has only one thread.
+// They are examined and packed here, too: the store has only one thread.
 void IMAPListedMailReader::TakeTexts(const std::vector<mail::TextPart>& texts, const Mails& mails,
                                      const std::map<uint32_t, std::string>& unnamed_headers) {
   std::unordered_map<std::string, entity::Mail*> by_uid;
@@ -217,7 +218,10 @@ void IMAPListedMailReader::TakeTexts(const std::vector<mail::TextPart>& texts, c
     header.Parse(text);
     header.GuessCharset(mail->second);
   }
-  std::ranges::for_each(with_text, shared::ExamineMailBodies);
+  for (entity::Mail* const mail : with_text) {
+    shared::ExamineMailBodies(mail);
+    storage::PackTexts(mail);
+  }
 }
 
 void IMAPListedMailReader::FetchWholeMessages() {

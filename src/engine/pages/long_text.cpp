@@ -88,9 +88,10 @@ std::string MakeLinkToWholeText(const entity::MailKey& mail) {
 
 void OpenWholeText(platform::WindowId owner, const entity::MailKey& mail) {
   shared::PostTaskToDb([owner, mail] {
-    std::shared_ptr<const entity::Mail> whole = storage::LoadFullMail(mail.account_id, mail.mail_id);
+    const std::shared_ptr<entity::Mail> whole = storage::LoadCompressedMail(mail.account_id, mail.mail_id);
     if (!whole) return;
-    platform::WorkerPool::Post([owner, whole = std::move(whole)] {
+    platform::WorkerPool::Post([owner, whole] {
+      storage::UnpackTexts(whole.get());
       win::PreviewAttachmentOnWorkerPool(owner, whole->meta->account_id, WriteText(*whole), "", false, false);
     });
   });

@@ -4,6 +4,7 @@
 
 #include "engine/pages/foreign_html.h"
 #include "engine/pages/harmful_mails.h"
+#include "engine/pages/long_text.h"
 #include "engine/pages/mail_virtual_part_mapper.h"
 #include "engine/pages/meeting_card.h"
 #include "engine/pages/page_text.h"
@@ -99,10 +100,11 @@ void AnswerVirtualPart(const SchemeRequestPtr& request, const SchemeUrl& url) {
 void AnswerMailBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
   const bool ahead = request->url().ends_with("?ahead=1");
   shared::PostTaskToDb([request, url, ahead] {
-    std::shared_ptr<const entity::Mail> mail = storage::LoadFullMail(url.account_id, url.id);
+    const std::shared_ptr<entity::Mail> mail = storage::LoadCompressedMail(url.account_id, url.id);
     if (!mail) return request->NotFound();
-    platform::WorkerPool::Post([request, ahead, mail = std::move(mail)] {
+    platform::WorkerPool::Post([request, ahead, mail] {
       if (request->cancelled()) return;
+      storage::UnpackTexts(mail.get());
       std::string document = MakeBodyDocument(*mail, ahead);
       // The page would have no time for who reads another mail meanwhile.
       constexpr size_t kLongText = 512 * 1024;
@@ -119,19 +121,20 @@ bool HasText(const entity::Mail& mail) {
 }
 
 void AnswerTranslatedBody(const SchemeRequestPtr& request, const SchemeUrl& url) {
-  const auto translate = [request](const std::shared_ptr<const entity::Mail>& mail) {
-    if (!mail || !HasText(*mail)) return request->NotFound();
-    const auto answer = [request, mail](const shared::ErrorPtr& error, const MailTranslator::Results& results) {
+  const auto translate = [request](const std::shared_ptr<entity::Mail>& mail, bool is_cut) {
+    const auto answer = [=](const shared::ErrorPtr& error, const MailTranslator::Results& results) {
       if (error || !results.back()) return request->NotFound();
       platform::WorkerPool::Post(
-          [request, mail, text = results.back()] { request->Answer(kHtml, MakeTranslatedDocument(*mail, *text)); });
+          [=, text = results.back()] { request->Answer(kHtml, MakeTranslatedDocument(*mail, *text, is_cut)); });
     };
     if (!MailTranslatorRegistry::GetInstance()->Translate(*mail, answer)) request->NotFound();
   };
-  shared::PostTaskToDb([translate, url] {
-    std::shared_ptr<const entity::Mail> mail = storage::LoadFullMail(url.account_id, url.id);
-    shared::PostTaskToMain([translate, mail = std::move(mail)] { translate(mail); });
-  });
+  const auto shorten = [=](const std::shared_ptr<entity::Mail>& mail) {
+    if (!mail || !HasText(*mail)) return request->NotFound();
+    platform::WorkerPool::PostForResult([mail] { return ShortenTexts(mail.get()); },
+                                        [=](bool is_cut) { translate(mail, is_cut); });
+  };
+  storage::LoadFullMail({url.account_id, url.id}, shorten);
 }
 
 void AnswerMeeting(const SchemeRequestPtr& request, const SchemeUrl& url) {

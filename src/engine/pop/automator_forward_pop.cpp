@@ -7,9 +7,8 @@
 namespace qx {
 
 void AutomatorForwardPOP3::DoRun() {
-  shared::PostTaskForResult(
-      shared::QX_DB, [account = account_.id, id = job_.MailId] { return storage::LoadFullMail(account, id); },
-      weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidLoadMail(mail); }));
+  storage::LoadFullMail({account_.id, job_.MailId},
+                        weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) { DidLoadMail(mail); }));
 }
 
 void AutomatorForwardPOP3::DidLoadMail(const std::shared_ptr<entity::Mail>& mail) {

@@ -1,5 +1,6 @@
 #include "engine/pop/list_mail_flow_pop.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "engine/listing/recv_temp_file_deleter.h"
@@ -15,6 +16,7 @@
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "platform/base/worker_pool.h"
 #include "protocol/mime/message_parser.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
@@ -192,13 +194,15 @@ void ListMailFlowPOP::LearnOrder(int64_t date) {
 void ListMailFlowPOP::SaveAllPendingMails() {
   if (saving_ || pending_.empty()) return;
   saving_ = true;
-  shared::PostTaskForResult(
-      shared::QX_DB,
-      [account = mailbox().account_id, mails = std::exchange(pending_, {}), on_server = on_server_,
-       not_to_forward = not_to_forward_] {
-        return std::pair(mails.size(), SavePendingMails(account, mails, *on_server, not_to_forward));
-      },
-      weak_.Bind([this](const std::pair<size_t, Saved>& result) { DidSaveMails(result.first, result.second); }));
+  const auto mails = std::make_shared<const Mails>(std::exchange(pending_, {}));
+  const auto save = [account = mailbox().account_id, mails, on_server = on_server_, not_to_forward = not_to_forward_] {
+    return SavePendingMails(account, *mails, *on_server, not_to_forward);
+  };
+  const std::function<void(const Saved&)> did_save =
+      weak_.Bind([this, mails](const Saved& saved) { DidSaveMails(mails->size(), saved); });
+  // They are stored also when this has ended meanwhile.
+  platform::WorkerPool::PostAndReply([mails] { std::ranges::for_each(*mails, storage::PrepareMail); },
+                                     [=] { shared::PostTaskForResult(shared::QX_DB, save, did_save); });
 }
 
 ListMailFlowPOP::Saved ListMailFlowPOP::SavePendingMails(int64_t account, const Mails& mails, const Uids& on_server,

@@ -1,5 +1,7 @@
 #include "storage/mail/load_mail.h"
 
+#include "platform/base/worker_pool.h"
+#include "shared/thread_manager.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/attachment_provider.h"
 #include "storage/mail/mail_content_provider.h"
@@ -15,6 +17,14 @@ bool LoadBodies(AccountStorage* storage, int64_t mail_id, Bodies bodies,
   MailContentProvider* const provider = storage->content_provider();
   return bodies == Bodies::kNone || (bodies == Bodies::kPlain ? provider->QueryByMailId(mail_id, false, contents)
                                                               : provider->QueryStoredByMailId(mail_id, contents));
+}
+
+// To unpack it takes longer than to go to another thread and back.
+bool IsLong(const entity::Mail& mail) {
+  constexpr size_t kLong = 64 << 10;
+  return std::ranges::any_of(mail.contents, [](const entity::MailContentPtr& content) {
+    return content->CompressType != 0 && content->OrigBody && content->OrigBody->size() > kLong;
+  });
 }
 
 std::shared_ptr<entity::Mail> LoadMail(AccountStorage* storage, const entity::MailMetaPtr& meta, Bodies bodies) {
@@ -42,12 +52,37 @@ std::shared_ptr<entity::Mail> LoadFullMail(int64_t account_id, int64_t mail_id) 
   return LoadMailById(GetAccountStorage(account_id), mail_id, Bodies::kPlain);
 }
 
+std::shared_ptr<entity::Mail> LoadCompressedMail(int64_t account_id, int64_t mail_id) {
+  return LoadMailById(GetAccountStorage(account_id), mail_id, Bodies::kCompressed);
+}
+
 std::shared_ptr<entity::Mail> LoadCompressedMail(AccountStorage* storage, int64_t mail_id) {
   return LoadMailById(storage, mail_id, Bodies::kCompressed);
 }
 
 std::shared_ptr<entity::Mail> LoadMailWithoutContent(int64_t account_id, int64_t mail_id) {
   return LoadMailById(GetAccountStorage(account_id), mail_id, Bodies::kNone);
+}
+
+void UnpackTexts(entity::Mail* mail) {
+  for (const entity::MailContentPtr& content : mail->contents) content->UncompressBody();
+}
+
+void LoadFullMail(const entity::MailKey& key, std::function<void(const std::shared_ptr<entity::Mail>& mail)> reply) {
+  const auto load = [key] {
+    const std::shared_ptr<entity::Mail> mail = LoadCompressedMail(key.account_id, key.mail_id);
+    if (mail && !IsLong(*mail)) UnpackTexts(mail.get());
+    return mail;
+  };
+  const auto unpack = [reply](const std::shared_ptr<entity::Mail>& mail) {
+    if (!mail || !IsLong(*mail)) return reply(mail);
+    const auto work = [mail] {
+      UnpackTexts(mail.get());
+      return mail;
+    };
+    if (!platform::WorkerPool::PostForResult(work, reply)) reply(nullptr);
+  };
+  if (!shared::PostTaskForResult(shared::QX_DB, load, unpack)) reply(nullptr);
 }
 
 }  // namespace storage

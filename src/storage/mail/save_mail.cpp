@@ -1,6 +1,7 @@
 #include "storage/mail/save_mail.h"
 
 #include "entity/mail_summary.h"
+#include "entity/part_kinds.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "storage/account/vfs.h"
@@ -139,14 +140,9 @@ class MailSaver {
   std::vector<TakenFile> taken_files_;
 };
 
-void Examine(entity::Mail* mail, const std::string& charset) {
-  std::vector<std::pair<entity::IMFMailContent*, std::string>> own_charsets;
-  for (const entity::MailContentPtr& content : mail->contents) {
-    auto* part = dynamic_cast<entity::IMFMailContent*>(content.get());
-    if (part && !charset.empty()) own_charsets.emplace_back(part, std::exchange(part->Charset, charset));
-  }
-  shared::ExamineMailBodies(mail);
-  for (auto& [part, own_charset] : own_charsets) part->Charset = std::move(own_charset);
+void Examine(const std::shared_ptr<entity::Mail>& mail) {
+  SaveAttachmentsOfMail(nullptr, mail);
+  if (!mail->meta->Summary && HasBody(*mail)) shared::BuildMailSummary(mail);
 }
 
 }  // namespace
@@ -156,9 +152,19 @@ bool SaveMail(const std::shared_ptr<entity::Mail>& mail) {
   return storage && SaveMail(storage, mail);
 }
 
+void PackTexts(entity::Mail* mail) {
+  for (const entity::MailContentPtr& content : mail->contents) {
+    if (content->ContentType != entity::kCalendarBody) content->CompressBody(nullptr);
+  }
+}
+
+void PrepareMail(const std::shared_ptr<entity::Mail>& mail) {
+  Examine(mail);
+  PackTexts(mail.get());
+}
+
 bool SaveMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail) {
-  SaveAttachmentsOfMail(nullptr, mail);
-  if (!mail->meta->Summary && HasBody(*mail)) shared::BuildMailSummary(mail);
+  Examine(mail);
   const int64_t replaced = mail->contents.empty() ? 0 : mail->meta->LocalId;
   if (!MailSaver(storage, mail.get()).Save()) return false;
   if (replaced != 0) storage->vfs()->DeleteMessage(replaced);  // it has another text
@@ -166,11 +172,11 @@ bool SaveMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail
 }
 
 bool SaveAttachmentsOfMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail,
-                           const std::string& charset) {
+                           const entity::Mail* examined) {
   if (mail->meta->HugeAttachmentChecked || !HasBody(*mail)) return true;
   std::vector<int32_t> old_types;
   for (const entity::MailAttachmentPtr& attachment : mail->attachments) old_types.push_back(attachment->AttachmentType);
-  Examine(mail.get(), charset);
+  examined ? shared::TakeFindings(*examined, mail.get()) : shared::ExamineMailBodies(mail.get());
   const int64_t mail_id = mail->meta->LocalId;
   if (!storage || mail_id == 0) return true;
   Attachments found;

@@ -16,11 +16,15 @@ class AccountStorage;
 // ids and files that do not exist: they must not be used again.
 bool SaveMail(const std::shared_ptr<entity::Mail>& mail);
 bool SaveMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail);
+// What SaveMail would do to its texts, on a thread that keeps nobody waiting: for a long one it takes its time. Then
+// they are packed.
+void PrepareMail(const std::shared_ptr<entity::Mail>& mail);
+void PackTexts(entity::Mail* mail);  // calendars stay as they are
 // Examines the bodies: which attachments are inline, which links are huge attachments; makes the summary. With a
-// storage and a stored mail it also writes what it found. charset "": the part's own. Whoever replaces a body clears
-// HugeAttachmentChecked, or it is not examined again.
+// storage and a stored mail it also writes what it found. Whoever replaces a body clears HugeAttachmentChecked, or it
+// is not examined again. examined: another record of the mail, for which that was done already (ExamineMailBodies).
 bool SaveAttachmentsOfMail(AccountStorage* storage, const std::shared_ptr<entity::Mail>& mail,
-                           const std::string& charset = {});
+                           const entity::Mail* examined = nullptr);
 // A mail opened from a file, into the local temporary mailbox. Null when it fails.
 entity::MailPtr SaveExternalMail(int64_t account_id, const std::shared_ptr<entity::Mail>& mail);
 

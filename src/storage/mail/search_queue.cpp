@@ -15,9 +15,10 @@
 namespace storage {
 namespace {
 
-constexpr int kBatchMails = 1000;                        // each waits twice for the disk, and questions wait for it
-constexpr size_t kBatchBytes = 32 << 20, kUnpacked = 5;  // a packed text has some five times its size
-constexpr size_t kMuchText = 16 << 20;                   // leaves much memory behind that nobody uses
+// Each batch waits twice for the disk, and while it is read a question waits for it.
+constexpr int kBatchMails = 300;
+constexpr size_t kBatchBytes = 8 << 20, kUnpacked = 5;  // a packed text has some five times its size
+constexpr size_t kMuchText = 16 << 20;                  // leaves much memory behind that nobody uses
 constexpr size_t kMostBatches = 3;
 constexpr int64_t kDelayMs = 1000;  // lets what a user waits for go first
 constexpr size_t kManyMails = 50;   // take long to learn: the sooner it begins, the sooner they are found

@@ -6,6 +6,7 @@
 #include "platform/files/files.h"
 #include "platform/sql/full_text.h"
 #include "platform/system/crash_mark.h"
+#include "shared/text.h"
 #include "shared/utf8.h"
 #include "storage/base/connection.h"
 #include "storage/search/long_text.h"
@@ -34,7 +35,9 @@ SearchStorage::Text MakeText(const entity::Mail& mail) {
   const uint64_t number = entity::GetReadingNumber(contents);
   if (platform::CrashMark::IsSuspect(number)) return {};
   const platform::CrashMark mark(number);
-  std::string text = LeaveOutNumbers(entity::GetVisibleText(contents, mail.meta->PreferredCharset));
+  std::string text = entity::GetVisibleText(contents, mail.meta->PreferredCharset);
+  shared::NormalizeWhitespace(&text);  // or a mail of nothing but blank lines would lie there with all its megabytes
+  text = LeaveOutNumbers(std::move(text));
   if (text.size() > kMostText) text = shared::ToValidUtf8(text.substr(0, kMostText));
   std::string places = NotePlaces(text);
   return {std::move(text), std::move(places)};

@@ -88,15 +88,13 @@ void MailReadViewController::FetchMail(const entity::MailKey& key) {
 void MailReadViewController::ResetExternalMail(const entity::MailKey& key) {
   fetches_.erase(key);
   platform::WeakBinder& fetch = fetches_[key].answers;
-  shared::PostTaskForResult(
-      shared::QX_DB, [key] { return storage::LoadFullMail(key.account_id, key.mail_id); },
-      fetch.Bind([this, key](const std::shared_ptr<entity::Mail>& mail) {
-        fetches_[key].has_text = fetches_[key].has_ended = true;
-        if (!mail) return ReportFetchFailure(key, shared::MakeDatabaseError(0, "Database", "The mail is gone"));
-        ResetMailInfo(key, *mail);
-        DidFetchContent(key, mail->HasCalendarContent(true), nullptr);
-        DidFetchMail(key, mail, nullptr);
-      }));
+  storage::LoadFullMail(key, fetch.Bind([this, key](const std::shared_ptr<entity::Mail>& mail) {
+    fetches_[key].has_text = fetches_[key].has_ended = true;
+    if (!mail) return ReportFetchFailure(key, shared::MakeDatabaseError(0, "Database", "The mail is gone"));
+    ResetMailInfo(key, *mail);
+    DidFetchContent(key, mail->HasCalendarContent(true), nullptr);
+    DidFetchMail(key, mail, nullptr);
+  }));
 }
 
 void MailReadViewController::ResetMailInfo(const entity::MailKey& key, const entity::Mail& mail) {

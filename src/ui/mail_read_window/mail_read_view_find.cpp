@@ -19,7 +19,9 @@ constexpr size_t kAtOnce = 20;  // the database has others to serve, and long te
 Mails LoadMails(const std::vector<entity::MailKey>& keys) {
   Mails mails;
   for (const entity::MailKey& key : keys) {
-    if (auto mail = storage::LoadFullMail(key.account_id, key.mail_id)) mails.push_back(std::move(mail));
+    if (auto mail = storage::LoadCompressedMail(key.account_id, key.mail_id)) {
+      mails.push_back(std::move(mail));
+    }
   }
   return mails;
 }
@@ -40,7 +42,10 @@ shared::Json CountIn(const entity::Mail& mail, const std::string& words) {
 
 std::vector<shared::Json> CountInAll(const Mails& mails, const std::string& words) {
   std::vector<shared::Json> found(mails.size());
-  platform::WorkerPool::ForEach(mails.size(), [&](size_t i) { found[i] = CountIn(*mails[i], words); });
+  platform::WorkerPool::ForEach(mails.size(), [&](size_t i) {
+    storage::UnpackTexts(mails[i].get());
+    found[i] = CountIn(*mails[i], words);
+  });
   return found;
 }
 
