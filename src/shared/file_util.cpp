@@ -5,6 +5,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path.h"
 #include "shared/utf8.h"
+#include "shared/visible_text.h"
 
 namespace shared {
 namespace {
@@ -58,6 +59,7 @@ std::string SanitizeFileName(std::string_view name) {
     if (static_cast<unsigned char>(c) < 0x20 || std::string_view("\"*/:<>?\\|").find(c) != std::string_view::npos)
       c = '-';
   }
+  result = KeepVisible(result);
   if (result.empty() || result == "." || result == "..") return "-";
   if (result.starts_with('.')) result.insert(0, "_");
   if (result.size() > kLongestName) {

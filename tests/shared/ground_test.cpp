@@ -121,6 +121,7 @@ TEST(FileUtilTest, NamesFromOutsideAreSafe) {
                                                        {".", "-"},
                                                        {"", "-"},
                                                        {"报告.pdf", "报告.pdf"},
+                                                       {"\u202Efdp.exe", "fdp.exe"},
                                                        {std::string("a\0b", 3), "a-b"},
                                                        {"a\xFF", "a\uFFFD"}};
   for (const auto& [name, safe] : cases) EXPECT_EQ(SanitizeFileName(name), safe);

@@ -12,6 +12,7 @@
 #include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "shared/utf8.h"
+#include "shared/visible_text.h"
 #include "storage/account/vfs.h"
 #include "storage/mail/account_storage.h"
 
@@ -52,7 +53,7 @@ KnownMessage FindKnownMessage(const entity::MailKey& mail) {
 std::string MakeMailFileName(const std::string& subject) {
   constexpr int kMostUnits = 200;
   constexpr size_t kMostBytes = 255 - sizeof " (99999).eml";  // of a name on a Linux disk
-  std::string name = shared::ToValidUtf8(subject);
+  std::string name = shared::KeepVisibleLine(subject);
   shared::NormalizeWhitespace(&name);
   name.erase(0, name.find_first_not_of(". "));  // else it would be a hidden file
   if (name.empty()) name = "(无主题)";

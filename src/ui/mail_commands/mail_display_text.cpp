@@ -55,7 +55,7 @@ std::string FormatAddressDisplayName(std::string_view account_address, bool use_
   const std::string_view written = shared::Utf16Prefix(known ? contact.Name : address.name, kEnough);
   const std::string name(shared::Utf16Prefix(shared::KeepVisibleLine(written), kLongest));
   const std::string mail = shared::KeepVisibleLine(address.mail);
-  if (shared::NamesOtherAddress(name, mail)) return mail;
+  if (shared::NamesOtherAddress(name, mail) || name == GetStringById("STRID_MAIL_MYSELF")) return mail;
   if (!name.empty() && name != mail) return name;
   const size_t at = mail.find('@');
   return at == 0 || at != mail.rfind('@') ? mail : mail.substr(0, at);

@@ -67,6 +67,7 @@ std::vector<ProposedPerson> SelectProposedPeople(const cache::SearchResults& cor
     entity::ContactView contact;
     if (cache::FindContact(person.address, &contact) && !contact.Name.empty()) person.name = contact.Name;
     person.name = shared::KeepVisibleLine(person.name);
+    if (shared::NamesOtherAddress(person.name, person.address)) person.name.clear();
   }
   return people;
 }

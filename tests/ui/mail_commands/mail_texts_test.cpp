@@ -54,6 +54,7 @@ TEST_F(MailTextsTest, APersonIsShownByTheBestNameThatIsKnown) {
       {{"List", "club@example.com"}, "List"},
       {{"anna@example.org", "thief@evil.test"}, "thief@evil.test"},
       {{"", "boss@example.org:thief@evil.test"}, "boss@example.org:thief@evil.test"},
+      {{"我", "thief@evil.test"}, "thief@evil.test"},
       {{"\u3164", "eve@example.com"}, "eve"},
       {{}, "（无发件人）"}};
   for (const auto& [from, text] : cases) {
