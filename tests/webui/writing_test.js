@@ -521,6 +521,7 @@ page("a list, an indent or an alignment takes the chosen lines alone", path, { d
     [`<p>${lines}</p>`, "b", "c", cmd.indent, ["P a", "P 2em b\nc", "P d"]],
     [`<div>a</div>b<br>c<div>d</div>`, "c", "c", centre, ["DIV a", "DIV b", "DIV center c", "DIV d"]],
     ["<div>a</div><div>b</div><div>c</div>", "a", null, list, ["OL a", "DIV b", "DIV c"]], // with the end of its line
+    ['<div>a<span class="qx-macro"></span>b</div>', "b", "b", centre, ["DIV center ab"]],
   ]) {
     cmd.focusEditor();
     text().innerHTML = html;

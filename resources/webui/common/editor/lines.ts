@@ -12,9 +12,9 @@ export const lettersOf = ({ textContent }: Node) => textContent!.replaceAll("\u2
 
 export const isEmpty = (piece: Node & ParentNode) => !lettersOf(piece) && !piece.querySelector("img, hr, table");
 
-// What a line holds, and no block of its own. Hidden inputs mark a selection.
+// What a line holds, and no block of its own. Inputs, which mark a selection, and marks without a text are hidden.
 export const isInLine = (node: Node) =>
-  !(node instanceof Element) || node.matches("br, input") || getComputedStyle(node).display.startsWith("inline");
+  !(node instanceof Element) || node.matches("br, input, .qx-macro") || getComputedStyle(node).display.startsWith("inline");
 
 // Where the line ends that stands in no block of its own, or where it begins.
 export function edgeOfLine(node: Node, next: "previousSibling" | "nextSibling"): ChildNode {
