@@ -41,11 +41,21 @@ void WriteLine(std::string_view line, std::string* text) {
   text->append(line).append("\r\n");
 }
 
+// "TZID=GMT+05:30" comes from large services, without the quotes that its colon needs. In a time there is none.
+void QuoteZone(std::string* line) {
+  constexpr std::string_view kZone = ";TZID=";
+  const size_t colon = line->find(':'), last = line->rfind(':'), zone = line->find(kZone);
+  if (colon == last || zone > colon) return;
+  const size_t begin = zone + kZone.size(), end = std::min(line->find(';', begin), last);
+  if ((*line)[begin] != '"') line->insert(end, 1, '"').insert(begin, 1, '"');
+}
+
 }  // namespace
 
 ContentLine::ContentLine(std::string text) : text_(std::move(text)) {
   std::ranges::replace_if(
       text_, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+  QuoteZone(&text_);
   FindValue();
 }
 

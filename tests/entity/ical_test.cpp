@@ -175,6 +175,12 @@ TEST_F(ICalTest, ZonesOfOtherMakers) {
   EXPECT_EQ(own->DTStart, kJuly);
   EXPECT_NE(own->Raw.find("DTSTART:20250701T010000Z"), std::string::npos);  // the file's rules are gone later
   EXPECT_EQ(start("../../etc/passwd")->DTStart, kJuly - 6 * 3600);          // nobody knows it: local
+  for (const char* name : {"GMT+02:00", "GMT+02:00;VALUE=DATE-TIME"}) {     // without the quotes that a colon needs
+    const std::string offset =
+        "BEGIN:VTIMEZONE\nTZID:GMT+02:00\nBEGIN:STANDARD\nDTSTART:19700101T000000\nTZOFFSETFROM:+0200\n"
+        "TZOFFSETTO:+0200\nEND:STANDARD\nEND:VTIMEZONE\n";
+    EXPECT_EQ(start(name, offset)->DTStart, kJuly) << name;
+  }
 
   // The file's own rules, as other programs write them, say the same as the zone database: also where the clock
   // changes.
