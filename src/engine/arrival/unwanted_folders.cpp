@@ -11,6 +11,7 @@
 #include "entity/account_traits.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "protocol/base/error_meaning.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -72,7 +73,8 @@ void DeleteSeenFolder(const entity::Mailbox& folder, int64_t last_seen, int prio
     DeleteFolder(folder.account_id, info, priority, done);
   };
   if (!CanListNewMails(folder)) return delete_it();
-  BringIntoStep(folder, priority, [=](const shared::ErrorPtr&) {
+  BringIntoStep(folder, priority, [=](const shared::ErrorPtr& error) {
+    if (mail::MeaningOf(error) == mail::Meaning::kNoConnection) return done({}, error);
     shared::PostTaskForResult(
         shared::QX_DB, [=] { return HasMailBehind(folder, last_seen); },
         [=](bool has_mail) { has_mail ? has_more() : delete_it(); });
