@@ -2,12 +2,12 @@
 
 namespace platform {
 
-// Once, for all windows and pages:
-// - Qt keeps what an input method has shown and the user has cancelled, and makes it text when the field is left.
-// - A click ends a composition. Else it would go on where it was, or in the field that was clicked.
+// Once, for all windows and pages: a composition ends when the user clicks, or the focus leaves. Else it would go on
+// where it was, or in the field that was clicked.
 void WatchCompositions();
 
-// What the input method shows so far becomes text, where it stands.
+// What the input method shows so far becomes text, where it stands. What it has hidden becomes none: Qt would make that
+// text, too, although the user has cancelled it. Until then it may still be composed, as an address is.
 void FinishComposition();
 
 }  // namespace platform
