@@ -81,8 +81,10 @@ const unseen = /[\u200B\uFEFF\n]/;
 const places = "td, th, li, blockquote, table, .qx-signature, .qx-original";
 const segments = new Intl.Segmenter();
 
+const placeOf = node => (node instanceof Element ? node : node.parentElement);
+
 function isBorder(...lines) {
-  const [one, next] = lines.map(node => (node instanceof Element ? node : node.parentElement).closest(places));
+  const [one, next] = lines.map(node => placeOf(node).closest(places));
   return one !== next || !!one?.matches("li");
 }
 
@@ -161,6 +163,7 @@ function look() {
       ? [at.childNodes[startOffset], at.childNodes[startOffset - 1]]
       : [];
   const isWhole = one => one instanceof Element && one.matches("table, .qx-signature");
+  const [from, to] = [count(true), count(false)];
   return {
     root,
     signs,
@@ -172,8 +175,9 @@ function look() {
     isInside: !!around.closest("li, blockquote"),
     isInSignature: !!around.closest(".qx-signature"),
     besideTable: beside.some(isWhole), // where one writes on a line of its own
-    from: count(true),
-    to: count(false),
+    from,
+    to,
+    spansCells: new Set(signs.slice(from, to).map(({ node }) => placeOf(node).closest("td, th"))).size > 1,
     tables: [...root.querySelectorAll("table")].map(table => [...table.rows].map(row => row.cells.length)).join(";"),
   };
 }
@@ -248,6 +252,7 @@ function foresee(after) {
     return { texts, caret: from + [...segments.segment(text)].length, loose };
   };
   const remove = (start, end) => {
+    if (selected && before.spansCells) return { texts: [change(from, to), same], loose }; // it may ask which cells go
     if (selected) return { texts: [change(from, to)], caret: from, loose };
     if (start < before.first || end > before.first + before.ownSigns.length) return { texts: [same] };
     const texts = [change(start, end)];
@@ -264,7 +269,8 @@ function foresee(after) {
   if (verb === "Control+v" && copied === null) return { texts: [after], loose: true };
   if (verb === "Control+v") return { texts: [change(from, to, copied)], loose: true };
   if (verb === "Tab") return before.isInTable || selected ? { texts: [same], loose: true } : { texts: [...insert("    ").texts, same] };
-  if (verb === "tool") return { texts: [same], loose: selected || before.besideTable };
+  // Below a list there is always a line to go on.
+  if (verb === "tool") return { texts: [same, `${same}\n`], loose: selected || before.besideTable };
   const steps = { Left: -1, Right: 1 }[verb];
   if (!steps || selected || before.besideTable) return { texts: [same], loose: verb === "beside" }; // which may begin a line
   const { sign = " ", border } = before.ownSigns[from - before.first + (steps < 0 ? -1 : 0)] ?? {};

@@ -3,7 +3,7 @@
 import { el } from "../dom";
 import { crossBorder } from "./borders";
 import type { Editor } from "./editor";
-import { copyBeside, elementAt, lettersOf, line } from "./lines";
+import { copyBeside, elementAt, isEmpty, lettersOf, line, lineAt } from "./lines";
 import { leaveEmptyFormat, takeFormatAlong } from "./formats";
 import { linkAddress } from "./links";
 import { clearCells, selectedCells } from "./table";
@@ -59,6 +59,7 @@ export function removeSelected(editor: Editor): void {
   const range = squire.getSelection();
   if (range.collapsed) return;
   const cells = selectedCells(editor, range);
+  const first = lineAt(root, range.startContainer);
   editor.quietly(() => {
     squire.saveUndoState();
     if (cells.length) clearCells(editor, cells);
@@ -66,6 +67,7 @@ export function removeSelected(editor: Editor): void {
       editor.empty();
     else execute(editor, "delete");
     for (const cell of root.querySelectorAll("td:empty, th:empty")) cell.append(line());
+    if (first.isConnected && !first.firstChild) first.append(el("br")); // the engine leaves nothing in it
     editor.keepLine();
     // One that ends right behind its table stays as it is, and the engine would write nothing there.
     const left = squire.getSelection();
@@ -108,7 +110,13 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
 
 function remove(editor: Editor, forward: boolean, word: boolean): void {
   const { root, squire } = editor;
-  squire._removeZWS(); // or the key would take what nobody sees
+  editor.quietly(() => {
+    squire._removeZWS(); // or the key would take what nobody sees
+    const row = lineAt(root, squire.getSelection().startContainer);
+    if (row === root || !isEmpty(row) || row.querySelector("br")) return;
+    row.replaceChildren(el("br"));
+    editor.setCaret(row);
+  });
   const range = squire.getSelection();
   if (range.collapsed) {
     const mark = markBeside(range, root, forward);
