@@ -55,6 +55,7 @@ std::string KeepVisibleLine(std::string_view text) {
 }
 
 bool NamesOtherAddress(std::string_view name, std::string_view address) {
+  if (!name.contains('@') && !name.contains("\uFF20")) return false;
   std::string plain = platform::ToLowerAscii(MakePlain(name));
   const std::string own = platform::ToLowerAscii(address);
   if (const size_t at = plain.find(own); at != plain.npos) plain.erase(at, own.size());

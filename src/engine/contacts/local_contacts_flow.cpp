@@ -38,7 +38,9 @@ bool CanBeWrittenTo(const std::string& address) {
 // name, and its date, which would keep it on top of the proposals.
 void Tame(MatchContactResult* contact, int64_t now) {
   constexpr int kLongestName = 200;
-  contact->Name = std::string(shared::TrimAscii(shared::KeepVisible(shared::Utf16Prefix(contact->Name, kLongestName))));
+  contact->Name = shared::KeepVisibleLine(shared::Utf16Prefix(contact->Name, kLongestName));
+  // Whoever types that address would be offered this one.
+  if (shared::NamesOtherAddress(contact->Name, contact->Email)) contact->Name.clear();
   if (contact->Date <= 0 || contact->Date > now) contact->Date = now;
 }
 

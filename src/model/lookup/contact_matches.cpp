@@ -9,6 +9,7 @@
 #include "model/lookup/contact_order.h"
 #include "platform/base/ascii.h"
 #include "shared/pinyin.h"
+#include "shared/visible_text.h"
 
 namespace qx {
 namespace {
@@ -40,8 +41,21 @@ void ProposeAddressBook(const std::string& text, AddressBookMatches book, Addres
   }
 }
 
+// Strangers have chosen these names, and earlier versions kept also those that read like another address. Nobody who
+// types that one wants to write to them.
+void DropPoses(const std::string& text, ContactMatches* matches) {
+  for (MatchContactResult& match : *matches) {
+    if (!shared::NamesOtherAddress(match.Name, match.Email)) continue;
+    for (std::string* const name : {&match.Name, &match.Pinyin, &match.Initial}) name->clear();
+  }
+  std::erase_if(*matches, [&](const MatchContactResult& match) {
+    return match.Name.empty() && !platform::ToLowerAscii(match.Email).contains(text);
+  });
+}
+
 ContactMatches ProposeCollected(const std::string& text, ContactMatches matches, Addresses* proposed) {
   std::erase_if(matches, [&](const MatchContactResult& match) { return proposed->contains(match.Email); });
+  DropPoses(text, &matches);
   RemoveDuplicateMatches(&matches);
   RankMatches(text, false, &matches);
   for (const MatchContactResult& match : matches) proposed->insert(match.Email);

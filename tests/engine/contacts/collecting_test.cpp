@@ -82,6 +82,15 @@ TEST_F(CollectingTest, AStrangerChoosesNeitherSizeNorPlaceOfHisRow) {
   EXPECT_NEAR(rows[0].Date, platform::NowSeconds(), 3600);
 }
 
+// Else one mail would be enough to get what the user writes to somebody else.
+TEST_F(CollectingTest, WhoTypesAnAddressIsOfferedNobodyWhoIsOnlyCalledSo) {
+  LocalContactsFlow flow;
+  flow.Insert({Make("boss@example.org", "thief@evil.test", 1)}, false);
+  AwaitWrites();
+  EXPECT_EQ(Match("boss@ex"), " | ");
+  EXPECT_EQ(Match("thief"), " |  <thief@evil.test>");
+}
+
 TEST_F(CollectingTest, OnlyTheRecentOnesAreTrimmed) {
   ContactMatches contacts;
   for (int i = 1; i <= 60; ++i) contacts.push_back(Make("", std::to_string(i) + "@x", i));

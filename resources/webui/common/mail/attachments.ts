@@ -99,9 +99,10 @@ export class AttachmentList {
     const note = el("span.note");
     const bar = el("span", { className: "bar", hidden: true });
     const drawing = data.type === FileKind.kHuge ? icon("cloud-arrow-down", "cloud") : fileIcon(data.name);
+    const host = data.hugeLink && el("a", { href: data.hugeLink }).host; // any sender can link to any place
     const open = el(
       "button",
-      { className: "open", title: data.name },
+      { className: "open", title: host ? `${data.name}\n${host}` : data.name },
       drawing,
       el("span", { className: "grow" }, fileName(data.name || "未命名"), note),
     );
