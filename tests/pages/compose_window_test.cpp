@@ -166,7 +166,7 @@ TEST_F(ComposeWindowTest, WhatIsTypedOutlivesItsPageAndTheClient) {
   ASSERT_TRUE(EditMail({account_, draft}));
   ASSERT_TRUE(WaitForPage());
   EXPECT_TRUE(Eval("document.querySelector('#text').innerText").contains("Dear Bert"));
-  EXPECT_TRUE(Eval("document.querySelector('#files').innerText").contains("plan.txt"));
+  EXPECT_TRUE(Eval("document.querySelector('#files').textContent").contains("plan.txt"));
   EXPECT_EQ(FindMailWriteWindow({account_, draft}), GetWindow()) << "nobody else may send it meanwhile";
   test::act::Close(GetWindow()->GetHandle());
   ASSERT_TRUE(test::FindOpen<MsgBox>()) << "it was never saved by the user";
@@ -202,7 +202,7 @@ TEST_F(ComposeWindowTest, APageThatIsLostTwiceComesBackOnceWithAll) {
   EXPECT_EQ(Eval("document.querySelector('#text').innerText.trim()"), "Dear Bert and Carl");
   TypeText("Yours: ");
   EXPECT_TRUE(test::Becomes([&] { return ReadBody(draft); }, testing::HasSubstr("Yours: "), 10000));
-  EXPECT_TRUE(Eval("document.querySelector('#files').innerText").contains("plan.txt"));
+  EXPECT_TRUE(Eval("document.querySelector('#files').textContent").contains("plan.txt"));
   const auto saved = client_.OnDb([&] { return storage::LoadFullMail(account_, draft); });
   EXPECT_EQ(saved->attachments.size(), 1u);
 }
@@ -352,7 +352,7 @@ TEST_F(ComposeWindowTest, ToolsWorkOnTheTextAndAddPeopleAndTimes) {
 
   test::WriteText(profile_ / "plan.txt", "the plan");
   test::act::Drop(window->GetHandle(), {200, 60}, {.files = {profile_ / "plan.txt"}});
-  EXPECT_TRUE(test::Becomes([&] { return Eval("document.querySelector('#files').innerText"); },
+  EXPECT_TRUE(test::Becomes([&] { return Eval("document.querySelector('#files').textContent"); },
                             testing::HasSubstr("plan.txt")));
 
   test::Click(window, "checkbox_add_contact");
@@ -445,7 +445,7 @@ TEST_F(ComposeWindowTest, WhatCannotBeStoredOutlivesItsPage) {
   Eval("window.isOld = true, ''");
   ASSERT_GT(test::KillRenderers(), 0);
   EXPECT_TRUE(is_back("the moon is up")) << Eval("document.body.innerHTML");
-  EXPECT_TRUE(Eval("document.querySelector('#files').innerText").contains("plan.txt"));
+  EXPECT_TRUE(Eval("document.querySelector('#files').textContent").contains("plan.txt"));
   TypeText("Yours");
   Eval("window.isOld = true, ''");
   static_cast<CefWebView*>(GetWindow()->FindControl<Box>("cef_browser_box")->GetItemAt(0))->GetBrowser()->Reload();
