@@ -43,15 +43,7 @@ void FillIfEmpty(const std::shared_ptr<entity::Mail>& mail) {
   mail->UpdateHasAttachments();
 }
 
-// What was listed with its bodies is not looked at again when it is fetched.
-void TellCalendar(int64_t account, const std::vector<std::shared_ptr<entity::Mail>>& mails) {
-  std::vector<entity::MailPtr> with_calendar;
-  std::ranges::copy_if(mails, std::back_inserter(with_calendar),
-                       [](const auto& mail) { return mail->meta->LocalId != 0 && mail->HasCalendarContent(true); });
-  if (!with_calendar.empty()) shared::SaveCalendarHelper(with_calendar, account);
-}
-
-// Nor is it counted then.
+// What was listed with its bodies is not counted again when it is fetched.
 void CountReceived(int mailbox_type, std::vector<std::shared_ptr<entity::Mail>> mails) {
   std::erase_if(mails, [](const auto& mail) { return mail->meta->LocalId == 0 || !mail->meta->Summary; });
   shared::PostTaskToMain([mailbox_type, mails = std::move(mails)] {
@@ -137,6 +129,13 @@ SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity
   TellCalendar(mailbox.account_id, mails);
   CountReceived(mailbox.Type, mails);
   return saved;
+}
+
+void TellCalendar(int64_t account, const std::vector<std::shared_ptr<entity::Mail>>& mails) {
+  std::vector<entity::MailPtr> with_calendar;
+  std::ranges::copy_if(mails, std::back_inserter(with_calendar),
+                       [](const auto& mail) { return mail->meta->LocalId != 0 && mail->HasCalendarContent(true); });
+  if (!with_calendar.empty()) shared::SaveCalendarHelper(with_calendar, account);
 }
 
 }  // namespace qx

@@ -25,4 +25,7 @@ struct SavedMails {
 SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity,
                            const std::vector<std::shared_ptr<entity::Mail>>& mails);
 
+// What mails that were just stored with their bodies say of meetings goes into the calendar. QX_DB.
+void TellCalendar(int64_t account, const std::vector<std::shared_ptr<entity::Mail>>& mails);
+
 }  // namespace qx

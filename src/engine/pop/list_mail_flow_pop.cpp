@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "engine/listing/recv_temp_file_deleter.h"
+#include "engine/listing/save_listed_mails.h"
 #include "engine/rules/automator_job.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/mail_filter_context.h"
@@ -231,6 +232,7 @@ ListMailFlowPOP::Saved ListMailFlowPOP::SavePendingMails(int64_t account, const 
   });
   if (!committed) return {.disk_error = saved.disk_error ? saved.disk_error : storage->GetLastError()};
   rules.Commit();
+  TellCalendar(account, saved.mails);
   return saved;
 }
 

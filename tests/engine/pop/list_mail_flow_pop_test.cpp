@@ -21,6 +21,7 @@
 #include "storage/app/main_storage.h"
 #include "storage/base/connection.h"
 #include "storage/base/damaged_databases.h"
+#include "storage/calendar/meeting_mails.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/uid_providers.h"
@@ -88,6 +89,23 @@ TEST_F(ListMailFlowPOPTest, AServerThatRenewsItsIdsBringsNoMailTwice) {
   EXPECT_EQ(ListNew(&client, inbox), "4 4 ");
   EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "4 4 3 1 ");
   EXPECT_EQ(ListNew(&client, inbox), "");
+}
+
+TEST_F(ListMailFlowPOPTest, TheCalendarLearnsOfACancelledMeeting) {
+  server_.Deliver(kUser, "INBOX",
+                  "From: boss@example.org\r\nSubject: 1\r\nContent-Type: text/calendar; method=CANCEL\r\n\r\n"
+                  "BEGIN:VCALENDAR\r\nMETHOD:CANCEL\r\nBEGIN:VEVENT\r\nUID:m\r\nDTSTART:20300501T090000Z\r\n"
+                  "ORGANIZER:mailto:boss@example.org\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n");
+  test::Client client(profile_.path());
+  const int64_t account = client.AddPOPAccount(server_, kUser, "secret");
+  EXPECT_EQ(ListNew(&client, cache::GetMailboxByType(account, 1)), "1 ");
+  const ical::Event event{.Uid = "m", .Organizer = "ORGANIZER:mailto:boss@example.org"};
+  storage::MeetingStat update;
+  EXPECT_TRUE(client.OnDb([&] {
+    return storage::GetAccountStorage(account)->calendar_reply_provider()->GetUpdate(shared::GetMeetingKey(event),
+                                                                                     &update);
+  }));
+  EXPECT_EQ(update.MeetingStatus, storage::kMeetingCancelled);
 }
 
 TEST_F(ListMailFlowPOPTest, WhatTheUserHasDeletedForGoodLeavesTheServerInTime) {
