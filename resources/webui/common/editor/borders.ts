@@ -13,17 +13,13 @@ function removeBlank(editor: Editor, blank: Element, range: Range): void {
   if (another) return editor.change(() => end.remove()); // of several lines in it
   const { previousElementSibling: above, nextElementSibling: below } = blank;
   const near = [above, below].find(row => row && !row.matches(`${parts}, table`));
-  const ends = blank.querySelectorAll("br");
-  if (ends.length > 1) return editor.change(() => ends[ends.length - 1].remove()); // it holds several lines
   if (!near) return;
   editor.change(() => {
     const leaves = blank.contains(range.startContainer);
     blank.remove();
     if (!leaves) return;
-    const place = document.createRange();
-    place.selectNodeContents(near);
-    place.collapse(near === below);
-    editor.squire.setSelection(place);
+    const isHeldOpen = near.lastChild?.nodeName === "BR";
+    editor.setCaret(near, near === below ? 0 : near.childNodes.length - (isHeldOpen ? 1 : 0));
   });
 }
 

@@ -7,15 +7,14 @@
 //   mentions as wholes, the signature.
 // Whatever of this changes the text does so within change() or quietly(), so that there is one undo for all.
 import Squire from "squire-rte";
-import { el } from "../dom";
 import { changeChosenLines } from "./blocks";
 import { makeCommands, type Commands } from "./commands";
 import { handleCopies } from "./copy";
 import { handleDrags } from "./drag";
-import { keepFormats } from "./formats";
+import { holdLinesOpen, keepFormats } from "./formats";
 import { handleInsertions } from "./insert";
 import { handleKeys, removeSelected } from "./keys";
-import { edgeOfLine, elementAt, isEmpty, isInLine, lettersOf, line, lineAt } from "./lines";
+import { edgeOfLine, elementAt, isInLine, line } from "./lines";
 import { FormatBrush } from "./painter";
 import { preparePasted, readPasted, takeOutOfQuotation } from "./paste";
 import { handlePictures } from "./pictures";
@@ -293,14 +292,7 @@ export class Editor {
     for (const name of ["contenteditable", "spellcheck"]) {
       for (const marked of copy.querySelectorAll(`[${name}]`)) marked.removeAttribute(name);
     }
-    // A line that is held open for a format alone would be none elsewhere.
-    const texts = document.createTreeWalker(copy, NodeFilter.SHOW_TEXT);
-    while (texts.nextNode()) {
-      const text = texts.currentNode;
-      if (!text.nodeValue || lettersOf(text)) continue;
-      const row = lineAt(copy, text);
-      if (row !== copy && isEmpty(row) && !row.querySelector("br")) row.append(el("br"));
-    }
+    holdLinesOpen(copy);
     return copy;
   }
 

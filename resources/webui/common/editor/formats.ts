@@ -1,6 +1,7 @@
 // A format that is chosen without a selection holds for what is typed next, and goes on with the lines that follow.
+import { el } from "../dom";
 import type { Editor } from "./editor";
-import { isEmpty, isInLine, lettersOf } from "./lines";
+import { isEmpty, isInLine, lettersOf, lineAt } from "./lines";
 import { separateQuote } from "./quotes";
 
 const formats = "b, strong, i, em, u, ins, s, strike, del, font, span:not([contenteditable])";
@@ -47,14 +48,30 @@ export function takeFormatAlong(editor: Editor): void {
   const isBeforeMark = next instanceof Element && next.matches("[contenteditable=false]");
   if (last?.nodeName !== "BR" || !(format || isBeforeMark)) return;
   const text = document.createTextNode("\u200B");
+  editor.squire._mayHaveZWS = true;
   inner?.append(text);
   place.insertBefore(format ?? text, next);
   editor.setCaret(text, 1);
 }
 
+// A line in which there is only the mark of a format would be none without it.
+export function holdLinesOpen(root: HTMLElement): void {
+  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const text = texts.currentNode;
+    if (!text.nodeValue || lettersOf(text)) continue;
+    const row = lineAt(root, text);
+    if (row !== root && isEmpty(row) && !row.querySelector("br")) row.append(el("br"));
+  }
+}
+
 export function keepFormats(editor: Editor): void {
-  const { squire } = editor;
-  const { changeFormat } = squire;
+  const { root, squire } = editor;
+  const { changeFormat, _removeZWS: removeMarks } = squire;
+  squire._removeZWS = () => {
+    if (squire._mayHaveZWS) editor.quietly(() => holdLinesOpen(root));
+    removeMarks.call(squire);
+  };
   squire.changeFormat = (...change) => {
     changeFormat.apply(squire, change);
     editor.quietly(() => freeLineEnd(editor));

@@ -3,7 +3,7 @@
 import { el } from "../dom";
 import { crossBorder } from "./borders";
 import type { Editor } from "./editor";
-import { copyBeside, elementAt, isEmpty, lettersOf, line, lineAt } from "./lines";
+import { copyBeside, elementAt, lettersOf, line, lineAt } from "./lines";
 import { leaveEmptyFormat, takeFormatAlong } from "./formats";
 import { linkAddress } from "./links";
 import { clearCells, selectedCells } from "./table";
@@ -110,13 +110,7 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
 
 function remove(editor: Editor, forward: boolean, word: boolean): void {
   const { root, squire } = editor;
-  editor.quietly(() => {
-    squire._removeZWS(); // or the key would take what nobody sees
-    const row = lineAt(root, squire.getSelection().startContainer);
-    if (row === root || !isEmpty(row) || row.querySelector("br")) return;
-    row.replaceChildren(el("br"));
-    editor.setCaret(row);
-  });
+  squire._removeZWS(); // or the key would take what nobody sees
   const range = squire.getSelection();
   if (range.collapsed) {
     const mark = markBeside(range, root, forward);
