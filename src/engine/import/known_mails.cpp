@@ -122,8 +122,11 @@ bool KnownMails::IsSame(const entity::MailMeta& mail, const entity::Mailbox& tar
                         const entity::MailMeta& old) const {
   const bool is_of_import = mail.LocalId > last_own_mail_ && mail.Imported != entity::kNotImported;
   if (is_of_import || mail.MessageId != old.MessageId) return false;
-  // What an IMAP account had in such a folder is a copy of its own: the server keeps what it has.
-  if (server_has_marks_ && WasOnlyThere(target) && mail.Mailbox != target.Id) return false;
+  // What lay in such a folder is a copy of its own: an IMAP server keeps what it has. Where the old account was of
+  // another kind, that holds for its inbox: a mail that the user has filed since is there already.
+  const bool is_servers =
+      server_has_marks_ ? mail.Mailbox != target.Id : copies_have_own_ids_ && mail.Mailbox == inbox_;
+  if (is_servers && WasOnlyThere(target)) return false;
   // He may have cleared the server of what he keeps there: a copy that passes away does not stand for it.
   const bool passes_away = mail.Deleted || (mail.Mailbox == trash_ && is_first_import_);
   if (passes_away && copies_have_own_ids_ && WasOnlyThere(target)) return false;

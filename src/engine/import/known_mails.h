@@ -26,8 +26,8 @@ class KnownMails {
   explicit KnownMails(const AccountRecord& account);  // whose folders have their places
 
   // Takes them out of the batch. What the user had done to them there is done to those here: he had read a mail, given
-  // it a star, or put it into a folder of his own while it still lies in the inbox here. But not a second time, since
-  // he works with them here by then.
+  // it a star, or put it into a folder of his own while it still lies in the inbox here; an IMAP account gets a copy of
+  // that one instead. But not a second time, since he works with them here by then.
   bool Sift(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch);
 
  private:

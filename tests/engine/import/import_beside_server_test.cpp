@@ -11,6 +11,7 @@
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "shared/service_settings.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/load_mail.h"
@@ -295,6 +296,32 @@ TEST_P(ImportBesideServerTest, AnAccountThatWasHereGetsWhatItLacks) {
   EXPECT_THAT(Sync(), expected);
   EXPECT_FALSE(Import(old_.path()));
   EXPECT_THAT(Sync(), expected);
+}
+
+// What the earlier client had by POP3, or of the maker's enterprise mail, it had sorted into folders of its own.
+TEST_P(ImportBesideServerTest, WhatDidNotComeByImapMovesNothingInAnAccountThatWasHere) {
+  shared::SetServiceSettings(shared::JsonRead(R"({"enterprise_mail":{"imap_host":"127.0.0.1"}})"));
+  for (const char* name : {"a", "sorted"}) server_.Deliver(kUser, "INBOX", Message(name));
+  server_.Deliver(kUser, "Work", Message("filed since"));
+  const auto expected =
+      UnorderedElementsAre("In/a u", "In/sorted u", "Mine/sorted u", "Mine/only here u", "Work/filed since u");
+  for (const int old_type : {1, 2}) {
+    WriteOldAccount(old_.path(), old_type, "1\t-1\t0\tI\r\n10\t-1\t0\tMine");
+    {
+      test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_1");
+      in.Add(Message("a"));
+      for (const char* name : {"sorted", "filed since", "only here"}) mine.Add(Message(name));
+    }
+    Start();
+    Sync();
+    EXPECT_FALSE(Import(old_.path()));
+    EXPECT_THAT(ReadMails(client_.get(), account_), expected);
+    Replay();
+    EXPECT_THAT(Sync(), expected);
+    client_.reset();
+    for (const auto& entry : std::filesystem::directory_iterator(profile_.path())) std::filesystem::remove_all(entry);
+  }
+  shared::SetServiceSettings({});
 }
 
 // What lies in a folder of the server is older news than what the server says today.
