@@ -52,7 +52,7 @@ inline std::string MakeMessage(const entity::Mail& mail) {
   return message + "--=_--\n";
 }
 
-inline void RunNotmuch(const std::vector<std::string>& arguments) {
+inline bool TryNotmuch(const std::vector<std::string>& arguments) {
   std::vector<char*> argv = {const_cast<char*>("notmuch")};
   for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
   argv.push_back(nullptr);
@@ -64,7 +64,10 @@ inline void RunNotmuch(const std::vector<std::string>& arguments) {
   const bool ended = posix_spawnp(&process, "notmuch", &output, nullptr, argv.data(), environ) == 0 &&
                      waitpid(process, &status, 0) == process;
   posix_spawn_file_actions_destroy(&output);
-  Expect(ended && status == 0, "notmuch " + arguments.front());
+  return ended && status == 0;
+}
+inline void RunNotmuch(const std::vector<std::string>& arguments) {
+  Expect(TryNotmuch(arguments), "notmuch " + arguments.front());
 }
 
 // It takes a quarter of an hour for them, so its index stays for the next run.
@@ -72,8 +75,8 @@ inline void PrepareNotmuch(int mails) {
   const std::string folder = std::filesystem::current_path() / "build/bench-search";
   const std::string settings = folder + "/notmuch", mailbox = folder + "/mails", complete = folder + "/complete";
   setenv("NOTMUCH_CONFIG", settings.c_str(), 1);
-  setenv("XAPIAN_CJK_NGRAM", "1", 1);  // or it would not find Chinese
-  setenv("XAPIAN_FLUSH_THRESHOLD", "1000000", 1);
+  setenv("XAPIAN_CJK_NGRAM", "1", 1);            // or it would not find Chinese
+  setenv("XAPIAN_FLUSH_THRESHOLD", "20000", 1);  // mails; what it has written then stays when it is ended
   if (platform::PathExists(complete)) return;
   printf("notmuch reads the mails, which takes about a quarter of an hour, this once\n");
   fflush(stdout);
@@ -85,7 +88,8 @@ inline void PrepareNotmuch(int mails) {
   Write(settings, "[database]\npath=" + mailbox +
                       "\n[user]\nprimary_email=li.wei@example.com\n"
                       "[maildir]\nsynchronize_flags=false\n[new]\ntags=\n");
-  RunNotmuch({"new", "--quiet"});
+  constexpr int kMostTries = 5;  // it was seen to crash after a while, and goes on where it was
+  for (int tries = 1; !TryNotmuch({"new", "--quiet"}); ++tries) Expect(tries < kMostTries, "notmuch new");
   Write(complete, "");
 }
 
