@@ -186,6 +186,9 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {5, {"click 520", "Down", "Shift+Enter", "type d"}},
       {0, {"Shift+Enter", "Delete"}},
       {0, {"Right", "Delete", "tool outdent", "Control+z", "Backspace"}},
+      {0, {"Enter", "Delete", "compose 你"}},
+      {4, {"Control+a", "Left", "Enter", "tool setBold"}},
+      {0, {"signature 421", "type kimp", "Shift+Down", "beside 885"}},
   };
   for (const auto& [text, steps] : found) {
     Steps done = steps;

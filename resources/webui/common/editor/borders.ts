@@ -1,6 +1,6 @@
 // What Delete and Backspace do not join: cells with anything, and the user's own text with a signature or an original.
 import type { Editor } from "./editor";
-import { atEdge, elementAt, isEmpty, lineAt } from "./lines";
+import { atEdge, elementAt, endOffset, isEmpty, lineAt } from "./lines";
 import { cellOf } from "./table";
 
 const parts = ".qx-signature, .qx-original";
@@ -17,9 +17,7 @@ function removeBlank(editor: Editor, blank: Element, range: Range): void {
   editor.change(() => {
     const leaves = blank.contains(range.startContainer);
     blank.remove();
-    if (!leaves) return;
-    const isHeldOpen = near.lastChild?.nodeName === "BR";
-    editor.setCaret(near, near === below ? 0 : near.childNodes.length - (isHeldOpen ? 1 : 0));
+    if (leaves) editor.setCaret(near, near === below ? 0 : endOffset(near));
   });
 }
 

@@ -14,7 +14,7 @@ import { handleDrags } from "./drag";
 import { holdLinesOpen, keepFormats } from "./formats";
 import { handleInsertions } from "./insert";
 import { handleKeys, removeSelected } from "./keys";
-import { edgeOfLine, elementAt, isInLine, line } from "./lines";
+import { edgeOfLine, elementAt, endOffset, isInLine, line } from "./lines";
 import { FormatBrush } from "./painter";
 import { preparePasted, readPasted, takeOutOfQuotation } from "./paste";
 import { handlePictures } from "./pictures";
@@ -225,7 +225,7 @@ export class Editor {
       piece.setStartBefore(first);
       piece.setEndAfter(last);
       row.replaceChildren(piece.extractContents());
-      if (startContainer === root) this.setCaret(row, place === beside[0] ? 0 : row.childNodes.length);
+      if (startContainer === root) this.setCaret(row, place === beside[0] ? 0 : endOffset(row));
       else this.setCaret(startContainer, startOffset);
     });
   }

@@ -2,7 +2,7 @@
 // between line ends in a cell, or beside a table.
 import type { Editor } from "./editor";
 import { removeSelected } from "./keys";
-import { copyBeside, elementAt, isEmpty, line } from "./lines";
+import { copyBeside, elementAt, endOffset, isEmpty, line } from "./lines";
 import { keepTypeWithin } from "./paste";
 
 const blocks =
@@ -87,7 +87,7 @@ function insertLines(editor: Editor, piece: DocumentFragment, here: Element, car
   if (!last && goesOn.length) piece.append((last = line()));
   const place = last ?? (piece.lastChild as Element);
   if (last?.lastChild?.nodeName === "BR" && goesOn.length) last.lastChild.remove();
-  const end = last ? last.childNodes.length - (last.lastChild?.nodeName === "BR" ? 1 : 0) : 0;
+  const end = last ? endOffset(last) : 0;
   last?.append(...goesOn);
   if (!isEmpty(behind)) {
     const after = staysWhole ? piece : (here.cloneNode(false) as Element);

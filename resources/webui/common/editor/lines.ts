@@ -16,6 +16,9 @@ export const isEmpty = (piece: Node & ParentNode) => !lettersOf(piece) && !piece
 export const isInLine = (node: Node) =>
   !(node instanceof Element) || node.matches("br, input, .qx-macro") || getComputedStyle(node).display.startsWith("inline");
 
+// The place behind all that a line shows. Behind the end that holds it open the engine composes no letters.
+export const endOffset = ({ childNodes, lastChild }: Node) => childNodes.length - (lastChild?.nodeName === "BR" ? 1 : 0);
+
 // Where the line ends that stands in no block of its own, or where it begins.
 export function edgeOfLine(node: Node, next: "previousSibling" | "nextSibling"): ChildNode {
   let edge = node;

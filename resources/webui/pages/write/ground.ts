@@ -1,7 +1,7 @@
 // A click that meets no text leads to the end of the user's own: before his signature and the mail he answers, never into
 // them.
 import type { Editor } from "../../common/editor/editor";
-import { line } from "../../common/editor/lines";
+import { endOffset, line } from "../../common/editor/lines";
 import { findOriginal, findSignature } from "../../common/editor/marks";
 
 // The end of what stands before `part`, or of all.
@@ -14,7 +14,7 @@ function writeBefore(editor: Editor, part: Element | null): void {
   }
   while (last.lastElementChild?.matches("div, p, ul, ol, li, blockquote")) last = last.lastElementChild;
   editor.squire.focus();
-  editor.setCaret(last, last.childNodes.length - (last.lastChild?.nodeName === "BR" ? 1 : 0));
+  editor.setCaret(last, endOffset(last));
 }
 
 function meetsText(part: Element, { clientX: x, clientY: y }: MouseEvent): boolean {
@@ -36,7 +36,7 @@ export function handleGround(editor: Editor, page: HTMLElement): void {
   const { root } = editor;
   const topOf = (part: Element) => (part.querySelector(".qx-head > *") ?? part).getBoundingClientRect().top;
 
-  root.addEventListener("click", event => {
+  const leaveParts = (event: MouseEvent) => {
     if (!getSelection()!.isCollapsed) return;
     const signature = findSignature(root);
     for (const part of [signature, findOriginal(root)]) {
@@ -47,6 +47,10 @@ export function handleGround(editor: Editor, page: HTMLElement): void {
       if (event.clientY < top || event.clientY >= bottom || (part === signature && meetsText(part, event))) continue;
       return writeBefore(editor, above === signature ? signature : part);
     }
+  };
+  root.addEventListener("click", event => {
+    if (getSelection()!.isCollapsed) leaveParts(event);
+    else setTimeout(() => leaveParts(event)); // the click ends what was selected a moment later
   });
 
   // Arrows lead the caret beside the table of a signature, where it would write into that.
