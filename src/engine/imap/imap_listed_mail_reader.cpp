@@ -8,11 +8,9 @@
 #include "engine/frame/flow_scheduler.h"
 #include "engine/sending/read_receipt.h"
 #include "entity/mail_summary.h"
-#include "entity/reading_number.h"
 #include "model/lookup/session_info.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
-#include "platform/system/crash_mark.h"
 #include "protocol/mime/message_header.h"
 #include "protocol/mime/message_parser.h"
 #include "shared/utf8.h"
@@ -211,9 +209,6 @@ void IMAPListedMailReader::TakeTexts(const std::vector<mail::TextPart>& texts, c
   for (const auto& [uid, text] : unnamed_headers) {
     const auto mail = by_uid.find(std::to_string(uid));
     if (mail == by_uid.end() || !with_text.contains(mail->second)) continue;
-    const uint64_t number = entity::GetReadingNumber(text);
-    if (platform::CrashMark::IsSuspect(number)) continue;
-    const platform::CrashMark mark(number);
     mime::MessageHeader header;
     header.Parse(text);
     header.GuessCharset(mail->second);

@@ -1,7 +1,5 @@
 #include "protocol/imap/imap_message.h"
 
-#include "entity/reading_number.h"
-#include "platform/system/crash_mark.h"
 #include "protocol/imap/imap_folder.h"
 #include "protocol/imap/imap_results.h"
 #include "protocol/mime/authentication_results.h"
@@ -15,15 +13,9 @@ std::shared_ptr<entity::Mail> IMAPMessage::ToMail(const entity::AccountKey& acco
   mime::MessageHeader fields;
   if (!header.empty()) {
     fields.Parse(header);
-    const uint64_t number = entity::GetReadingNumber(header);
-    if (platform::CrashMark::IsSuspect(number)) {
-      fields.FillAsWritten(&meta);
-    } else {
-      const platform::CrashMark mark(number);
-      const std::string charset = mime::FindTextCharset(structure);
-      fields.FillMailMeta(&meta, charset);
-      if (charset.empty()) fields.GuessCharset(mail.get());
-    }
+    const std::string charset = mime::FindTextCharset(structure);
+    fields.FillMailMeta(&meta, charset);
+    if (charset.empty()) fields.GuessCharset(mail.get());
     meta.Forwarded = flags & kForwarded;
   }
   if (internal_date != 0) meta.ReceivedDate = internal_date;

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "entity/mail.h"
+#include "entity/reading_number.h"
 #include "platform/base/ascii.h"
 #include "platform/base/time.h"
+#include "platform/system/crash_mark.h"
 #include "protocol/mime/header_text.h"
 #include "protocol/rorav/control_messages.h"
 #include "shared/charset.h"
@@ -91,6 +93,7 @@ size_t FindMessageBegin(std::string_view text) {
 bool MessageHeader::Parse(std::string_view text) {
   fields_.clear();
   size_ = ReadHeaderFields(text, FindMessageBegin(text), nullptr, &fields_);
+  number_ = entity::GetReadingNumber(text.substr(0, size_));
   return !fields_.empty();
 }
 
@@ -137,6 +140,8 @@ void MessageHeader::FillNames(entity::MailMeta* meta, std::string_view charset) 
 }
 
 void MessageHeader::GuessCharset(entity::Mail* mail) const {
+  if (platform::CrashMark::IsSuspect(number_)) return;
+  const platform::CrashMark mark(number_);
   constexpr size_t kEnough = 16 << 10;
   std::string header, text;
   for (const HeaderField& field : fields_) {
@@ -168,8 +173,14 @@ void MessageHeader::FillAsWritten(entity::MailMeta* meta) const {
 }
 
 void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view charset) const {
-  FillNames(meta, charset);
-  FillRelations(meta, charset);
+  if (platform::CrashMark::IsSuspect(number_)) {
+    FillAsWritten(meta);
+  } else {
+    const platform::CrashMark mark(number_);
+    FillNames(meta, charset);
+    FillRelations(meta, charset);
+    meta->SentId = DecodeHeaderText(Get("X-CUSTOM-QUOR-VANE-SENT-ID"));
+  }
 
   meta->OrigDate = ParseDate(Get("Date"));
   if (meta->ReceivedDate == 0) meta->ReceivedDate = GetReceivedDate();
@@ -180,10 +191,11 @@ void MessageHeader::FillMailMeta(entity::MailMeta* meta, std::string_view charse
   meta->MessageId = ids.empty() ? "" : ids.front();
   const std::string_view show_one = Get("X-Quorvane-ShowOneRcpt");
   meta->ShowOneRcpt = !show_one.empty() && show_one != "0";
-  meta->SentId = DecodeHeaderText(Get("X-CUSTOM-QUOR-VANE-SENT-ID"));
 }
 
 void MessageHeader::FillRelations(entity::MailMeta* meta, std::string_view charset) const {
+  if (platform::CrashMark::IsSuspect(number_)) return;
+  const platform::CrashMark mark(number_);
   meta->Sender = GetAddress("Sender", charset);
   meta->ReplyTos = GetAddresses("Reply-To", charset);
   meta->DispositionNotifycationTos = GetAddresses("Disposition-Notification-To", charset);

@@ -25,7 +25,8 @@ size_t ReadHeaderFields(std::string_view text, size_t begin,
 // Behind what may stand in front of a stored message: a byte order mark, empty lines, a "From " line.
 size_t FindMessageBegin(std::string_view text);
 
-// The header of a message. Points into the text that was parsed.
+// The header of a message. Points into the text that was parsed. One that has ended the client while it was decoded
+// gives its subject and sender as they are written.
 class MessageHeader {
  public:
   // Up to the first empty line. False: not one header field.
@@ -35,8 +36,7 @@ class MessageHeader {
   size_t size() const { return size_; }  // where the body begins
   // charset: what FindTextCharset says. Letters that stand in the header as they are have it, too.
   void FillMailMeta(entity::MailMeta* meta, std::string_view charset = {}) const;
-  // Of a header that has ended the client: nothing is decoded.
-  void FillAsWritten(entity::MailMeta* meta) const;
+  void FillAsWritten(entity::MailMeta* meta) const;  // nothing is decoded
   // Of that only what no list of a server tells: whom to answer, other mails of the conversation, who is mentioned.
   void FillRelations(entity::MailMeta* meta, std::string_view charset = {}) const;
   // For a mail that names no charset: what letters stand in its header and in its texts, if they are there, is guessed
@@ -51,6 +51,7 @@ class MessageHeader {
 
   std::vector<HeaderField> fields_;
   size_t size_ = 0;
+  uint64_t number_ = 0;  // of its platform::CrashMark
 };
 
 // Takes fields out of a raw message, with their continuation lines, and puts one in front.

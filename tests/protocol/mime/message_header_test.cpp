@@ -4,7 +4,10 @@
 
 #include "entity/forged_mail.h"
 #include "entity/part_kinds.h"
+#include "entity/reading_number.h"
 #include "protocol/mime/authentication_results.h"
+#include "tests/support/last_run.h"
+#include "tests/support/test_support.h"
 
 namespace mime {
 namespace {
@@ -25,6 +28,18 @@ TEST(MessageHeader, FieldsAreTakenOutAndPutInFront) {
   message = " only text";
   AddHeader(&message, "Subject", "S");
   EXPECT_EQ(message, "Subject: S\r\n\r\n only text");
+}
+
+TEST(MessageHeader, OneThatEndedTheClientIsNotDecodedAgain) {
+  const test::TemporaryFolder folder;
+  const std::string text = "Subject: =?utf-8?q?Boats?=\r\nFrom: Bert <bert@example.com>\r\nMessage-ID: <1@x>\r\n\r\n";
+  test::BeginAfterCrash(folder / "reading", entity::GetReadingNumber(text));
+  MessageHeader header;
+  ASSERT_TRUE(header.Parse(text));
+  entity::MailMeta meta;
+  header.FillMailMeta(&meta);
+  EXPECT_EQ(meta.Subject + " " + meta.Froms.Format() + " " + meta.MessageId,
+            "=?utf-8?q?Boats?= Bert <bert@example.com> 1@x");
 }
 
 // The mail's last server has written the first one; what stands below may have come with the mail.
