@@ -126,7 +126,8 @@ export function fileName(name: string): HTMLElement {
   const longestEnding = 12;
   const dot = name.lastIndexOf(".");
   const end = dot > 0 && name.length - dot <= longestEnding ? dot : name.length;
-  return el("span.name", null, el("span", null, name.slice(0, end)), el("span", null, name.slice(end)));
+  const room = `--ending: ${1.2 * (name.length - end)}ch`;
+  return el("span.name", { style: room }, el("span", null, name.slice(0, end)), name.slice(end));
 }
 
 // The second frame begins when the first has been painted.
