@@ -182,6 +182,7 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {3, {"type aa_bb", "Left", "Left", "Shift+Enter", "Backspace"}},
       {0, {"Shift+Enter", "Tab"}},
       {1, {"click 103", "End", "Enter", "tool setBold", "type b", "Enter", "tool setBold", "type c"}},
+      {3, {"click 392", "tool setBold", "Enter", "type p"}},
       {5, {"End", "Delete"}},
       {5, {"click 520", "Down", "Shift+Enter", "type d"}},
       {0, {"Shift+Enter", "Delete"}},

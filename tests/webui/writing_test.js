@@ -343,6 +343,14 @@ page(
   },
 );
 
+page("a new line in a signature makes no second one", path, { data: compose({ type: "normal", signature: "Lin" }) }, async () => {
+  cmd.focusEditor();
+  getSelection().collapse(document.querySelector(".qx-signature").firstChild, 3);
+  enter();
+  type("x");
+  same([...text().querySelectorAll(".qx-signature")].map(one => one.innerText.trim()), ["Lin\nx"]);
+});
+
 page("an undo takes back what was written in one place", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   webui("insertTable", { row: 1, col: 3 });

@@ -20,14 +20,14 @@ function freeLineEnd({ root, squire }: Editor): void {
 // A format in which nothing is written yet moves to the next line as a whole: half of it would hold the old one open.
 export function leaveEmptyFormat(editor: Editor): (() => void) | null {
   const { startContainer: text } = editor.squire.getSelection();
+  if (!(text instanceof Text) || !text.length || lettersOf(text)) return null;
   let format: Node = text;
   while (format.parentElement!.matches(formats) && !lettersOf(format.parentElement!)) format = format.parentElement!;
-  if (format === text) return null;
   const before = document.createRange();
   before.setStartBefore(format);
   editor.squire.setSelection(before);
   return () => {
-    if (text.isConnected) editor.setCaret(text, text.nodeValue!.length);
+    if (text.isConnected) editor.setCaret(text, text.length);
   };
 }
 

@@ -102,7 +102,9 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
     }
     linkAddress(editor);
     const goBack = leaveEmptyFormat(editor);
-    execute(editor, isCode ? "insertLineBreak" : command);
+    // Or there would be two signatures, or two texts of a mail, each with half of the lines.
+    const isInPart = lineAt(editor.root, editor.squire.getSelection().startContainer).matches("[class^=qx-]");
+    execute(editor, isCode || isInPart ? "insertLineBreak" : command);
     takeFormatAlong(editor);
     goBack?.();
   });
