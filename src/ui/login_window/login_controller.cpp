@@ -31,6 +31,9 @@ bool IsOffline() {
 
 // There is no such server, so there may be another one.
 bool IsAbsent(const shared::ErrorPtr& error) {
+  if (error->domain == qx::kExchangeErrorDomain) {
+    return error->code == qx::kExchangeNotFound || error->code == qx::kExchangeNoAnswer;
+  }
   const mail::ErrorCode code = mail::CodeOf(error);
   return code == mail::ErrorCode::Connection || code == mail::ErrorCode::NoValidServerFound;
 }
@@ -221,7 +224,8 @@ void LoginController::Fail(const shared::ErrorPtr& error) {
                          : LoginFailure{.help = LoginFailure::kServers,
                                         .text_id = "STRID_LOGIN_SERVER_CONFIG_VERIFY_FAILED1",
                                         .field = LoginFailure::kHost};
-  result.failure.help == LoginFailure::kServers ? CheckProxy(std::move(result)) : Finish(result);
+  const bool may_be_proxy = result.failure.help == LoginFailure::kServers || result.failure.text_id == kOfflineText;
+  may_be_proxy ? CheckProxy(std::move(result)) : Finish(result);
 }
 
 // A network that went meanwhile, or a proxy that does not work, looks like a server that is away.

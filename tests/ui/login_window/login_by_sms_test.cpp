@@ -6,6 +6,7 @@
 #include "platform/sockets/network_monitor.h"
 #include "platform/sockets/trust.h"
 #include "protocol/channel/session_manager.h"
+#include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/service_settings.h"
 #include "shared/thread_manager.h"
 #include "tests/engine_harness/webmail_account.h"
@@ -136,6 +137,16 @@ TEST_F(LoginBySmsTest, APayingMemberSendsAnySms) {
   }
   EXPECT_TRUE(RunUntil([] { return !FindOpen<RoravReverifyWindow>(); }));
   EXPECT_EQ(PasswordOf(account), "chloe");
+}
+
+TEST_F(LoginBySmsTest, AProxyThatDoesNotWorkIsCalledSo) {
+  const proxy::CustomProxy gone = {proxy::CustomProxy::kHttp, "127.0.0.1", 1, "", ""};
+  proxy::CustomProxyManager::GetInstance()->SetProxyConfig(std::make_shared<proxy::CustomProxy>(gone), true);
+  ui::ShowLoginWindow({}, "ben@mail.example");
+  auto* const login = Await<LoginWindow>();
+  Enter("ben");
+  AwaitText(login, "reminder_edit1", ui::GetStringById("STRID_LOGIN_ERROR_PROXY_DISCONNECTED"));
+  proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
 }
 
 TEST_F(LoginBySmsTest, ARefusalLeadsToWhatHelpsWhereThatIsKnown) {

@@ -10,9 +10,12 @@
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/settings/config_service_manager.h"
+#include "platform/crypto/crypto.h"
 #include "platform/sockets/trust.h"
 #include "protocol/config/local_config.h"
+#include "protocol/config/service_request.h"
 #include "protocol/proxy/custom_proxy_manager.h"
+#include "protocol/signing/seed_token.h"
 #include "shared/service_settings.h"
 #include "storage/base/connection.h"
 #include "tests/peers/http_server.h"
@@ -286,6 +289,35 @@ TEST_F(LoginWindowTest, AnExchangeServerHasFieldsOfItsOwn) {
   SavePicture(settings->GetHandle(), "exchange_settings");
   Click(settings, "btn_verify_and_save");
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::ServerSettingWindow>(); }));
+}
+
+// What one source says of the servers may be old.
+TEST_F(LoginWindowTest, AnExchangeServerThatIsGoneKeepsNoOtherAway) {
+  const ServerConfig gone = {
+      .exchange_server = "127.0.0.1", .exchange_port = 1, .exchange_count = 1, .exchange_ssl = true};
+  LocalConfig::GetInstance()->SetTableForTests({{"example.org", gone}});
+  const HttpServer maker(
+      [this](const HttpRequest& request) {
+        const int64_t time = std::stoll(request.target.substr(request.target.find("&t=") + 3));
+        const std::string key = protocol::MakeSeedToken1(time).substr(0, 16);
+        const std::string servers = R"({"code": 200, "msg": {
+            "imap": {"server": "127.0.0.1", "s_ssl": true, "count": 1, "port": )" +
+                                    std::to_string(server_.imaps_port()) + R"(},
+            "smtp": {"server": "127.0.0.1", "s_ssl": true, "count": 1, "port": 1}}})";
+        const auto sealed = platform::crypto::Encrypt({.mode = platform::crypto::AesMode::kEcb, .key = key}, servers);
+        return HttpAnswer{.body = platform::crypto::Base64Encode(*sealed)};
+      },
+      CertificateAuthority::Get().Issue("DNS:localhost"));
+  shared::Json table = shared::Json::MakeArray(), tables = shared::Json::MakeArray();
+  for (int i = 0; i < 512; ++i) table.Add(i + 1);
+  for (int i = 0; i < 2; ++i) tables.Add(table);
+  shared::SetServiceSettings(shared::Json::Object{{"signing_tables", tables}});
+  protocol::SetServiceEndpoint(protocol::Service::kMailServerSettings, "localhost:" + std::to_string(maker.port()));
+  Open()->SetAddress(kAddress);
+  LogIn("secret");
+  EXPECT_EQ(ended_, kAddress);
+  protocol::SetServiceEndpoint(protocol::Service::kMailServerSettings, "");
+  shared::SetServiceSettings({});
 }
 
 // The server is a proxy, too, which finds itself under every name.
