@@ -111,6 +111,28 @@ TEST_F(FetchMailFlowIMAPTest, BodiesThenPicturesOnce) {
   EXPECT_EQ(Fetch(ids_["2"], false), "loaded content! done!");
 }
 
+// It is examined, packed and unpacked on other threads than a short one.
+TEST_F(FetchMailFlowIMAPTest, ALongTextComesWholeAndIsReadAgain) {
+  std::string numbers;
+  for (uint32_t number = 1; numbers.size() < 1'000'000; number = number * 1664525 + 1013904223) {
+    numbers += std::to_string(number) + (number % 8 == 0 ? "\r\n" : " ");
+  }
+  server_.Deliver(kUser, "INBOX", MakeMessage("long", "<p>" + numbers + "the end</p>"));
+  const auto listed = client_->Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxById(account_, "INBOX"), {}, kAllMails, 2, listed);
+  const int64_t id = std::get<1>(listed.Wait()).at(0)->LocalId;
+  for (int time = 0; time < 2; ++time) {
+    const auto done = client_->Expect<std::function<void(const entity::MailPtr&, const shared::ErrorPtr&)>>();
+    FetchMail(account_, id, true, 3, {.fetch_done = done});
+    const entity::MailPtr mail = std::get<0>(done.Wait());
+    ASSERT_TRUE(mail && mail->contents.size() == 2) << time;
+    const std::string& text = *mail->contents[1]->OrigBody;
+    EXPECT_TRUE(text.starts_with("<p>Grüße long</p>") && text.find("the end</p>") != text.npos) << time;
+    EXPECT_EQ(mail->GetAttachmentsOfType1().size(), 1u) << "the picture stands in the text";
+    EXPECT_TRUE(mail->meta->Summary && mail->meta->Summary->starts_with("Grüße long")) << time;
+  }
+}
+
 // Neither names its charset. Of a few letters in a header nobody can tell which they are.
 TEST_F(FetchMailFlowIMAPTest, ASubjectIsReadLikeTheTextThatComesLater) {
   std::string subject, text;
