@@ -83,8 +83,6 @@ export function makeOriginal(
     reply ? el("blockquote", { style: "margin:0" }, body) : body,
   );
   if (reply) original.querySelector("blockquote")!.setAttribute("type", "cite");
-  // As editor.css has it, so that the mail is as high elsewhere.
-  (original.lastElementChild as HTMLElement).style.display = "flow-root";
   Object.assign(original.style, { fontFamily: font, fontSize: "14px", lineHeight });
   return original;
 }
