@@ -355,6 +355,8 @@ void NativeWindow::Show(platform::Show how) {
   }
   const bool activate = takes_focus_ && how != platform::Show::kNoActivate && how != platform::Show::kMinimized;
   if (!isVisible()) {
+    // While it was hidden, the display may have told late of a size that it had before the last one.
+    if (hidden_place_ && geometry() != *hidden_place_) Place(FromQRect(*hidden_place_));
     // A window manager keeps tool windows inside the work area; what covers a whole monitor goes past it.
     const bool covers = kind_ == WindowOptions::kTool && geometry().contains(screen()->geometry());
     windowHandle()->setFlag(Qt::X11BypassWindowManagerHint, covers);
@@ -388,7 +390,10 @@ void NativeWindow::Place(const Rect& rect) {
   placed_ = place.topLeft();
   setGeometry(place);
   // The widget would tell its native half only when it shows: too late for the place to which it is restored.
-  if (!isVisible()) windowHandle()->setGeometry(geometry());
+  if (!isVisible()) {
+    windowHandle()->setGeometry(geometry());
+    hidden_place_ = geometry();
+  }
   TakeNormalPlace();
   TellGeometry();  // a hidden window hears it from us only
 }
@@ -533,6 +538,7 @@ void NativeWindow::showEvent(QShowEvent* event) {
   kept_ = {};
   if (!event->spontaneous()) {
     placed_ = geometry().topLeft();
+    hidden_place_.reset();
     shown_at_ = TicksMs();
     shows_maximized_ = isMaximized();
     Tell([](WindowClient& client) { client.OnShow(true); });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <type_traits>
 #include <utility>
 
@@ -152,9 +153,10 @@ class NativeWindow final : public QWidget {
   // What the client knows.
   bool told_active_ = false, told_focused_ = false;
   QPoint told_position_;
-  QPoint placed_;                 // the top left corner that was asked for last
-  int64_t shown_at_ = 0;          // ticks
-  bool shows_maximized_ = false;  // until its first size has come
+  QPoint placed_;                      // the top left corner that was asked for last
+  std::optional<QRect> hidden_place_;  // that was asked for since it was hidden
+  int64_t shown_at_ = 0;               // ticks
+  bool shows_maximized_ = false;       // until its first size has come
   QSize told_size_ = {-1, -1};
   WindowState told_state_ = WindowState::kNormal;
   int told_dpi_ = 96;

@@ -6,6 +6,8 @@
 #include <xcb/xcb.h>
 #include <xcb/xtest.h>
 
+#include <QWidget>
+
 #include <future>
 #include <thread>
 
@@ -15,6 +17,7 @@
 #include "platform/base/timer.h"
 #include "platform/window/dialogs.h"
 #include "platform/window/hotkeys.h"
+#include "platform/window/qt_window.h"
 #include "platform/window/screen.h"
 #include "platform/window/screen_capture.h"
 #include "platform/window/tray.h"
@@ -322,6 +325,23 @@ TEST_F(DisplayTest, AWindowHasRoomOnASmallerScreenAndComesBackWithTheLargeOne) {
   EXPECT_EQ(GetRect(cut_off.id), (Rect{1100, 100, 1400, 300}));
   ShowWindow(maximized.id, Show::kRestore);
   EXPECT_TRUE(Becomes([&] { return GetRect(maximized.id); }, Rect{300, 300, 1200, 600}));
+}
+
+// The display tells of each size, and late: when a window shows, it may have heard only of the one before the last.
+TEST_F(DisplayTest, AWindowShowsWhereItWasPutWhateverTheDisplayHasToldMeanwhile) {
+  Recorder client;
+  const WindowId id = CreateWindow(&client, {.rect = {0, 0, 500, 400}});
+  const Rect place{60, 10, 360, 210};
+  SetRect(id, place);
+  act::Settle();
+  const uint32_t size[] = {500, 400};
+  xcb_configure_window(display_.connection(), GetWidget(id)->winId(),
+                       XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
+  xcb_flush(display_.connection());
+  ASSERT_TRUE(Becomes([&] { return GetRect(id); }, Rect{60, 10, 560, 410}));
+  ShowWindow(id, Show::kNormal);
+  act::Settle();
+  EXPECT_EQ(GetRect(id), place);
 }
 
 TEST_F(DisplayTest, AWindowIsFoundWithItsFrameUnlessItIsMaximised) {
