@@ -268,7 +268,10 @@ function foresee(after) {
   if (verb === "Control+x") return selected ? { texts: [change(from, to)], caret: from, loose } : { texts: [same] };
   if (verb === "Control+v" && copied === null) return { texts: [after], loose: true };
   if (verb === "Control+v") return { texts: [change(from, to, copied)], loose: true };
-  if (verb === "Tab") return before.isInTable || selected ? { texts: [same], loose: true } : { texts: [...insert("    ").texts, same] };
+  if (verb === "Tab") {
+    const { texts } = insert("    ");
+    return selected ? { texts: [same], loose: true } : { texts: [...texts, same], loose: before.isInTable };
+  }
   // Below a list there is always a line to go on.
   if (verb === "tool") return { texts: [same, `${same}\n`], loose: selected || before.besideTable };
   const steps = { Left: -1, Right: 1 }[verb];

@@ -177,6 +177,7 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {0, {"Down", "Enter", "Backspace"}},
       {0, {"type r", "click 522", "Delete", "End", "Enter", "Shift+Right", "type vxj"}},
       {1, {"beside 405", "compose 你"}},
+      {1, {"click 103", "End", "Enter", "Tab", "type b"}},
       {2, {"Control+a", "End", "type t", "signature 0"}},
       {3, {"compose 你", "Shift+Right", "compose 你"}},
       {3, {"type aa_bb", "Left", "Left", "Shift+Enter", "Backspace"}},

@@ -140,11 +140,13 @@ export function handleTableKeys(editor: Editor): void {
         const cell = cellOf(editor, range.startContainer);
         const table = cell?.closest("table");
         if (!cell || !table) return;
-        take();
         const cells = [...table.rows].flatMap(row => [...row.cells]);
+        const isQuoted = table.closest(".qx-original") !== null;
+        if (isQuoted && cells.length === 1) return; // it only lays out the text, in which one writes between the lines
+        take();
         const next = cells[cells.indexOf(cell) + (event.shiftKey ? -1 : 1)];
         if (next) return enter(editor, next);
-        if (event.shiftKey) return;
+        if (event.shiftKey || isQuoted) return;
         const row = cell.parentElement as HTMLTableRowElement;
         editor.change(() => {
           const copy = row.cloneNode(true) as HTMLTableRowElement;
