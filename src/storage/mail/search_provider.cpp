@@ -1,6 +1,8 @@
 // The questions to the full-text index.
 #include "storage/mail/search_provider.h"
 
+#include <atomic>
+
 #include "platform/base/worker_pool.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/account_storage.h"
@@ -31,10 +33,16 @@ void SearchProvider::SearchMailIds(const MatchExpression& expression, IdsCallbac
   TryAgain();
   asked_early_ = !apply_ || table_->Count() > 0;
   if (asked_early_) ScheduleBatch(0);
+  // An index that is damaged is away for a moment, before all mails are queued for a new one.
+  const auto was_asked = std::make_shared<std::atomic<bool>>(false);
+  const std::function<void()> ask_again = weak_.Bind([this] { asked_early_ = true; });
   Ask<Ids>(
       storage_->account().id,
-      [expression](SearchStorage* storage, Ids* found) { return storage->QueryIds(expression, found); },
-      std::move(callback));
+      [=](SearchStorage* storage, Ids* found) { return *was_asked = storage->QueryIds(expression, found); },
+      [=, callback = std::move(callback)](Ids found) {
+        if (!*was_asked) ask_again();
+        callback(std::move(found));
+      });
 }
 
 void SearchProvider::Search(const MatchExpression& expression, int limit, int offset, HitsCallback callback) {

@@ -121,6 +121,10 @@ TEST_F(SearchProviderTest, AnEarlyQuestionIsToBeRepeated) {
   EXPECT_TRUE(!early || Run([&] { return storage()->search_provider()->IsBehind(); }));
   EXPECT_EQ(ask(), 1);
   EXPECT_FALSE(Run([&] { return storage()->search_provider()->IsBehind(); }));
+  // While it is made anew there is none for a moment.
+  shared::PostTaskToSearch([] { SearchStorageManager::GetInstance()->RemoveSearchStorage(account_id_); });
+  EXPECT_TRUE(test::RunUntil([&] { return ask() == 0; }));
+  EXPECT_TRUE(Run([&] { return storage()->search_provider()->IsBehind(); }));
 }
 
 TEST_F(SearchProviderTest, TheIndexFollowsTheMails) {
