@@ -127,9 +127,10 @@ void MailTemplateWindow::ClearModified() {
 
 void MailTemplateWindow::CreateTemplate() {
   if (!CheckTemplateLimit()) return;
-  const auto create = [] {
+  const auto create = [this] {
     MailTemplateController::CreateTemplate(MailTemplateController::DefaultTemplateName(),
                                            HtmlLoader::GetInstance()->GetMailTemplateDefaultPage());
+    name_->SetFocusByKey();  // it wants a name of its own
   };
   if (!modified_) return create();
   AskSaveModified(
