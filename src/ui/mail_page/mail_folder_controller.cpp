@@ -127,6 +127,7 @@ void MailFolderController::ReadSortState(const shared::Json& state) {
 
 void MailFolderController::RefreshSortState(const std::string& state) {
   SetAccountListStatus(state);
+  shared::PostTaskToDb(MakeAccountListStatusSaver());  // now: not every end is an orderly one
   saved_order_.clear();
   ReadSortState(shared::JsonRead(state));
 }

@@ -3,6 +3,7 @@
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
+#include "storage/app/app_config_provider.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/framework/label.h"
 #include "ui/mail_page/folder_tree_state.h"
@@ -280,6 +281,9 @@ TEST_F(FolderTreeTest, FoldersAreDraggedAmongTheirBrothers) {
   cache::UpdateMailboxes(account, cache::GetMailboxes(account));
   controller_->ShowFolders(account);
   EXPECT_EQ(Order(tree_->GetMailboxes()), order) << "the next look at the server changes nothing";
+
+  const std::string stored = client_.OnDb([] { return storage::GetAppConfigProvider()->GetAccountListStatus(); });
+  EXPECT_EQ(stored, ui::GetAccountListStatus()) << "it waits for no orderly end";
 }
 
 }  // namespace
