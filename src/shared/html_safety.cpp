@@ -171,7 +171,7 @@ bool IsPlainName(std::string_view name) {
 
 bool IsSafeAttribute(std::string_view name, std::string_view value) {
   if (name.starts_with("on")) return false;
-  // The last two are marks of our own (MakeBodyDocument): what one names is loaded.
+  // "data-held" and "data-own" are marks of our own (MakeBodyDocument): what the first names is loaded.
   static constexpr std::string_view kNever[] = {"srcdoc",   "action",     "formaction", "ping",
                                                 "manifest", "data-held",  "data",       "codebase",
                                                 "classid",  "http-equiv", "archive",    "data-own"};
