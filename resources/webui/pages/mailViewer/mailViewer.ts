@@ -156,8 +156,20 @@ function turnPageSoon(old: Element[]): void {
     if (turnPage !== turn) return;
     turnPage = null;
     for (const element of old) element.remove();
-    for (const { element } of views) delete element.dataset.coming;
-    showFromTop();
+    const shown = views;
+    const uncover = (some: MailView[]) => {
+      for (const { element } of some) delete element.dataset.coming;
+    };
+    // Below a text that fills the page nobody sees the others yet: it need not wait until they have their places.
+    const isFull = shown[0]?.frames().some(frame => frame.offsetHeight > page.clientHeight);
+    uncover(isFull ? shown.slice(0, 1) : shown);
+    drawMarks();
+    page.scrollTop = 0;
+    if (!isFull) return void loadMoreIfNear();
+    afterPaint(() => {
+      uncover(shown);
+      if (shown === views) void loadMoreIfNear();
+    });
   };
   turnPage = turn;
   setTimeout(turn, longestStay);
