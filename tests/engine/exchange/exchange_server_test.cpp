@@ -171,7 +171,6 @@ TEST_F(ExchangeServerTest, AnAccountComesWithItsFoldersAndMails) {
   }
 }
 
-// The server is a proxy, too, which finds itself under every name.
 // Of several pages; this server takes for told what it has sent once.
 TEST_F(ExchangeServerTest, AListingThatWasBrokenOffBringsTheRestTheNextTime) {
   constexpr size_t kMails = 60;
@@ -186,9 +185,11 @@ TEST_F(ExchangeServerTest, AListingThatWasBrokenOffBringsTheRestTheNextTime) {
   ListNewMails(Folder(entity::kInbox), {}, kAllMails, 2, listed);
   EXPECT_TRUE(std::get<0>(listed.Wait()));
   ASSERT_TRUE(disk.Execute("DROP TRIGGER [full]"));
-  EXPECT_EQ(List(Folder(entity::kInbox)).size(), kMails);
+  dovecot_.Deliver(kAnna, "INBOX", MakeMessage("later"));  // then its answer is not empty
+  EXPECT_EQ(List(Folder(entity::kInbox)).size(), kMails + 1);
 }
 
+// The server is a proxy, too, which finds itself under every name.
 TEST_F(ExchangeServerTest, AddressAndPasswordFindTheServer) {
   client_.reset();
   const std::string proxy = "--qx-proxy-server=http:127.0.0.1:" + std::to_string(sogo_->port());
