@@ -78,21 +78,13 @@ size_t MailNotificationFlow::CountAtOnce() const {
 
 void MailNotificationFlow::DidBringIntoStep(const entity::Mailbox& mailbox, const shared::ErrorPtr& error) {
   DidHear(error);
-  if (storage::IsDiskAtFault(error)) TryLater(mailbox);
+  if (storage::IsDiskAtFault(error)) {
+    FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->FetchLater(mailbox);
+  }
   stepping_.erase(mailbox.Id);
   if (!mail::IsSignInError(error)) return Next();
   LOG(WARNING) << mailbox << " Abort.";
   Finish();
-}
-
-// The disk may have room again long before the next poll.
-void MailNotificationFlow::TryLater(const entity::Mailbox& mailbox) {
-  constexpr int64_t kPauseMs = 30'000;
-  const auto fetch = [mailbox] {
-    if (!cache::GetAccountMeta(mailbox.account_id)) return;
-    FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(mailbox.account_id, false, {mailbox});
-  };
-  shared::PostDelayedTask(shared::QX_MAIN, fetch, kPauseMs);
 }
 
 void MailNotificationFlow::GoFurther() {
@@ -147,6 +139,17 @@ void MailNotificationFlowScheduler::StartFetch(int64_t account, bool push, const
   MailNotificationFlow* flow = flows_.Find(account);
   if (!flow) flow = flows_.Add(account, std::make_shared<MailNotificationFlow>(account));
   flow->StartFetch(push, mailboxes);
+}
+
+// Each poll fails, too, while the disk is full, and must not begin a further row of attempts.
+void MailNotificationFlowScheduler::FetchLater(const entity::Mailbox& mailbox) {
+  constexpr int64_t kPauseMs = 30'000;
+  if (!resting_.insert(mailbox).second) return;
+  const auto fetch = [this, mailbox] {
+    resting_.erase(mailbox);
+    if (cache::GetAccountMeta(mailbox.account_id)) StartFetch(mailbox.account_id, false, {mailbox});
+  };
+  shared::PostDelayedTask(shared::QX_MAIN, weak_.Bind(fetch), kPauseMs);
 }
 
 }  // namespace qx

@@ -27,7 +27,6 @@ class MailNotificationFlow final : public MissionComplete {
   bool StartNext();  // false: there is none, or those that run are enough
   size_t CountAtOnce() const;
   void DidBringIntoStep(const entity::Mailbox& mailbox, const shared::ErrorPtr& error);
-  static void TryLater(const entity::Mailbox& mailbox);
   void GoFurther();
   void LookForChanges(bool everywhere);
   void DidLookForChanges(bool everywhere, const shared::ErrorPtr& error, const entity::Mailboxes& changed);
@@ -50,11 +49,15 @@ class MailNotificationFlowScheduler final : public FlowScheduler {
   // push: the server has told that there is something in the inbox, which comes first then. Without mailboxes: in all
   // where something has changed; those of which a server tells only when it is asked for each wait for the next poll.
   void StartFetch(int64_t account, bool push, const entity::Mailboxes& mailboxes = {});
+  // The disk may have room again long before the next poll.
+  void FetchLater(const entity::Mailbox& mailbox);
   bool IsRunning(int64_t account) const { return flows_.Find(account); }
   void OnAccountEvent(const entity::AccountMeta& account) override { flows_.AbortAccount(account.id, nullptr); }
 
  private:
   FlowTable<int64_t, MailNotificationFlow> flows_;
+  std::set<MailboxKey> resting_;  // until they are fetched again
+  platform::WeakBinder weak_;
 };
 
 }  // namespace qx
