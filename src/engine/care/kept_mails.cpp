@@ -18,6 +18,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "protocol/base/error_meaning.h"
 #include "protocol/imap/folder_name.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
@@ -252,7 +253,9 @@ void ListFolders(int64_t account, entity::Mailboxes folders) {
   folders.pop_back();
   BringIntoStep(folder, 1, [=](const shared::ErrorPtr& error) {
     const bool is_folder_gone = error && error->category == shared::Error::kLogic;
-    error && !is_folder_gone ? TryLater(account) : ListFolders(account, folders);
+    if (!error || is_folder_gone) return ListFolders(account, folders);
+    // Servers lock an account after a few refused logins: then the next start tries again.
+    if (!mail::IsSignInError(error)) TryLater(account);
   });
 }
 
