@@ -302,7 +302,11 @@ page(
   path,
   {
     data: compose(
-      { type: "edit", reference: { to: [{ name: "Anna", mail: "A@x.example" }] }, atContacts: ["a@x.example", "b@x.example"] },
+      {
+        type: "edit",
+        reference: { to: [{ name: "Anna", mail: "A@x.example" }, { name: "An", mail: "n@x.example" }] },
+        atContacts: ["n@x.example", "a@x.example", "b@x.example"],
+      },
       `<div>@Anna\u00A0and @b@x.example, see<div class="qx-original">@Anna</div></div>`,
     ),
   },
@@ -409,6 +413,11 @@ page(
     ok(third.contains(getSelection().anchorNode), "the caret leaves the column");
     for (let i = 0; i < 2; ++i) press("ArrowDown");
     ok(!document.querySelector("table").contains(getSelection().anchorNode), "the caret stays in the table");
+    first.innerHTML = "<div>甲</div><table><tr><td>内</td></tr></table>";
+    getSelection().collapse(first.firstChild.firstChild, 0);
+    press("ArrowDown");
+    same(getSelection().anchorNode.textContent, "内", "the text below, in a table within the cell,");
+    first.innerHTML = "<div>甲</div>";
     getSelection().setBaseAndExtent(first.firstChild, 0, third.firstChild, 1);
     const range = document.createRange();
     press("Delete");
@@ -516,6 +525,52 @@ page("what is dragged elsewhere leaves its cells, and is one step to undo", path
     await wait(0);
   }
 });
+
+page("what is dropped from elsewhere comes in after a picture was moved", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  text().innerHTML = `<div>a${picture(9, 9)}</div><div>d<i>e</i></div>`;
+  await wait(0);
+  const { left, top, height } = text().querySelector("i").getBoundingClientRect();
+  const place = { clientX: left, clientY: top + height / 2, bubbles: true, cancelable: true };
+  const moved = text().querySelector("img");
+  moved.dispatchEvent(new DragEvent("dragstart", { bubbles: true }));
+  text().dispatchEvent(new DragEvent("drop", { ...place, dataTransfer: new DataTransfer() }));
+  moved.dispatchEvent(new DragEvent("dragend", { bubbles: true })); // it no longer stands in the text
+  ok(!moved.isConnected, "the picture stays where it was");
+  const dataTransfer = new DataTransfer();
+  dataTransfer.setData("text/plain", "x");
+  text().dispatchEvent(new DragEvent("drop", { ...place, dataTransfer }));
+  await until(() => text().innerText === "a\ndxe", "what is dropped");
+});
+
+page(
+  "marks of a quoted mail that look like the editor's own take nothing away",
+  path,
+  {
+    data: compose(
+      { type: "reply", reference },
+      `<p>o<b id="squire-selection-start">p</b><b id="squire-selection-end">q</b><img data-mark="0" accesskey="0"></p><p>r</p>`,
+    ),
+  },
+  async () => {
+    writeMail.cursorFocus();
+    type("a");
+    webui("insertAtElement", { name: "bcd", email: "b@x.example" });
+    type("ef");
+    press("Backspace");
+    same(text().firstElementChild.textContent, "a@bcd\u00A0e");
+    getSelection().collapse([...text().querySelectorAll("blockquote p")].at(-1).firstChild, 1);
+    await wait(0);
+    cmd.indent();
+    same(text().querySelector("blockquote").innerText, "opq\n\nr");
+    same([text().querySelectorAll("blockquote img").length, text().querySelectorAll("input").length], [1, 0]);
+    const mention = text().querySelector(".qx-at").firstChild;
+    getSelection().setBaseAndExtent(mention, 1, mention, 3);
+    await wait(0);
+    press("Backspace");
+    same(text().firstElementChild.textContent, "a\u00A0e", "after a part of a mention was selected and deleted, the line");
+  },
+);
 
 page("a list, an indent or an alignment takes the chosen lines alone", path, { data: compose({ type: "normal" }) }, async () => {
   const shape = row => `${row.nodeName} ${row.style.marginLeft || row.style.textAlign} ${row.innerText.trim()}`.replace(/ +/g, " ");

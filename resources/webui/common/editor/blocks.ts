@@ -80,7 +80,7 @@ function giveBlocks({ root, squire }: Editor, each: boolean): void {
   const range = squire.getSelection();
   leaveNextLine(root, range);
   squire._saveRangeToBookmark(range);
-  const [start, end] = [squire.startSelectionId, squire.endSelectionId].map(id => root.querySelector(`#${id}`)!);
+  const [start, end] = [squire.startSelectionId, squire.endSelectionId].map(id => root.querySelector(`input#${id}`)!);
   const leaves = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   leaves.currentNode = start;
   const found: Node[] = [start, end];

@@ -38,6 +38,7 @@ export function handleDrags(editor: Editor): void {
       event.stopImmediatePropagation();
       const { squire } = editor;
       const from = dragged;
+      dragged = null; // a picture that has left its place says no more that its journey ends
       if (from.comparePoint(place.startContainer, place.startOffset) === 0) return; // onto itself
       editor.change(() => {
         const piece = copyOf(from);

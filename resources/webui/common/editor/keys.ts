@@ -25,19 +25,20 @@ function exchange({ squire }: Editor, pieces: Element[], others: Element[]): voi
 }
 
 // Beside a mention, which cannot be edited, the engine takes the rest of the line away or breaks it twice, and of one in
-// a line that joins another it leaves mere text. So for this moment there are pictures, which it keeps as they are.
+// a line that joins another it leaves mere text. So for this moment there are pictures, which it keeps as they are. They are
+// known by their access keys: what comes from others is cleaned of those.
 function execute(editor: Editor, command: "delete" | "forwardDelete" | "insertParagraph" | "insertLineBreak"): void {
   const { root } = editor;
   const marks = [...root.querySelectorAll("[contenteditable=false]")];
   if (!marks.length) return void document.execCommand(command);
-  const places = marks.map((_, i) => el("img", { src: "data:,", width: 9, height: 9, data: { mark: String(i) } }));
+  const places = marks.map((_, i) => el("img", { src: "data:,", width: 9, height: 9, accessKey: String(i) }));
   exchange(editor, marks, places);
   document.execCommand(command);
-  const left = [...root.querySelectorAll<HTMLElement>("img[data-mark]")]; // copies of those
+  const left = [...root.querySelectorAll<HTMLElement>("img[accesskey]")]; // copies of those
   exchange(
     editor,
     left,
-    left.map(place => marks[Number(place.dataset.mark)]),
+    left.map(place => marks[Number(place.accessKey)]),
   );
 }
 
@@ -53,11 +54,25 @@ function markBeside({ startContainer, startOffset }: Range, root: HTMLElement, f
   return next instanceof Element && next.matches("[contenteditable=false]") ? next : null;
 }
 
+// Who drags from the midst of a mention selects a part of it, and it goes as a whole. Or the engine would take the letter
+// before it.
+function selectWholeMarks({ root, squire }: Editor, range: Range): void {
+  const markAt = (node: Node) => {
+    const mark = elementAt(node).closest("[contenteditable=false]");
+    return mark && mark !== root && root.contains(mark) ? mark : null;
+  };
+  const [first, last] = [markAt(range.startContainer), markAt(range.endContainer)];
+  if (first) range.setStartBefore(first);
+  if (last) range.setEndAfter(last);
+  if (first || last) squire.setSelection(range);
+}
+
 // As one step to undo with what takes its place.
 export function removeSelected(editor: Editor): void {
   const { root, squire } = editor;
   const range = squire.getSelection();
   if (range.collapsed) return;
+  selectWholeMarks(editor, range);
   const cells = selectedCells(editor, range);
   const first = lineAt(root, range.startContainer);
   editor.quietly(() => {

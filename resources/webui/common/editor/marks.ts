@@ -97,6 +97,7 @@ export function putSignature(root: HTMLElement, html: string): void {
   if (old && holdsOwnText(old)) {
     // It is the user's text from now on.
     old.removeAttribute("class");
+    old.removeAttribute("spellcheck");
     delete old.dataset.given;
     if (signature && !mark) return old.after(signature);
     old = undefined;

@@ -102,7 +102,7 @@ function moveByLine(editor: Editor, cell: HTMLTableCellElement, down: boolean): 
   const selection = getSelection()!;
   const step = () => selection.modify("move", down ? "forward" : "backward", "line");
   step();
-  if (cellOf(editor, selection.anchorNode!) === cell) return;
+  if (cell.contains(selection.anchorNode)) return; // perhaps in a table within it
   const { rows } = cell.closest("table")!;
   const next = rows[(cell.parentElement as HTMLTableRowElement).rowIndex + (down ? 1 : -1)];
   const target = [...(next?.cells ?? [])].find(one => one.getBoundingClientRect().right > x);

@@ -66,9 +66,10 @@ export function keepStates(editor: Editor): void {
     squire._ignoreChange = true;
     return squire;
   };
-  // Squire's own joins what looks alike around the marks: of two mentions one would be left.
+  // Squire's own joins what looks alike around the marks: of two mentions one would be left. And it would take an element
+  // of a quoted mail for one that has its name; inputs are never quoted.
   squire._getRangeAndRemoveBookmark = range => {
-    const [start, end] = [squire.startSelectionId, squire.endSelectionId].map(id => root.querySelector(`#${id}`));
+    const [start, end] = [squire.startSelectionId, squire.endSelectionId].map(id => root.querySelector(`input#${id}`));
     if (!start || !end) return range ?? null;
     const collapsed = start.nextSibling === end;
     if (collapsed) end.remove();

@@ -87,11 +87,12 @@ function moveLongOriginal(): void {
 // What was sent has mentions as mere text. Those whom the mail names get it as one that mentions them, again.
 function markMentions(): void {
   const { to = [], cc = [], bcc = [] } = meta.reference ?? {};
-  for (const email of meta.atContacts ?? []) {
+  const names = (meta.atContacts ?? []).flatMap(email => {
     const person = [...to, ...cc, ...bcc].find(one => one.mail.toLowerCase() === email.toLowerCase());
-    for (const name of new Set([person?.name || email, email]))
-      replaceWord(text, `@${name}`, () => makeMention(name, email));
-  }
+    return [...new Set([person?.name || email, email])].map(name => ({ name, email }));
+  });
+  names.sort((a, b) => b.name.length - a.name.length); // one may begin like another
+  for (const { name, email } of names) replaceWord(text, `@${name}`, () => makeMention(name, email));
 }
 
 function build(): void {
