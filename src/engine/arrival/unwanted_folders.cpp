@@ -1,6 +1,7 @@
 #include "engine/arrival/unwanted_folders.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -47,11 +48,19 @@ void GoOnWith(int64_t account, const std::string& id) {
   });
 }
 
-bool HasMailBehind(const entity::Mailbox& folder, int64_t last) {
+// None: nobody can tell.
+std::optional<bool> HasMailBehind(const entity::Mailbox& folder, int64_t last) {
   std::vector<int64_t> mails;
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(folder.account_id);
-  return provider && provider->GetMailIdsOfMailbox(folder.Id, &mails) &&
-         std::ranges::any_of(mails, [last](int64_t id) { return id > last; });
+  if (!provider || !provider->GetMailIdsOfMailbox(folder.Id, &mails)) return std::nullopt;
+  return std::ranges::any_of(mails, [last](int64_t id) { return id > last; });
+}
+
+// The listing may lack mails that the server has. Other errors are of a folder that it does not have any more.
+bool MayHideMails(const shared::ErrorPtr& error) {
+  const mail::Meaning meaning = mail::MeaningOf(error);
+  return meaning == mail::Meaning::kNoConnection || meaning == mail::Meaning::kLater ||
+         (error && error->category == shared::Error::kDatabase);
 }
 
 }  // namespace
@@ -74,10 +83,13 @@ void DeleteSeenFolder(const entity::Mailbox& folder, int64_t last_seen, int prio
   };
   if (!CanListNewMails(folder)) return delete_it();
   BringIntoStep(folder, priority, [=](const shared::ErrorPtr& error) {
-    if (mail::MeaningOf(error) == mail::Meaning::kNoConnection) return done({}, error);
+    if (MayHideMails(error)) return done({}, error);
     shared::PostTaskForResult(
         shared::QX_DB, [=] { return HasMailBehind(folder, last_seen); },
-        [=](bool has_mail) { has_mail ? has_more() : delete_it(); });
+        [=](const std::optional<bool>& has_mail) {
+          if (!has_mail) return done({}, shared::MakeDatabaseError(0, "Database", "The folder cannot be read."));
+          *has_mail ? has_more() : delete_it();
+        });
   });
 }
 

@@ -9,6 +9,8 @@
 #include "engine/uplink/long_change.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
+#include "model/cache/accounts.h"
+#include "platform/sql/connection.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/long_changes.h"
 #include "storage/mail/mail_meta_provider.h"
@@ -113,6 +115,11 @@ TEST_F(GoneFoldersTest, AMailThatAnotherDeviceHasPutThereMeanwhileIsNotDeletedUn
   };
   ask();
   MoveElsewhere("INBOX", 1, "Work");
+  platform::sql::Connection disk;
+  ASSERT_TRUE(disk.Open(cache::GetAccountMeta(account_)->data_path + "/mail.db"));
+  ASSERT_TRUE(disk.Execute("CREATE TRIGGER [full] BEFORE INSERT ON MailMeta BEGIN SELECT RAISE(ABORT,'full'); END"));
+  EXPECT_EQ(delete_folder(), "error") << "it could not come";
+  ASSERT_TRUE(disk.Execute("DROP TRIGGER [full]"));
   EXPECT_EQ(delete_folder(), "more");
   EXPECT_EQ(Stored("Work"), "a w.");
   last_seen = 0;
