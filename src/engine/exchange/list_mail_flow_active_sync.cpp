@@ -230,9 +230,8 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
   page->is_idle =
       answer->sync_key == page->key || (answer->added.empty() && answer->changed.empty() && answer->deleted.empty());
   // A listing was broken off between two pages: the client has ended, the line, or the room on the disk. To the same
-  // key some servers tell only of mails that are here, or have come since, and take the rest for told.
-  const bool has_no_rest = answer->added.empty() || !page->has_more;
-  page->lacks_rest = page->is_first && page->was_unfinished && !page->starts_over && has_no_rest;
+  // key some servers tell only of mails that are here, and take the rest for told.
+  page->lacks_rest = page->is_first && page->was_unfinished && !page->starts_over && answer->added.empty();
   if (page->lacks_rest) return true;
   const auto queued = ReadQueuedChanges(storage);
   if (!queued) return false;

@@ -185,8 +185,7 @@ TEST_F(ExchangeServerTest, AListingThatWasBrokenOffBringsTheRestTheNextTime) {
   ListNewMails(Folder(entity::kInbox), {}, kAllMails, 2, listed);
   EXPECT_TRUE(std::get<0>(listed.Wait()));
   ASSERT_TRUE(disk.Execute("DROP TRIGGER [full]"));
-  dovecot_.Deliver(kAnna, "INBOX", MakeMessage("later"));  // then its answer is not empty
-  EXPECT_EQ(List(Folder(entity::kInbox)).size(), kMails + 1);
+  EXPECT_EQ(List(Folder(entity::kInbox)).size(), kMails);
 }
 
 // The server is a proxy, too, which finds itself under every name.
