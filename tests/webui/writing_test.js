@@ -526,6 +526,22 @@ page("what is dragged elsewhere leaves its cells, and is one step to undo", path
   }
 });
 
+page(
+  "what stands behind pasted lines stays in the mail, also where they part bold text of a template without lines",
+  path,
+  { data: compose({ type: "normal", htmlContent: "a<b>bc</b>d<div>e</div>" }) },
+  async () => {
+    cmd.focusEditor();
+    getSelection().collapse(text().querySelector("b").firstChild, 1);
+    await wait(0);
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/html", "<p>X</p><p>Y</p>");
+    text().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    await until(() => text().textContent.includes("X"));
+    same(parsed().body.textContent.trim(), "abXYcde");
+  },
+);
+
 page("what is dropped from elsewhere comes in after a picture was moved", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   text().innerHTML = `<div>a${picture(9, 9)}</div><div>d<i>e</i></div>`;

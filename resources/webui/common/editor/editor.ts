@@ -215,8 +215,9 @@ export class Editor {
     if (!root.firstChild) return this.quietly(() => this.empty());
     const { startContainer, startOffset } = this.squire.getSelection();
     const beside = [root.childNodes[startOffset], root.childNodes[startOffset - 1]];
-    const place = startContainer === root ? beside.find(one => one && isInLine(one)) : startContainer;
-    if (place?.parentNode !== root || !isInLine(place)) return;
+    let place = startContainer === root ? beside.find(one => one && isInLine(one)) : startContainer;
+    while (place && place.parentNode !== root && isInLine(place)) place = place.parentNode!; // out of its formats
+    if (!place || place === root || !isInLine(place)) return;
     this.quietly(() => {
       const row = line();
       const [first, last] = [edgeOfLine(place, "previousSibling"), edgeOfLine(place, "nextSibling")];
