@@ -583,6 +583,13 @@ page(
     const mention = text().querySelector(".qx-at").firstChild;
     getSelection().setBaseAndExtent(mention, 1, mention, 3);
     await wait(0);
+    const { left, top, height } = text().querySelector("blockquote b").getBoundingClientRect();
+    const place = { clientX: left, clientY: top + height / 2, bubbles: true, cancelable: true };
+    text().dispatchEvent(new DragEvent("dragstart", { bubbles: true }));
+    text().dispatchEvent(new DragEvent("drop", { ...place, ctrlKey: true, dataTransfer: new DataTransfer() }));
+    same(text().querySelector("blockquote").innerText, "o@bcdpq\n\nr", "after a part of a mention was dragged there, it");
+    getSelection().setBaseAndExtent(mention, 1, mention, 3);
+    await wait(0);
     press("Backspace");
     same(text().firstElementChild.textContent, "a\u00A0e", "after a part of a mention was selected and deleted, the line");
   },

@@ -2,7 +2,7 @@
 // text apart for it. What comes from elsewhere is pasted.
 import type { Editor } from "./editor";
 import { insertPiece } from "./insert";
-import { removeSelected } from "./keys";
+import { removeSelected, selectWholeMarks } from "./keys";
 import { elementAt, isInLine } from "./lines";
 import { addLineBehindTable, takeOutOfQuotation } from "./paste";
 
@@ -38,6 +38,7 @@ export function handleDrags(editor: Editor): void {
       event.stopImmediatePropagation();
       const { squire } = editor;
       const from = dragged;
+      selectWholeMarks(editor, from);
       dragged = null; // a picture that has left its place says no more that its journey ends
       if (from.comparePoint(place.startContainer, place.startOffset) === 0) return; // onto itself
       editor.change(() => {

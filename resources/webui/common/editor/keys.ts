@@ -56,7 +56,7 @@ function markBeside({ startContainer, startOffset }: Range, root: HTMLElement, f
 
 // Who drags from the midst of a mention selects a part of it, and it goes as a whole. Or the engine would take the letter
 // before it.
-function selectWholeMarks({ root, squire }: Editor, range: Range): void {
+export function selectWholeMarks({ root, squire }: Editor, range: Range): void {
   const markAt = (node: Node) => {
     const mark = elementAt(node).closest("[contenteditable=false]");
     return mark && mark !== root && root.contains(mark) ? mark : null;
