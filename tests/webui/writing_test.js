@@ -355,6 +355,17 @@ page("a new line in a signature makes no second one", path, { data: compose({ ty
   same([...text().querySelectorAll(".qx-signature")].map(one => one.innerText.trim()), ["Lin\nx"]);
 });
 
+page("a pasted signature stays when the user chooses another one of his own", path, { data: compose({ type: "normal", signature: "Lin" }) }, async () => {
+  cmd.focusEditor();
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/html", '<p>See you on Monday.</p><div class="qx-signature">Tom</div>');
+  text().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  await until(() => text().textContent.includes("Tom"), "what was pasted");
+  writeMail.fillMailTemplate({ signature: "Lin Xiao" });
+  await wait(0);
+  same(text().textContent.replace(/\s+/g, " ").trim(), "See you on Monday.TomLin Xiao");
+});
+
 page("an undo takes back what was written in one place", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   webui("insertTable", { row: 1, col: 3 });

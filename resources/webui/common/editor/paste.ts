@@ -99,6 +99,8 @@ export function addLineBehindTable(piece: DocumentFragment): void {
 // that they were copied. They lose their size, so that the user sees them.
 export function preparePasted(piece: DocumentFragment, editor: Editor): void {
   addLineBehindTable(piece);
+  // With his words somebody else's signature comes along: it is text here, and stays when the user chooses another one.
+  for (const signature of piece.querySelectorAll(".qx-signature:not([data-given])")) signature.removeAttribute("class");
   // The ground of another mail stays there: it would be seen here, but not by who receives this one.
   for (const { style } of piece.querySelectorAll<HTMLElement>("[style*='quorvane:']")) style.backgroundImage = "";
   for (const picture of piece.querySelectorAll("img")) {
