@@ -232,10 +232,9 @@ Progress CopySome(int64_t account) {
   return {};
 }
 
-void TryLater(int64_t account) {
-  constexpr int64_t kPauseMs = 60'000;
+void TryLater(int64_t account, int64_t minutes = 1) {
   shared::PostDelayedTask(
-      shared::QX_MAIN, [account] { GoOnWithKeptMails(account); }, kPauseMs);
+      shared::QX_MAIN, [account] { GoOnWithKeptMails(account); }, minutes * 60'000);
 }
 
 void ListFolders(int64_t account, entity::Mailboxes folders) {
@@ -254,8 +253,9 @@ void ListFolders(int64_t account, entity::Mailboxes folders) {
   BringIntoStep(folder, 1, [=](const shared::ErrorPtr& error) {
     const bool is_folder_gone = error && error->category == shared::Error::kLogic;
     if (!error || is_folder_gone) return ListFolders(account, folders);
-    // Servers lock an account after a few refused logins: then the next start tries again.
-    if (!mail::IsSignInError(error)) TryLater(account);
+    // Servers lock an account after a few refused logins: then the next start tries again. All folders are listed anew.
+    constexpr int64_t kPauseMinutes = 10;
+    if (!mail::IsSignInError(error)) TryLater(account, kPauseMinutes);
   });
 }
 
