@@ -6,7 +6,6 @@
 #include "engine/calendar/sync_calendar_flow_scheduler.h"
 #include "engine/calendar/typed_servers.h"
 #include "engine/frame/flow_manager.h"
-#include "engine/frame/login_hosts.h"
 #include "entity/ical_event_text.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/calendar_sync_error.h"
@@ -16,6 +15,7 @@
 #include "protocol/proxy/custom_proxy_manager.h"
 #include "shared/text.h"
 #include "storage/calendar/event_instances.h"
+#include "tests/engine/asked_user.h"
 #include "tests/engine/offline_account.h"
 #include "tests/engine_harness/fake_services.h"
 #include "tests/peers/proxy_server.h"
@@ -738,26 +738,19 @@ TEST_F(SyncCalendarFlowTest, AServerBesideTheMailsGetsTheLoginWhenTheUserAgrees)
     mails->host = "localhost";
     info->config.IMAPServerConfig = std::move(mails);
   });
-  static std::vector<std::string> questions;
-  static std::function<void(bool)> answer;
-  AskForLoginHost = [](const std::string& address, const std::string& host, LoginPurpose,
-                       std::function<void(bool)> done) {
-    questions.push_back(address + " " + host);
-    answer = std::move(done);
-  };
+  test::AskedUser user;
   for (int i = 0; i < 2; ++i) EXPECT_EQ(Sync(), -1);
-  EXPECT_THAT(questions, testing::ElementsAre("anna@anna.test localhost"));
+  EXPECT_THAT(user.questions(), testing::ElementsAre("anna@anna.test localhost"));
   EXPECT_FALSE(server_.ReadLog().contains("anna@anna.test"));
   EXPECT_FALSE(cache::GetAccountConfig(account_)->CalendarConfig);
 
   int64_t synced = 0;
   test::FakeServices::Install().calendars->sync_later = [&](int64_t account) { synced = account; };
-  answer(true);
+  user.Answer(true);
   EXPECT_EQ(synced, account_);
   EXPECT_EQ(Sync(), -1);
   EXPECT_EQ(cache::GetAccountConfig(account_)->CalendarHomeSet, "/anna%40anna.test/");
-  EXPECT_EQ(questions.size(), 1u);
-  AskForLoginHost = nullptr;
+  EXPECT_EQ(user.questions().size(), 1u);
   proxy::CustomProxyManager::GetInstance()->ApplyProxy(proxy::CustomProxy::kNone);
 }
 

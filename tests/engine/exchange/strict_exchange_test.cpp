@@ -33,6 +33,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_cache.h"
+#include "tests/engine/asked_user.h"
 #include "tests/engine/exchange/strict_exchange.h"
 #include "tests/engine_harness/client.h"
 #include "tests/engine_harness/fake_services.h"
@@ -245,24 +246,18 @@ TEST_F(StrictExchangeTest, AnotherHostGetsTheAccountWhenTheUserAgrees) {
   test::StrictExchange other(test::CertificateAuthority::Get().Issue("DNS:localhost"));
   other.Deliver("in", MakeMessage("there"));
   const std::string other_url = "https://localhost:" + std::to_string(other.port()) + "/as";
-  static std::vector<std::string> questions;
-  static std::function<void(bool)> answer;
-  AskForLoginHost = [](const std::string& address, const std::string& host, LoginPurpose,
-                       std::function<void(bool)> done) {
-    questions.push_back(address + " " + host);
-    answer = std::move(done);
-  };
+  test::AskedUser user;
   const auto move = [&] {
     server_->AnswerNext("Sync", {451, "", {"X-MS-Location: " + other_url}});
     return TryToList("in");
   };
   EXPECT_TRUE(move() && move());
-  EXPECT_THAT(questions, ElementsAre(std::string(kAnna) + " localhost"));
-  answer(false);
+  EXPECT_THAT(user.questions(), ElementsAre(std::string(kAnna) + " localhost"));
+  user.Answer(false);
   client_.reset();
   client_.emplace(profile_.path());
   EXPECT_TRUE(move());
-  EXPECT_EQ(questions.size(), 1u);
+  EXPECT_EQ(user.questions().size(), 1u);
   EXPECT_EQ(settings()->url, url);
   EXPECT_THAT(other.Requests("Sync"), IsEmpty());
 
@@ -270,7 +265,6 @@ TEST_F(StrictExchangeTest, AnotherHostGetsTheAccountWhenTheUserAgrees) {
   EXPECT_FALSE(move());
   EXPECT_EQ(settings()->url, other_url);
   EXPECT_THAT(Read("in"), ElementsAre("there!"));
-  AskForLoginHost = nullptr;
   platform::SetExtraCaFile("");
 }
 
