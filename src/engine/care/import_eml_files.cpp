@@ -57,12 +57,10 @@ std::string CopyMessage(int64_t account, const std::string& path) {
 // QX_DB.
 bool IsStored(const entity::Mailbox& mailbox, const entity::MailMeta& mail) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
-  std::vector<int64_t> ids;
   entity::MailMetas same;
-  return provider && !mail.MessageId.empty() && provider->GetMailIdsByMessageId(mail.MessageId, &ids) &&
-         provider->GetMailMetasByIds(ids, &same) && std::ranges::any_of(same, [&](const auto& one) {
-           return one->Mailbox == mailbox.Id && one->Size == mail.Size;
-         });
+  return provider && provider->FindSameMessages(mail, storage::RowScope::kLive, &same) &&
+         std::ranges::any_of(same,
+                             [&](const auto& one) { return one->Mailbox == mailbox.Id && one->Size == mail.Size; });
 }
 
 // QX_DB. once: one that is there already counts as stored, and gets no id.

@@ -38,6 +38,7 @@ storage::ServerCopy MakeCopy(const mail::IMAPMessage& message) {
   copy.remote_id = std::to_string(message.uid);
   copy.message_id = meta.MessageId;
   copy.sent_id = meta.SentId;
+  copy.orig_date = meta.OrigDate;
   copy.received_date = message.internal_date;
   copy.size = static_cast<int64_t>(message.size);
   return copy;

@@ -28,6 +28,7 @@ storage::ServerCopy MakeCopy(const entity::MailMeta& mail) {
   copy.remote_id = mail.RemoteId;
   copy.message_id = mail.MessageId;
   copy.sent_id = mail.SentId;
+  copy.orig_date = mail.OrigDate;
   copy.received_date = mail.ReceivedDate;
   copy.size = mail.Size;
   return copy;

@@ -16,14 +16,11 @@ std::optional<int64_t> MakeFingerprint(const entity::MailMeta& mail) {
 }
 
 bool WasStoredBefore(storage::AccountStorage* storage, const entity::MailMeta& mail, int64_t first_new_id) {
-  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-  std::vector<int64_t> ids;
-  if (mail.MessageId.empty() || !provider->GetMailIdsByMessageId(mail.MessageId, &ids)) return false;
-  return std::ranges::any_of(ids, [&](int64_t id) {
-    entity::MailMetaPtr other;
-    return id < first_new_id && provider->GetMailMeta(id, &other, storage::RowScope::kAll) &&
-           other->ReceivedDate == mail.ReceivedDate && other->Size == mail.Size;
-  });
+  entity::MailMetas same;
+  return storage->mailmeta_provider()->FindSameMessages(mail, storage::RowScope::kAll, &same) &&
+         std::ranges::any_of(same, [&](const entity::MailMetaPtr& other) {
+           return other->LocalId < first_new_id && other->ReceivedDate == mail.ReceivedDate && other->Size == mail.Size;
+         });
 }
 
 }  // namespace qx

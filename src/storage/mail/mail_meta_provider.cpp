@@ -164,6 +164,20 @@ bool MailMetaProvider::GetMailMetasByRemoteIds(const std::string& mailbox, const
   return read;
 }
 
+bool MailMetaProvider::FindSameMessages(const entity::MessageIdentity& message, RowScope scope,
+                                        entity::MailMetas* mails) {
+  std::vector<int64_t> ids;
+  mails->clear();
+  if (message.message_id.empty()) return true;
+  // There may be thousands with the Message-ID.
+  const StatementPtr statement = table_->PrepareSelect({"LocalId", "OrigDate"}, "WHERE MessageId=?");
+  const bool read =
+      statement && statement->BindText(0, message.message_id) && ReadRows(statement.get(), [&](const Statement& row) {
+        if (entity::IsSameMessage({message.message_id, row.GetInt64(1)}, message)) ids.push_back(row.GetInt64(0));
+      });
+  return read && GetMailMetasByIds(ids, mails, scope);
+}
+
 bool MailMetaProvider::GetMailMetasByMessageIds(const std::set<std::string>& message_ids,
                                                 std::map<std::string, entity::MailMetaPtr>* metas) {
   metas->clear();

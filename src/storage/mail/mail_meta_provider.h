@@ -13,6 +13,7 @@
 #include "entity/mail_address.h"
 #include "entity/mail_meta.h"
 #include "entity/mailbox.h"
+#include "entity/message_identity.h"
 #include "storage/base/statement_values.h"
 #include "storage/row_scope.h"
 
@@ -56,6 +57,8 @@ class MailMetaProvider {
   // mailbox "": anywhere (webmail).
   bool GetMailMetasByRemoteIds(const std::string& mailbox, const std::vector<std::string>& remote_ids, RowScope scope,
                                entity::MailMetas* metas);
+  // All that are the same message, see entity::IsSameMessage; the mail itself, too, when it is stored.
+  bool FindSameMessages(const entity::MessageIdentity& message, RowScope scope, entity::MailMetas* mails);
   // For each id the first live mail that is not an imported one.
   bool GetMailMetasByMessageIds(const std::set<std::string>& message_ids,
                                 std::map<std::string, entity::MailMetaPtr>* metas);
@@ -106,8 +109,8 @@ class MailMetaProvider {
   bool CollectRemoteIds(const std::vector<int64_t>& mail_ids, std::vector<std::string>* remote_ids);
 
   // For server_ids.h.
-  // A mail of the mailbox that waits for the id of this copy; 0: none. exactly: it has the date and the size
-  // of the copy, too; else the same sent id or Message-ID is enough.
+  // A mail of the mailbox that waits for the id of this copy; 0: none. exactly: it has the size and the time of the
+  // arrival of the copy, too; else it is enough that it is the same message, or has the same sent id.
   bool FindWaitingMail(const std::string& mailbox, const ServerCopy& copy, bool exactly, int64_t* mail_id);
   bool GetMailIdsByMessageId(const std::string& message_id, std::vector<int64_t>* mail_ids);  // deleted rows too
   bool ForgetRemoteIds(const std::string& mailbox);

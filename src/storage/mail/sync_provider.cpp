@@ -41,10 +41,9 @@ bool MayBeUploaded(const entity::MailMeta& mail) {
 
 // Another device may have put it there since the earlier client last asked.
 bool IsThereAlready(MailMetaProvider* mails, const entity::MailMeta& mail) {
-  std::vector<int64_t> same;
   entity::MailMetas copies;
-  return !mail.MessageId.empty() && mails->GetMailIdsByMessageId(mail.MessageId, &same) &&
-         mails->GetMailMetasByIds(same, &copies) && std::ranges::any_of(copies, [&](const entity::MailMetaPtr& copy) {
+  return mails->FindSameMessages(mail, RowScope::kLive, &copies) &&
+         std::ranges::any_of(copies, [&](const entity::MailMetaPtr& copy) {
            return copy->Mailbox == mail.Mailbox && copy->Size == mail.Size && IsValidRemoteId(copy->RemoteId);
          });
 }
