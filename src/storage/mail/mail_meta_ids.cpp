@@ -245,31 +245,37 @@ bool MailMetaProvider::GetMailIdsByMarker(const std::string& mailbox, const std:
 bool MailMetaProvider::FindWaitingMail(const std::string& mailbox, const ServerCopy& copy, bool exactly,
                                        int64_t* mail_id) {
   *mail_id = 0;
-  const auto find = [&](KeptStatement* kept, const char* condition, const auto&... values) {
+  const auto is_any = [](int64_t) { return true; };
+  const auto is_same = [&](int64_t date) {
+    return entity::IsSameMessage({copy.message_id, date}, {copy.message_id, copy.orig_date});
+  };
+  const auto find = [&](KeptStatement* kept, const auto& is_wanted, const char* condition, const auto&... values) {
     const StatementUse statement = kept->Use([&] {
-      return table_->PrepareSelect({"LocalId"},
-                                   std::string("WHERE Deleted=0 AND ") + condition + " ORDER BY +LocalId LIMIT 1");
+      return table_->PrepareSelect({"LocalId", "OrigDate"},
+                                   std::string("WHERE Deleted=0 AND ") + condition + " ORDER BY +LocalId");
     });
     if (!statement || !BindValues(statement.get(), 0, mailbox, values...)) return false;
-    ReadFirstValue(statement.get(), mail_id);
+    while (*mail_id == 0 && statement->Step()) {
+      if (is_wanted(statement->GetInt64(1))) *mail_id = statement->GetInt64(0);
+    }
     return statement->ok();
   };
   // After a new UIDVALIDITY all mails of a mailbox wait. "+" makes the index of the column without it serve.
   if (exactly && copy.message_id.empty()) {
-    return find(&waiting_date_, "Mailbox=? AND +RemoteId IN ('-1','-3') AND ReceivedDate=? AND Size=?",
+    return find(&waiting_date_, is_any, "Mailbox=? AND +RemoteId IN ('-1','-3') AND ReceivedDate=? AND Size=?",
                 copy.received_date, copy.size);
   }
   if (exactly) {
-    return find(&waiting_same_,
+    return find(&waiting_same_, is_same,
                 "+Mailbox=? AND +RemoteId IN ('-1','-3') AND MessageId=? AND +ReceivedDate=? AND +Size=?",
                 copy.message_id, copy.received_date, copy.size);
   }
   if (!copy.sent_id.empty() && table_->Has("SentId") &&
-      !find(&waiting_sent_, "Mailbox=? AND RemoteId='-1' AND SentId=?", copy.sent_id)) {
+      !find(&waiting_sent_, is_any, "Mailbox=? AND RemoteId='-1' AND SentId=?", copy.sent_id)) {
     return false;
   }
   return *mail_id != 0 || copy.message_id.empty() ||
-         find(&waiting_message_, "+Mailbox=? AND +RemoteId IN ('-1','-3') AND MessageId=?", copy.message_id);
+         find(&waiting_message_, is_same, "+Mailbox=? AND +RemoteId IN ('-1','-3') AND MessageId=?", copy.message_id);
 }
 
 bool MailMetaProvider::GetMailIdsByMessageId(const std::string& message_id, std::vector<int64_t>* mail_ids) {

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "entity/account_traits.h"
+#include "entity/message_identity.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
@@ -55,6 +56,7 @@ class Binder {
         changes_(storage->sync_provider()),
         mailbox_(mailbox),
         uid_validity_(ReadUidValidity(storage, mailbox)),
+        keeps_ids_(entity::TraitsOf(storage->account().kind).keeps_ids),
         queue_(std::move(queue)),
         given_(given) {}
 
@@ -74,7 +76,7 @@ class Binder {
       copy.newly_bound = false;
       copy.skip = copy.mail_id == 0 && queue_.IsIdLeaving(copy.remote_id);
     }
-    // Different mails may share a Message-ID: those that fit in date and size, too, have the first choice.
+    // One message may lie there twice: what fits in arrival and size, too, has the first choice.
     return std::ranges::all_of(std::array{true, false}, [&](bool exactly) {
       return std::ranges::all_of(
           *copies, [&](ServerCopy& copy) { return copy.mail_id != 0 || copy.skip || Bind(&copy, exactly); });
@@ -91,9 +93,10 @@ class Binder {
     if (!exactly && copy->message_id.empty() && copy->mail_id == 0) copy->mail_id = FindImported(*copy);
     if (queue_.IsMailLeaving(copy->mail_id)) copy->mail_id = 0;
     copy->newly_bound = copy->mail_id != 0;
-    return !copy->newly_bound ||
-           (mails_->SetRemoteId(copy->mail_id, copy->remote_id) &&
-            mails_->ResetImportedState({copy->mail_id}, entity::kNotImported) && Give(copy->mail_id, copy->remote_id));
+    if (!copy->newly_bound) return true;
+    const bool settled = keeps_ids_ ? mails_->ResetImportedState({copy->mail_id}, entity::kNotImported)
+                                    : mails_->SetImported({copy->mail_id}, entity::kNotImported);
+    return settled && mails_->SetRemoteId(copy->mail_id, copy->remote_id) && Give(copy->mail_id, copy->remote_id);
   }
 
   // The earlier client may have noted another second of its arrival. 0: there is none.
@@ -119,6 +122,7 @@ class Binder {
     if (!exactly && copy.message_id.empty()) return 0;
     for (auto [each, end] = leaving_.equal_range(copy.message_id); each != end; ++each) {
       const entity::MailMeta& mail = *each->second;
+      if (!copy.message_id.empty() && !entity::IsSameMessage(mail, {copy.message_id, copy.orig_date})) continue;
       if (exactly && (mail.ReceivedDate != copy.received_date || mail.Size != copy.size)) continue;
       return leaving_.extract(each).mapped()->LocalId;
     }
@@ -134,6 +138,7 @@ class Binder {
   SyncProvider* const changes_;
   const std::string& mailbox_;
   const uint32_t uid_validity_;
+  const bool keeps_ids_;  // its imported mails are reconciled by them
   const QueueOfMailbox queue_;
   std::multimap<std::string, entity::MailMetaPtr> leaving_;  // whose changes wait for an id; by Message-ID
   std::vector<ServerPlace>* const given_;

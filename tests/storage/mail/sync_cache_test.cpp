@@ -175,5 +175,35 @@ TEST_F(SyncProviderTest, AMoveThatWasMadeWithoutAnAnswerIsNotRepeatedWhenTheMail
   EXPECT_TRUE(queue->ReadByMail(id, &left) && left.empty());
 }
 
+// As scanners and faxes send them. A folder that starts over lists what is left of them.
+TEST_F(SyncProviderTest, MailsThatShareAMessageIdTakeEachItsOwnNewId) {
+  constexpr int64_t kMinute = 60'000, kNoon = 1'767'614'400'000;
+  for (const entity::AccountKind kind : {entity::kImap, entity::kActiveSync}) {
+    AccountStorage* const storage = AddAccount(kind);
+    std::vector<std::shared_ptr<entity::MailMeta>> scans;
+    for (int n = 0; n < 3; ++n) {
+      auto scan = std::make_shared<entity::MailMeta>();
+      scan->Mailbox = "a";
+      scan->RemoteId = std::to_string(n + 1);
+      scan->MessageId = "scan";
+      scan->OrigDate = kNoon + n * kMinute;
+      scans.push_back(scan);
+    }
+    ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas(scans) && ForgetRemoteIds(storage, "a", 7));
+    std::vector<ServerCopy> listed;
+    for (const int n : {2, 1, 5}) {
+      listed.push_back({.remote_id = std::to_string(n + 10),
+                        .message_id = "scan",
+                        .orig_date = kNoon + n * kMinute + 500,  // a header tells seconds
+                        .size = 100});
+    }
+    std::vector<ServerPlace> given;
+    ASSERT_TRUE(BindServerCopies(storage, "a", &listed, &given));
+    EXPECT_EQ(listed[0].mail_id, scans[2]->LocalId);
+    EXPECT_EQ(listed[1].mail_id, scans[1]->LocalId);
+    EXPECT_EQ(listed[2].mail_id, 0);
+  }
+}
+
 }  // namespace
 }  // namespace storage
