@@ -80,52 +80,61 @@ std::string GetKey(const std::string& date) {
 }
 
 template <class T>
-const T* Find(const std::vector<T>& list, const T& item) {
-  const auto found = std::ranges::find_if(list, [&](const T& one) { return GetKey(one) == GetKey(item); });
-  return found == list.end() ? nullptr : &*found;
+std::set<std::string> GetKeys(const std::vector<T>& list) {
+  std::set<std::string> keys;
+  for (const T& item : list) keys.insert(GetKey(item));
+  return keys;
 }
 
 // What the user has taken out goes, what he has put in comes.
 template <class T>
 void JoinLists(const Events& known, std::vector<T> Event::*member, const Event& edited, Event* there) {
-  std::vector<T>& list = there->*member;
-  const auto was_in = [&](const T& item) {
-    return [&, member](const EventPtr& version) { return Find(version.get()->*member, item) != nullptr; };
+  std::vector<std::set<std::string>> versions;
+  for (const EventPtr& version : known) versions.push_back(GetKeys(version.get()->*member));
+  const auto has = [](const std::string& key) {
+    return [&key](const std::set<std::string>& version) { return version.contains(key); };
   };
-  std::erase_if(list,
-                [&](const T& item) { return !Find(edited.*member, item) && std::ranges::any_of(known, was_in(item)); });
+  std::vector<T>& list = there->*member;
+  const std::set<std::string> wanted = GetKeys(edited.*member);
+  std::erase_if(list, [&](const T& item) {
+    const std::string key = GetKey(item);
+    return !wanted.contains(key) && std::ranges::any_of(versions, has(key));
+  });
+  std::set<std::string> taken = GetKeys(list);
   for (const T& item : edited.*member) {
-    const bool was_always_in = !known.empty() && std::ranges::all_of(known, was_in(item));
-    if (!Find(list, item) && !was_always_in) list.push_back(item);
+    const std::string key = GetKey(item);
+    const bool was_always_in = !versions.empty() && std::ranges::all_of(versions, has(key));
+    if (!was_always_in && taken.insert(key).second) list.push_back(item);
   }
+}
+
+using Answers = std::map<std::string, int32_t>;  // AttendeeStatus of each guest
+Answers GetAnswers(const Event& event) {
+  Answers answers;
+  for (const Attendee& attendee : event.attendees) answers.emplace(GetKey(attendee), attendee.Status);
+  return answers;
 }
 
 // The user's own answer, say.
 void JoinAnswers(const Events& known, const Event& edited, Event* there) {
+  std::vector<Answers> versions;
+  for (const EventPtr& version : known) versions.push_back(GetAnswers(*version));
+  const Answers now = GetAnswers(edited);
   for (Attendee& attendee : there->attendees) {
-    const Attendee* const mine = Find(edited.attendees, attendee);
-    const auto says_so = [&](const EventPtr& version) {
-      const Attendee* const old = Find(version->attendees, attendee);
-      return !old || old->Status == mine->Status;
+    const auto mine = now.find(GetKey(attendee));
+    if (mine == now.end()) continue;
+    const auto says_so = [&](const Answers& version) {
+      const auto old = version.find(mine->first);
+      return old == version.end() || old->second == mine->second;
     };
-    if (mine && (known.empty() ? attendee.Status == kNeedsAction : !std::ranges::all_of(known, says_so))) {
-      attendee.Status = mine->Status;
+    if (known.empty() ? attendee.Status == kNeedsAction : !std::ranges::all_of(versions, says_so)) {
+      attendee.Status = mine->second;
     }
   }
 }
 
 bool IsSameList(const Event& a, const Event& b) {
-  const auto answers = [](const Event& event) {
-    std::set<std::pair<std::string, int32_t>> set;
-    for (const Attendee& attendee : event.attendees) set.emplace(GetKey(attendee), attendee.Status);
-    return set;
-  };
-  const auto dates = [](const Event& event) {
-    std::set<std::string> set;
-    for (const std::string& date : event.ExDate) set.insert(GetKey(date));
-    return set;
-  };
-  return answers(a) == answers(b) && dates(a) == dates(b);
+  return GetAnswers(a) == GetAnswers(b) && GetKeys(a.ExDate) == GetKeys(b.ExDate);
 }
 
 bool IsSame(const Event& a, const Event& b) {
@@ -167,21 +176,32 @@ void JoinEvent(const Events& known, const Event& edited, Event* there) {
   there->sequence = std::max(there->sequence, edited.sequence);
 }
 
-std::vector<Events> ReadVersions(std::string_view text) {
-  std::vector<Events> versions;
+// A series with its changed occurrences, found by their RecurrenceID; the series itself has none.
+class Version {
+ public:
+  explicit Version(Events events) : events_(std::move(events)) {
+    for (const EventPtr& event : events_) by_id_.emplace(event->RecurrenceID, event);
+  }
+  const Events& events() const { return events_; }
+  EventPtr Find(int64_t recurrence_id) const {
+    const auto found = by_id_.find(recurrence_id);
+    return found == by_id_.end() ? nullptr : found->second;
+  }
+
+ private:
+  Events events_;
+  std::map<int64_t, EventPtr> by_id_;
+};
+
+std::vector<Version> ReadVersions(std::string_view text) {
+  std::vector<Version> versions;
   const std::optional<std::vector<Component>> components = ParseComponents(text);
   if (!components) return versions;
   for (const Component& component : *components) {
     Calendar version;
-    if (version.Parse(component.source)) versions.push_back(std::move(version.events));
+    if (version.Parse(component.source)) versions.emplace_back(std::move(version.events));
   }
   return versions;
-}
-
-// The series itself has no such time.
-EventPtr FindOccurrence(const Events& events, int64_t recurrence_id) {
-  const auto found = std::ranges::find(events, recurrence_id, &Event::RecurrenceID);
-  return found == events.end() ? nullptr : *found;
 }
 
 // First dates were cut off, or have come before it: the others are what they were.
@@ -193,14 +213,14 @@ bool HasOtherBegin(const Event& before, const Event& after) {
 }
 
 // Occurrences are known by their starts. Where the series has moved since, or elsewhere, they get its new ones.
-Events FollowSeries(const Events& version, const Event& series) {
-  const EventPtr own = FindOccurrence(version, 0);
+Version FollowSeries(const Version& version, const Event& series) {
+  const EventPtr own = version.Find(0);
   if (!own || own->RRule.empty() || (own->DTStart == series.DTStart && own->AllDay == series.AllDay)) return version;
   std::vector<int64_t> starts;
-  for (const EventPtr& event : version) starts.push_back(event->RecurrenceID);
+  for (const EventPtr& event : version.events()) starts.push_back(event->RecurrenceID);
   const std::map<int64_t, int64_t> moved = shared::FindOccurrences(*own, series, starts);
   Events events;
-  for (const EventPtr& event : version) {
+  for (const EventPtr& event : version.events()) {
     events.push_back(std::make_shared<Event>(*event));
     const auto place = moved.find(event->RecurrenceID);
     if (event == own) {
@@ -209,7 +229,7 @@ Events FollowSeries(const Events& version, const Event& series) {
       events.back()->RecurrenceID = series.AllDay ? GetDayNumber(place->second) * 86'400 : place->second;
     }
   }
-  return events;
+  return Version(std::move(events));
 }
 
 }  // namespace
@@ -241,25 +261,25 @@ std::string WriteVersion(const std::vector<EventPtr>& events) {
 
 JoinedEvents JoinEdits(std::string_view known, const std::vector<EventPtr>& on_server,
                        const std::vector<EventPtr>& edited) {
-  std::vector<Events> versions = ReadVersions(known);
-  Calendar mine;
-  mine.Parse(WriteVersion(edited));  // read as the others are
+  std::vector<Version> versions = ReadVersions(known);
+  Calendar file;
+  file.Parse(WriteVersion(edited));  // read as the others are
   const auto get_known = [&](int64_t recurrence_id) {
     Events found;
-    for (const Events& version : versions) {
-      if (const EventPtr event = FindOccurrence(version, recurrence_id)) found.push_back(event);
+    for (const Version& version : versions) {
+      if (const EventPtr event = version.Find(recurrence_id)) found.push_back(event);
     }
     return found;
   };
-  Events there = on_server;
-  const EventPtr my_series = FindOccurrence(mine.events, 0), their_series = FindOccurrence(there, 0);
+  Version mine(std::move(file.events)), there(on_server);
+  const EventPtr my_series = mine.Find(0), their_series = there.Find(0);
   if (my_series && their_series) {
     Event series = *their_series;
     JoinEvent(get_known(0), *my_series, &series);
     const bool is_moved_there = series.DTStart != my_series->DTStart;
     if (!is_moved_there || !HasOtherBegin(*my_series, series)) {
-      for (Events& version : versions) version = FollowSeries(version, series);
-      for (Events* const events : {&there, &mine.events}) *events = FollowSeries(*events, series);
+      for (Version& version : versions) version = FollowSeries(version, series);
+      for (Version* const version : {&there, &mine}) *version = FollowSeries(*version, series);
     }
   }
   // Both sides may have changed an occurrence that was like its series.
@@ -275,18 +295,20 @@ JoinedEvents JoinEdits(std::string_view known, const std::vector<EventPtr>& on_s
     return std::ranges::any_of(events, [&](const EventPtr& one) { return IsSame(*one, event); });
   };
   JoinedEvents joined;
-  for (const EventPtr& event : there) {
-    const EventPtr own = FindOccurrence(mine.events, event->RecurrenceID);
+  for (const EventPtr& event : there.events()) {
+    const bool is_second = there.Find(event->RecurrenceID) != event;  // for the same occurrence: it stays as it is
+    const EventPtr own = is_second ? event : mine.Find(event->RecurrenceID);
     if (!own && is_one_of(get_known(event->RecurrenceID), *event)) {  // the user has taken it back
       joined.is_edited = true;
       continue;
     }
     joined.events.push_back(std::make_shared<Event>(*event));
-    if (own) JoinEvent(get_known_or_usual(event->RecurrenceID), *own, joined.events.back().get());
+    if (!own || own == event) continue;
+    JoinEvent(get_known_or_usual(event->RecurrenceID), *own, joined.events.back().get());
     joined.is_edited |= !IsSame(*joined.events.back(), *event);
   }
-  for (const EventPtr& own : mine.events) {
-    if (FindOccurrence(there, own->RecurrenceID)) continue;
+  for (const EventPtr& own : mine.events()) {
+    if (there.Find(own->RecurrenceID)) continue;
     const Events before = get_known(own->RecurrenceID);
     const bool was_always_there = !versions.empty() && before.size() == versions.size();
     if (was_always_there && is_one_of(before, *own)) continue;  // others have taken it back
