@@ -3,8 +3,10 @@
 #include <list>
 
 #include "entity/ical_merge.h"
+#include "entity/reading_number.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
+#include "platform/system/crash_mark.h"
 #include "shared/json.h"
 #include "shared/thread_manager.h"
 #include "storage/app/app_config_provider.h"
@@ -428,6 +430,13 @@ bool StoreEvents(int64_t calendar, const EventFiles& events) {
     StatesByHref stored;
     if (!ReadStates(calendar, &stored)) return false;
     return std::ranges::all_of(events, [&](const auto& entry) {
+      // Others write into a calendar that the user shares.
+      const uint64_t number = entity::GetReadingNumber(entry.second.text);
+      if (platform::CrashMark::IsSuspect(number)) {
+        LOG(WARNING) << "Left out, as reading it has ended the client: " << entry.first;
+        return true;
+      }
+      const platform::CrashMark mark(number);
       const auto found = stored.find(webdav::DecodeHref(entry.first));
       const storage::EventSyncState state = found == stored.end() ? storage::EventSyncState() : found->second;
       const std::optional<EventFile> file = ParseFile(entry.first, entry.second);

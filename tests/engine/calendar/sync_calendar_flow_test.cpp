@@ -7,6 +7,7 @@
 #include "engine/calendar/typed_servers.h"
 #include "engine/frame/flow_manager.h"
 #include "entity/ical_event_text.h"
+#include "entity/reading_number.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/calendar_sync_error.h"
 #include "platform/base/ascii.h"
@@ -20,6 +21,7 @@
 #include "tests/engine_harness/fake_services.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/peers/radicale.h"
+#include "tests/support/last_run.h"
 
 namespace qx {
 namespace {
@@ -358,6 +360,22 @@ TEST_F(SyncCalendarFlowTest, WhatBothSidesHaveChangedIsTheUsers) {
     ExpectLines(ReadServer(uid), {"SUMMARY:Here", "DESCRIPTION:There", "PARTSTAT=ACCEPTED"});
     EXPECT_EQ(Find(uid).Summary, "Here");
   }
+}
+
+// Somebody has put it into a calendar that the user shares.
+TEST_F(SyncCalendarFlowTest, AnEventThatHasEndedTheClientIsLeftOut) {
+  const std::string bad = MakeFile("bad", "DTSTART:20300107T120000Z\r\n");
+  test::BeginAfterCrash(profile_ / "marks", entity::GetReadingNumber(bad));
+  server_.Put(kWork + "good.ics", MakeFile("good", "DTSTART:20300107T120000Z\r\n"));
+  ASSERT_EQ(Sync(), -1);
+  const int64_t calendar = Calendars().at(0)->Id;
+  Change([&](storage::CalendarProvider*) {
+    return StoreEvents(calendar,
+                       {{kWork + "bad.ics", {.etag = "e", .text = bad}},
+                        {kWork + "fine.ics", {.etag = "e", .text = MakeFile("fine", "DTSTART:20300108\r\n")}}});
+  });
+  EXPECT_EQ(Find("bad").Id, 0);
+  EXPECT_NE(Find("fine").Id, 0);
 }
 
 // The server has taken what was sent, and the client has not heard of it. What the user does next holds.
