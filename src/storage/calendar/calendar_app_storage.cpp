@@ -158,14 +158,17 @@ int64_t CalendarAppStorage::GetDefaultCalendarId(int64_t account_id, storage::Ca
   return local == calendars.end() ? 0 : (*local)->Id;
 }
 
-// The series first, then its changed occurrences; of one meeting only.
+// The series first, then its changed occurrences, each once; of one meeting only.
 std::vector<EventPtr> CalendarAppStorage::ReadMeeting(const std::string& text, bool only_requests) {
   ical::Calendar calendar;
   if (!calendar.Parse(text) || calendar.events.empty() || (only_requests && calendar.method != ical::kRequest))
     return {};
   std::vector<EventPtr> events = std::move(calendar.events);
   const std::string uid = events.front()->Uid;
-  std::erase_if(events, [&](const EventPtr& event) { return event->Uid != uid; });
+  std::set<int64_t> occurrences;
+  std::erase_if(events, [&](const EventPtr& event) {
+    return event->Uid != uid || !occurrences.insert(event->RecurrenceID).second;
+  });
   std::ranges::stable_sort(events, {}, [](const EventPtr& event) { return event->RecurrenceID != 0; });
   return events;
 }

@@ -64,6 +64,85 @@ ical::Event MakeException(const ical::Event& series, int64_t replaced_start) {
   return exception;
 }
 
+bool IsOutside(const EventInstance& one, const TimeWindow& window) {
+  return one.start >= window.end || (one.end <= window.start && one.start < window.start);
+}
+
+// Counts what lies on each day of a window. What lies outside (RDate) shares one more.
+class DayCounter {
+ public:
+  explicit DayCounter(const TimeWindow& window)
+      : window_{window.start, std::max(window.end, window.start + 1)},
+        counts_(static_cast<size_t>((window_.end - window_.start) / kDay + 2)) {}
+
+  // How many there are already on its first day; it is one more, unless that has enough.
+  int Add(const EventInstance& one, int enough = INT_MAX) {
+    const bool is_outside = IsOutside(one, window_);
+    const size_t first = is_outside ? counts_.size() - 1 : GetDay(one.start);
+    const size_t last = is_outside ? first : std::max(GetDay(one.end - 1), first);
+    const int before = counts_[first];
+    for (size_t day = first; day <= last && before < enough; ++day) ++counts_[day];
+    return before;
+  }
+
+ private:
+  size_t GetDay(int64_t time) const {
+    return static_cast<size_t>((std::clamp(time, window_.start, window_.end - 1) - window_.start) / kDay);
+  }
+
+  const TimeWindow window_;
+  std::vector<int> counts_;
+};
+
+// Takes as many occurrences as a page can show in some seconds. Where there are more, all have their turns: on each day
+// each calendar, and in it each event, is there once before another is there twice.
+class InstanceCollector {
+ public:
+  explicit InstanceCollector(const TimeWindow& window) : window_(window) {}
+
+  void Add(ical::EventPtr event, std::set<EventInstance> instances) {
+    constexpr int kMostOfDay = 50;
+    DayCounter days(window_);
+    std::erase_if(instances, [&](const EventInstance& one) {
+      const int turn = days.Add(one, kMostOfDay);
+      if (turn < kMostOfDay) places_.push_back({turn, 0, events_.size(), one});
+      return turn >= kMostOfDay;
+    });
+    if (!instances.empty()) events_.push_back({std::move(event), std::move(instances)});
+    if (places_.size() > 10 * kMost) LeaveOut();
+  }
+
+  std::vector<EventInstances> Take() {
+    if (places_.size() > kMost) LeaveOut();
+    std::erase_if(events_, [](const EventInstances& one) { return one.instances.empty(); });
+    return std::move(events_);
+  }
+
+ private:
+  static constexpr size_t kMost = 10'000;
+  struct Place {
+    int of_event, of_calendar;  // that day
+    size_t event;
+    EventInstance instance;
+  };
+
+  void LeaveOut() {
+    std::ranges::stable_sort(places_, {}, &Place::of_event);
+    std::map<int64_t, DayCounter> calendars;
+    for (Place& place : places_) {
+      const int64_t calendar = events_[place.event].event->CalendarId;
+      place.of_calendar = calendars.try_emplace(calendar, window_).first->second.Add(place.instance);
+    }
+    std::ranges::stable_sort(places_, {}, &Place::of_calendar);
+    for (size_t i = kMost; i < places_.size(); ++i) events_[places_[i].event].instances.erase(places_[i].instance);
+    places_.resize(kMost);
+  }
+
+  const TimeWindow window_;
+  std::vector<Place> places_;
+  std::vector<EventInstances> events_;
+};
+
 }  // namespace
 
 bool TakeFromFollowing(int64_t start, ical::Event* event) {
@@ -78,7 +157,6 @@ bool TakeFromFollowing(int64_t start, ical::Event* event) {
 }
 
 std::vector<EventInstances> GetEventInstances(const TimeWindow& window) {
-  std::vector<EventInstances> result;
   storage::CalendarProvider* provider = storage::GetCalendarProvider();
   std::vector<ical::EventPtr> events;
   std::map<int64_t, std::vector<int64_t>> replaced;
@@ -86,20 +164,19 @@ std::vector<EventInstances> GetEventInstances(const TimeWindow& window) {
   const int64_t from = window.start - kDay, to = window.end + kDay;  // whole days are stored by the clock of Greenwich
   if (!provider || !provider->GetEventsInRange(from, to, &events) || !provider->GetExceptionMap(0, &replaced) ||
       !provider->GetFollowing(from, to, &replaced, &following)) {
-    return result;
+    return {};
   }
+  InstanceCollector collector(window);
   for (ical::EventPtr& event : events) {
     const auto dates = following.find(event->Id);
     if (dates != following.end()) event->RDate = dates->second;
     std::set<EventInstance> instances = GetInstances(*event, window, replaced[event->Id]);
     if (dates != following.end()) {
-      std::erase_if(instances, [&](const EventInstance& one) {
-        return one.start >= window.end || (one.end <= window.start && one.start < window.start);
-      });
+      std::erase_if(instances, [&](const EventInstance& one) { return IsOutside(one, window); });
     }
-    if (!instances.empty()) result.push_back({std::move(event), std::move(instances)});
+    collector.Add(std::move(event), std::move(instances));
   }
-  return result;
+  return collector.Take();
 }
 
 bool ModifyEventInstance(int64_t event_id, const EventInstance& old_instance, const EventInstance& new_instance,

@@ -10,7 +10,8 @@
 namespace shared {
 
 // What touches the window, with an occurrence that was changed at its new time only. Empty also when the database is
-// not open.
+// not open. Strangers may invite to something that happens every minute: of one event and day 50 are enough, and all
+// together are no more than a page can show.
 std::vector<EventInstances> GetEventInstances(const TimeWindow& window);
 
 // Where a change is for all days behind it, too: makes of `event`, which is that change, one for the occurrence that

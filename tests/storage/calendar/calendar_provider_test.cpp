@@ -163,6 +163,47 @@ TEST_F(CalendarProviderTest, OneChangeMayBeForAllBehindIt) {
   EXPECT_EQ(list("20250320", "20250416"), (std::set<std::string>{"20250408T090000Z 30", "20250415T090000Z 30"}));
 }
 
+// As strangers invite to them, and colleagues share them.
+TEST_F(CalendarProviderTest, WhatHappensEveryMinuteLeavesRoomForAllOthers) {
+  const int64_t own = AddCalendar(), shared_one = AddCalendar();
+  const auto save = [&](int64_t calendar, const std::string& lines, int count) {
+    for (int i = 0; i < count; ++i) {
+      Event event = MakeEvent(calendar, lines);
+      event.Uid = lines + std::to_string(i);
+      ASSERT_TRUE(provider_->SaveEvent(&event, false));
+    }
+  };
+  const auto list = [](const char* from, const char* to) {
+    std::map<std::string, std::map<std::string, int>> found;  // by title and day
+    for (const auto& [event, instances] : shared::GetEventInstances({Time(from), Time(to)})) {
+      for (const shared::EventInstance& one : instances) {
+        ++found[event->Summary][ical::FormatDate(platform::ToLocal(one.start * 1000))];
+      }
+    }
+    return found;
+  };
+  save(own, "SUMMARY:Minute\nDTSTART:20250101T000000Z\nDURATION:PT1H\nRRULE:FREQ=MINUTELY", 1);
+  save(own, "SUMMARY:Day\nDTSTART:20250101T100000Z\nRRULE:FREQ=DAILY", 1);
+  save(own, "SUMMARY:Once\nDTSTART:20250331T120000Z", 1);
+  EXPECT_EQ(list("20250101", "20250103")["Minute"], (std::map<std::string, int>{{"20250101", 50}, {"20250102", 50}}));
+  auto found = list("20250301", "20250401");
+  EXPECT_EQ(found["Minute"].size(), 31u);
+  EXPECT_EQ(found["Day"].size(), 31u);
+  EXPECT_EQ(found["Once"].size(), 1u);
+
+  save(own, "SUMMARY:Second\nDTSTART:20250101T000000Z\nDURATION:P9D\nRRULE:FREQ=SECONDLY", 20);
+  save(shared_one, "SUMMARY:Theirs\nDTSTART:20250101T000000Z\nRRULE:FREQ=DAILY", 500);
+  found = list("20250301", "20250401");
+  EXPECT_EQ(found["Day"].size(), 31u);
+  EXPECT_EQ(found["Once"].size(), 1u);
+  EXPECT_EQ(found["Theirs"].size(), 31u);
+  int all = 0;
+  for (const auto& [title, days] : found) {
+    for (const auto& [day, count] : days) all += count;
+  }
+  EXPECT_LE(all, 10'000);
+}
+
 TEST_F(CalendarProviderTest, WholeDaysAreTheSameAcrossTheWorld) {
   const auto travel = [](const char* zone) {
     setenv("TZ", zone, 1);
