@@ -98,13 +98,23 @@ std::set<EventInstance> GetInstances(const ical::Event& event, const TimeWindow&
 }
 
 void GiveFollowing(const ical::Event& series, const TimeWindow& window, std::vector<int64_t>* replaced,
-                   ical::Event* change) {
-  const int64_t first = series.AllDay ? ical::GetDayStart(change->RecurrenceID) : change->RecurrenceID;
-  const int64_t shift = change->DTStart - first, reach = std::abs(shift) + change->GetDurationSeconds() + kDay;
-  for (const EventInstance& one : GetInstances(series, {window.start - reach, window.end + reach}, *replaced)) {
-    if (one.start <= first) continue;
-    replaced->push_back(one.start);
-    change->RDate.push_back(ical::FormatUtc(one.start + shift));
+                   std::span<ical::Event> changes) {
+  const auto get_first = [&](const ical::Event& change) {
+    return series.AllDay ? ical::GetDayStart(change.RecurrenceID) : change.RecurrenceID;
+  };
+  int64_t reach = 0;
+  for (const ical::Event& change : changes) {
+    reach = std::max(reach, std::abs(change.DTStart - get_first(change)) + change.GetDurationSeconds() + kDay);
+  }
+  std::set<EventInstance> left = GetInstances(series, {window.start - reach, window.end + reach}, *replaced);
+  for (ical::Event& change : changes) {
+    const int64_t first = get_first(change);
+    const auto begin = left.upper_bound({.start = first});
+    for (auto one = begin; one != left.end(); ++one) {
+      replaced->push_back(one->start);
+      change.RDate.push_back(ical::FormatUtc(one->start + change.DTStart - first));
+    }
+    left.erase(begin, left.end());
   }
 }
 

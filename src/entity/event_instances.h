@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "entity/ical.h"
@@ -32,9 +33,9 @@ std::set<EventInstance> GetInstances(const ical::Event& event, const TimeWindow&
                                      const std::vector<int64_t>& replaced);
 
 // One changed occurrence may stand for all behind it (RANGE=THISANDFUTURE): those that touch the window are named by it
-// one by one (RDate), and are replaced in the series. The latest such change comes first.
+// one by one (RDate), and are replaced in the series. `changes`: all such ones of the series, the latest first.
 void GiveFollowing(const ical::Event& series, const TimeWindow& window, std::vector<int64_t>* replaced,
-                   ical::Event* change);
+                   std::span<ical::Event> changes);
 
 // When the alarm fires within the window, both ends included, and for which occurrence.
 std::map<int64_t, EventInstance> GetAlarmTimes(const ical::Event& event, const TimeWindow& window,

@@ -14,18 +14,14 @@ constexpr size_t kMostZones = 100;
 constexpr const char* kMethods[] = {"", "REQUEST", "REPLY", "CANCEL"};
 
 ZoneRulesByTzid ReadZones(const Component& calendar) {
-  // A server sends the same ones in thousands of files.
-  thread_local std::map<std::string, ZoneRules, std::less<>> known;
   ZoneRulesByTzid rules;
+  size_t read = 0;
   for (const Component& component : calendar.components) {
     if (component.name != "VTIMEZONE") continue;
-    auto zone = known.find(component.source);
-    if (zone == known.end()) {
-      if (known.size() == kMostZones) known.clear();
-      zone = known.emplace(component.source, component).first;
-    }
-    if (zone->second.ok()) rules.emplace(component.GetText("TZID"), zone->second);
-    if (rules.size() == kMostZones) break;
+    const std::string tzid = component.GetText("TZID");
+    if (rules.contains(tzid)) continue;  // some files repeat them for each event
+    if (++read > kMostZones) break;
+    if (ZoneRulesPtr own = ReadZoneRules(component.source)) rules.emplace(tzid, std::move(own));
   }
   return rules;
 }

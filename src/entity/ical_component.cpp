@@ -7,6 +7,7 @@ namespace {
 
 constexpr size_t kMostLevels = 10;
 constexpr size_t kMostBytesInLine = 75;
+constexpr size_t kMostBytesBeforeValue = 4 << 10;  // are looked at: some programs keep a whole text in a parameter
 
 // The name of a component in BEGIN or END.
 std::string ToName(std::string_view text) {
@@ -44,8 +45,10 @@ void WriteLine(std::string_view line, std::string* text) {
 // "TZID=GMT+05:30" comes from large services, without the quotes that its colon needs. In a time there is none.
 void QuoteZone(std::string* line) {
   constexpr std::string_view kZone = ";TZID=";
-  const size_t colon = line->find(':'), last = line->rfind(':'), zone = line->find(kZone);
-  if (colon == last || zone > colon) return;
+  const size_t colon = line->find(':'), zone = std::string_view(*line).substr(0, colon).find(kZone);
+  if (zone == line->npos) return;
+  const size_t last = line->rfind(':');
+  if (colon == last) return;
   const size_t begin = zone + kZone.size(), end = std::min(line->find(';', begin), last);
   if ((*line)[begin] != '"') line->insert(end, 1, '"').insert(begin, 1, '"');
 }
@@ -108,12 +111,14 @@ std::string ContentLine::GetText() const {
 
 ContentLine::Parameter ContentLine::FindParameter(std::string_view name) const {
   size_t begin = name_end_;
-  while (begin < text_.size() && text_[begin] == ';') {
+  const size_t last = std::min(begin + kMostBytesBeforeValue, text_.size());
+  while (begin < last && text_[begin] == ';') {
     bool quoted = false;
     size_t end = begin + 1;
-    for (; end < text_.size() && (quoted || (text_[end] != ';' && text_[end] != ':')); ++end) {
+    for (; end < last && (quoted || (text_[end] != ';' && text_[end] != ':')); ++end) {
       quoted ^= text_[end] == '"';
     }
+    if (end == last && last < text_.size()) break;  // it stays as it is
     const std::string_view parameter = std::string_view(text_).substr(begin + 1, end - begin - 1);
     if (platform::EqualsIgnoringCase(parameter.substr(0, parameter.find('=')), name)) return {begin, end};
     begin = end;

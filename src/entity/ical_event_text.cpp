@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "entity/ical_recurrence.h"
 #include "entity/ical_zone.h"
 #include "platform/base/ascii.h"
 
@@ -66,25 +67,25 @@ class TimeReader {
   }
   bool has_foreign_zone() const { return has_foreign_zone_; }
 
-  std::string GetZone(const ContentLine& line) {
+  struct Zone {
+    std::string name;  // "" when only the file explains it, or nobody
+    ZoneRulesPtr own;  // then: what the file says
+  };
+  const Zone& GetZone(const ContentLine& line) {
+    if (line_ == &line) return *zone_;  // a list asks for each of its dates
     const std::string tzid = line.GetParameter("TZID");
-    if (tzid.empty()) return {};
     const auto [zone, is_new] = zones_.try_emplace(tzid);
-    if (is_new) zone->second = ChooseZone(tzid);
-    has_foreign_zone_ |= zone->second.empty();
-    return zone->second;
-  }
-  // "" when the file does not explain it either.
-  std::string GetForeignZone(const ContentLine& line) const {
-    const auto rules = rules_.find(line.GetParameter("TZID"));
-    return rules == rules_.end() ? "" : rules->second.source();
+    if (is_new && !tzid.empty()) zone->second = ChooseZone(tzid);
+    has_foreign_zone_ |= !tzid.empty() && zone->second.name.empty();
+    line_ = &line;
+    zone_ = &zone->second;
+    return *zone_;
   }
   int64_t ToSeconds(const ContentLine& line, const TimeValue& value) {
     if (value.is_date) return FromWallClock(value.time, "");
     if (value.is_utc) return FromWallClock(value.time, "UTC");
-    const std::string zone = GetZone(line);
-    const auto foreign = zone.empty() ? rules_.find(line.GetParameter("TZID")) : rules_.end();
-    return foreign == rules_.end() ? FromWallClock(value.time, zone) : foreign->second.FromWallClock(value.time);
+    const auto& [name, own] = GetZone(line);
+    return own ? own->FromWallClock(value.time) : FromWallClock(value.time, name);
   }
   int64_t Read(const Component& component, std::string_view name) {
     const ContentLine* line = component.Find(name);
@@ -107,21 +108,27 @@ class TimeReader {
 
  private:
   // Where the file explains a zone otherwise than the computer, the file holds.
-  std::string ChooseZone(const std::string& tzid) const {
-    std::string zone = FindZone(tzid);
-    const auto own = rules_.find(tzid);
-    const platform::TimeZone* const known = own == rules_.end() ? nullptr : platform::TimeZone::Find(zone);
-    const bool differs = known && !own->second.source().empty() && own->second.DiffersFrom(*known, start_, repeats_);
-    return differs ? "" : zone;
+  Zone ChooseZone(const std::string& tzid) const {
+    const std::string name = FindZone(tzid);
+    const auto found = rules_.find(tzid);
+    if (found == rules_.end()) return {name, nullptr};
+    const ZoneRulesPtr& own = found->second;
+    const platform::TimeZone* const known = platform::TimeZone::Find(name);
+    const bool holds =
+        !name.empty() && (!known || own->source().empty() || !own->DiffersFrom(*known, start_, repeats_));
+    return holds ? Zone{name, nullptr} : Zone{"", own};
   }
+  // A time, or a period: from one to another, or so long.
   std::string Normalise(const ContentLine& line, std::string_view text) {
     const size_t slash = text.find('/');
-    if (slash != text.npos) {
-      const std::string begin = Normalise(line, text.substr(0, slash));
-      const std::string_view rest = text.substr(slash + 1);
-      const std::string end = rest.starts_with('P') ? std::string(rest) : Normalise(line, rest);
-      return begin.empty() || end.empty() ? "" : begin + "/" + end;
-    }
+    if (slash == text.npos) return NormaliseTime(line, text);
+    const std::string begin = NormaliseTime(line, text.substr(0, slash));
+    const std::string_view rest = text.substr(slash + 1);
+    const bool is_length = rest.starts_with('P') && ParseDuration(rest);
+    const std::string end = is_length ? std::string(rest) : NormaliseTime(line, rest);
+    return begin.empty() || end.empty() ? "" : begin + "/" + end;
+  }
+  std::string NormaliseTime(const ContentLine& line, std::string_view text) {
     const std::optional<TimeValue> value = ParseTime(text);
     if (!value) return {};
     return value->is_date ? FormatDate(value->time) : FormatUtc(ToSeconds(line, *value));
@@ -130,7 +137,9 @@ class TimeReader {
   const ZoneRulesByTzid& rules_;
   platform::CalendarTime start_;
   bool repeats_ = false;
-  std::map<std::string, std::string> zones_;  // by TZID
+  std::map<std::string, Zone> zones_;  // by TZID
+  const ContentLine* line_ = nullptr;  // the last one,
+  const Zone* zone_ = nullptr;         // and its zone
   bool has_foreign_zone_ = false;
 };
 
@@ -143,6 +152,11 @@ int32_t ParseInt(std::string_view text) {
 std::string GetValue(const Component& component, std::string_view name) {
   const ContentLine* line = component.Find(name);
   return line ? std::string(line->value()) : "";
+}
+
+std::string GetRule(const Component& component, std::string_view name) {
+  std::string rule = GetValue(component, name);
+  return rule.size() > kLongestRule ? "" : rule;
 }
 
 std::string Pad(int value, size_t digits) {
@@ -274,9 +288,12 @@ ReadEventResult ReadEvent(const Component& vevent, const ZoneRulesByTzid& rules)
   if (const ContentLine* start = vevent.Find("DTSTART")) {
     const std::optional<TimeValue> value = ParseTime(start->value());
     event.AllDay = value && value->is_date;
-    if (value && !value->is_date) event.TimeZone = value->is_utc ? "UTC" : times.GetZone(*start);
-    // A single event needs it no more: its times are those of the whole world.
-    if (value && event.TimeZone.empty() && vevent.Find("RRULE")) event.TimeZone = times.GetForeignZone(*start);
+    if (value && value->is_utc) event.TimeZone = "UTC";
+    if (value && !value->is_utc && !value->is_date) {
+      const auto& [name, own] = times.GetZone(*start);
+      // A single event needs its own zone no more: its times are those of the whole world.
+      event.TimeZone = own && vevent.Find("RRULE") ? own->source() : name;
+    }
   }
   event.DTStart = times.Read(vevent, "DTSTART");
   event.DTEnd = times.Read(vevent, "DTEND");
@@ -290,8 +307,8 @@ ReadEventResult ReadEvent(const Component& vevent, const ZoneRulesByTzid& rules)
     if (is_date) event.RecurrenceID = GetDayNumber(event.RecurrenceID) * 86'400;
     event.and_following = platform::EqualsIgnoringCase(replaced->GetParameter("RANGE"), "THISANDFUTURE");
   }
-  event.RRule = GetValue(vevent, "RRULE");
-  event.ExRule = GetValue(vevent, "EXRULE");
+  if (event.RecurrenceID == 0) event.RRule = GetRule(vevent, "RRULE");  // one of a series does not repeat itself
+  event.ExRule = GetRule(vevent, "EXRULE");
   event.RDate = times.ReadList(vevent, "RDATE");
   event.ExDate = times.ReadList(vevent, "EXDATE");
   result.has_foreign_zone = times.has_foreign_zone();

@@ -13,7 +13,7 @@
 // Between the lines of a VEVENT and the fields of a record.
 namespace ical {
 
-using ZoneRulesByTzid = std::map<std::string, ZoneRules>;
+using ZoneRulesByTzid = std::map<std::string, ZoneRulesPtr>;
 
 struct ReadEventResult {
   Event event;                    // without Raw

@@ -18,11 +18,8 @@ const Component* FindEvent(const std::vector<Component>& components, const std::
 
 // Of a zone that goes by its VTIMEZONE.
 ZoneRulesByTzid GetOwnRules(const std::string& zone) {
-  ZoneRulesByTzid rules;
-  const std::optional<std::vector<Component>> components = ParseComponents(zone);
-  if (!components || components->empty()) return rules;
-  if (ZoneRules own(components->front()); own.ok()) rules.emplace(own.tzid(), std::move(own));
-  return rules;
+  const ZoneRulesPtr own = ReadZoneRules(zone);
+  return own ? ZoneRulesByTzid{{own->tzid(), own}} : ZoneRulesByTzid();
 }
 
 // Writes what a record says into the VEVENT from which it was made, line by line and only where they differ.

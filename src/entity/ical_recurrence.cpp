@@ -16,8 +16,9 @@ using std::chrono::year_month_day;
 using Rule = RecurrenceRule;
 
 constexpr int64_t kSecondsOfDay = 86400;
-constexpr int kMostSteps = 500'000;  // days looked at and occurrences counted: some milliseconds
-constexpr size_t kMostOccurrences = 10'000;
+constexpr int kMostSteps = 30'000;  // days looked at and occurrences counted: less than a millisecond
+constexpr int64_t kMostOccurrences = 10'000;
+constexpr int64_t kMostOfDay = 50;            // in a long time; in a short one as many as there is room for
 constexpr size_t kMostItems = 800;            // of a list: more than there are different ones
 constexpr int64_t kLatest = 253'402'300'799;  // the end of the year 9999
 
@@ -127,7 +128,11 @@ sys_days ToDay(int64_t time) {
 class Expander {
  public:
   Expander(const Rule& rule, int64_t start, int64_t from, int64_t to)
-      : rule_(rule), start_(start), from_(from), to_(std::min(to, rule.until.value_or(kLatest))) {
+      : rule_(rule),
+        start_(start),
+        from_(from),
+        to_(std::min(to, rule.until.value_or(kLatest))),
+        most_of_day_(std::max(kMostOccurrences / (std::max<int64_t>(to_ - from_, 0) / kSecondsOfDay + 2), kMostOfDay)) {
     const int second_of_day = static_cast<int>(start - ToSeconds(ToDay(start)));
     hour_ = second_of_day / 3600;
     minute_ = second_of_day / 60 % 60;
@@ -141,7 +146,11 @@ class Expander {
     constexpr int64_t kShortest[] = {
         1, 60, 3600, kSecondsOfDay, 7 * kSecondsOfDay, 28 * kSecondsOfDay, 365 * kSecondsOfDay};
     const int64_t last = (to_ - start_) / kShortest[rule_.frequency] + 1;
-    for (; !done_ && period * rule_.interval <= last; ++period) ExpandPeriod(period * rule_.interval);
+    for (; !done_ && period * rule_.interval <= last; ++period) {
+      next_ = start_;
+      ExpandPeriod(period * rule_.interval);
+      if (next_ > start_) period = (CountPeriods(next_) - 1) / rule_.interval;
+    }
     return std::move(found_);
   }
 
@@ -165,6 +174,9 @@ class Expander {
     if (rule_.minutes.empty() && rule_.frequency > Rule::kMinutely) rule_.minutes = {minute_};
     if (rule_.seconds.empty() && rule_.frequency > Rule::kSecondly) rule_.seconds = {second_};
     for (std::vector<int>* list : {&rule_.hours, &rule_.minutes, &rule_.seconds}) std::ranges::sort(*list);
+    constexpr size_t kItemsInStep = 16;
+    steps_of_day_ += static_cast<int>(
+        (rule_.days.size() + rule_.month_days.size() + rule_.year_days.size() + rule_.weeks.size()) / kItemsInStep);
   }
 
   // Between the one that holds the start and the one that holds `time`.
@@ -205,27 +217,33 @@ class Expander {
     } else {
       const int64_t time = (Divide(start_, GetUnit()) + number) * GetUnit();
       const sys_days day = ToDay(time);
-      if (rule_.frequency < Rule::kDaily && !SetTimeOfDay(static_cast<int>(time - ToSeconds(day)))) {
-        done_ = ++steps_ > kMostSteps;
-        return;
-      }
-      ExpandDays(day, day + days(1));
+      if (rule_.frequency == Rule::kDaily) return ExpandDays(day, day + days(1));
+      steps_ += steps_of_day_;
+      chosen_.assign(SetTime(time), day);
+      AddChosen();
     }
   }
 
-  // For periods shorter than a day. False: the rule's lists leave this one out.
-  bool SetTimeOfDay(int second_of_day) {
-    const int values[] = {second_of_day / 3600, second_of_day / 60 % 60, second_of_day % 60};
+  // For periods shorter than a day. False: the rule leaves this one out, and all before next_.
+  bool SetTime(int64_t time) {
+    const auto wait = [&](int64_t unit, int count) {
+      next_ = (Divide(time, unit) + count) * unit;
+      return false;
+    };
+    if (!IsChosen(ToDay(time))) return wait(kSecondsOfDay, 1);
     const std::vector<int>* const lists[] = {&rule_.hours, &rule_.minutes, &rule_.seconds};
     std::vector<int>* const times[] = {&hours_, &minutes_, &seconds_};
+    constexpr int kUnits[] = {3600, 60, 1}, kCounts[] = {24, 60, 60};
     const int fixed = Rule::kDaily - rule_.frequency;  // the hour, also the minute, also the second
     for (int i = 0; i < 3; ++i) {
+      const int value = static_cast<int>((time - ToSeconds(ToDay(time))) / kUnits[i] % kCounts[i]);
       if (i >= fixed) {
         *times[i] = *lists[i];
-      } else if (lists[i]->empty() || Has(*lists[i], values[i])) {
-        times[i]->assign(1, values[i]);
+      } else if (lists[i]->empty() || Has(*lists[i], value)) {
+        times[i]->assign(1, value);
       } else {
-        return false;
+        const auto later = std::ranges::upper_bound(*lists[i], value);
+        return wait(kUnits[i], (later == lists[i]->end() ? lists[i]->front() + kCounts[i] : *later) - value);
       }
     }
     return true;
@@ -237,17 +255,26 @@ class Expander {
       minutes_ = rule_.minutes;
       seconds_ = rule_.seconds;
     }
-    std::vector<sys_days> chosen;
+    chosen_.clear();
     for (sys_days day = begin; day < end; day += days(1)) {
-      ++steps_;
-      if (IsChosen(day)) chosen.push_back(day);
+      steps_ += steps_of_day_;
+      if (const year_month_day date = day; !HasMonth(date)) {
+        day = date.year() / date.month() / std::chrono::last;
+      } else if (IsChosen(day)) {
+        chosen_.push_back(day);
+      }
     }
+    AddChosen();
+  }
+
+  void AddChosen() {
     const int64_t times = static_cast<int64_t>(hours_.size() * minutes_.size() * seconds_.size());
-    const int64_t count = static_cast<int64_t>(chosen.size()) * times;
-    const auto get = [&](int64_t index) { return ToSeconds(chosen[index / times]) + GetTime(index % times); };
+    const int64_t count = static_cast<int64_t>(chosen_.size()) * times;
+    const auto get = [&](int64_t index) { return ToSeconds(chosen_[index / times]) + GetTime(index % times); };
     if (rule_.set_positions.empty()) {
       for (int64_t i = 0; i < count && !done_; ++i) Add(get(i));
     } else {
+      steps_ += steps_of_day_ * static_cast<int>(rule_.set_positions.size());
       std::set<int64_t> positions;
       for (const int position : rule_.set_positions) positions.insert(position > 0 ? position - 1 : count + position);
       for (const int64_t i : positions) {
@@ -266,15 +293,25 @@ class Expander {
   void Add(int64_t time) {
     done_ = ++steps_ > kMostSteps || time >= to_;
     if (time < start_ || time > to_) return;
-    if (time >= from_) found_.push_back(time);
-    done_ |= ++counted_ == rule_.count || found_.size() == kMostOccurrences;
+    if (time >= from_) Keep(time);
+    done_ |= ++counted_ == rule_.count || std::ssize(found_) == kMostOccurrences;
+  }
+
+  void Keep(int64_t time) {
+    const int64_t day = Divide(time, kSecondsOfDay);
+    if (day != std::exchange(day_, day)) of_day_ = 0;
+    if (++of_day_ <= most_of_day_) return found_.push_back(time);
+    if (rule_.count == 0 && rule_.frequency < Rule::kDaily) next_ = (day + 1) * kSecondsOfDay;
+  }
+
+  bool HasMonth(const year_month_day& date) const {
+    return rule_.months.empty() || Has(rule_.months, static_cast<int>(static_cast<unsigned>(date.month())));
   }
 
   bool IsChosen(sys_days day) const {
     const year_month_day date = day;
     const year y = date.year();
-    const int month = static_cast<int>(static_cast<unsigned>(date.month()));
-    if (!rule_.months.empty() && !Has(rule_.months, month)) return false;
+    if (!HasMonth(date)) return false;
     const int month_day = static_cast<int>(static_cast<unsigned>(date.day()));
     const int month_length = static_cast<int>(static_cast<unsigned>((y / date.month() / std::chrono::last).day()));
     if (!rule_.month_days.empty() && !HasPosition(rule_.month_days, month_day, month_length)) return false;
@@ -297,18 +334,22 @@ class Expander {
   }
 
   Rule rule_;
-  const int64_t start_, from_, to_;
+  const int64_t start_, from_, to_, most_of_day_;
   int hour_ = 0, minute_ = 0, second_ = 0;      // of the start
-  std::vector<int> hours_, minutes_, seconds_;  // of the present period
+  std::vector<sys_days> chosen_;                // of the present period
+  std::vector<int> hours_, minutes_, seconds_;  // likewise
   std::vector<int64_t> found_;
+  int64_t next_ = 0;                      // before that there is nothing to be found
+  int64_t day_ = INT64_MIN, of_day_ = 0;  // of the last one that was found
   int64_t counted_ = 0;
-  int steps_ = 0;
+  int steps_of_day_ = 1, steps_ = 0;
   bool done_ = false;
 };
 
 }  // namespace
 
 std::optional<RecurrenceRule> ParseRecurrenceRule(std::string_view text) {
+  if (text.size() > kLongestRule) return std::nullopt;
   Rule rule;
   bool has_frequency = false;
   Split(text, ';', [&](std::string_view part) {

@@ -28,11 +28,15 @@ struct RecurrenceRule {
   std::vector<int> seconds, minutes, hours, month_days, year_days, weeks, months, set_positions;
 };
 
-// None: no frequency. Other parts that cannot be read are left out.
+// Has room for all that a rule can name.
+constexpr size_t kLongestRule = 4 << 10;
+
+// None: no frequency, or too long. Other parts that cannot be read are left out.
 std::optional<RecurrenceRule> ParseRecurrenceRule(std::string_view text);
 
 // The occurrences between two times, both included, in ascending order. All times are by the event's wall clock:
-// seconds since 1970 as if the clock showed UTC. What a stranger's rule may cost is limited: it then ends early.
+// seconds since 1970 as if the clock showed UTC. What a stranger's rule may cost is limited: of each day the first ones
+// count, and it may end early.
 std::vector<int64_t> ExpandRecurrenceRule(const RecurrenceRule& rule, int64_t start, int64_t from, int64_t to);
 
 }  // namespace ical

@@ -33,29 +33,17 @@ const platform::TimeZone* GetZone(const std::string& name) {
   return last;
 }
 
-// Null for a zone that goes by its name.
-const ZoneRules* FindOwnRules(const std::string& zone) {
-  if (!zone.starts_with("BEGIN:VTIMEZONE")) return nullptr;
-  // A series asks for each of its occurrences.
-  thread_local std::string last_zone;
-  thread_local std::optional<ZoneRules> last;
-  if (!last || last_zone != zone) {
-    const std::optional<std::vector<Component>> components = ParseComponents(zone);
-    last.emplace(components && !components->empty() ? components->front() : Component());
-    last_zone = zone;
-  }
-  return last->ok() ? &*last : nullptr;
-}
-
 }  // namespace
 
 std::string GetTzid(const std::string& zone) {
-  const ZoneRules* const own = FindOwnRules(zone);
+  const ZoneRulesPtr own = ReadZoneRules(zone);
   return own ? own->tzid() : zone;
 }
 
 std::string FindZone(std::string_view tzid) {
-  if (const std::string zone(tzid); FindOwnRules(zone)) return zone;
+  constexpr size_t kLongest = 255;
+  if (ReadZoneRules(tzid)) return std::string(tzid);
+  if (tzid.size() > kLongest) return {};
   for (std::string_view name = tzid; !name.empty();) {  // "/example.org/2005/Europe/Berlin"
     UErrorCode status = U_ZERO_ERROR;
     icu::UnicodeString known;
@@ -79,7 +67,7 @@ std::string GetLocalZone() {
 
 int64_t FromWallClock(const platform::CalendarTime& time, const std::string& zone) {
   if (zone.empty()) return platform::FromLocal(time) / 1000;
-  if (const ZoneRules* const own = FindOwnRules(zone)) return own->FromWallClock(time);
+  if (const ZoneRulesPtr own = ReadZoneRules(zone)) return own->FromWallClock(time);
   const int64_t clock = platform::FromUtc(time) / 1000;
   const platform::TimeZone* const rules = GetZone(zone);
   return rules ? rules->FromClock(clock) : clock;
@@ -87,7 +75,7 @@ int64_t FromWallClock(const platform::CalendarTime& time, const std::string& zon
 
 platform::CalendarTime ToWallClock(int64_t seconds, const std::string& zone) {
   if (zone.empty()) return platform::ToLocal(seconds * 1000);
-  if (const ZoneRules* const own = FindOwnRules(zone)) return own->ToWallClock(seconds);
+  if (const ZoneRulesPtr own = ReadZoneRules(zone)) return own->ToWallClock(seconds);
   const platform::TimeZone* const rules = GetZone(zone);
   return platform::ToUtc((seconds + (rules ? rules->GetOffset(seconds) : 0)) * 1000);
 }

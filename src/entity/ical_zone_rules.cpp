@@ -4,6 +4,7 @@
 
 #include "entity/ical_event_text.h"
 #include "entity/ical_recurrence.h"
+#include "platform/base/ascii.h"
 
 namespace ical {
 namespace {
@@ -96,6 +97,26 @@ bool ZoneRules::DiffersFrom(const platform::TimeZone& zone, const platform::Cale
     if (GetOffset(time) != zone.GetOffset(time)) return true;
   }
   return false;
+}
+
+ZoneRulesPtr ReadZoneRules(std::string_view text) {
+  constexpr std::string_view kBegin = "BEGIN:";
+  constexpr size_t kLongest = 64 << 10, kMostKnown = 300;  // three times as many as a file may have
+  if (!platform::EqualsIgnoringCase(text.substr(0, kBegin.size()), kBegin) || text.size() > kLongest) return nullptr;
+  // A server sends the same ones in thousands of files, and a series asks for each of its occurrences.
+  using Known = std::map<std::string, ZoneRulesPtr, std::less<>>;
+  thread_local Known known;
+  thread_local Known::const_iterator last = known.end();
+  if (last != known.end() && last->first == text) return last->second;
+  last = known.find(text);
+  if (last == known.end()) {
+    if (known.size() == kMostKnown) known.clear();
+    const std::optional<std::vector<Component>> components = ParseComponents(text);
+    const auto rules =
+        std::make_shared<ZoneRules>(components && !components->empty() ? components->front() : Component());
+    last = known.emplace(text, rules->ok() ? rules : nullptr).first;
+  }
+  return last->second;
 }
 
 }  // namespace ical

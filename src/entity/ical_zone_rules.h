@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -38,5 +39,9 @@ class ZoneRules {
   std::vector<Change> changes_;  // in ascending order
   bool has_rule_without_end_ = false;
 };
+using ZoneRulesPtr = std::shared_ptr<const ZoneRules>;
+
+// From the text of a VTIMEZONE; null: that says nothing, or it is none.
+ZoneRulesPtr ReadZoneRules(std::string_view text);
 
 }  // namespace ical

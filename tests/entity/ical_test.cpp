@@ -319,6 +319,29 @@ TEST_F(ICalTest, HostileAndBrokenFiles) {
   EXPECT_NE(event->ToICalString(), "");
 }
 
+// Some programs keep the HTML form of a text in a parameter, or a whole file in a line.
+TEST_F(ICalTest, LongLinesStayAndWhatNoCalendarNeedsIsNotRead) {
+  const std::string much(200'000, 'x'), slashes(200'000, '/');
+  const std::string lines[] = {
+      "DESCRIPTION;ALTREP=\"data:text/html," + much + "\":Hello", "ATTACH:" + much, "RRULE:FREQ=DAILY;X=" + much,
+      "RDATE;VALUE=PERIOD:20250702T010000Z/PT1H,20250703T010000Z/PT1H/PT1H,20250704T010000Z" + slashes};
+  std::string event = "BEGIN:VEVENT\r\nUID:l\r\nDTSTART;TZID=Asia" + slashes + ":20250701T090000\r\n";
+  for (const std::string& line : lines) event += line + "\r\n";
+  const EventPtr read = ParseOne(event + "END:VEVENT\r\n");
+  EXPECT_EQ(read->DTStart, kJuly);
+  EXPECT_EQ(read->Description, "Hello");
+  EXPECT_EQ(read->RRule, "");
+  EXPECT_EQ(read->RDate, std::vector<std::string>{"20250702T010000Z/PT1H"});
+  EXPECT_EQ(FindZone(std::string(300, 'x') + "/Europe/Berlin"), "");
+
+  read->Summary = "new";
+  const std::string text = read->ToICalString();
+  const std::optional<std::vector<Component>> written = ParseComponents(text);
+  for (const std::string& line : lines) {
+    EXPECT_EQ(std::ranges::count(written->front().lines, line, &ContentLine::text), 1) << line.substr(0, 20);
+  }
+}
+
 // What each side has made of an event that both had as "a" at 9:00.
 TEST_F(ICalTest, EditsOfBothSidesAreJoined) {
   const auto read = [](const std::string& lines) {

@@ -383,14 +383,16 @@ bool CalendarProvider::GetFollowing(int64_t from, int64_t to, std::map<int64_t, 
                                     std::map<int64_t, std::vector<std::string>>* dates) {
   dates->clear();
   std::vector<Event> changes;
-  if (!events_->ReadRecords("WHERE OriginalID>0 AND D2=1 AND Deleted=0 ORDER BY RecurrenceID DESC", &changes)) {
+  if (!events_->ReadRecords("WHERE OriginalID>0 AND D2=1 AND Deleted=0 ORDER BY OriginalID,RecurrenceID DESC",
+                            &changes)) {
     return false;
   }
-  for (Event& change : changes) {
-    Event series{.Id = change.OriginalID};
-    if (!GetEvent(&series)) continue;
-    shared::GiveFollowing(series, {from, to}, &(*starts)[series.Id], &change);
-    (*dates)[change.Id] = std::move(change.RDate);
+  for (auto first = changes.begin(); first != changes.end();) {
+    Event series{.Id = first->OriginalID};
+    const auto is_other = [&](const Event& change) { return change.OriginalID != series.Id; };
+    const auto last = std::find_if(first, changes.end(), is_other);
+    if (GetEvent(&series)) shared::GiveFollowing(series, {from, to}, &(*starts)[series.Id], {first, last});
+    for (; first != last; ++first) (*dates)[first->Id] = std::move(first->RDate);
   }
   return true;
 }
