@@ -35,11 +35,48 @@ xml::Element ToElement(const xmlNode* node) {
   return element;
 }
 
+constexpr std::string_view kData = "<![CDATA[";
+
+// Of the tag that begins here, or of what looks like one.
+size_t FindEnd(std::string_view text, size_t begin) {
+  const std::string_view rest = text.substr(begin);
+  const auto find = [&](std::string_view mark, size_t from) { return std::min(text.find(mark, from), text.size()); };
+  if (rest.starts_with("<!--")) return find("-->", begin + 4);
+  if (rest.starts_with("<?")) return find("?>", begin + 2);
+  if (rest.starts_with(kData)) return find("]]>", begin + kData.size());
+  char quote = 0;  // in which ">" is a letter like others
+  size_t end = begin;
+  for (; end < text.size() && (quote || text[end] != '>'); ++end) {
+    const char c = text[end];
+    if (quote ? c == quote : c == '"' || c == '\'') quote = quote ? '\0' : c;
+  }
+  return end;
+}
+
 }  // namespace
 
 namespace xml {
 
+size_t FindExcess(std::string_view text) {
+  constexpr size_t kLongestTag = 16 << 10, kLongestComment = 4 << 10, kMostElements = 1'000'000;
+  size_t elements = 0;
+  for (size_t begin = 0, end = 0; (begin = text.find('<', end)) != text.npos;) {
+    end = FindEnd(text, begin);
+    const std::string_view tag = text.substr(begin, end - begin);
+    if (tag.starts_with("<!DOCTYPE") && tag.contains('[')) return begin;
+    const size_t longest = tag.starts_with("<!--") ? kLongestComment : kLongestTag;
+    if (tag.size() > longest && !tag.starts_with(kData)) return begin;
+    if (!tag.starts_with("</") && ++elements > kMostElements) return begin;
+  }
+  return text.npos;
+}
+
 std::optional<Element> ParseDocument(std::string_view text, Strictness strictness) {
+  if (const size_t excess = FindExcess(text); excess != text.npos) {
+    LOG(ERROR) << "The xml has too much of something";
+    if (strictness == kWhole) return std::nullopt;
+    text = text.substr(0, excess);
+  }
   // Entities of the document's own stay unexpanded, and nothing is fetched.
   const int options =
       XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | (strictness == kWhole ? 0 : XML_PARSE_RECOVER);

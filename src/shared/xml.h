@@ -17,8 +17,13 @@ struct Element {
   std::vector<std::pair<std::string, std::string>> attributes;
 };
 
-// None: it is broken, or nests deeper than 256. kWhatCanBeRead: up to the first fault, and on where that can be
-// guessed.
+// Where a text has more than anybody means to say: a tag of more than 16 KB or a comment of 4 KB, for which the parser
+// takes the square of its length; the millionth element, as a list of 150,000 cards has it; or declarations, which may
+// give each element a thousand attributes. npos: nowhere.
+size_t FindExcess(std::string_view text);
+
+// None: it is broken, nests deeper than 256 or has too much. kWhatCanBeRead: up to the first fault, and on where that
+// can be guessed.
 enum Strictness { kWhole, kWhatCanBeRead };
 std::optional<Element> ParseDocument(std::string_view text, Strictness strictness = kWhole);
 // "result/value": each step the first child of that name, beginning below `root`. Null: one is missing.

@@ -217,6 +217,13 @@ TEST(XmlTest, ReadsAnswers) {
   std::string deep;
   for (int i = 0; i < 100'000; ++i) deep += "<a>";
   EXPECT_FALSE(xml::ParseDocument(deep));
+  // A picture may be long, a tag not.
+  const std::string longest(100'000, 'x');
+  EXPECT_TRUE(xml::ParseDocument("<a b='>\"'><!--\"--><![CDATA[<b " + longest + "]]><c/></a>"));
+  EXPECT_FALSE(xml::ParseDocument("<a><b c='>" + longest + "'/></a>"));
+  const auto beginning = xml::ParseDocument("<a><b>x</b><c d='" + longest + "'/></a>", xml::kWhatCanBeRead);
+  ASSERT_TRUE(beginning);
+  EXPECT_EQ(xml::GetElementText(xml::FindElement(*beginning, "b")), "x");
   const auto entity = xml::ParseDocument("<!DOCTYPE a [<!ENTITY f SYSTEM \"file:///etc/passwd\">]><a>&f;</a>");
   EXPECT_TRUE(!entity || entity->text.empty());
 }

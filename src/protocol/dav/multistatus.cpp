@@ -127,7 +127,7 @@ std::string MultistatusResponse::GetText(std::string_view name) const {
 }
 
 std::optional<std::vector<MultistatusResponse>> ReadMultistatus(std::string_view body) {
-  auto responses = Reader(body).Read();
+  auto responses = shared::xml::FindExcess(body) == body.npos ? Reader(body).Read() : std::nullopt;
   if (!responses) LOG(ERROR) << "parse multistatus failed, " << body.size() << " bytes";
   return responses;
 }

@@ -61,6 +61,23 @@ TEST(MultistatusTest, TakesALargePicture) {
   EXPECT_EQ(responses->at(0).GetText("address-data").size(), picture.size());
 }
 
+TEST(MultistatusTest, TakesAsMuchAsAnyAddressBookHas) {
+  const auto make = [](std::string_view property, int cards) {
+    std::string text = "<multistatus>";
+    for (int i = 0; i < cards; ++i) {
+      text.append("<response><href>/b/").append(std::to_string(i)).append("</href><propstat><prop>").append(property);
+      text.append("</prop><status>HTTP/1.1 200 OK</status></propstat></response>");
+    }
+    return text + "</multistatus>";
+  };
+  const auto responses = ReadMultistatus(make("<getetag>1</getetag>", 100'000));
+  ASSERT_TRUE(responses);
+  EXPECT_EQ(responses->size(), 100'000u);
+  std::string empty;
+  for (int i = 0; i < 1'000'000; ++i) empty += "<b/>";
+  EXPECT_FALSE(ReadMultistatus(make(empty, 1)));
+}
+
 TEST(MultistatusTest, ComparesAddresses) {
   EXPECT_EQ(DecodeHref("https://host:1/a%40b/c%20d"), "/a@b/c d");
   EXPECT_EQ(DecodeHref("/a@b/c d"), "/a@b/c d");
