@@ -14,7 +14,8 @@ namespace {
 
 // Steps over open elements (some nanoseconds each), and elements that the parser makes anew because formatting was left
 // open.
-constexpr int64_t kMostSteps = 100'000'000, kMostCopies = 500'000, kBytesForCopy = 8;
+constexpr int64_t kMostSteps = 100'000'000, kStepsForAll = 2'000'000, kStepsForByte = 50;
+constexpr int64_t kMostCopies = 500'000, kBytesForCopy = 8;
 // What is left once a text is over that.
 constexpr int kAttributes = 100;
 constexpr size_t kDepth = 150, kFormatting = 8;
@@ -72,6 +73,7 @@ class MarkupLimiter {
   explicit MarkupLimiter(std::string_view html)
       : html_(html),
         reader_(html, kAttributes),
+        most_steps_(std::min(kMostSteps, kStepsForAll + kStepsForByte * static_cast<int64_t>(html.size()))),
         most_copies_(kMostCopies + static_cast<int64_t>(html.size()) / kBytesForCopy) {}
 
   // False: too much. `cut`: what would be too much is blanked instead.
@@ -81,8 +83,10 @@ class MarkupLimiter {
     while (reader_.Next(&tag)) {
       if (tag.kind == HtmlToken::kText) continue;
       const GumboTag kind = gumbo_tagn_enum(tag.name.data(), static_cast<unsigned>(tag.name.size()));
+      if (tag.attributes > 16) steps_ += int64_t{2} * tag.attributes * tag.attributes;  // also those of end tags
+      if (cut && tag.excess) Blank(tag.excess, tag.end - 1);
       tag.kind == HtmlToken::kStartTag ? Start(tag, kind) : End(tag, kind);
-      if (!cut && (steps_ > kMostSteps || copies_ > most_copies_)) return false;
+      if (!cut && (steps_ > most_steps_ || copies_ > most_copies_)) return false;
     }
     // A tag cut off by the text's end is none, but the parser compares all its attributes before it finds that out.
     if (tag.end == 0 && tag.attributes > kAttributes) Blank(tag.begin, html_.size());
@@ -111,7 +115,6 @@ class MarkupLimiter {
     if (HoldsText(kind)) return SkipText(tag, kind);
     if (!IsInline(kind)) CountCopies();
     CountSteps(1);
-    if (tag.attributes > 16) steps_ += int64_t{2} * tag.attributes * tag.attributes;
     bool blanked = false;
     if (kind == GUMBO_TAG_BODY || kind == GUMBO_TAG_HTML) {  // the attributes of all of them are joined
       root_attributes_ += tag.attributes;
@@ -121,11 +124,7 @@ class MarkupLimiter {
     const bool counts = foreign_ > 0 ? !NeverNests(kind) && !ClosesItself(tag) : !IsVoid(kind) && !EndsItsKind(kind);
     blanked = blanked || (counts && depth_ >= kDepth) || (IsFormatting(kind) && formatting_.size() >= kFormatting);
     blanked = blanked && cut_;
-    if (blanked) {
-      Blank(tag.begin, tag.end);
-    } else if (cut_ && tag.excess) {
-      Blank(tag.excess, tag.end - 1);
-    }
+    if (blanked) Blank(tag.begin, tag.end);
     if (!counts) return;
     open_.push_back({kind, kind == GUMBO_TAG_UNKNOWN ? std::hash<std::string_view>()(tag.name) : 0, blanked});
     if (blanked) return;
@@ -188,7 +187,7 @@ class MarkupLimiter {
 
   const std::string_view html_;
   HtmlTokenReader reader_;
-  const int64_t most_copies_;
+  const int64_t most_steps_, most_copies_;
   bool cut_ = false;
   std::optional<std::string> result_;  // with blanks, once there are any
   std::vector<Open> open_;

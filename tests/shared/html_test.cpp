@@ -302,6 +302,7 @@ TEST(HtmlLimitsTest, NoMailTakesMoreThanAMoment) {
       {"nested, closed", Repeat("<div>a", 100'000) + Repeat("</div>", 100'000) + "end"},
       {"tables", Repeat("<table><tr><td>", 100'000) + "end"},
       {"attributes", "<p" + attributes + "></p>end"},
+      {"attributes of an end", "<p></p" + attributes + ">end"},
       {"attributes of a tag without end", Repeat("<x ", 1'000'000)},
       {"formatting", "<p>" + formatting + "</p>" + Repeat("<p>a</p>", 30'000) + "end"},
       {"bodies", bodies + "end"},
