@@ -5,6 +5,7 @@
 namespace entity {
 namespace {
 
+constexpr size_t kLongest = 1 << 20;  // 10,000 recipients with their names
 constexpr std::string_view kBlanks = " \t\r\n";
 
 bool IsBlank(char c) {
@@ -22,25 +23,31 @@ bool IsLocalPart(std::string_view text) {
 
 // john@example.com(at work)
 void RemoveComments(std::string* address) {
-  for (size_t begin; (begin = address->find('(')) != address->npos;) {
-    size_t end = begin;
-    for (int depth = 0; end < address->size(); ++end) {
-      if ((*address)[end] == '(') ++depth;
-      if ((*address)[end] == ')' && --depth == 0) break;
-    }
-    if (end == address->size()) return;
-    address->erase(begin, end + 1 - begin);
+  std::string rest;
+  size_t begin = 0;  // of the comment
+  int depth = 0;
+  for (size_t i = 0; i < address->size(); ++i) {
+    const char c = (*address)[i];
+    if (c == '(' && depth++ == 0) begin = i;
+    if (depth == 0) rest += c;
+    if (c == ')' && depth > 0) --depth;
   }
+  if (depth > 0) rest += address->substr(begin);  // it is none
+  *address = std::move(rest);
 }
 
 }  // namespace
 
 AddressParser::AddressParser(std::string_view text, size_t most, bool takes_local_parts)
-    : text_(text), most_(most), takes_local_parts_(takes_local_parts), is_utf8_(shared::IsUtf8(text)) {}
+    : text_(text.substr(0, kLongest)),
+      most_(most),
+      takes_local_parts_(takes_local_parts),
+      is_utf8_(shared::IsUtf8(text)),
+      is_cut_(text.size() > kLongest) {}
 
 std::vector<MailAddress> AddressParser::Run() {
   while (position_ < text_.size() && addresses_.size() < most_) Step();
-  EndEntry(';');
+  if (!is_cut_) EndEntry(';');  // else of an address perhaps half is left
   DropFalseLocalParts();
   return std::move(addresses_);
 }
@@ -59,7 +66,7 @@ void AddressParser::Step() {
     in_word_ = false;
     ++position_;
   } else {
-    if (c == '@') GetWord().is_address = true;
+    if (c == '@') GetWord().is_address = has_bare_address_ = true;
     TakeLiteral(1);
   }
 }
@@ -141,8 +148,7 @@ void AddressParser::TakeAngle() {
 }
 
 void AddressParser::TakeColon() {
-  const bool has_address = has_angle_ || std::ranges::any_of(words_, &Word::is_address);
-  if (has_address) return TakeLiteral(1);  // user@[IPv6:::1]
+  if (has_angle_ || has_bare_address_) return TakeLiteral(1);  // user@[IPv6:::1]
   AddLocalPart(0, carried_);
   words_.clear();  // the name of a group, whose members follow
   comment_.clear();
@@ -179,7 +185,7 @@ void AddressParser::EndEntry(char separator) {
     words_.clear();
   }
   carried_ = words_.size();
-  in_word_ = false;
+  in_word_ = has_bare_address_ = false;
   comment_.clear();
 }
 
@@ -193,7 +199,7 @@ void AddressParser::AddAngleAddress(size_t name_words) {
 }
 
 void AddressParser::AddBareAddresses() {
-  const auto kind = std::ranges::any_of(words_, &Word::is_address) ? &Word::is_address : &Word::is_quoted_address;
+  const auto kind = has_bare_address_ ? &Word::is_address : &Word::is_quoted_address;
   size_t name_begin = carried_;
   for (size_t i = carried_; i < words_.size(); ++i) {
     const Word& word = words_[i];

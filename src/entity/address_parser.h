@@ -43,13 +43,13 @@ class AddressParser {
 
   const std::string_view text_;
   const size_t most_;
-  const bool takes_local_parts_, is_utf8_;
+  const bool takes_local_parts_, is_utf8_, is_cut_;
   size_t position_ = 0;
   bool quotes_close_ = true, comments_close_ = true;  // false once one did not, so that nobody searches again
 
   // The entry that is being read.
   std::vector<Word> words_;
-  bool in_word_ = false;
+  bool in_word_ = false, has_bare_address_ = false;  // one of words_ is an address
   size_t carried_ = 0;  // words of the entry before, which had no address: Smith, John <john@example.com>
   std::string comment_, angle_;
   bool has_angle_ = false;

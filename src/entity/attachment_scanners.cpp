@@ -41,11 +41,6 @@ bool MayNamePart(std::string_view css) {
   return FindContentId(css) != css.npos || css.contains(kOwnScheme);
 }
 
-// A link may escape the id, as in "image%201@host".
-bool IsSameContentId(std::string_view link, std::string_view id) {
-  return link == id || (link.contains('%') && PercentDecode(link) == id);
-}
-
 // Where a part has no id of its own, it bears the address by which pages name it.
 bool IsLocation(std::string_view id) {
   return id.contains('/') || (!id.empty() && !id.contains('@'));
@@ -114,8 +109,7 @@ void HtmlAttachmentScanner::ReadBlock(const GumboNode* div, std::string_view id)
     if (id == kEditorBlock && tag == GUMBO_TAG_XMP && node->parent == div) attachment = ReadEditorEntry(node);
     if (!attachment) continue;
     found = true;
-    const auto same_link = [&](const auto& other) { return other->HudgeAttachUrl == attachment->HudgeAttachUrl; };
-    if (std::ranges::none_of(huge_attachments_, same_link)) huge_attachments_.push_back(std::move(attachment));
+    if (huge_links_.insert(attachment->HudgeAttachUrl).second) huge_attachments_.push_back(std::move(attachment));
     walk.SkipChildren();
   }
   if (found && id != kEditorBlock) OnHugeAttachmentBlock(div);
@@ -139,16 +133,19 @@ void InlineAttachmentScanner::OnAddress(const HtmlAttribute& address) {
 
 std::string InlineAttachmentScanner::OnStyle(std::string_view css) {
   for (size_t at = 0; (at = FindContentId(css, at)) != css.npos;) {
-    at += kContentId.size();
-    OnLink(css.substr(at, css.find_first_of(kEndOfAddress, at) - at));
+    const size_t begin = at + kContentId.size();
+    at = std::min(css.find_first_of(kEndOfAddress, begin), css.size());
+    OnLink(css.substr(begin, at - begin));
   }
   return {};
 }
 
 void InlineAttachmentScanner::OnLink(std::string_view id) {
   if (id.empty()) return;
+  const std::string unescaped = PercentDecode(id);  // as in "image%201@host"
   for (size_t i = 0; i < attachments_.size(); ++i) {
-    if (!shown_[i] && !attachments_[i]->ContentId.empty() && IsSameContentId(id, attachments_[i]->ContentId)) {
+    const std::string& own = attachments_[i]->ContentId;
+    if (!shown_[i] && !own.empty() && (own == id || own == unescaped)) {
       shown_[i] = true;
       return;
     }
@@ -209,8 +206,8 @@ void InlineImageCidScanner::OnAddress(const HtmlAttribute& address) {
 std::string InlineImageCidScanner::OnStyle(std::string_view css) {
   std::string changed;
   size_t copied = 0;
-  for (size_t at = css.find(kOwnScheme); at != css.npos; at = css.find(kOwnScheme, at + 1)) {
-    const size_t end = std::min(css.find_first_of(kEndOfAddress, at), css.size());
+  for (size_t at = css.find(kOwnScheme), end = 0; at != css.npos; at = css.find(kOwnScheme, end)) {
+    end = std::min(css.find_first_of(kEndOfAddress, at), css.size());
     const std::string id = NamePicture(css.substr(at, end - at));
     if (id.empty()) continue;
     const bool is_plain = id.find_first_of("\"'()<>\\% ") == id.npos;

@@ -42,6 +42,7 @@ class HtmlAttachmentScanner {
   void ReadBlock(const GumboInternalNode* div, std::string_view id);
 
   HugeAttachments huge_attachments_;
+  std::set<std::string> huge_links_;  // theirs
 };
 
 // Which attachments the bodies show in their midst. Scan every body of the mail, then Finish.

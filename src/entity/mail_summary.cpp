@@ -1,6 +1,7 @@
 #include "entity/mail_summary.h"
 
 #include <algorithm>
+#include <set>
 
 #include "entity/attachment_scanners.h"
 #include "entity/mail.h"
@@ -38,9 +39,10 @@ std::string GetUrl(const entity::MailAttachmentPtr& attachment) {
 
 template <class Attachments>
 void AddHugeAttachments(const Attachments& found, entity::Mail* mail) {
+  std::set<std::string> known;
+  for (const entity::MailAttachmentPtr& attachment : mail->huge_attachments) known.insert(GetUrl(attachment));
   for (const auto& attachment : found) {
-    const bool is_known = std::ranges::count(mail->huge_attachments, GetUrl(attachment), GetUrl) > 0;
-    if (is_known || attachment->LocalId != 0) continue;
+    if (attachment->LocalId != 0 || !known.insert(GetUrl(attachment)).second) continue;
     attachment->MailId = mail->meta->LocalId;
     attachment->account_id = mail->meta->account_id;
     mail->huge_attachments.push_back(attachment);
@@ -57,6 +59,7 @@ void ReadBodies(entity::Mail* mail, InlineAttachmentScanner* scanner) {
     return;
   }
   const platform::CrashMark mark(number);
+  const uint64_t number_of_words = entity::GetNumberOfWords(mail->contents);
   const std::vector<entity::MailContentPtr> visible = entity::GetVisibleTexts(mail->contents);
   auto next = visible.begin();  // they stand in the same order
   for (const entity::MailContentPtr& content : mail->contents) {
@@ -69,7 +72,7 @@ void ReadBodies(entity::Mail* mail, InlineAttachmentScanner* scanner) {
         is_html ? ConvertHtmlToUtf8(*content->OrigBody, CharsetOf(*content), &converted) : std::string_view();
     if (scanner && is_html) scanner->Scan(html);
     if (!is_visible) continue;
-    const platform::CrashMark words(entity::GetNumberOfWords(mail->contents));
+    const platform::CrashMark words(number_of_words);
     is_html ? StripHtmlTags(html, &text) : void(text = entity::ReadVisibleText(*content));
     if (first.empty()) first = MakeSummary(text);
     if (!all.empty() && !all.ends_with('\n')) all += '\n';

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <list>
 
 #include "entity/vcard.h"
 #include "entity/vcard_lines.h"
@@ -37,7 +38,7 @@ Lines ReadCard(std::string_view card) {
   return lines;
 }
 
-std::string WriteCard(const Lines& lines) {
+std::string WriteCard(const auto& lines) {
   std::string card;
   for (const Line& line : lines) AppendLine(line.text, &card);
   return card;
@@ -90,57 +91,78 @@ Lines TakeLackingLines(const Lines& card, std::set<Key>* known) {
   return lines;
 }
 
+// A card that takes in the lines of others. It knows the last line of each name, however many it has.
+class MergedCard {
+ public:
+  explicit MergedCard(std::string_view card) {
+    for (Line& line : ReadCard(card)) Insert(lines_.end(), std::move(line));
+  }
+  const std::list<Line>& lines() const { return lines_; }
+
+  void Add(Line line) {
+    if (IsOneOf(kSingle, line.item.name)) return AddSingle(std::move(line));
+    const auto own = IsOneOf(kReadOnce, line.item.name) ? FindLast(line.item.name) : lines_.end();
+    if (own == lines_.end() || SaysNothing(*own)) {
+      Insert(FindLast("END"), std::move(line));
+    } else if (line.item.name == "NOTE" && !SaysNothing(line)) {
+      own->text.append("\\n").append(line.item.value);
+      own->item.value.append("\\n").append(line.item.value);
+    } else {
+      lines_.insert(own, std::move(line));
+    }
+  }
+
+ private:
+  using Place = std::list<Line>::iterator;
+
+  Place FindLast(std::string_view name) {
+    const auto last = last_.find(name);
+    return last == last_.end() ? lines_.end() : last->second;
+  }
+  void Insert(Place before, Line line) {
+    const Place place = lines_.insert(before, std::move(line));
+    last_.insert_or_assign(place->item.name, place);
+  }
+  void AddSingle(Line line) {
+    const Place own = FindLast(line.item.name);
+    if (own == lines_.end()) {
+      Insert(FindLast("END"), std::move(line));
+    } else if (SaysNothing(*own)) {
+      *own = std::move(line);
+    } else if (!SaysNothing(line)) {
+      const auto& [group, name, params, value] = line.item;
+      Insert(FindLast("END"), Line(std::string(kOther) + name + (params.empty() ? "" : ";") + params + ":" + value));
+    }
+  }
+
+  std::list<Line> lines_;
+  std::map<std::string, Place, std::less<>> last_;  // by name
+};
+
 // Cards call their groups alike ("item1"): those that come get a prefix that none here has.
-std::string MakeGroupPrefix(const Lines& card) {
+std::string MakeGroupPrefix(const MergedCard& card) {
+  std::set<std::string_view> beginnings;
+  for (const Line& line : card.lines())
+    beginnings.insert(std::string_view(line.text).substr(0, line.text.find('-') + 1));
   for (int number = 1;; ++number) {
     std::string prefix = "m" + std::to_string(number) + "-";
-    if (std::ranges::none_of(card, [&](const Line& line) { return line.text.starts_with(prefix); })) return prefix;
-  }
-}
-
-Lines::iterator FindLast(std::string_view name, Lines* card) {
-  const auto found = std::find_if(card->rbegin(), card->rend(), [&](const Line& own) { return own.item.name == name; });
-  return found == card->rend() ? card->end() : std::prev(found.base());
-}
-
-void AddSingleLine(Line line, Lines* card) {
-  const auto own = FindLast(line.item.name, card);
-  if (own == card->end()) {
-    card->insert(FindLast("END", card), std::move(line));
-  } else if (SaysNothing(*own)) {
-    *own = std::move(line);
-  } else if (!SaysNothing(line)) {
-    const auto& [group, name, params, value] = line.item;
-    card->emplace(FindLast("END", card),
-                  std::string(kOther) + name + (params.empty() ? "" : ";") + params + ":" + value);
-  }
-}
-
-void AddLine(Line line, Lines* card) {
-  if (IsOneOf(kSingle, line.item.name)) return AddSingleLine(std::move(line), card);
-  const auto own = IsOneOf(kReadOnce, line.item.name) ? FindLast(line.item.name, card) : card->end();
-  if (own == card->end() || SaysNothing(*own)) {
-    card->insert(FindLast("END", card), std::move(line));
-  } else if (line.item.name == "NOTE" && !SaysNothing(line)) {
-    *own = Line(own->text + "\\n" + line.item.value);
-  } else {
-    card->insert(own, std::move(line));
+    if (!beginnings.contains(prefix)) return prefix;
   }
 }
 
 }  // namespace
 
 std::string MergeCards(std::string_view card, const std::vector<std::string_view>& others) {
-  Lines merged = ReadCard(card);
+  MergedCard merged(card);
   std::set<Key> known = {{"BEGIN", ""}, {"END", ""}};
-  for (const Line& line : merged) known.insert(GetKey(line));
+  for (const Line& line : merged.lines()) known.insert(GetKey(line));
   for (const std::string_view other : others) {
     const std::string prefix = MakeGroupPrefix(merged);
     for (const Line& line : TakeLackingLines(ReadCard(other), &known)) {
-      AddLine(line.item.group.empty() ? line : Line(prefix + line.text), &merged);
+      merged.Add(line.item.group.empty() ? line : Line(prefix + line.text));
     }
   }
-  return WriteCard(merged);
+  return WriteCard(merged.lines());
 }
 
 std::string MergeEdits(std::string_view base, std::string_view card, std::string_view edited) {

@@ -12,6 +12,7 @@
 
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
+#include "shared/normal_form.h"
 #include "shared/text.h"
 #include "shared/utf8.h"
 
@@ -114,7 +115,10 @@ bool Decode(std::string_view bytes, const std::string& name, bool strict, icu::U
   }
   const icu::Normalizer2* composer = icu::Normalizer2::getNFCInstance(status);
   if (U_FAILURE(status)) return false;
-  if (composer->spanQuickCheckYes(*text, status) != text->length()) *text = composer->normalize(*text, status);
+  if (composer->spanQuickCheckYes(*text, status) != text->length()) {
+    const std::u16string composed = Compose({text->getBuffer(), static_cast<size_t>(text->length())});
+    text->setTo(composed.data(), static_cast<int32_t>(composed.size()));
+  }
   return U_SUCCESS(status);
 }
 

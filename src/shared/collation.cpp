@@ -1,15 +1,13 @@
 #include "shared/collation.h"
 
-#include <unicode/bytestream.h>
 #include <unicode/coll.h>
-#include <unicode/normalizer2.h>
 
 #include <memory>
 #include <string>
 
+#include "shared/normal_form.h"
 #include "shared/pinyin.h"
 #include "shared/text.h"
-#include "shared/utf8.h"
 
 namespace shared {
 namespace {
@@ -25,11 +23,8 @@ icu::StringPiece ToPiece(std::string_view text) {
 }
 
 std::string Fold(std::string_view text) {
-  UErrorCode status = U_ZERO_ERROR;
-  const icu::Normalizer2* const folder = icu::Normalizer2::getNFKCCasefoldInstance(status);
   std::string folded;
-  icu::StringByteSink<std::string> sink(&folded);
-  if (U_SUCCESS(status)) folder->normalizeUTF8(0, ToPiece(ToValidUtf8(text)), sink, nullptr, status);
+  FoldCase(text, &folded);
   folded = RemoveAccents(folded);
   NormalizeWhitespace(&folded);
   return folded;

@@ -68,11 +68,11 @@ size_t CsvReader::FindEnd(size_t open) {
   bool one_line = true;
   size_t i = open + 1;
   for (; i < text_.size(); ++i) {
-    if (text_[i] == '\r' || text_[i] == '\n') {
-      if (open < searched_) return text_.npos;
-      one_line = false;
+    if (text_[i] == '\r' || text_[i] == '\n') one_line = false;
+    if (text_[i] != '"') {
+      if (open < searched_) return text_.npos;  // who searched has seen all quotes but those that stand side by side
+      continue;
     }
-    if (text_[i] != '"') continue;
     if (i + 1 < text_.size() && text_[i + 1] == '"') {
       ++i;
     } else if (Closes(i)) {
@@ -90,6 +90,7 @@ bool CsvReader::ReadNext(std::vector<std::string>* fields) {
   while (!IsEnd() && (text_[position_] == '\r' || text_[position_] == '\n')) ++position_;  // blank lines, too
   if (IsEnd()) return false;
   std::string field;
+  bool is_blank = true;     // so far
   size_t end = text_.npos;  // of the field in quotes that is being read
   for (; !IsEnd(); ++position_) {
     const char c = text_[position_];
@@ -98,16 +99,19 @@ bool CsvReader::ReadNext(std::vector<std::string>* fields) {
     } else if (end != text_.npos) {
       field += c;
       if (c == '"' && text_[position_ + 1] == '"' && position_ + 1 < end) ++position_;
-    } else if (c == '"' && field.find_first_not_of(' ') == field.npos) {
+    } else if (c == '"' && is_blank) {
       end = FindEnd(position_);
       if (end == text_.npos) field += c;
+      is_blank = false;
     } else if (c == separator_) {
       fields->push_back(std::move(field));
       field.clear();
+      is_blank = true;
     } else if (c == '\r' || c == '\n') {
       break;
     } else {
       field += c;
+      is_blank &= c == ' ';
     }
   }
   fields->push_back(std::move(field));

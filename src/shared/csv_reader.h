@@ -22,7 +22,7 @@ class CsvReader {
 
   std::string text_;
   size_t position_ = 0;
-  size_t searched_ = 0;  // up to here, in vain, for the end of a field: others before it have one line
+  size_t searched_ = 0;  // up to here, in vain, for the end of a field
   char separator_ = ',';
 };
 

@@ -55,6 +55,11 @@ TEST(CharsetTest, DamagedTextKeepsWhatCanBeRead) {
   // A letter and its accent become one character, as everywhere else.
   EXPECT_TRUE(ConvertFromCharset("e\xEC", "windows-1258", true, &text));
   EXPECT_EQ(text, "\u00E9");
+  // Nothing is lost of what nobody could read anyway.
+  std::string marks = "e";
+  for (int i = 0; i < 100; ++i) marks += "\u0316\u0301";
+  EXPECT_TRUE(ConvertFromCharset(marks, "utf-8", true, &text));
+  EXPECT_EQ(text.size(), marks.size() - 1);  // "é" is one
 }
 
 TEST(CharsetTest, TwoByteUnits) {

@@ -145,13 +145,10 @@ bool ReadProperties(std::string_view data, Take take) {
   return reader.ok();
 }
 
-// What some servers append: a signature, or line ends. No file may begin in it, else the stream is damaged.
-bool IsGarbage(std::string_view rest) {
-  constexpr std::string_view kFileBegins("\x02\x02\x90\x06\x00", 5);
+bool BeginsAttribute(std::string_view rest) {
   ByteReader reader(rest);
   const uint32_t level = reader.TakeNumber(1), attribute = reader.TakeNumber(4);
-  const bool is_attribute = reader.ok() && (level == 1 || level == 2) && attribute >> 16 <= 9;
-  return !is_attribute && !rest.contains(kFileBegins);
+  return reader.ok() && (level == 1 || level == 2) && attribute >> 16 <= 9;
 }
 
 bool ReadMessageProperties(std::string_view data, TNEFContent* content) {
@@ -177,7 +174,10 @@ bool ReadTNEF(std::string_view stream, TNEFContent* content) {
   ByteReader reader(stream);
   if (reader.TakeNumber(4) != kSignature) return false;
   reader.TakeNumber(2);  // a key that nobody needs
-  while (!reader.AtEnd() && !IsGarbage(reader.rest())) {
+  // Some servers append a signature, or line ends. No file may begin in it, else the stream is damaged.
+  const size_t last_file = stream.rfind(std::string_view("\x02\x02\x90\x06\x00", 5));
+  const size_t behind_files = last_file == stream.npos ? 0 : stream.size() - last_file - 1;
+  while (!reader.AtEnd() && (BeginsAttribute(reader.rest()) || reader.rest().size() > behind_files)) {
     reader.TakeNumber(1);  // level: the attributes of files have numbers of their own
     const uint32_t attribute = reader.TakeNumber(4);
     const std::string_view data = reader.Take(reader.TakeNumber(4));

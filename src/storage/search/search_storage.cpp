@@ -19,7 +19,7 @@
 namespace storage {
 namespace {
 
-constexpr int kVersion = 5;  // of the tables, of what is indexed and of how texts fall into words
+constexpr int kVersion = 6;  // of the tables, of what is indexed and of how texts fall into words
 constexpr int kCachePages = 4000;
 constexpr int kWalPages = 4000;  // many mails that are learned at once change the same pages again and again
 constexpr int kMostTerms = 32;

@@ -1,13 +1,12 @@
 #include "storage/search/tokenizer.h"
 
-#include <unicode/bytestream.h>
-#include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
 
 #include <array>
 #include <string>
 
+#include "shared/normal_form.h"
 #include "shared/utf8.h"
 
 namespace storage {
@@ -91,13 +90,17 @@ void Fold(std::string_view word, std::string* folded) {
   }
   size_t i = 0;
   if (ascii || (word.size() == 3 && IsCommonSingle(shared::NextCharacter(word, &i)))) return;
-  UErrorCode status = U_ZERO_ERROR;
-  const icu::Normalizer2* folder = icu::Normalizer2::getNFKCCasefoldInstance(status);
-  if (U_FAILURE(status)) return;
-  const std::string valid = shared::ToValidUtf8(word);
   folded->clear();
-  icu::StringByteSink<std::string> sink(folded);
-  folder->normalizeUTF8(0, icu::StringPiece(valid.data(), static_cast<int32_t>(valid.size())), sink, nullptr, status);
+  shared::FoldCase(word, folded);
+}
+
+// What stands behind that is no word any more. It is cut here and in what is looked for alike.
+void CutLongWord(std::string* folded) {
+  constexpr size_t kLongest = 1000;
+  if (folded->size() <= kLongest) return;
+  size_t end = kLongest;
+  while ((*folded)[end] & 0x80 && !((*folded)[end] & 0x40)) --end;  // inside a character
+  folded->resize(end);
 }
 
 // From the first letter or digit to the last.
@@ -137,6 +140,7 @@ class SearchTokenizer final : public platform::sql::Tokenizer {
       if (is_query && count == kMostQueryWords) break;
       Fold(text.substr(word.begin, word.end - word.begin), &folded_);
       if (folded_.empty()) continue;
+      CutLongWord(&folded_);
       const int begin = static_cast<int>(word.begin), end = static_cast<int>(word.end);
       while (with_edges && address.end <= word.begin) address = FindNextAddress(text, address);
       const bool is_first = with_edges && word.begin <= address.begin && address.begin < word.end;

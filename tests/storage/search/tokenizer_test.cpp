@@ -81,6 +81,14 @@ TEST(SearchTokenizerTest, LongTextsTakeNoLongerThanTheyAre) {
   }
 }
 
+TEST(SearchTokenizerTest, EndlessWordsAreFoundByTheirBeginning) {
+  std::string word;
+  for (int i = 0; i < 2000; ++i) word += "é";
+  EXPECT_EQ(Split(Tokenizer::kDocument, word + "e b"), word.substr(0, 1000) + " b");
+  EXPECT_EQ(Split(Tokenizer::kQuery, "E" + word), "e" + word.substr(0, 998));  // no half character
+  EXPECT_EQ(GetTypedPart(word, GetLastWordSize(word.substr(0, 40))), 40u);
+}
+
 TEST(SearchTokenizerTest, MarksWhatWasTyped) {
   EXPECT_EQ(GetLastWordSize("annual Rep"), 3u);
   EXPECT_EQ(GetLastWordSize("会议"), 3u);
