@@ -32,6 +32,22 @@ CalendarTime ReadClock(const ical::Event& series, int64_t time) {
                        : ical::ToWallClock(time, series.TimeZone);
 }
 
+CalendarTime AddDays(const CalendarTime& time, int64_t days) {
+  return platform::ToUtc(platform::FromUtc(time) + days * kDay * 1000);
+}
+
+// By how many days the calendar of its zone is ahead of the one here.
+int64_t CountDaysAhead(const ical::Event& series, int64_t time) {
+  return series.AllDay ? 0 : CountDay(ReadClock(series, time)) - CountDay(platform::ToLocal(time * 1000));
+}
+
+// "2TU" so many days later, in any month.
+std::string ShiftWeekday(std::string_view item, int64_t days) {
+  const auto* const day = std::ranges::find_if(kWeekdays, [&](const char* one) { return item.ends_with(one); });
+  if (day == std::end(kWeekdays)) return std::string(item);
+  return std::string(item.substr(0, item.size() - 2)) + kWeekdays[(day - kWeekdays + days + 7) % 7];
+}
+
 // "2TU", "-1TU" or "TU" of the day on which it stood, with the same meaning for the other one.
 std::string MoveWeekday(std::string_view item, const CalendarTime& from, const CalendarTime& to) {
   if (!item.ends_with(kWeekdays[from.weekday % 7])) return std::string(item);
@@ -78,6 +94,15 @@ std::string MoveRule(std::string_view rule, const CalendarTime& from, const Cale
   });
 }
 
+// All days of its weeks, with the one on which these begin.
+std::string ShiftWeeks(std::string rule, int64_t days) {
+  if (days == 0) return rule;
+  if (rule.find("WKST=") == rule.npos) rule += ";WKST=MO";
+  return ChangeItems(rule, [&](std::string_view name, std::string_view item) {
+    return name == "BYDAY" || name == "WKST" ? ShiftWeekday(item, days) : std::string(item);
+  });
+}
+
 // The starts, in order, without what was taken out of it.
 std::vector<int64_t> ListOccurrences(ical::Event series, int64_t until) {
   series.ExDate.clear();
@@ -92,10 +117,9 @@ bool HasWeekday(const RecurrenceRule& rule, int weekday) {
 }
 
 // Where a series has several days of the week, one of them may have moved, also onto another one. The others stay what
-// they are.
-std::optional<int64_t> FindInWeek(const ical::Event& before, const RecurrenceRule& old_rule, const ical::Event& after,
-                                  const RecurrenceRule& rule, const std::vector<int64_t>& now, int64_t start) {
-  const CalendarTime time = ReadClock(before, start);
+// they are. `time`: where the occurrence was.
+std::optional<int64_t> FindInWeek(const CalendarTime& time, const RecurrenceRule& old_rule, const ical::Event& after,
+                                  const RecurrenceRule& rule, const std::vector<int64_t>& now) {
   int64_t day = CountDay(time);
   if (!HasWeekday(rule, time.weekday)) {
     if (rule.days.size() != old_rule.days.size()) return std::nullopt;
@@ -119,21 +143,26 @@ std::string GetRuleHere(const ical::Event& series) {
   const int64_t days = CountDay(here) - CountDay(there);
   if (days == 0) return series.RRule;
   return ChangeItems(series.RRule, [&](std::string_view name, std::string_view item) {
-    if (name != "BYDAY") return MoveDate(name, item, there, here);
-    const auto* const day = std::ranges::find_if(kWeekdays, [&](const char* one) { return item.ends_with(one); });
-    if (day == std::end(kWeekdays)) return std::string(item);
-    return std::string(item.substr(0, item.size() - 2)) + kWeekdays[(day - kWeekdays + days + 7) % 7];
+    return name == "BYDAY" ? ShiftWeekday(item, days) : MoveDate(name, item, there, here);
   });
 }
 
 void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
   const std::string zone = series->AllDay ? "" : series->TimeZone;
   const int64_t length = series->GetDurationSeconds();
-  const CalendarTime old_time = ReadClock(*series, from), new_time = ReadClock(*series, to);
-  const int days = static_cast<int>(CountDay(new_time) - CountDay(old_time));
-  CalendarTime first = ReadClock(*series, series->DTStart);
+  CalendarTime old_time = ReadClock(*series, from), first = ReadClock(*series, series->DTStart);
+  const CalendarTime new_time = ReadClock(*series, to);
   const std::optional<RecurrenceRule> rule = ical::ParseRecurrenceRule(series->RRule);
-  const bool others_stay = rule && rule->days.size() > 1 && rule->frequency == RecurrenceRule::kWeekly && days % 7 != 0;
+  const bool has_several_days = rule && rule->days.size() > 1 && rule->frequency == RecurrenceRule::kWeekly;
+  if (has_several_days) {
+    // By another hour of the same day here, all may come to another day there.
+    const int64_t days = CountDaysAhead(*series, to) - CountDaysAhead(*series, from);
+    series->RRule = ShiftWeeks(series->RRule, days);
+    old_time = AddDays(old_time, days);
+    first = AddDays(first, days);
+  }
+  const int days = static_cast<int>(CountDay(new_time) - CountDay(old_time));
+  const bool others_stay = has_several_days && days % 7 != 0;
   if (!others_stay || (first.weekday == old_time.weekday && days < 0)) first.day += days;
   first.hour = new_time.hour;
   first.minute = new_time.minute;
@@ -158,7 +187,9 @@ void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
 std::map<int64_t, int64_t> FindOccurrences(const ical::Event& before, const ical::Event& after,
                                            const std::vector<int64_t>& starts) {
   std::map<int64_t, int64_t> found;
-  const auto old_rule = ical::ParseRecurrenceRule(before.RRule), rule = ical::ParseRecurrenceRule(after.RRule);
+  const int64_t shift = CountDaysAhead(after, after.DTStart) - CountDaysAhead(before, before.DTStart);
+  const auto old_rule = ical::ParseRecurrenceRule(ShiftWeeks(before.RRule, shift));
+  const auto rule = ical::ParseRecurrenceRule(after.RRule);
   if (!rule || starts.empty()) return found;
   const bool has_same_pace = old_rule && old_rule->frequency == rule->frequency && old_rule->interval == rule->interval;
   const bool is_alike = has_same_pace && old_rule->days.size() == rule->days.size();
@@ -169,7 +200,7 @@ std::map<int64_t, int64_t> FindOccurrences(const ical::Event& before, const ical
   const int64_t last = std::ranges::max(starts) + kDay;
   const std::vector<int64_t> old = ListOccurrences(before, last), now = ListOccurrences(after, last + reach);
   const auto find = [&](int64_t start) -> std::optional<int64_t> {
-    if (has_several_days) return FindInWeek(before, *old_rule, after, *rule, now, start);
+    if (has_several_days) return FindInWeek(AddDays(ReadClock(before, start), shift), *old_rule, after, *rule, now);
     if (!is_alike) {  // another repetition: what falls on it stays
       return std::ranges::binary_search(now, start) ? std::optional(start) : std::nullopt;
     }

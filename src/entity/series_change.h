@@ -15,7 +15,8 @@ namespace shared {
 std::string GetRuleHere(const ical::Event& series);
 
 // Moves the series so that its occurrence at `from` begins at `to`: by the clock of its own zone, and with the days
-// that its rule names. Of several days of the week only that one moves. The length stays.
+// that its rule names. Of several days of the week only that one moves, as the calendar here shows them. The length
+// stays.
 void MoveSeries(int64_t from, int64_t to, ical::Event* series);
 
 // Where these occurrences of the series as it was are now. Those that have none in their place are left out.

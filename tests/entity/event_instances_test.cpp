@@ -101,6 +101,31 @@ TEST_F(EventInstancesTest, OccurrencesAreFoundAgainInAMovedSeries) {
   }
 }
 
+// Mondays and Wednesdays at eight there are the evenings before them here.
+TEST_F(EventInstancesTest, ASeriesFromElsewhereKeepsItsDaysHereAtAnotherHour) {
+  SetZone("America/New_York");
+  const ical::Event before =
+      Parse("DTSTART;TZID=Asia/Shanghai:20250609T080000\nRRULE:FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,WE");
+  const struct {
+    const char *to, *tuesday;
+    Texts starts;
+  } moves[] = {
+      {"20250610T090000", "20250610T130000Z", {"20250608T130000Z", "20250610T130000Z", "20250622T130000Z"}},
+      {"20250611T090000", "20250611T130000Z", {"20250608T130000Z", "20250611T130000Z", "20250622T130000Z"}},
+      {"20250610T220000", "20250611T020000Z", {"20250609T020000Z", "20250611T020000Z", "20250623T020000Z"}},
+  };
+  for (const auto& [to, tuesday, starts] : moves) {
+    ical::Event after = before;
+    MoveSeries(Time("20250610T200000"), Time(to), &after);
+    EXPECT_EQ(List(after, "20250601", "20250624"), starts) << to << after.RRule;
+    const std::vector<int64_t> old = {Time("20250608T200000"), Time("20250610T200000")};
+    const std::map<int64_t, int64_t> found = FindOccurrences(before, after, old);
+    ASSERT_EQ(found.size(), 2) << to;
+    EXPECT_EQ(ical::FormatUtc(found.at(old[0])), starts[0]);
+    EXPECT_EQ(ical::FormatUtc(found.at(old[1])), tuesday);
+  }
+}
+
 TEST_F(EventInstancesTest, RepeatAsDateutilSays) {
   std::istringstream table(test::ReadText(test::DataFile("recurrences.tsv")));
   int count = 0;
