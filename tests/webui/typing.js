@@ -52,7 +52,7 @@ page(
 page(
   "a forwarded mail of plain lines",
   path,
-  compose({ type: "forward", reference, signature: cards[1] }, `<p>FIRST</p><p>SECOND LINE</p><ol><li>ONE</li><li>TWO</li></ol>`),
+  compose({ type: "forward", reference, signature: cards[1] }, `<style>p { margin: 0 }</style><p>FIRST</p><p>SECOND LINE</p><ol><li>ONE</li><li>TWO</li></ol>`),
   start,
 );
 
@@ -147,7 +147,8 @@ function look() {
   const end = one => ({ sign: "\n", node: one, offset: one.childNodes.length, shown: null, border: true });
   const signs = editors.flatMap((one, i) => (i ? [end(editors[i - 1]), ...read(one)] : read(one)));
   const own = signs.filter(one => root.contains(one.node));
-  const range = getSelection().rangeCount ? getSelection().getRangeAt(0) : document.createRange();
+  const range = getSelection().rangeCount ? getSelection().getRangeAt(0).cloneRange() : document.createRange();
+  if (/^(?:IMG|BR)$/.test(range.startContainer.nodeName)) range.setStartBefore(range.startContainer);
   const count = start => {
     const place = range.cloneRange();
     place.collapse(start);
@@ -184,6 +185,8 @@ function look() {
 
 let before, step; // what look() has seen, and what is done next
 let copied, picked, clicked; // the text on the clipboard; the place of a picture that was clicked on; the last click
+let dropped; // where what was selected is dropped
+let undone = null; // the text to which undoing leads next; null: nobody knows, letters are undone by words
 let toolUsed = 0;
 let onlyOwn; // how texts are compared
 let isBold; // what is typed next; undefined: nobody has said so
@@ -191,7 +194,7 @@ const histories = new Map(); // of each editor: the texts that undoing may lead 
 const historyOf = ({ root, own }) => histories.get(root) ?? histories.set(root, { texts: [own], at: 0 }).get(root);
 const errors = [];
 const heard = { keyup: 0, mouseup: 0, compositionend: 0 };
-for (const kind in heard) addEventListener(kind, () => setTimeout(() => ++heard[kind]), true);
+for (const kind in heard) addEventListener(kind, () => setTimeout(() => setTimeout(() => ++heard[kind])), true); // after the page's own
 addEventListener("error", event => errors.push(event.message));
 console.error = (...values) => errors.push(values.map(one => one?.stack ?? String(one)).join(" "));
 
@@ -202,10 +205,40 @@ async function start() {
   historyOf(before);
   onlyOwn = false;
   isBold = undefined;
+  undone = null;
   copied = null; // what was there before is seen when it is pasted
 }
 
 const own = text => text.replace(/[^a-z你]/g, "");
+
+const isLetter = ({ sign, shown }) => shown && !isPiece(sign) && /\S/.test(sign);
+
+// Drags a word beside another letter that is seen at the same time. The page hears of it as of a drag by the desktop, of
+// which there is none here.
+function carryWord(number) {
+  const { signs, root } = before;
+  const letters = signs.filter(one => root.contains(one.node) && isLetter(one));
+  const target = letters[number % letters.length];
+  if (!target) return;
+  placeOf(target.node).scrollIntoView({ block: "center" });
+  const seen = letters.filter(({ shown }) => {
+    const { top, bottom, right } = shown.getBoundingClientRect();
+    return top >= 0 && bottom <= innerHeight && right <= innerWidth;
+  });
+  const from = signs.indexOf(seen[(number * 7) % seen.length]);
+  let to = from + 1;
+  while (to < signs.length && to < from + 5 && isLetter(signs[to]) && signs[to].node === signs[from].node) ++to;
+  root.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  const last = signs[to - 1].shown;
+  getSelection().setBaseAndExtent(signs[from].node, signs[from].offset, last.endContainer, last.endOffset);
+  before = look();
+  const behind = number % 2;
+  dropped = signs.indexOf(target) + behind;
+  const { left, top, width, height } = target.shown.getBoundingClientRect();
+  const place = { clientX: left + width * (behind ? 0.8 : 0.2), clientY: top + height / 2 };
+  for (const kind of ["dragstart", "drop", "dragend"])
+    root.dispatchEvent(new DragEvent(kind, { ...place, bubbles: true, cancelable: true, dataTransfer: new DataTransfer() }));
+}
 
 function prepare(next) {
   step = next;
@@ -218,7 +251,8 @@ function prepare(next) {
     toolUsed = performance.now();
   }
   if (verb === "signature" && "writeMail" in window) writeMail.fillMailTemplate({ signature: cards[number % cards.length] });
-  if (verb !== "click" && verb !== "beside") return "";
+  if (verb === "carry") carryWord(number);
+  if (verb !== "click" && verb !== "beside" && verb !== "triple") return "";
   const known = before.signs.filter(one => (one.sign === "\n") === (verb === "beside"));
   if (!known.length) return "10 300";
   const target = known[number % known.length];
@@ -243,8 +277,8 @@ function foresee(after) {
   const loose = !isWhole && signs.slice(from, to).some(one => one.border);
   const insert = text => {
     const texts = [change(from, to, text)];
-    const isEmpty = [signs[from - 1], signs[from]].every(one => !one || one.sign === "\n");
-    if (text === "\n" && ((isEmpty && before.isInside) || before.besideTable)) texts.push(same); // it leads out
+    const isEmpty = [signs[from - 1], signs[to]].every(one => !one || one.sign === "\n");
+    if (text === "\n" && ((isEmpty && before.isInside) || before.besideTable)) texts.push(change(from, to)); // it leads out
     if (before.besideTable)
       texts.push(change(from, to, `${text}\n`), change(from, to, `\n${text}`), change(from - 1, from - 1, text));
     if (picked !== null)
@@ -268,6 +302,13 @@ function foresee(after) {
   if (verb === "Control+x") return selected ? { texts: [change(from, to)], caret: from, loose } : { texts: [same] };
   if (verb === "Control+v" && copied === null) return { texts: [after], loose: true };
   if (verb === "Control+v") return { texts: [change(from, to, copied)], loose: true };
+  if (verb === "carry") {
+    if (!selected || (dropped >= from && dropped <= to)) return { texts: [same] };
+    const word = write(signs.slice(from, to));
+    const [start, end] = [Math.min(from, dropped), Math.max(to, dropped)];
+    const between = dropped < from ? word + write(signs.slice(dropped, from)) : write(signs.slice(to, dropped)) + word;
+    return { texts: [change(start, end, between)], loose };
+  }
   if (verb === "Tab") {
     const { texts } = insert("    ");
     return selected ? { texts: [same], loose: true } : { texts: [...texts, same], loose: before.isInTable };
@@ -305,16 +346,23 @@ function judgeUndo(after) {
   const { texts, at } = history;
   const [known, direction] = step === "Control+z" ? [texts.slice(0, at), "earlier"] : [texts.slice(at + 1), "later"];
   const text = compare(after.own);
+  if (step === "Control+z" && undone !== null && text !== compare(undone))
+    return `leads further back than the last step: ${differ(after.own, undone)}`;
+  const { whole = 0 } = history;
+  history.whole = 0;
   if (text === compare(texts[at])) return "";
   const found = step === "Control+z" ? known.map(compare).lastIndexOf(text) : known.map(compare).indexOf(text);
   if (found < 0) return `leads to no ${direction} text: ${differ(after.own, texts[at])}`;
+  if (at > whole && found < whole) return `takes back more than what was typed last: ${differ(after.own, texts[whole])}`;
   history.at = step === "Control+z" ? found : at + 1 + found;
   return "";
 }
 
-// Of a blank at a line's start one sees nothing.
-const lettersBetween = ({ signs, from }, caret) =>
-  write(signs.slice(Math.min(from, caret), Math.max(from, caret))).trim() !== "";
+// Of a blank at a line's start one sees nothing, and it may be gone.
+const isElsewhere = ({ signs, from }, text, caret) => {
+  const wanted = [...segments.segment(text)].slice(0, caret).map(({ segment }) => segment);
+  return wanted.join("").replace(/\s/g, "") !== write(signs.slice(0, from)).replace(/\s/g, "");
+};
 
 // Letters look as the tools say that they will, also on the lines that follow.
 function judgeBold(after) {
@@ -346,17 +394,20 @@ function judgeStep(after) {
   if (found < 0) return `the text is ${differ(after.text, texts[0])}`;
   if (!loose && after.root === before.root && after.tables !== before.tables && before.from === before.to)
     return `tables are ${after.tables}, not ${before.tables}`;
-  if (found === 0 && !loose && caret !== undefined && lettersBetween(after, caret) && picked === null && !before.besideTable) {
+  if (found === 0 && !loose && caret !== undefined && isElsewhere(after, texts[0], caret) && picked === null && !before.besideTable) {
     const piece = (start, end) => write(after.signs.slice(Math.max(0, start), end));
     const mark = index => JSON.stringify(`${piece(index - 8, index)}|${piece(index, index + 8)}`);
     return `the caret stands at ${mark(after.from)}, not ${mark(caret)}`;
   }
   const format = judgeBold(after);
   if (format) return format;
+  const chosen = write(after.signs.slice(after.from, after.to));
+  if (step.startsWith("triple") && !isPiece(clicked.sign) && chosen.includes("\n"))
+    return `three clicks choose more than a line: ${JSON.stringify(chosen)}`;
   if (clicked && after.from === after.to) {
     if (clicked.verb === "click" && !isPiece(clicked.sign) && Math.abs(after.from - clicked.index - 0.5) > 1)
       return `the caret stands ${after.from - clicked.index} behind the click`;
-    if (clicked.verb === "beside" && after.isInSignature) return "the caret stands in the signature";
+    if (clicked.verb === "beside" && after.isInSignature && "writeMail" in window) return "the caret stands in the signature";
   }
   return "";
 }
@@ -366,13 +417,15 @@ function judge() {
   if (verb === "type" && heard.keyup < value.length) return "wait";
   if (verb === "compose" && !heard.compositionend) return "wait";
   if ((verb === "click" || verb === "beside") && !heard.mouseup) return "wait";
+  if (verb === "triple" && heard.mouseup < 3) return "wait";
   if (verb === "tool" && performance.now() < toolUsed + 60) return "wait"; // the tools show their state a moment later
-  if (!/^(?:type|compose|click|beside|signature|tool)$/.test(verb) && !heard.keyup) return "wait";
+  if (!/^(?:type|compose|click|beside|triple|carry|signature|tool)$/.test(verb) && !heard.keyup) return "wait";
   const after = look();
   const complaint = judgeStep(after);
   if (verb === "Control+c" || verb === "Control+x") {
     if (before.from < before.to) copied = write(before.signs.slice(before.from, before.to));
   }
+  const isOneStep = /^(?:compose|carry|Enter|Shift\+Enter|Backspace|Delete|Control\+[xv])/.test(step);
   if (after.text !== before.text && verb !== "Control+z" && verb !== "Control+y") {
     // Each letter made a text of its own.
     const caret = after.from - after.first;
@@ -381,7 +434,9 @@ function judge() {
     const history = historyOf(before.root === after.root ? before : after);
     history.texts.splice(history.at + 1, history.texts.length, ...steps, after.own);
     history.at = history.texts.length - 1;
+    if (isOneStep) history.whole = history.at; // what is typed behind it is undone without it
   }
+  undone = isOneStep && after.root === before.root && after.own !== before.own ? before.own : null;
   if (!step.startsWith("tool ")) picked = clicked && isPiece(clicked.sign) ? clicked.index : null;
   before = after;
   historyOf(after);

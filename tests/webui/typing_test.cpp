@@ -62,6 +62,8 @@ Steps MakeSteps(unsigned seed, int count) {
   choices.insert(choices.end(), 8, "click");
   choices.insert(choices.end(), 5, "beside");
   choices.insert(choices.end(), 1, "signature");
+  choices.insert(choices.end(), 2, "triple");
+  choices.insert(choices.end(), 3, "carry");
   choices.insert(choices.end(), 3, "tool setBold");
   for (const char* tool : {"insertUnorderedList", "insertOrderedList", "indent", "outdent"})
     choices.push_back(std::string("tool ") + tool);
@@ -72,7 +74,7 @@ Steps MakeSteps(unsigned seed, int count) {
       step += ' ';
       for (unsigned left = below(3) + 1; left > 0; --left)
         step += below(8) == 0 ? '_' : static_cast<char>('a' + below(26));
-    } else if (step == "click" || step == "beside" || step == "signature") {
+    } else if (step == "click" || step == "beside" || step == "signature" || step == "triple" || step == "carry") {
       step += ' ' + std::to_string(below(1000));
     }
     steps.push_back(step);
@@ -152,7 +154,7 @@ class Typing : public testing::Test {
     const std::string value = step.substr(std::min(step.find(' '), step.size() - 1) + 1);
     platform::Point point;
     if (sscanf(place.c_str(), "%d %d", &point.x, &point.y) == 2) {
-      act::Click(browser_.window, point);
+      step.starts_with("triple") ? act::TripleClick(browser_.window, point) : act::Click(browser_.window, point);
     } else if (step.starts_with("type")) {
       std::string typed = value;
       std::replace(typed.begin(), typed.end(), '_', ' ');
@@ -191,6 +193,18 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {0, {"Enter", "Delete", "compose 你"}},
       {4, {"Control+a", "Left", "Enter", "tool setBold"}},
       {0, {"signature 421", "type kimp", "Shift+Down", "beside 885"}},
+      {5, {"click 5", "Control+x", "Control+v", "type x"}},
+      {3, {"compose 你", "compose 好", "Control+z"}},
+      {5, {"carry 5"}},
+      {2, {"triple 140"}},
+      {3, {"triple 60"}},
+      {0, {"type cwu", "Shift+Enter", "triple 252"}},
+      {0, {"type abc", "Shift+Left", "Control+x", "type d", "Control+z"}},
+      {5, {"Down", "Down", "Down", "Home", "Shift+Right", "Shift+Right", "Shift+Right", "type k"}},
+      {6, {"type hw", "Left", "Tab", "Left", "Shift+End", "Control+x", "Control+v"}},
+      {2, {"Down", "Backspace", "beside 891", "tool setBold", "Delete"}},
+      {2, {"Down", "tool setBold", "Shift+Enter", "Delete"}},
+      {3, {"carry 670", "tool setBold", "type d", "Enter", "type jk"}},
   };
   for (const auto& [text, steps] : found) {
     Steps done = steps;

@@ -903,6 +903,49 @@ page("copied text keeps every blank and takes no marks along", path, { data: com
   }
 });
 
+page(
+  "what is copied out of the answered mail is the user's text, however often",
+  path,
+  { data: compose({ type: "reply", reference, signature: "旧" }, "<div style='color: red'><p>甲</p><p>乙</p></div>") },
+  async () => {
+    const send = (kind, clipboardData) =>
+      text().dispatchEvent(new ClipboardEvent(kind, { clipboardData, bubbles: true, cancelable: true }));
+    const depthOf = one => (one === text() ? 0 : 1 + depthOf(one.parentElement));
+    const depth = () => Math.max(...[...text().querySelectorAll("p")].map(depthOf));
+    cmd.focusEditor();
+    const before = depth();
+    for (let i = 0; i < 8; ++i) {
+      const clipboardData = new DataTransfer();
+      const [first, next] = text().querySelectorAll("p");
+      getSelection().setBaseAndExtent(first.firstChild, 0, next.firstChild, 0);
+      send("copy", clipboardData);
+      if (i === 0) getSelection().collapse(text().firstChild, 0);
+      const length = text().textContent.length;
+      send("paste", clipboardData);
+      await until(() => i > 0 || text().textContent.length > length, "the copy");
+      await wait(20);
+    }
+    ok(depth() <= before + 8, `each copy brings all that it stood in: ${before}, then ${depth()}`);
+    writeMail.fillMailTemplate({ signature: "新" });
+    const own = [...text().children].map(one => one.className.split(" ")[0] || "own").join(" ");
+    ok(/^own.* qx-signature qx-original$/.test(own), own);
+  },
+);
+
+page("the format brush is undone at once", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  text().innerHTML = '<div><b><i><span class="color" style="color: red">甲</span></i></b></div><div>乙</div>';
+  getSelection().collapse(text().querySelector("span").firstChild, 1);
+  await wait(50);
+  cmd.setFormatBrush();
+  const plain = text().lastChild.innerHTML;
+  getSelection().selectAllChildren(text().lastChild);
+  text().dispatchEvent(new PointerEvent("pointerup", { bubbles: true }));
+  await until(() => text().lastChild.querySelector("b i, i b"), "bold and slanted letters");
+  press("z", { ctrlKey: true });
+  same(text().lastChild.innerHTML, plain);
+});
+
 page("a click below the text ends the selection", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   text().innerHTML = "<div>ab</div>";

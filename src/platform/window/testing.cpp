@@ -105,6 +105,12 @@ void DoubleClick(WindowId id, Point position) {
   SendMouse(id, position, QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton);
 }
 
+void TripleClick(WindowId id, Point position) {
+  DoubleClick(id, position);
+  SendMouse(id, position, QEvent::MouseButtonPress, Qt::LeftButton, Qt::LeftButton);
+  SendMouse(id, position, QEvent::MouseButtonRelease, Qt::LeftButton, Qt::NoButton);
+}
+
 void Hold(WindowId id, Point position, const std::function<void()>& meanwhile) {
   Move(id, position);
   event_time += 10000;  // no double click with the one before

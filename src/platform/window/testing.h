@@ -13,6 +13,7 @@ void Settle();  // only waits for that
 void Move(WindowId id, Point position);
 void Click(WindowId id, Point position, Button button = Button::kLeft, Modifiers modifiers = {});
 void DoubleClick(WindowId id, Point position);
+void TripleClick(WindowId id, Point position);
 void Hold(WindowId id, Point position, const std::function<void()>& meanwhile);  // a pressed button, then released
 void Drag(WindowId id, Point from, Point to);
 void Pan(WindowId id, Point from, Point to);                         // with a finger

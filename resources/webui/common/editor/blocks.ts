@@ -3,29 +3,42 @@
 // and joins what looks alike then: of a table two would be left, or one without a row. So within a cell this is the root.
 import { el } from "../dom";
 import type { Editor } from "./editor";
-import { atEdge, edgeOfLine, isEmpty, isInLine, line, lineAt } from "./lines";
+import { edgeOfLine, isEmpty, isInLine, line } from "./lines";
 import { cellOf, contentsOf, selectedCells } from "./table";
 
 const rows = "div:not([class^=qx-]), p, center, address, h1, h2, h3, h4, h5, h6";
 
-const isSeen = (node: Node) => (node instanceof Text ? node.data.trim() !== "" : (node as Element).matches("img, br"));
+const isSeen = (node: Node) =>
+  node instanceof Text
+    ? node.data.trim() !== "" && node.parentNode!.nodeName !== "STYLE"
+    : (node as Element).matches("img, br");
+
+// The last of what the selection shows. Null: blanks of its first line.
+function lastSeen(root: HTMLElement, { endContainer: place, endOffset }: Range): Node | null {
+  const leaves = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  if (place instanceof Text && place.data.slice(0, endOffset).trim()) return place;
+  let last: Node | null = place.childNodes[endOffset - 1] ?? null;
+  while (last?.lastChild) last = last.lastChild;
+  leaves.currentNode = last ?? place;
+  if (last && isSeen(last)) return last;
+  while (leaves.previousNode()) if (isSeen(leaves.currentNode)) return leaves.currentNode;
+  return null;
+}
+
+// Is there an edge of a block between one place and another that stands outside of it?
+function leavesBlock(from: Node, other: Node): boolean {
+  for (let one = from; !one.contains(other); one = one.parentNode!) if (!isInLine(one)) return true;
+  return false;
+}
 
 // Who selects a line as a whole also selects its end, and stands at the start of the next one then.
 function leaveNextLine(root: HTMLElement, range: Range): void {
-  const next = lineAt(root, range.endContainer);
-  const end = range.cloneRange();
-  end.collapse(false);
-  if (range.collapsed || next.contains(range.startContainer) || !atEdge(next, end, true)) return;
-  const leaves = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
-  leaves.currentNode = next;
-  while (leaves.previousNode()) {
-    const last = leaves.currentNode;
-    if (!isSeen(last)) continue;
-    if (last instanceof Text) range.setEnd(last, last.length);
-    else if (last.nodeName === "BR") range.setEndBefore(last);
-    else range.setEndAfter(last);
-    return;
-  }
+  const last = lastSeen(root, range);
+  if (range.collapsed || !last || !range.intersectsNode(last)) return;
+  if (last.nodeName === "BR") range.setEndBefore(last);
+  else if (!leavesBlock(last, range.endContainer) && !leavesBlock(range.endContainer, last)) return;
+  else if (last instanceof Text) range.setEnd(last, last.length);
+  else range.setEndAfter(last);
 }
 
 // The block of the line in which `node` stands. It gets one where there is none, and joins the known ones.
@@ -94,7 +107,19 @@ function giveBlocks({ root, squire }: Editor, each: boolean): void {
   squire._docWasChanged(); // it remembers what a line is
 }
 
+// Three clicks choose a line for what takes its place. With its end the next line would join that: a signature, or the
+// mail that is answered.
+function chooseLinesByClicks({ root, squire }: Editor): void {
+  root.addEventListener("click", ({ detail }) => {
+    if (detail < 3) return;
+    const range = squire.getSelection();
+    leaveNextLine(root, range);
+    squire.setSelection(range);
+  });
+}
+
 export function changeChosenLines(editor: Editor): void {
+  chooseLinesByClicks(editor);
   const { squire } = editor;
   const { forEachBlock, modifyBlocks } = squire;
   squire.forEachBlock = (act, changes, range) => {

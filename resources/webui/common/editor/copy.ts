@@ -1,24 +1,64 @@
-// What is copied, on its way out of the text. Squire's own plain form lacks blanks between two formats, and has the
-// marks with which it holds a format open. A cut is a copy, and what the Delete key does.
+// What is taken out of the text by a copy, a cut or a drag. Squire would bring along all blocks that it stood in. Pasted
+// there again, they are twice as many with each copy, until the page ends. A cut is a copy, and what the Delete key does.
+import { el } from "../dom";
 import type { Editor } from "./editor";
 import { removeSelected } from "./keys";
+import { elementAt, isInLine } from "./lines";
+import { typeNames } from "./paste";
+
+const isBlank = (node: Node) => node instanceof Text && !node.data.trim();
+
+// Of blocks around a single other one only the type comes along.
+function flatten(piece: ParentNode): void {
+  const passedOn = [...typeNames, "line-height", "text-align"];
+  for (const block of piece.querySelectorAll<HTMLElement>("div:not(.qx-signature)")) {
+    const [only, ...others] = [...block.childNodes].filter(node => !isBlank(node));
+    if (others.length || !(only instanceof HTMLElement) || !only.matches("div:not(.qx-signature), p, ul, ol")) continue;
+    for (const name of passedOn)
+      if (!only.style.getPropertyValue(name)) only.style.setProperty(name, block.style.getPropertyValue(name));
+    block.replaceWith(only);
+  }
+}
+
+// Lines that look otherwise than the user's own stay so, wherever they go.
+function withType(piece: DocumentFragment, around: Element, root: Element): void {
+  if (!piece.querySelector("br, div, p, li")) return;
+  const [there, own] = [around, root].map(one => getComputedStyle(one));
+  const names = typeNames.filter(name => there.getPropertyValue(name) !== own.getPropertyValue(name));
+  if (!names.length) return;
+  const type = el("div", null, ...piece.childNodes);
+  for (const name of names) type.style.setProperty(name, there.getPropertyValue(name));
+  piece.append(type);
+}
+
+// With the formats around it, and a part of a table or a list as one.
+export function copyOf({ root }: Editor, range: Range): DocumentFragment {
+  const piece = range.cloneContents();
+  let around = elementAt(range.commonAncestorContainer);
+  for (; isInLine(around) || around.matches("tr, tbody, thead, tfoot, table, ul, ol"); around = around.parentElement!) {
+    const copy = around.cloneNode(false) as Element;
+    copy.append(piece);
+    piece.append(copy);
+  }
+  flatten(piece);
+  withType(piece, around, root);
+  return piece;
+}
 
 export function handleCopies(editor: Editor): void {
   const { root, squire } = editor;
   const clean = (text: string) => text.replaceAll("\u200b", "");
-  const fire = squire.fireEvent;
-  squire.fireEvent = (type, event) => {
-    if (type !== "cut" && type !== "copy") return fire.call(squire, type, event);
-    // Without a selection the clipboard keeps what it has.
-    return squire.getSelection().collapsed ? squire : fire.call(squire, "copy", event);
-  };
   for (const kind of ["copy", "cut"] as const) {
-    root.addEventListener(kind, ({ clipboardData }) => {
-      const selected = getSelection()!.toString();
-      const html = clipboardData?.getData("text/html");
-      if (html) clipboardData!.setData("text/html", clean(html));
-      if (selected) clipboardData?.setData("text/plain", clean(selected).replaceAll("\u00a0", " "));
-      if (kind === "cut" && !squire.getSelection().collapsed) editor.change(() => removeSelected(editor));
+    squire.removeEventListener(kind);
+    root.addEventListener(kind, event => {
+      const { clipboardData } = event;
+      const range = squire.getSelection();
+      event.preventDefault();
+      if (range.collapsed || !clipboardData) return; // the clipboard keeps what it has
+      const piece = copyOf(editor, range);
+      if (piece.firstElementChild) clipboardData.setData("text/html", clean(el("div", null, piece).innerHTML));
+      clipboardData.setData("text/plain", clean(getSelection()!.toString()).replaceAll("\u00a0", " "));
+      if (kind === "cut") editor.change(() => removeSelected(editor));
     });
   }
 }

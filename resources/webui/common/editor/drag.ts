@@ -1,24 +1,11 @@
 // What is dragged to another place of the text leaves its own as with the Delete key: cells stay. Squire would take the
 // text apart for it. What comes from elsewhere is pasted.
+import { copyOf } from "./copy";
 import type { Editor } from "./editor";
 import { insertPiece } from "./insert";
 import { removeSelected, selectWholeMarks } from "./keys";
-import { elementAt, isInLine } from "./lines";
+import { makeCopiedText, partsOf } from "./marks";
 import { addLineBehindTable, takeOutOfQuotation } from "./paste";
-
-// With the formats around it, and a part of a table or a list as one.
-function copyOf(range: Range): DocumentFragment {
-  const piece = range.cloneContents();
-  let around = elementAt(range.commonAncestorContainer);
-  for (; isInLine(around) || around.matches("tr, tbody, thead, tfoot, table, ul, ol"); around = around.parentElement!) {
-    const copy = around.cloneNode(false) as Element;
-    copy.append(piece);
-    piece.append(copy);
-  }
-  takeOutOfQuotation(piece);
-  addLineBehindTable(piece);
-  return piece;
-}
 
 export function handleDrags(editor: Editor): void {
   const { root } = editor;
@@ -42,16 +29,19 @@ export function handleDrags(editor: Editor): void {
       dragged = null; // a picture that has left its place says no more that its journey ends
       if (from.comparePoint(place.startContainer, place.startOffset) === 0) return; // onto itself
       editor.change(() => {
-        const piece = copyOf(from);
+        const piece = copyOf(editor, from);
+        takeOutOfQuotation(piece);
+        addLineBehindTable(piece);
+        const parts = partsOf(piece);
         squire._saveRangeToBookmark(from); // what is put in may part the lines around it
         squire.setSelection(place);
         insertPiece(editor, piece);
         const end = squire.getSelection();
         squire.setSelection(squire._getRangeAndRemoveBookmark(from)!);
         if (!event.ctrlKey) removeSelected(editor);
+        makeCopiedText(root, parts);
         squire.setSelection(end);
       });
-      editor.endStep();
       editor.showCaret();
     },
     true,

@@ -41,7 +41,6 @@ function makeSquire(root: HTMLElement): Squire {
   const squire = new Squire(root, {
     sanitizeToDOMFragment: html => readPasted(html),
     tagAttributes: { a: { target: "_blank" } },
-    undo: { documentSizeThreshold: 50000, undoLimit: 20 }, // it keeps the whole text for each step
     didError: error => console.error(error),
   });
   // Chinese goes on behind an address without a blank; letters with accents belong to it.
@@ -90,7 +89,7 @@ export class Editor {
     changeChosenLines(this);
     handlePictures(this);
     handleCopies(this);
-    this.brush = new FormatBrush(this.squire, () => this.toolbar.update());
+    this.brush = new FormatBrush(this, () => this.toolbar.update());
     this.toolbar = new ToolbarState(this.squire, this.brush);
     this.commands = makeCommands(this);
     this.squire.addEventListener("willPaste", event => {
@@ -99,6 +98,7 @@ export class Editor {
       if (piece) {
         takeOutOfQuotation(piece);
         preparePasted(piece, this);
+        this.lock(piece); // cleaned, a mark would take in what is typed behind it
       }
       setTimeout(() => {
         this.endStep();
@@ -150,16 +150,16 @@ export class Editor {
 
   // One change, and one step to undo.
   change(apply: () => void): void {
+    if (this.changes) return apply(); // a part of another one
     this.quietly(() => {
-      const outer = this.changes;
       this.squire.saveUndoState();
       this.changes = true;
       try {
         apply();
       } finally {
-        this.changes = outer;
+        this.changes = this.squire._isInUndoState = false;
       }
-      this.squire._isInUndoState = false;
+      this.squire.saveUndoState();
     });
     this.onChange();
     this.toolbar.update();
@@ -179,13 +179,17 @@ export class Editor {
     this.endStep();
   }
 
-  // Squire begins a new one with each word alone, wherever the words are.
+  // Squire begins a new one with each blank alone, wherever the words are. In Chinese there is none between them.
   private endStepsWhereTheCaretLeaves(): void {
-    let composing = false; // a change of the text would end that
+    let composing = false; // its letters are none yet
     const leave = () => {
       if (!composing && !this.squire._isInUndoState) this.endStep();
     };
-    this.root.addEventListener("compositionstart", () => (composing = true), true);
+    const compose = () => {
+      leave();
+      composing = true;
+    };
+    this.root.addEventListener("compositionstart", compose, true);
     this.root.addEventListener("compositionend", () => (composing = false), true);
     this.root.addEventListener("pointerdown", leave, true);
     this.root.addEventListener(
@@ -200,6 +204,7 @@ export class Editor {
   // What of a change comes later, such as a picture that had to be fetched.
   finishChange(apply: () => void): void {
     this.quietly(apply);
+    if (this.squire._isInUndoState) this.completeState();
     this.onChange();
   }
 

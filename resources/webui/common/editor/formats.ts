@@ -1,7 +1,7 @@
 // A format that is chosen without a selection holds for what is typed next, and goes on with the lines that follow.
 import { el } from "../dom";
 import type { Editor } from "./editor";
-import { isEmpty, isInLine, lettersOf, lineAt } from "./lines";
+import { copyBeside, elementAt, isEmpty, isInLine, lettersOf, lineAt } from "./lines";
 import { separateQuote } from "./quotes";
 
 const formats = "b, strong, i, em, u, ins, s, strike, del, font, span:not([contenteditable])";
@@ -54,6 +54,41 @@ export function takeFormatAlong(editor: Editor): void {
   editor.setCaret(text, 1);
 }
 
+// What the next letter will look like, from the outside in.
+export function formatsAt({ squire }: Editor): Element[] {
+  const { startContainer, startOffset } = squire.getSelection();
+  let place = startContainer;
+  if (place instanceof Element) place = place.childNodes[startOffset] ?? place;
+  while (place.firstChild) place = place.firstChild;
+  const found: Element[] = [];
+  for (let one = elementAt(place); one.matches(formats); one = one.parentElement!) found.unshift(one);
+  return found;
+}
+
+// Before the letters of another format the engine would write in that.
+export function goOnIn(editor: Editor, written: Element[]): void {
+  const { startContainer: text, startOffset } = editor.squire.getSelection();
+  if (!(text instanceof Text) || startOffset || !lettersOf(text)) return;
+  const here = formatsAt(editor);
+  const describe = (list: Element[]) => list.map(one => (one.cloneNode(false) as Element).outerHTML).join("");
+  if (describe(here) === describe(written)) return;
+  const mark = document.createTextNode("\u200B");
+  const format = written.reduceRight<Node>((inner, one) => {
+    const copy = one.cloneNode(false);
+    copy.appendChild(inner);
+    return copy;
+  }, mark);
+  (here[0] ?? text).before(format);
+  editor.squire._mayHaveZWS = true;
+  editor.setCaret(mark, 1);
+}
+
+// With a sign for each end of a line and each picture.
+function signsOf(piece: DocumentFragment): string {
+  for (const one of piece.querySelectorAll("br, img, hr, table")) one.replaceWith(one.matches("br") ? "\n" : "\uFFFC");
+  return lettersOf(piece);
+}
+
 // A line in which there is only the mark of a format would be none without it.
 export function holdLinesOpen(root: HTMLElement): void {
   const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
@@ -61,7 +96,10 @@ export function holdLinesOpen(root: HTMLElement): void {
     const text = texts.currentNode;
     if (!text.nodeValue || lettersOf(text)) continue;
     const row = lineAt(root, text);
-    if (row !== root && isEmpty(row) && !row.querySelector("br")) row.append(el("br"));
+    const mark = document.createRange();
+    mark.selectNode(text);
+    const isLine = !signsOf(copyBeside(row, mark, false)) && /(?:^|\n)$/.test(signsOf(copyBeside(row, mark, true)));
+    if (row !== root && isLine) row.append(el("br"));
   }
 }
 
@@ -75,6 +113,7 @@ export function keepFormats(editor: Editor): void {
   squire.changeFormat = (...change) => {
     changeFormat.apply(squire, change);
     editor.quietly(() => freeLineEnd(editor));
+    if (squire.getSelection().collapsed) editor.keepLine(); // beside a table there is none
     separateQuote(editor);
     return squire;
   };

@@ -61,7 +61,8 @@ export function handleInsertions(editor: Editor): void {
 function takeFirstLine(piece: DocumentFragment, here: Element): ChildNode[] {
   const own = takeLine(piece);
   const row = piece.firstElementChild;
-  if (own.length || isEmpty(here) || !row?.matches("p, div, h1, h2, h3, h4, h5, h6")) return own;
+  if (own.length || isEmpty(here) || !row?.matches("p, div, h1, h2, h3, h4, h5, h6") || row.querySelector(blocks))
+    return own;
   keepTypeWithin(row as HTMLElement);
   const first = takeLine(row);
   if (!row.firstChild) row.remove();

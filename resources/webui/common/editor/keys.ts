@@ -3,8 +3,8 @@
 import { el } from "../dom";
 import { crossBorder } from "./borders";
 import type { Editor } from "./editor";
-import { copyBeside, elementAt, lettersOf, line, lineAt } from "./lines";
-import { leaveEmptyFormat, takeFormatAlong } from "./formats";
+import { atEdge, copyBeside, elementAt, lettersOf, line, lineAt } from "./lines";
+import { formatsAt, goOnIn, leaveEmptyFormat, takeFormatAlong } from "./formats";
 import { linkAddress } from "./links";
 import { clearCells, selectedCells } from "./table";
 
@@ -29,6 +29,9 @@ function exchange({ squire }: Editor, pieces: Element[], others: Element[]): voi
 // known by their access keys: what comes from others is cleaned of those.
 function execute(editor: Editor, command: "delete" | "forwardDelete" | "insertParagraph" | "insertLineBreak"): void {
   const { root } = editor;
+  const { endContainer: text, endOffset } = editor.squire.getSelection();
+  // An ordinary blank that is left alone before a picture or a mention is none at the start of a line.
+  if (text instanceof Text && /^.? $/u.test(text.data.slice(endOffset))) text.replaceData(text.length - 1, 1, "\u00A0");
   const marks = [...root.querySelectorAll("[contenteditable=false]")];
   if (!marks.length) return void document.execCommand(command);
   const places = marks.map((_, i) => el("img", { src: "data:,", width: 9, height: 9, accessKey: String(i) }));
@@ -116,19 +119,23 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
       editor.setCaret(node, startOffset);
     }
     linkAddress(editor);
+    const written = formatsAt(editor);
     const goBack = leaveEmptyFormat(editor);
     // Or there would be two signatures, or two texts of a mail, each with half of the lines.
     const isInPart = lineAt(editor.root, editor.squire.getSelection().startContainer).matches("[class^=qx-]");
     execute(editor, isCode || isInPart ? "insertLineBreak" : command);
     takeFormatAlong(editor);
-    goBack?.();
+    goBack ? goBack() : goOnIn(editor, written);
   });
 }
 
 function remove(editor: Editor, forward: boolean, word: boolean): void {
   const { root, squire } = editor;
-  squire._removeZWS(); // or the key would take what nobody sees
-  const range = squire.getSelection();
+  let range = squire.getSelection();
+  const { startContainer: place } = range;
+  const holdsLineOpen = place instanceof Text && !lettersOf(place) && atEdge(lineAt(root, place), range, false);
+  if (!forward || !holdsLineOpen) squire._removeZWS(); // or the key would take what nobody sees
+  range = squire.getSelection();
   if (range.collapsed) {
     const mark = markBeside(range, root, forward);
     if (mark) {

@@ -2,7 +2,7 @@
 import { el } from "../dom";
 import { purify } from "../foreign";
 import type { Editor } from "./editor";
-import { lettersOf, line } from "./lines";
+import { isEmpty, lettersOf, line } from "./lines";
 
 const labels = {
   cursor: "光标",
@@ -75,7 +75,25 @@ function holdsOwnText(signature: HTMLElement): boolean {
 // Where the answered or forwarded mail begins; own text stands before it.
 export const findOriginal = (root: HTMLElement) => root.querySelector<HTMLElement>(".qx-original");
 
+export const partsOf = (piece: ParentNode) => piece.querySelectorAll<HTMLElement>(".qx-signature, .qx-original");
+
 export const findSignature = (root: HTMLElement) => findOwn(root, ".qx-signature")[0];
+
+// It is the user's text from now on, and stays when he chooses another one.
+function makeText(signature: HTMLElement): void {
+  for (const name of ["class", "spellcheck", "data-given"]) signature.removeAttribute(name);
+}
+
+// What was copied or dragged out of a signature or an answered mail passes for neither: the next signature or template
+// would take its place, or stand above it. But the user may cut out his own signature and put it elsewhere.
+export function makeCopiedText(root: HTMLElement, copied: Iterable<HTMLElement>): void {
+  for (const part of copied) {
+    if (part.matches(".qx-original")) part.removeAttribute("class");
+    const isOther = (one: HTMLElement) => one !== part && !isEmpty(one);
+    if (part.matches(".qx-signature") && (part.dataset.given === undefined || findOwn(root, ".qx-signature").some(isOther)))
+      makeText(part);
+  }
+}
 
 // Puts `content` in the place of everything before the original.
 export function replaceOwnText(root: HTMLElement, content: Node): void {
@@ -95,10 +113,7 @@ export function putSignature(root: HTMLElement, html: string): void {
   const [mark] = findMarks(root, "signature");
   let old: HTMLElement | undefined = findSignature(root);
   if (old && holdsOwnText(old)) {
-    // It is the user's text from now on.
-    old.removeAttribute("class");
-    old.removeAttribute("spellcheck");
-    delete old.dataset.given;
+    makeText(old);
     if (signature && !mark) return old.after(signature);
     old = undefined;
   }

@@ -1,6 +1,6 @@
 // The format brush: takes the format at the caret and gives it to the next selection.
-import type Squire from "squire-rte";
 import { synonyms, type Mark } from "./commands";
+import type { Editor } from "./editor";
 
 interface Format {
   marks: Mark[];
@@ -11,9 +11,10 @@ export class FormatBrush {
   private format: Format | null = null;
 
   constructor(
-    private readonly squire: Squire,
+    private readonly editor: Editor,
     private readonly changed: () => void,
   ) {
+    const { squire } = editor;
     const use = () => {
       const range = this.format && squire.getSelection();
       if (range && !range.collapsed) this.paint();
@@ -31,30 +32,31 @@ export class FormatBrush {
 
   toggle(): void {
     if (this.format) return this.put(null);
-    const marks = (Object.keys(synonyms) as Mark[]).filter(mark =>
-      synonyms[mark].some(tag => this.squire.hasFormat(tag)),
-    );
-    this.put({ marks, font: { ...this.squire.getFontInfo() } });
+    const { squire } = this.editor;
+    const marks = (Object.keys(synonyms) as Mark[]).filter(mark => synonyms[mark].some(tag => squire.hasFormat(tag)));
+    this.put({ marks, font: { ...squire.getFontInfo() } });
   }
 
   private put(format: Format | null): void {
     this.format = format;
-    this.squire.modifyDocument(() => this.squire.getRoot().classList.toggle("brush", this.loaded));
+    this.editor.quietly(() => this.editor.root.classList.toggle("brush", this.loaded));
     this.changed();
   }
 
   private paint(): void {
     const { marks, font } = this.format!;
-    const { squire } = this;
+    const { squire } = this.editor;
     this.put(null);
-    for (const mark of Object.keys(synonyms) as Mark[]) {
-      for (const tag of synonyms[mark])
-        if (squire.hasFormat(tag) || !marks.includes(mark)) squire.changeFormat(null, { tag });
-      if (marks.includes(mark)) squire.changeFormat({ tag: synonyms[mark][0] });
-    }
-    squire.setFontFace(font.fontFamily ? font.fontFamily.replace(/,\s*sans-serif$/, "") : null);
-    squire.setFontSize(font.fontSize ?? null);
-    squire.setTextColor(font.color ?? null);
-    squire.setHighlightColor(font.backgroundColor ?? null);
+    this.editor.change(() => {
+      for (const mark of Object.keys(synonyms) as Mark[]) {
+        for (const tag of synonyms[mark])
+          if (squire.hasFormat(tag) || !marks.includes(mark)) squire.changeFormat(null, { tag });
+        if (marks.includes(mark)) squire.changeFormat({ tag: synonyms[mark][0] });
+      }
+      squire.setFontFace(font.fontFamily ? font.fontFamily.replace(/,\s*sans-serif$/, "") : null);
+      squire.setFontSize(font.fontSize ?? null);
+      squire.setTextColor(font.color ?? null);
+      squire.setHighlightColor(font.backgroundColor ?? null);
+    });
   }
 }

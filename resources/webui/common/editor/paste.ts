@@ -4,6 +4,7 @@ import { el } from "../dom";
 import { purify, withBody } from "../foreign";
 import type { Editor } from "./editor";
 import { line } from "./lines";
+import { makeCopiedText, partsOf } from "./marks";
 
 const lost = "这张图片没有一起复制过来";
 
@@ -62,11 +63,12 @@ export function readPasted(html: string): DocumentFragment {
   return tidy(purify(page.body.innerHTML));
 }
 
+export const typeNames = ["color", "font-family", "font-size", "font-style", "font-weight"];
+
 // A line that joins another would leave its own type behind.
 export function keepTypeWithin(row: HTMLElement): void {
   const type = el("span");
-  for (const name of ["color", "font-family", "font-size", "font-style", "font-weight"])
-    type.style.setProperty(name, row.style.getPropertyValue(name));
+  for (const name of typeNames) type.style.setProperty(name, row.style.getPropertyValue(name));
   if (/^H\d$/.test(row.nodeName)) type.style.fontWeight ||= "bold";
   if (!type.getAttribute("style")) return;
   type.append(...row.childNodes);
@@ -99,8 +101,7 @@ export function addLineBehindTable(piece: DocumentFragment): void {
 // that they were copied. They lose their size, so that the user sees them.
 export function preparePasted(piece: DocumentFragment, editor: Editor): void {
   addLineBehindTable(piece);
-  // With his words somebody else's signature comes along: it is text here, and stays when the user chooses another one.
-  for (const signature of piece.querySelectorAll(".qx-signature:not([data-given])")) signature.removeAttribute("class");
+  makeCopiedText(editor.root, partsOf(piece));
   // The ground of another mail stays there: it would be seen here, but not by who receives this one.
   for (const { style } of piece.querySelectorAll<HTMLElement>("[style*='quorvane:']")) style.backgroundImage = "";
   for (const picture of piece.querySelectorAll("img")) {

@@ -26,10 +26,12 @@ export function handleTabs(editor: Editor): void {
   );
 }
 
-// In HTML a tab is no more than a blank: code would lose its shape, and a table its columns.
+// In HTML a tab is no more than a blank: code would lose its shape, and a table its columns. And a blank at the start is
+// nothing: a word would join the one before it.
 export function handlePastedTabs({ squire }: Editor): void {
   const insert = squire.insertPlainText;
-  squire.insertPlainText = (text, isPaste) => insert.call(squire, text.replaceAll("\t", blank), isPaste);
+  squire.insertPlainText = (text, isPaste) =>
+    insert.call(squire, text.replaceAll("\t", blank).replace(/^ /gm, "\u00A0"), isPaste);
 }
 
 // The engine gives the keys to a page, and to nothing in it.

@@ -1,5 +1,7 @@
-// The states that undo leads back to are Squire's: the whole text, with two elements in it that mark the selection when
-// it was finished. Redo leads there, and undo to where the next change began, which is written behind the text.
+// The states that undo leads back to are Squire's: the whole text. Behind it stands where the selection was when it was
+// finished, where redo leads, and where the next change began, where undo leads. Squire marks the selection by elements
+// within the text. Parted by them, that forgets the places that others hold in it, such as both ends of a drag.
+import type Squire from "squire-rte";
 import { el } from "../dom";
 import type { Editor } from "./editor";
 import { line } from "./lines";
@@ -52,17 +54,43 @@ function follow(root: Node, way: number[]): Place | null {
   return [node, Math.min(way.at(-1)!, node instanceof Text ? node.length : node.childNodes.length)];
 }
 
-const beginning = /<!--([\d,]+)-->$/;
+const places = /<!--([\d,;]+)-->$/;
+
+// Those of a long text would take all memory.
+function forgetOldest(squire: Squire): void {
+  const room = 30e6; // letters
+  const fewest = 20;
+  const states = squire._undoStack;
+  let first = states.length;
+  for (let used = 0; first > 0 && used + states[first - 1].length <= room; --first) used += states[first - 1].length;
+  first = Math.min(first, states.length - fewest);
+  if (first <= 0) return;
+  states.splice(0, first);
+  squire._undoStackLength -= first;
+  squire._undoIndex -= first;
+}
 
 export function keepStates(editor: Editor): void {
   const { root, squire } = editor;
-  let began: number[] | undefined; // what followed the state that is shown
+  let began: Place | null = null; // what followed the state that is shown
+  squire._getRawHTML = () => {
+    const { startContainer, startOffset, endContainer, endOffset } = squire.getSelection();
+    return `${root.innerHTML}<!--${wayTo(root, [startContainer, startOffset])};${wayTo(root, [endContainer, endOffset])}-->`;
+  };
   // Squire's own goes through every line, which takes seconds in a long text.
   squire._setRawHTML = html => {
-    began = beginning.exec(html)?.[1].split(",").map(Number);
-    root.innerHTML = html.replace(beginning, "");
+    root.innerHTML = html.replace(places, "");
     if (!root.firstChild) root.append(line());
     for (const empty of root.querySelectorAll("div:empty, p:empty, li:empty")) empty.append(el("br"));
+    const ways = places.exec(html)?.[1].split(";") ?? [];
+    const [start, end, next = null] = ways.map(way => follow(root, way.split(",").map(Number)));
+    began = next;
+    if (start && end) {
+      const range = document.createRange();
+      range.setStart(...start);
+      range.setEnd(...end);
+      squire.setSelection(range);
+    }
     squire._ignoreChange = true;
     return squire;
   };
@@ -84,20 +112,33 @@ export function keepStates(editor: Editor): void {
   const rememberBeginning = () => {
     if (!squire._isInUndoState || editor.changes) return;
     const { startContainer, startOffset } = squire.getSelection();
-    const state = squire._undoStack[squire._undoIndex].replace(beginning, "");
-    squire._undoStack[squire._undoIndex] = `${state}<!--${wayTo(root, [startContainer, startOffset])}-->`;
+    const way = wayTo(root, [startContainer, startOffset]);
+    const state = squire._undoStack[squire._undoIndex];
+    squire._undoStack[squire._undoIndex] = state.replace(places, (_, ways) => {
+      const [start, end] = ways.split(";");
+      return `<!--${start};${end};${way}-->`;
+    });
   };
   for (const kind of ["beforeinput", "compositionstart"]) root.addEventListener(kind, rememberBeginning, true);
-  const { saveUndoState, undo, redo } = squire;
-  squire.saveUndoState = range => {
+  const { _recordUndoState: record, undo, redo } = squire;
+  const save = (replace?: boolean) => {
+    record.call(squire, undefined!, replace); // without a selection it leaves the text alone
+    forgetOldest(squire);
+  };
+  squire._recordUndoState = (range, replace) => {
+    save(replace);
+    squire._saveRangeToBookmark(range); // who calls this goes on with it
+    return squire;
+  };
+  squire.saveUndoState = () => {
     rememberBeginning();
-    return saveUndoState.call(squire, range);
+    save(squire._isInUndoState);
+    return squire;
   };
   squire.undo = () => {
     undo.call(squire);
-    const place = began && follow(root, began);
-    began = undefined;
-    if (place) editor.setCaret(...place);
+    if (began) editor.setCaret(...began);
+    began = null;
     editor.showCaret();
     return squire;
   };

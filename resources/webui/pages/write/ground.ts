@@ -32,7 +32,8 @@ function meetsText(part: Element, { clientX: x, clientY: y }: MouseEvent): boole
 }
 
 // `page` is the ground that goes on below the text.
-export function handleGround(editor: Editor, page: HTMLElement): void {
+// Gives what leads the caret out of the place beside his signature's table.
+export function handleGround(editor: Editor, page: HTMLElement): () => void {
   const { root } = editor;
   const topOf = (part: Element) => (part.querySelector(".qx-head > *") ?? part).getBoundingClientRect().top;
 
@@ -83,4 +84,5 @@ export function handleGround(editor: Editor, page: HTMLElement): void {
     const signature = findSignature(root);
     writeBefore(editor, signature && signature === root.lastElementChild ? signature : null);
   });
+  return leaveSignature;
 }

@@ -251,7 +251,11 @@ writeAtOnce(() => active);
 text.addEventListener("input", event => {
   if ((event as InputEvent).data?.endsWith("@")) offerContacts();
 });
-handleGround(editor, byId("page"));
+const leaveSignature = handleGround(editor, byId("page"));
+const useTool = (name: string, values: unknown[]) => {
+  leaveSignature();
+  active.commands[name](...values);
+};
 
 expose({
   webui: {
@@ -275,7 +279,7 @@ expose({
   },
   groups: {
     cmd: Object.fromEntries(
-      Object.keys(editor.commands).map(name => [name, (...values: unknown[]) => active.commands[name](...values)]),
+      Object.keys(editor.commands).map(name => [name, (...values: unknown[]) => useTool(name, values)]),
     ),
     writeMail: {
       addAttachment: (list: Attachment[]) => {
@@ -293,9 +297,8 @@ expose({
       },
       fillMailTemplate: (values: TemplateValues) => {
         const fill = () => fillMarks(text, values);
-        if (fills) return editor.finishChange(fill);
-        editor.change(fill);
-        editor.endStep();
+        if (fills) editor.finishChange(fill);
+        else editor.change(fill);
       },
       cursorFocus: () => {
         // Who has begun to write before the window was ready goes on where he is.
