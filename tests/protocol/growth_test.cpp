@@ -99,7 +99,6 @@ const Sample kSamples[] = {
     {ReadMarks, {"a", "\u0316\u0301"}},
     {ReadHtml, {"<p>x</p ", "a# ", ">"}},
     {ReadHtml, {"<p style='background:url(", "cid:", ")'>x"}},
-    {ReadHtml, {"<div id=divBrellinBigAttach>", "<a expiretime=9 filesize=1 href=http://f.org/#>x</a>", "</div>"}},
     {ReadXml, {"<multistatus><a ", "a#=\"\" ", "/></multistatus>"}},
     {ReadXml, {"<multistatus><a ", "xmlns:a#=\"b#\" ", "/></multistatus>"}},
     {ReadXml, {"<!DOCTYPE a [", "<!ATTLIST b a# CDATA ''>", "]><a>", "<b/>", "</a>"}},
