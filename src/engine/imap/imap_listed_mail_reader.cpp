@@ -50,12 +50,15 @@ bool HasOnlyEmptyParts(const mail::IMAPMessage& message) {
   return std::ranges::all_of(sizes, [](const auto& part) { return part.second == 0; });
 }
 
-// Some servers take a message without MIME-Version for plain text, whatever its own header says.
+// Some servers take a message without MIME-Version for plain text, whatever its own header says. By that alone, without
+// its parts, a multipart is a text, too, which has a boundary.
 bool IsTakenForPlainText(const mail::IMAPMessage& message) {
   if (message.structure.type != "text/plain") return false;
   const mime::Part own = mime::ParseStructure(message.header);
-  const bool has_lost_charset = own.parameters.contains("charset") && !message.structure.parameters.contains("charset");
-  return own.type != "text/plain" || has_lost_charset;
+  const auto has_lost = [&](const char* name) {
+    return own.parameters.contains(name) && !message.structure.parameters.contains(name);
+  };
+  return own.type != "text/plain" || has_lost("charset") || has_lost("boundary");
 }
 
 // With their size. A mail gets all of them or none: one that has any counts as fetched, and stays as it is.

@@ -42,8 +42,9 @@ std::string Subjects(const entity::MailMetas& mails) {
   return text;
 }
 
-// Between client and server: it spoils the structure of the messages of type text/broken, takes pages for plain text,
-// and breaks the connection when the server says "hang up".
+// Between client and server: it spoils the structure of the messages of type text/broken, takes pages and multiparts
+// for plain text, and breaks the connection when the server says "hang up". text/separately is a multipart, of which
+// the real server knows nothing.
 class SpoilingServer {
  public:
   explicit SpoilingServer(uint16_t target) : server_([target](test::Peer& client) { Relay(client, target); }) {}
@@ -62,6 +63,10 @@ class SpoilingServer {
         std::string data = server.Read();
         for (size_t at; (at = data.find("\"text\" \"broken\"")) != data.npos;) data.replace(at, 6, "(\"t\")");
         for (size_t at; (at = data.find("\"text\" \"html\"")) != data.npos;) data.replace(at, 13, "\"text\" \"plain\"");
+        for (size_t at; (at = data.find("\"text\" \"separately\" (")) != data.npos;) {
+          data.replace(at, data.find(')', at) + 1 - at, "\"text\" \"plain\" NIL");
+        }
+        for (size_t at; (at = data.find("text/separately")) != data.npos;) data.replace(at, 15, "multipart/mixed");
         if (data.empty() || data.contains("hang up") || !client.Write(data)) return;
       }
     }
@@ -219,15 +224,19 @@ TEST_F(ListMailFlowIMAPTest, AMessageThatCannotBeReadKeepsNoOtherAway) {
 }
 
 TEST_F(ListMailFlowIMAPTest, AMessageIsWhatItsOwnHeaderSays) {
-  server_.Deliver(kUser, "INBOX", MakeMessage("page", "text/html", "<p>Hello</p>\r\n"));
+  const std::string page = "<p>Hello</p>\r\n", parts = "--b\r\nContent-Type: text/html\r\n\r\n" + page + "--b--\r\n";
+  server_.Deliver(kUser, "INBOX", MakeMessage("page", "text/html", page));
+  server_.Deliver(kUser, "INBOX", MakeMessage("parts", "text/separately; boundary=b", parts));
   Start();
   SpoilingServer server(server_.imap_port());
   SetPort(server.port());
   List(true);
-  const int64_t page = Stored().at("page")->LocalId;
-  const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, page); });
-  ASSERT_EQ(mail->contents.size(), 1u);
-  EXPECT_EQ(mail->contents[0]->ContentType, entity::kHtmlBody) << "else its source shows";
+  for (const auto& [subject, meta] : Stored()) {
+    const auto mail = client_->OnDb([&] { return storage::LoadFullMail(account_, meta->LocalId); });
+    ASSERT_EQ(mail->contents.size(), 1u);
+    EXPECT_EQ(mail->contents[0]->ContentType, entity::kHtmlBody) << subject << ": else its source shows";
+    EXPECT_TRUE(mail->contents[0]->OrigBody->starts_with("<p>Hello</p>"));
+  }
   client_.reset();
 }
 
