@@ -72,6 +72,16 @@ void ForgetCopies(bool is_same_account, std::function<void(bool forgotten)> done
   });
 }
 
+// Another client has taken this address from the cloud account, and all that was agreed on for it went with it. Whoever
+// adds it again begins there with his own: that is joined to what is here, and replaces none of it.
+void ForgetAgreed(const std::string& email) {
+  const cache::AccountInfoPtr account = cache::FindAccountByEmail(email);
+  if (!account) return;
+  cache::AccountCloudCache* const states = cache::GetAccountCloudCache(account->meta.id);
+  states->ForgetCopies();
+  states->ForgetRules();
+}
+
 struct ServiceCloudAccount final : CloudAccount {
   void SetPushHandlers(CloudPushHandlers handlers) override {
     CloudLifespan::GetInstance()->SetPushHandlers(std::move(handlers));
@@ -109,6 +119,10 @@ void CloudLifespan::AfterLogin(bool by_user) {
                                                         .account_settings = handlers_.account_settings}));
     folder_events_.OnMailboxesChanged = [](int64_t account, const std::vector<std::string>& added, const auto&) {
       AccountCloudGroups(account).ApplyToNewFolders(added);
+    };
+    // It may be back there before the user is asked.
+    cloud_events_.OnRelatedEmailsRemoved = [](const std::vector<std::string>& emails) {
+      std::ranges::for_each(emails, ForgetAgreed);
     };
   }
   push->Subscribe(xqp::SubscribeType::kCloud, kCloudSubscriber);
@@ -179,11 +193,13 @@ void CloudLifespan::TellAddresses() {
 }
 
 void CloudLifespan::DontRemoveFromCloud(const std::string& email) {
-  if (!cache::FindAccountByEmail(email) || !HasCloudLogin()) {
+  const cache::AccountInfoPtr account = cache::FindAccountByEmail(email);
+  if (!account || !HasCloudLogin()) {
     LOG(INFO) << ": Account not exist, email: " << email;
     return;
   }
-  CloudService::HandleRelateEmails({email}, {}, {});
+  ForgetAgreed(email);
+  AfterAddAccount(account->meta);
 }
 
 std::unique_ptr<CloudAccount> MakeCloudAccount() {

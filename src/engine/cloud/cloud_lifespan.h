@@ -33,6 +33,7 @@ class CloudLifespan {
 
   CloudPushHandlers handlers_;
   notify::FolderNotificationDelegate folder_events_;
+  notify::CloudNotificationDelegate cloud_events_;
   bool listens_ = false;
 };
 

@@ -648,6 +648,64 @@ TEST_F(CloudAccountTest, AnAddressThatAnotherComputerHasTakenAwayIsToldOf) {
   EXPECT_TRUE(test::RunUntil([] { return cache::GetAppCloudCache()->GetAskedEmails().empty(); }));
 }
 
+// It begins there with its own rules, and was gone for so long that this one was asked, or for so short that it was
+// not.
+TEST_F(CloudAccountTest, AnAddressThatAnotherComputerTakesAwayAndAddsAgainKeepsItsRulesHere) {
+  test::Client client(homes_[0].path());
+  Computer computer(&services_, &client);
+  const int64_t account = test::AddOfflineAccount(&client, kEmail);
+  computer.LogIn(kMobile);
+  const auto do_elsewhere = [&](cloud::CommandKind kind, const std::string& body) {
+    const auto done = client.Expect<std::function<void(const cloud::CloudCommandResult&)>>();
+    protocol::TokenRegistry::GetInstance()->GetTavikService()->CreateCommand(kind).Execute(body, done);
+    EXPECT_EQ(std::get<0>(done.Wait()).error, nullptr);
+  };
+  const auto make_rules = [](const std::string& value) {
+    FilterManager::Rules rules(1);
+    rules[0].conditions = {{.type = 3, .value = value}};
+    rules[0].operations = {{.type = 1}};
+    rules[0].timestamp = 7;
+    return rules;
+  };
+  const auto read_rules = [&] {
+    std::multiset<std::string> values;
+    for (const auto& rule : FilterManager::GetInstance()->GetRules(account)) {
+      values.insert(rule.conditions.at(0).value + (rule.disable ? "(off)" : ""));
+    }
+    return values;
+  };
+  const auto synchronise = [&] {
+    const int sent = services_.Count(R"("kind":"answer","name":"SET_SETTINGS")");
+    CloudSyncer::Run();
+    return test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SET_SETTINGS")") > sent; });
+  };
+  for (const bool is_asked : {true, false}) {
+    FilterManager::GetInstance()->set_rules(account, make_rules("here"));
+    SyncRulesToCloud(account);
+    EXPECT_TRUE(synchronise());
+    do_elsewhere(cloud::kHandleRelateEmails, xqp::cloud::BuildRelateEmailsBody({}, {kEmail}));
+    if (is_asked) {
+      CloudSyncer::Run();
+      EXPECT_TRUE(test::RunUntil([] { return !cache::GetAppCloudCache()->IsRelated(kEmail); }));
+    }
+    do_elsewhere(cloud::kHandleRelateEmails, xqp::cloud::BuildRelateEmailsBody({kEmail}, {}));
+    const shared::Json rules = shared::JsonRead(shared::filter::RulesToJson(make_rules("there"), {"invalid"}));
+    const shared::Json group =
+        shared::Json::Object{{"syncTag", ""}, {"settings", shared::Json::Object{{"data", rules}}}};
+    do_elsewhere(cloud::kSetSettings,
+                 shared::JsonWrite(shared::Json::Object{
+                     {"account", shared::Json::Object{{kEmail, shared::Json::Object{{"MailClassifyRules", group}}}}}}));
+    if (is_asked) {
+      CloudLifespan::GetInstance()->DontRemoveFromCloud(kEmail);
+    } else {  // as a push tells
+      notify::CloudNotification::GetList()->Notify(&notify::CloudNotification::Observer::OnRelatedEmailsRemoved,
+                                                   std::vector<std::string>{kEmail});
+    }
+    EXPECT_TRUE(synchronise());  // the others get those of here
+    EXPECT_EQ(read_rules(), (std::multiset<std::string>{"here", "there"}));
+  }
+}
+
 // His login has expired, and he cannot prove that the account is his.
 TEST_F(CloudAccountTest, ARebuiltAccountBeginsWithoutWhatTheFormerOneHad) {
   test::Client client(homes_[0].path());
