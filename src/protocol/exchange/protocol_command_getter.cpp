@@ -1,6 +1,7 @@
 #include "protocol/exchange/protocol_command_getter.h"
 
 #include "platform/base/log.h"
+#include "protocol/base/certificate_fault.h"
 #include "shared/address_text.h"
 
 namespace as {
@@ -23,7 +24,11 @@ void ProtocolCommandGetter::Start(Callback callback) {
 void ProtocolCommandGetter::OnComplete(const http::Fetcher& fetcher) {
   LOG(INFO) << "Exchange OPTIONS return code: " << fetcher.code();
   const Callback callback = std::move(callback_);  // it may destroy this request
-  if (fetcher.code() != 200) return callback(MakeHttpError(fetcher), 0, 0);
+  if (fetcher.code() != 200) {
+    const auto error = std::make_shared<shared::Error>(*MakeHttpError(fetcher));
+    if (fetcher.has_bad_certificate()) error->description = mail::kBadCertificate;
+    return callback(error, 0, 0);
+  }
   callback(nullptr, ParseCommandList(fetcher.GetHeader("MS-ASProtocolCommands")),
            ParseProtocolVersions(fetcher.GetHeader("MS-ASProtocolVersions")));
 }

@@ -166,6 +166,7 @@ LoginFailure DescribeExchangeFailure(const shared::Error& error) {
     failure.help = LoginFailure::kOtherHost;
     failure.host = error.description;
   }
+  if (error.description == mail::kBadCertificate) failure.text_id = GetCertificateMeaning("").text_id;
   if (error.code == qx::kExchangeTooOld) failure.text_id = "STRID_LOGIN_ERROR_EXCHANGE_TOO_OLD";
   return failure;
 }

@@ -291,6 +291,24 @@ TEST_F(LoginWindowTest, AnExchangeServerHasFieldsOfItsOwn) {
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::ServerSettingWindow>(); }));
 }
 
+TEST_F(LoginWindowTest, AnExchangeServerWhoseCertificateIsNotTrustedIsToldAndGetsNothing) {
+  std::atomic<int> requests = 0;
+  const HttpServer stranger(
+      [&](const HttpRequest&) {
+        ++requests;
+        return HttpAnswer{401};
+      },
+      MakeUnknownCertificate("IP:127.0.0.1"));
+  const ServerConfig servers = {
+      .exchange_server = "127.0.0.1", .exchange_port = stranger.port(), .exchange_count = 1, .exchange_ssl = true};
+  LocalConfig::GetInstance()->SetTableForTests({{"example.org", servers}});
+  ui::LoginWindow* const window = Open();
+  window->SetAddress(kAddress);
+  LogIn("secret");
+  EXPECT_EQ(TextOf(window, "reminder_edit1"), ui::GetStringById("STRID_LOGIN_ERROR_CERTIFICATE"));
+  EXPECT_EQ(requests, 0);
+}
+
 // What one source says of the servers may be old.
 TEST_F(LoginWindowTest, AnExchangeServerThatIsGoneKeepsNoOtherAway) {
   const ServerConfig gone = {
