@@ -58,13 +58,21 @@ ContextPtr PrepareContextOnDBThread(storage::AccountStorage* storage, const enti
   return context;
 }
 
-std::shared_ptr<const entity::AccountConfig> ReadDeactivatedOnDBThread(int64_t account_id) {
+bool ReadRow(int64_t account_id, entity::AccountMeta* account) {
   storage::AccountMetaProvider* rows = MainStorage::GetInstance()->account_meta_provider();
+  account->id = account_id;
+  return rows && rows->ReadById(account);
+}
+
+std::shared_ptr<const entity::AccountConfig> ReadDeactivatedOnDBThread(int64_t account_id) {
   entity::AccountMeta account;
-  account.id = account_id;
   const auto config = std::make_shared<entity::AccountConfig>();
-  const bool read = rows && rows->ReadById(&account) && storage::ReadAccount(account.data_path, config.get());
-  return read ? config : nullptr;
+  return ReadRow(account_id, &account) && storage::ReadAccount(account.data_path, config.get()) ? config : nullptr;
+}
+
+std::optional<int64_t> CountMailsOnDBThread(int64_t account_id) {
+  entity::AccountMeta account;
+  return ReadRow(account_id, &account) ? storage::CountMails(account.data_path) : std::nullopt;
 }
 
 ContextPtr ActivateAccountOnDBThread(int64_t account_id, const entity::AccountConfig* login) {
@@ -175,6 +183,12 @@ void AccountLifeSpan::ReadDeactivated(
     int64_t account_id, std::function<void(const std::shared_ptr<const entity::AccountConfig>& config)> done) {
   shared::PostTaskForResult(
       shared::QX_DB, [account_id] { return ReadDeactivatedOnDBThread(account_id); }, std::move(done));
+}
+
+void AccountLifeSpan::CountDeactivatedMails(int64_t account_id,
+                                            std::function<void(std::optional<int64_t> count)> done) {
+  shared::PostTaskForResult(
+      shared::QX_DB, [account_id] { return CountMailsOnDBThread(account_id); }, std::move(done));
 }
 
 void AccountLifeSpan::DoActive(int64_t account_id, std::function<void(bool active)> done,

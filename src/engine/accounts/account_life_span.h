@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "entity/account.h"
@@ -15,6 +16,8 @@ class AccountLifeSpan {
   // What is still known of an account that was deactivated; null: it cannot be read.
   static void ReadDeactivated(int64_t account_id,
                               std::function<void(const std::shared_ptr<const entity::AccountConfig>& config)> done);
+  // How many mails it would bring back; none: they cannot be read.
+  static void CountDeactivatedMails(int64_t account_id, std::function<void(std::optional<int64_t> count)> done);
   // Brings it back. login: its servers, with the password or the permission that they have accepted; null: it is asked
   // for later.
   static void DoActive(int64_t account_id, std::function<void(bool active)> done,

@@ -8,13 +8,18 @@
 #include "entity/account_traits.h"
 #include "entity/signature.h"
 #include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
+#include "model/lookup/contact_order.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
+#include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/account/account_removal.h"
+#include "storage/account/cleaners.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
@@ -35,30 +40,40 @@ void SetDefaultSignature(entity::AccountConfig* config) {
   config->WebMailSettings = std::move(settings);
 }
 
-// The account with its first mailboxes, or nothing (null), whatever ends the client meanwhile.
-const storage::AccountStorage* StoreAccount(entity::AccountInfo* account) {
+// The account with its first mailboxes in the place of the other one, or nothing, whatever ends the client meanwhile.
+bool StoreAccount(int64_t replaced, entity::AccountInfo* account, AccountContext* context) {
   storage::MainStorage* const main = storage::MainStorage::GetInstance();
   storage::AccountStorage* storage = nullptr;
+  const auto store_mailboxes = [&] {
+    return std::ranges::all_of(storage::MakeDefaultMailboxes(storage->account()), [&](const entity::Mailbox& mailbox) {
+      return storage->mailbox_provider()->InsertMailbox(mailbox);
+    });
+  };
   const bool stored = main->ExecuteInTransaction([&] {
     storage = main->AddAccount(account);
-    return storage && storage->ExecuteInTransaction([&] {
-      return std::ranges::all_of(
-          storage::MakeDefaultMailboxes(storage->account()),
-          [&](const entity::Mailbox& mailbox) { return storage->mailbox_provider()->InsertMailbox(mailbox); });
-    });
+    if (!storage || !storage->ExecuteInTransaction(store_mailboxes) ||
+        !PrepareAccountOnDBThread(*storage, account->meta, context)) {
+      return false;
+    }
+    if (replaced) storage::ReplaceRemovedAccount(replaced);
+    return true;
   });
-  if (stored) return storage;
-  if (storage) {
+  if (!stored && storage) {
     main->CloseAccountStorage(account->meta.id);
     platform::DeletePath(account->meta.data_path, true);  // it was made for this account
   }
-  return nullptr;
+  return stored;
 }
 
 }  // namespace
 
-void SetupAccountFlow::Start(const entity::AccountInfo& account, Callback callback) {
+void SetupAccountFlow::Start(const entity::AccountInfo& account, Callback callback, int64_t replaced) {
   account_ = account;
+  // Who logs in on a web page may have another address there than the one that he was asked about.
+  for (const entity::AccountMeta& removed : cache::GetCacheManager()->removed_accounts()) {
+    const bool is_same = removed.id == replaced && platform::EqualsIgnoringCase(removed.email, account.meta.email);
+    if (is_same) replaced_ = replaced;
+  }
   callback_ = std::move(callback);
   DetachFlow::Start();
   MailServer::Of(account.meta.type)
@@ -106,9 +121,9 @@ void SetupAccountFlow::DoAddAccountOnDB(bool server_changed) {
   };
   shared::PostTaskForResult(
       shared::QX_DB,
-      [account = account_, server_changed]() mutable {
+      [account = account_, replaced = replaced_, server_changed]() mutable {
         Added added;
-        added.error = AddAccountOnDB(&account, &added.context);
+        added.error = AddAccountOnDB(replaced, &account, &added.context);
         if (!added.error && server_changed) WriteForceChangedCorpConfigVersion();
         return added;
       },
@@ -119,17 +134,19 @@ void SetupAccountFlow::DoAddAccountOnDB(bool server_changed) {
       }));
 }
 
-shared::ErrorPtr SetupAccountFlow::AddAccountOnDB(entity::AccountInfo* account, AccountContext* context) {
+shared::ErrorPtr SetupAccountFlow::AddAccountOnDB(int64_t replaced, entity::AccountInfo* account,
+                                                  AccountContext* context) {
   const std::string root = storage::AccountPathProvider::GetInstance()->ChooseDataPathForPC();
   if (root.empty() || !account->meta.SetDataPathUnder(root)) {
     return shared::MakeDatabaseError(0, "", "None suitable disk");
   }
   SetDefaultSignature(&account->config);
-  const storage::AccountStorage* const storage = StoreAccount(account);
-  if (storage && PrepareAccountOnDBThread(*storage, account->meta, context)) return nullptr;
-  LOG(ERROR) << "AddAccount to DB failed.";
-  if (storage) storage::MainStorage::GetInstance()->DeleteAccount(account->meta.id);
-  return shared::MakeDatabaseError(0, "", "");
+  if (!StoreAccount(replaced, account, context)) {
+    LOG(ERROR) << "AddAccount to DB failed.";
+    return shared::MakeDatabaseError(0, "", "");
+  }
+  if (replaced) storage::GiveOnOfReplacedAccounts();
+  return nullptr;
 }
 
 void SetupAccountFlow::DidAddAccountOnDB(const AccountContext& context) {
@@ -138,6 +155,12 @@ void SetupAccountFlow::DidAddAccountOnDB(const AccountContext& context) {
   AddAccountToCaches(account_);
   config::ConfigServiceManager::GetInstance()->SetAccountService(id, context.config_values);
   cache::UpdateMailboxes(id, storage::MakeDefaultMailboxes(account_.meta.key()));
+  if (replaced_) {
+    constexpr int64_t kCleanerDelayMs = 10'000;
+    cache::GetCacheManager()->EraseRemovedAccount(replaced_);
+    storage::RunAccountCleaner(kCleanerDelayMs);
+    ReloadContactViews();
+  }
   SyncFolders();
 }
 

@@ -25,6 +25,7 @@
 #include "shared/version.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/account/account_removal.h"
 #include "storage/account/cleaners.h"
 #include "storage/app/app_config_provider.h"
 #include "storage/app/main_storage.h"
@@ -159,6 +160,7 @@ void DoInitWorkOnDBThread(const InitializationWorkCallbackPtr& callback) {
     }
     return callback->Done(false, file.empty() ? "无法打开数据库，数据保留在 " + folder : "无法写入文件 " + file);
   }
+  storage::GiveOnOfReplacedAccounts();
   storage::MoveTmpFolderAside();
   std::ranges::for_each(storage::MainStorage::GetInstance()->GetInitializedAccountStorages(),
                         storage::SettleOutgoingMails);

@@ -7,7 +7,6 @@
 #include "engine/arrival/poll_notification.h"
 #include "engine/calendar/default_calendars.h"
 #include "engine/care/import_eml_files.h"
-#include "engine/care/kept_mails.h"
 #include "engine/care/moved_folder.h"
 #include "engine/cloud/cloud_data_services.h"
 #include "engine/cloud/cloud_login.h"
@@ -143,7 +142,6 @@ void DispatchStartupWorks() {
     StartSyncUplinkLoop(account->meta.id, 1, {});  // what the last run could not tell the server
     LongChange::GoOn(account->meta.id);
     GoOnWithImports(account->meta.id);
-    GoOnWithKeptMails(account->meta.id);
     AutomatorCache::Kick(account->meta.id);
   }
 }

@@ -15,7 +15,6 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/contacts/contacts_storage.h"
-#include "storage/contacts/vcard_sync_provider.h"
 #include "storage/mail/account_storage.h"
 
 namespace qx {
@@ -30,22 +29,10 @@ TypedServers::Fault GetFault(const shared::ErrorPtr& error) {
   return error->code == 401 || error->code == 403 ? TypedServers::kLogin : TypedServers::kNothingThere;
 }
 
-// The same for contacts as LeaveServer does for calendars: cards without an etag go only when the user says so.
-bool LeaveContactServer(int64_t account) {
-  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
-  std::vector<entity::VCard> cards;
-  if (!storage->vcard_provider() ||
-      !storage->vcard_provider()->GetVCardsOfAccount(account, false, entity::kCardInStep, false, &cards)) {
-    return false;
-  }
-  std::vector<int64_t> ids;
-  for (const entity::VCard& card : cards) ids.push_back(card.CID);
-  return storage->ClearEtags(ids);
-}
-
 // QX_DB.
 bool LeaveServers(int64_t account, const entity::AccountConfig& changed) {
-  return (!changed.CalendarConfig || LeaveServer(account)) && (!changed.ContactConfig || LeaveContactServer(account));
+  return (!changed.CalendarConfig || LeaveServer(account)) &&
+         (!changed.ContactConfig || storage::ContactsStorage::GetInstance()->LeaveServer(account));
 }
 
 // QX_DB.

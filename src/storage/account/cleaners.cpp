@@ -18,6 +18,7 @@
 #include "shared/thread_manager.h"
 #include "storage/account/account_files.h"
 #include "storage/account/account_path_provider.h"
+#include "storage/account/account_removal.h"
 #include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
@@ -77,9 +78,9 @@ std::vector<int64_t> DeleteDataOfDeletedAccounts(const Accounts& rows) {
 }
 
 void DeleteAccountRows(const std::vector<int64_t>& accounts) {
-  if (AccountMetaProvider* provider = MainStorage::GetInstance()->account_meta_provider()) {
-    for (const int64_t account : accounts) provider->DeleteById(account);
-  }
+  AccountMetaProvider* const provider = MainStorage::GetInstance()->account_meta_provider();
+  if (!provider || !GiveOnOfReplacedAccounts()) return;
+  for (const int64_t account : accounts) provider->DeleteById(account);
 }
 
 // One run at a time; all requests that come during a run are served by one more. UI thread.

@@ -121,6 +121,10 @@ bool CalendarProvider::DeleteAccountCalendars(int64_t account_id) {
   return RunWith(calendars_->PrepareDelete("WHERE AccountId=?").get(), account_id);
 }
 
+bool CalendarProvider::GiveCalendars(int64_t account_id, int64_t from) {
+  return RunWith(calendars_->PrepareUpdate({"AccountId"}, "WHERE AccountId=?").get(), account_id, from);
+}
+
 int64_t CalendarProvider::GetHighestAccountId() {
   int64_t highest = 0;
   ReadFirstValue(calendars_->PrepareSelect({"IFNULL(MAX(AccountId),0)"}).get(), &highest);

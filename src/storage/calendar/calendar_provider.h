@@ -58,7 +58,8 @@ class CalendarProvider {
   bool RemoveCalendar(int64_t calendar_id);
   bool DeleteCalendar(int64_t calendar_id);  // the row, and by triggers all that belongs to it
   bool DeleteAccountCalendars(int64_t account_id);
-  int64_t GetHighestAccountId();  // that has a calendar; 0: none
+  bool GiveCalendars(int64_t account_id, int64_t from);  // those of one account belong to the other
+  int64_t GetHighestAccountId();                         // that has a calendar; 0: none
   bool HasEvents(int64_t calendar_id, int64_t* count);
 
   // Events. A loaded event has its attendees, alarms and alerts.

@@ -239,4 +239,24 @@ bool ContactsStorage::ClearEtags(const std::vector<int64_t>& cids) {
          });
 }
 
+bool ContactsStorage::LeaveServer(int64_t account_id) {
+  std::vector<entity::VCard> cards;
+  if (!vcard_provider_ || !vcard_provider_->GetVCardsOfAccount(account_id, false, entity::kCardInStep, false, &cards)) {
+    return false;
+  }
+  std::vector<int64_t> ids;
+  for (const entity::VCard& card : cards) ids.push_back(card.CID);
+  return ClearEtags(ids);
+}
+
+bool ContactsStorage::GiveTo(int64_t account_id, int64_t from) {
+  constexpr const char* kTables[] = {"VCard", "ContactEx", "ContactExData", "LocalContact", "RecentContact"};
+  return LeaveServer(from) && ExecuteInTransaction([&] {
+           return std::ranges::all_of(kTables, [&](const std::string& table) {
+             const StatementPtr give = connection_->Prepare("UPDATE " + table + " SET AccountId=? WHERE AccountId=?");
+             return RunWith(give.get(), account_id, from);
+           });
+         });
+}
+
 }  // namespace storage

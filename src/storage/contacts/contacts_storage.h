@@ -57,6 +57,10 @@ class ContactsStorage final : public SingleThreadStorage {
   bool DetachAccounts(const std::set<int64_t>& account_ids);
   // Cards to be uploaded are then new ones for the server, others are fetched again.
   bool ClearEtags(const std::vector<int64_t>& cids);
+  // The account gets another server. What that one lacks goes only when the user says so.
+  bool LeaveServer(int64_t account_id);
+  // All that belongs to one account belongs to the other, whose server may be another one, too.
+  bool GiveTo(int64_t account_id, int64_t from);
 
  private:
   friend class platform::Lazy<ContactsStorage>;

@@ -20,20 +20,7 @@ std::string IdOf(const LocalMailbox& mailbox, const entity::AccountKey& account)
   return std::string(mailbox.prefix) + "66FC671D-F26A-4D27-8197-FFA522E48D81";
 }
 
-entity::Mailbox MakeMailbox(const entity::AccountKey& account, MailboxType type, std::string id) {
-  const bool inbox = type == entity::kInbox;
-  return {.account_id = account.id,
-          .account_kind = account.kind,
-          .Id = std::move(id),
-          .DisplayName = GetDefaultMailboxName(type),
-          .Type = type,
-          .Remind = inbox ? entity::kRemindOn : entity::kRemindOff,
-          .UIFlags = inbox ? 2 : 3};
-}
-
-}  // namespace
-
-std::string GetDefaultMailboxName(int32_t type) {
+const char* DefaultName(MailboxType type) {
   switch (type) {
     case entity::kInbox:
       return "收件箱";
@@ -55,6 +42,19 @@ std::string GetDefaultMailboxName(int32_t type) {
       return "";
   }
 }
+
+entity::Mailbox MakeMailbox(const entity::AccountKey& account, MailboxType type, std::string id) {
+  const bool inbox = type == entity::kInbox;
+  return {.account_id = account.id,
+          .account_kind = account.kind,
+          .Id = std::move(id),
+          .DisplayName = DefaultName(type),
+          .Type = type,
+          .Remind = inbox ? entity::kRemindOn : entity::kRemindOff,
+          .UIFlags = inbox ? 2 : 3};
+}
+
+}  // namespace
 
 std::string GetStarredMailboxId(const entity::AccountKey&) {
   return "-5";

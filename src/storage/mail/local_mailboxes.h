@@ -20,7 +20,6 @@ bool IsLocalDraftMailbox(const entity::AccountKey&, std::string_view mailbox);
 bool IsLocalTempMailbox(const entity::AccountKey&, std::string_view mailbox);
 bool IsLocalRecycleMailbox(const entity::AccountKey&, std::string_view mailbox);
 
-std::string GetDefaultMailboxName(int32_t type);  // "": the folder has its own
 entity::Mailboxes MakeDefaultMailboxes(const entity::AccountKey&);
 entity::MailboxType MailboxKindFromActiveSyncType(int32_t folder_type);
 int32_t MailboxTypeOfWebmailFolder(std::string_view folder_id);

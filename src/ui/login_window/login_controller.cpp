@@ -183,7 +183,8 @@ void LoginController::SetupAccount(entity::AccountInfo account) {
   // It goes on without this controller.
   std::make_shared<qx::SetupAccountFlow>()->Start(
       account,
-      weak_.Bind([this](const shared::ErrorPtr& error, entity::AccountKey key) { DidSetupAccount(error, key); }));
+      weak_.Bind([this](const shared::ErrorPtr& error, entity::AccountKey key) { DidSetupAccount(error, key); }),
+      request_.replaced);
 }
 
 void LoginController::Restore(const entity::AccountConfig& login) {

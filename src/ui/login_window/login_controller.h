@@ -34,6 +34,7 @@ class LoginController {
     std::vector<qx::DetectInfo> servers;
     int64_t relogin = 0;   // the account whose password is renewed
     int64_t restored = 0;  // the one that was removed and comes back, with the servers that it had
+    int64_t replaced = 0;  // the one that was removed, whose mails go for this new one
     // Instead of a password: the code that this provider gave for the user's permission.
     std::optional<oauth::Provider> provider;
     std::string code;

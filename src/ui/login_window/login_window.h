@@ -85,7 +85,7 @@ class LoginWindow final : public WindowEx, private TrayIcon::TrayIconObserver {
   int64_t GetOfferedAccount();             // the same, unless it is to be replaced
   void OfferRestoring(int64_t account);    // 0: no more
   void AddAgain();
-  void DeleteReplaced(int64_t added);
+  void AskToReplace(int64_t account, std::optional<int64_t> mails);
 
   // The provider's own page.
   void FindProvider(const std::string& domain, const std::string& server = {});

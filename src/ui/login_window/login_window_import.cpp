@@ -1,5 +1,4 @@
 #include "engine/accounts/account_life_span.h"
-#include "engine/care/kept_mails.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "platform/base/ascii.h"
@@ -9,6 +8,7 @@
 #include "ui/framework/global_resources.h"
 #include "ui/framework/label.h"
 #include "ui/framework/rich_edit.h"
+#include "ui/framework/string_util.h"
 #include "ui/login_window/login_window.h"
 #include "ui/login_window/reverify_util.h"
 #include "ui/msgbox/msg_box.h"
@@ -55,29 +55,27 @@ void LoginWindow::OfferRestoring(int64_t account) {
 }
 
 void LoginWindow::AddAgain() {
+  const int64_t account = FindDeactivatedAccount();
+  qx::AccountLifeSpan::CountDeactivatedMails(
+      account, ToWeakCallback([this, account](std::optional<int64_t> mails) { AskToReplace(account, mails); }));
+}
+
+// The mails go when the new account is there: until somebody has logged in, nothing stands in their place.
+void LoginWindow::AskToReplace(int64_t account, std::optional<int64_t> mails) {
+  constexpr char kBox[] = "ReplaceRemovedAccount";
+  if (WindowsManager::GetInstance()->FindWindow<MsgBox>(kBox)) return;  // he has clicked twice
   auto* const box = new MsgBox;
+  box->SetWindowId(kBox);
   box->SetTitleById("STRID_TIPS");
-  box->SetSubjectById("STRID_LOGIN_ACTIVE_ADD_ACCOUNT_TIP");
+  box->SetSubject(mails ? FormatString(GetStringById("STRID_LOGIN_ACTIVE_ADD_ACCOUNT_TIP"), *mails)
+                        : GetStringById("STRID_LOGIN_ACTIVE_ADD_ACCOUNT_UNREADABLE"));
   box->SetButtonTexts("STRID_LOGIN_ACTIVE_BTN_ADD_ACCOUNT", "", "STRID_CANCEL");
-  box->ShowModal(GetHandle(), ToWeakCallback([this](int result) {
-                   const int64_t account = FindDeactivatedAccount();
-                   if (result != MsgBox::kYes || !account) return;
+  box->ShowModal(GetHandle(), ToWeakCallback([this, account](int result) {
+                   if (result != MsgBox::kYes || account != FindDeactivatedAccount()) return;
                    replaced_ = account;
                    OnAddressChanged();
                    FocusField();
                  }));
-}
-
-// Only now: until somebody has logged in, nothing stands in the place of what is kept. An account of another kind may
-// not bring the same mails again.
-void LoginWindow::DeleteReplaced(int64_t added) {
-  const int64_t replaced = std::exchange(replaced_, 0);
-  const std::vector<entity::AccountMeta>& removed = cache::GetCacheManager()->removed_accounts();
-  const auto kept = std::ranges::find(removed, replaced, &entity::AccountMeta::id);
-  const cache::AccountMetaPtr account = cache::GetAccountMeta(added);
-  if (!replaced || kept == removed.end() || !account) return;
-  account->type == kept->type ? qx::AccountLifeSpan::DoRemoveDeactive(replaced)
-                              : qx::TakeOverKeptMails(replaced, added);
 }
 
 void ShowRestoringWindow(WindowId owner, LoginCallback done, const std::string& address) {

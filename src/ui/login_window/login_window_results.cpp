@@ -60,7 +60,8 @@ void LoginWindow::DoLogin() {
   relogin_account_ = relogin;
   if (by_qq_pages_ && !IsServerPageOpen()) return OpenQQLogin();
   if (provider_ && !IsServerPageOpen()) return OpenWebLogin();
-  LoginController::Request request{.address = address, .password = password, .relogin = relogin, .restored = restored_};
+  LoginController::Request request{
+      .address = address, .password = password, .relogin = relogin, .restored = restored_, .replaced = replaced_};
   if (IsServerPageOpen()) {
     std::optional<std::vector<qx::DetectInfo>> servers = server_page_->Read(address, password);
     if (!servers) return;
@@ -109,7 +110,6 @@ void LoginWindow::DidLogin(const LoginController::Result& result) {
                                                 : "op_qq_login_old_login_success_direct");
   }
   if (result.account) {
-    DeleteReplaced(result.account);
     const cache::AccountMetaPtr account = cache::GetAccountMeta(result.account);
     if (account) qx::PerfStat::GetInstance()->RecordVerifyAccountTime(account->email, account->type, login_start_);
     return Finish(account ? account->email : GetAddress());

@@ -66,9 +66,13 @@ void LoginWindow::DidWebLogin(int result, const std::string& code, const std::st
   if (result == OAuthWindow::kAuthorised) {
     const bool is_address = !shared::GetMailDomain(address).empty();  // the page may take a telephone number
     const std::string user = relogin_account_ || restored_ || !is_address ? GetAddress() : address;
-    return controller_.Login(
-        {.address = user, .relogin = relogin_account_, .restored = restored_, .provider = provider_, .code = code},
-        [this](const LoginController::Result& login) { DidLogin(login); });
+    return controller_.Login({.address = user,
+                              .relogin = relogin_account_,
+                              .restored = restored_,
+                              .replaced = replaced_,
+                              .provider = provider_,
+                              .code = code},
+                             [this](const LoginController::Result& login) { DidLogin(login); });
   }
   web_login_ = nullptr;
   if (controller_.Cancel()) {  // else the account is there already
@@ -147,7 +151,11 @@ void LoginWindow::DidQQLogin(const std::string& address, const std::string& cred
     reply("");
     DidLogin(result);
   };
-  controller_.Login({.address = user, .password = credential, .relogin = relogin_account_, .restored = restored_},
+  controller_.Login({.address = user,
+                     .password = credential,
+                     .relogin = relogin_account_,
+                     .restored = restored_,
+                     .replaced = replaced_},
                     did_login);
 }
 

@@ -1,11 +1,17 @@
 #include "engine/accounts/setup_account_flow.h"
 
 #include "engine/accounts/account_config_detect_flow.h"
+#include "engine/accounts/account_life_span.h"
 #include "model/cache/accounts.h"
+#include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
 #include "protocol/base/error_code.h"
+#include "storage/account/account_removal.h"
 #include "storage/app/main_storage.h"
+#include "storage/calendar/calendar_provider.h"
+#include "storage/contacts/contacts_storage.h"
+#include "storage/contacts/vcard_sync_provider.h"
 #include "storage/mail/account_storage.h"
 #include "tests/engine_harness/client.h"
 #include "tests/support/becomes.h"
@@ -44,18 +50,51 @@ class SetupAccountFlowTest : public testing::Test {
     if (kind == 3) account.config.POPServerConfig = MakeServer<entity::POPServerConfig>(server_.pop3_port(), password);
     return account;
   }
-  std::pair<shared::ErrorPtr, int64_t> AddAccount(const entity::AccountInfo& account) {
+  std::pair<shared::ErrorPtr, int64_t> AddAccount(const entity::AccountInfo& account, int64_t replaced = 0) {
     const auto set_up = client_->Expect<SetupAccountFlow::Callback>();
-    std::make_shared<SetupAccountFlow>()->Start(account, set_up);
+    std::make_shared<SetupAccountFlow>()->Start(account, set_up, replaced);
     const auto& [error, key] = set_up.Wait();
     EXPECT_EQ(key.kind, key.id ? account.meta.type : 0);
     return {error, key.id};
+  }
+
+  // An account that was removed. Of its contacts a server has one.
+  int64_t Remove() {
+    const int64_t account = AddAccount(MakeAccount(entity::kImap)).second;
+    EXPECT_TRUE(client_->OnDb([&] {
+      for (const char* const etag : {"", "1"}) {
+        const auto status = *etag ? entity::kCardInStep : entity::kCardToBeUploaded;
+        entity::VCard card{.AccountId = account, .Status = status, .Type = entity::kPersonalContact, .Etag = etag};
+        card.Raw = std::string("BEGIN:VCARD\nVERSION:3.0\nFN:Li\nUID:li") + etag + "\nEND:VCARD\n";
+        if (!storage::ContactsStorage::GetInstance()->SaveContact(&card, true)) return false;
+      }
+      ical::CalendarMeta calendar;
+      calendar.AccountId = account;
+      return storage::GetCalendarProvider()->AddCalendar(&calendar);
+    }));
+    const auto removed = client_->Expect<std::function<void(bool)>>();
+    AccountLifeSpan::DoRemove(account, false, removed);
+    removed.Wait();
+    return account;
+  }
+  // Contacts and calendars.
+  std::pair<size_t, size_t> CountThings(int64_t account) {
+    return client_->OnDb([&] {
+      std::vector<entity::VCard> cards;
+      std::vector<ical::CalendarMetaPtr> calendars;
+      storage::ContactsStorage::GetInstance()->vcard_provider()->GetVCardsOfAccount(account, false, std::nullopt, false,
+                                                                                    &cards);
+      storage::GetCalendarProvider()->GetCalendars(account, storage::RowScope::kAll, &calendars);
+      return std::pair(cards.size(), calendars.size());
+    });
   }
 
   const test::TemporaryFolder profile_;
   test::Dovecot server_;
   std::unique_ptr<test::Client> client_;
 };
+
+using Things = std::pair<size_t, size_t>;
 
 TEST_F(SetupAccountFlowTest, AnAddressAndAPasswordBringTheMailsHome) {
   client_->StartBackgroundWorks();
@@ -134,6 +173,37 @@ TEST_F(SetupAccountFlowTest, AKnownAddressBringsItsNewServerAndWayToLogIn) {
     EXPECT_EQ(config->SMTPServerConfig->verifyMethod, 1);
     EXPECT_EQ(config->SMTPServerConfig->refreshToken, "token");
   }
+}
+
+// The user was told how many mails are deleted, and of nothing else.
+TEST_F(SetupAccountFlowTest, OfARemovedAccountOnlyTheMailsGoAndOnlyWhenANewOneIsThere) {
+  const int64_t old = Remove();
+  const auto& removed = cache::GetCacheManager()->removed_accounts();
+  entity::AccountInfo unusable = MakeAccount(entity::kPop), other = MakeAccount(entity::kImap);
+  auto nobody = std::make_shared<entity::POPServerConfig>(*unusable.config.POPServerConfig);
+  nobody->user.clear();
+  unusable.config.POPServerConfig = nobody;
+  EXPECT_TRUE(AddAccount(MakeAccount(entity::kImap, "wrong"), old).first);
+  EXPECT_TRUE(AddAccount(unusable, old).first);
+  other.meta.email = other.config.Email = "ben@example.org";  // with which the user has logged in on a web page
+  EXPECT_FALSE(AddAccount(other, old).first);
+  EXPECT_EQ(removed.size(), 1u);
+  EXPECT_EQ(CountThings(old), Things(2, 1));
+
+  const int64_t added = AddAccount(MakeAccount(entity::kPop), old).second;
+  EXPECT_TRUE(removed.empty());
+  EXPECT_EQ(CountThings(added), Things(2, 1));
+  EXPECT_TRUE(client_->OnDb([&] { return storage::MainStorage::GetInstance()->GetUnloadedAccounts().contains(old); }));
+}
+
+TEST_F(SetupAccountFlowTest, WhoIsKilledWhileANewAccountTakesThePlaceOfARemovedOneLosesNoContacts) {
+  const int64_t old = Remove(), added = AddAccount(MakeAccount(entity::kImap)).second;
+  client_->OnDb([&] {
+    storage::ReplaceRemovedAccount(old);
+    return true;
+  });
+  Restart();
+  EXPECT_EQ(CountThings(added), Things(2, 1));
 }
 
 TEST_F(SetupAccountFlowTest, WhatCannotBeStoredLeavesNothing) {

@@ -18,6 +18,7 @@
 #include "protocol/signing/seed_token.h"
 #include "shared/service_settings.h"
 #include "storage/base/connection.h"
+#include "storage/mail/save_mail.h"
 #include "tests/peers/http_server.h"
 #include "tests/peers/proxy_server.h"
 #include "tests/peers/sogo_server.h"
@@ -496,6 +497,14 @@ TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
 // Those mails may be nowhere else, and who wants the account anew may find that he cannot log in.
 TEST_F(LoginWindowTest, WhatIsKeptOfARemovedAccountStaysUntilANewOneHasLoggedIn) {
   const int64_t id = client_.AddIMAPAccount(server_, kAddress, "secret");
+  for (const int32_t folder : {entity::kInbox, entity::kLocalDrafts, entity::kLocalTemporary}) {
+    const auto mail = std::make_shared<entity::Mail>();
+    mail->meta = std::make_shared<entity::MailMeta>();
+    mail->meta->account_id = id;
+    mail->meta->account_kind = entity::kImap;
+    mail->meta->Mailbox = cache::GetMailboxByType(id, folder).Id;
+    ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
+  }
   qx::AccountLifeSpan::DoRemove(id, false, [](bool) {});
   ASSERT_TRUE(RunUntil([&] { return !cache::GetAccount(id); }));
   PutIntoTable(server_.imaps_port(), ConnectionSecurity::TLS);
@@ -504,7 +513,9 @@ TEST_F(LoginWindowTest, WhatIsKeptOfARemovedAccountStaysUntilANewOneHasLoggedIn)
   act::Settle();
   Click(window, "btn_add_again");
   act::Settle();
+  ASSERT_TRUE(RunUntil([] { return FindOpen<ui::MsgBox>(); }));
   SavePicture(FindOpen<ui::MsgBox>()->GetHandle(), "login_add_again");
+  EXPECT_THAT(TextOf(FindOpen<ui::MsgBox>(), "subject"), HasSubstr("2封邮件"));
   Click(FindOpen<ui::MsgBox>(), "btn_yes");
   act::Settle();
   EXPECT_FALSE(IsShown(window, "box_active"));
