@@ -4,6 +4,9 @@
 
 namespace migration {
 
+// What an account was in the earlier product: AccountMigrationContext::originalType.
+enum OldType : int64_t { kMakersMail = 1, kOldPop, kOldImap };
+
 // How far an account has come: AccountMigrationContext::currentMigrationType.
 enum AccountStep : int32_t {
   kNotPrepared = 0,

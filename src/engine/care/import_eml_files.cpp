@@ -162,7 +162,7 @@ entity::MailMetaPtr ReadHeader(const std::string& path) {
 // Sends them to a server, all at once: its sessions take them in turn, and read each when they send it.
 class Upload : public Drop, public std::enable_shared_from_this<Upload> {
  public:
-  Upload(const DropFiles& files, std::set<std::string> there) : Drop(files), there_(std::move(there)) {}
+  Upload(const DropFiles& files, entity::MailMetas there) : Drop(files), there_(std::move(there)) {}
 
   void Start(const std::string& path) {
     LOG(INFO) << "Uploading mail: " << path;
@@ -173,7 +173,8 @@ class Upload : public Drop, public std::enable_shared_from_this<Upload> {
  private:
   void Append(const std::string& path, const entity::MailMetaPtr& mail) {
     if (!mail) return DidAppend(path, shared::MakeLogicError(1, "Logical", "Parse MIME failed"));
-    if (there_.contains(mail->MessageId)) return DidAppend(path, nullptr);
+    const auto is_it = [&](const entity::MailMetaPtr& each) { return IsSameMessage(*each, *mail); };
+    if (std::ranges::any_of(there_, is_it)) return DidAppend(path, nullptr);
     MailServer::Of(mailbox_.account_kind)
         ->UploadMessage(
             mailbox_, path, mail->ReceivedDate, kPriority,
@@ -189,10 +190,10 @@ class Upload : public Drop, public std::enable_shared_from_this<Upload> {
     TellFailed();
   }
 
-  const std::set<std::string> there_;  // Message-IDs
+  const entity::MailMetas there_;
 };
 
-void StartUpload(const DropFiles& files, const std::set<std::string>& there) {
+void StartUpload(const DropFiles& files, const entity::MailMetas& there) {
   const auto upload = std::make_shared<Upload>(files, there);
   for (const std::string& path : files.paths) upload->Start(path);
 }
@@ -201,7 +202,7 @@ void StartUpload(const DropFiles& files, const std::set<std::string>& there) {
 // that was killed: the files wait, longer each time.
 void GoOnWithUpload(const DropFiles& files, int64_t pause) {
   if (!cache::GetAccountMeta(files.mailbox.account_id)) return;  // removed meanwhile
-  const auto go_on = [files, pause](const shared::ErrorPtr& error, const std::set<std::string>& there) {
+  const auto go_on = [files, pause](const shared::ErrorPtr& error, const entity::MailMetas& there) {
     constexpr int64_t kFirstPauseMs = 10'000, kLongestPauseMs = 640'000;
     const mail::Meaning meaning = mail::MeaningOf(error);
     const bool may_answer_later = meaning == mail::Meaning::kNoConnection || meaning == mail::Meaning::kLater;
@@ -213,7 +214,7 @@ void GoOnWithUpload(const DropFiles& files, int64_t pause) {
     shared::PostDelayedTask(shared::QX_MAIN, repeat, next);
     FlowManager::GetInstance()->Get<SyncUplinkLoopScheduler>()->RunWhenReached(files.mailbox.account_id, repeat);
   };
-  MailServer::Of(files.mailbox.account_kind)->ReadNewestIds(files.mailbox, kPriority, go_on);
+  MailServer::Of(files.mailbox.account_kind)->ReadNewestMails(files.mailbox, kPriority, go_on);
 }
 
 void Start(const DropFiles& files) {

@@ -93,7 +93,7 @@ void MailServer::UploadMessage(const entity::Mailbox&, const std::string&, int64
   done(Refuse("Messages cannot be brought to the server of this kind of account."));
 }
 
-void MailServer::ReadNewestIds(const entity::Mailbox&, int, MessageIds callback) {
+void MailServer::ReadNewestMails(const entity::Mailbox&, int, NewestMails callback) {
   callback(Refuse("Messages of this kind of account have no ids on the server."), {});
 }
 

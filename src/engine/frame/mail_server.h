@@ -96,9 +96,9 @@ class MailServer {
   // A message file comes into a folder. received: the date that the server is to tell of it (ms).
   virtual void UploadMessage(const entity::Mailbox& mailbox, const std::string& path, int64_t received, int priority,
                              DoneCallback done);
-  // The Message-IDs of those that came last into a folder.
-  using MessageIds = std::function<void(const shared::ErrorPtr& error, const std::set<std::string>& ids)>;
-  virtual void ReadNewestIds(const entity::Mailbox& mailbox, int priority, MessageIds callback);
+  // What tells those from others that came last into a folder.
+  using NewestMails = std::function<void(const shared::ErrorPtr& error, const entity::MailMetas& mails)>;
+  virtual void ReadNewestMails(const entity::Mailbox& mailbox, int priority, NewestMails callback);
 
   // What other clients did to mails: to these, or to all of a mailbox, and which ones are gone.
   virtual FlowOrRefusal<SyncDownlinkStep> MakeSyncStatesFlow(const entity::Mailbox& mailbox, std::vector<int64_t> mails,

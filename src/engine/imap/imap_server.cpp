@@ -112,17 +112,16 @@ void ImapServer::UploadMessage(const entity::Mailbox& mailbox, const std::string
   job->Run(path, mailbox.Id, 0, did_append, received);
 }
 
-void ImapServer::ReadNewestIds(const entity::Mailbox& mailbox, int priority, MessageIds callback) {
+void ImapServer::ReadNewestMails(const entity::Mailbox& mailbox, int priority, NewestMails callback) {
   const auto job = std::make_shared<IMAPReadNewestJob>(priority);
   job->Run(mailbox.account_id, mailbox.Id,
            [job, mailbox, callback](const shared::ErrorPtr& error, const mail::MessagesResult& found) {
              if (error) LOG(WARNING) << "The newest mails of " << mailbox << " are not known: " << error;
-             std::set<std::string> ids;
+             entity::MailMetas mails;
              for (const auto& message : found.messages) {
-               ids.insert(message->ToMail({mailbox.account_id, mailbox.account_kind}, mailbox.Id)->meta->MessageId);
+               mails.push_back(message->ToMail({mailbox.account_id, mailbox.account_kind}, mailbox.Id)->meta);
              }
-             ids.erase("");
-             callback(error, ids);
+             callback(error, mails);
            });
 }
 

@@ -22,7 +22,7 @@ class ImapServer final : public MailServer {
                                                    const entity::Automator& job) override;
   void UploadMessage(const entity::Mailbox& mailbox, const std::string& path, int64_t received, int priority,
                      DoneCallback done) override;
-  void ReadNewestIds(const entity::Mailbox& mailbox, int priority, MessageIds callback) override;
+  void ReadNewestMails(const entity::Mailbox& mailbox, int priority, NewestMails callback) override;
   FlowOrRefusal<SyncDownlinkStep> MakeSyncStatesFlow(const entity::Mailbox& mailbox, std::vector<int64_t> mails,
                                                      int priority) override;
   FlowOrRefusal<SyncDownlinkStep> MakeSyncFolderFlow(const entity::Mailbox& mailbox, int priority) override;

@@ -25,11 +25,9 @@ void MailFreeFlowImap::Delete(const Places& places, DoneCallback done) {
   const auto remove = [this, place, done](const entity::MailMetaPtr& mail) {
     if (!mail) return done(shared::MakeDatabaseError(0, "qx::MailFreeFlowImap", "The mail cannot be read."));
     const uint32_t uid = storage::ParseUid(place.remote_id);
-    const mail::KnownMessage known{mail->MessageId, mail->SentId, mail->ReceivedDate,
-                                   static_cast<uint64_t>(mail->Size)};
     job_ = std::make_unique<IMAPDeleteMailJob>(kPriority);
     job_->Run(account_.id, {place.mailbox, place.uid_validity}, shared::IndexSet::CreateWithIndex(uid), done,
-              {{uid, known}});
+              {{uid, mail::KnownMessage::Of(*mail)}});
   };
   if (!shared::PostTaskForResult(
           shared::QX_DB, [account = account_.id, id = place.mail_id] { return ReadMail(account, id); },

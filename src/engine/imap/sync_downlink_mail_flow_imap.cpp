@@ -33,10 +33,6 @@ bool ForgetId(storage::AccountStorage* storage, const entity::MailMeta& known) {
   });
 }
 
-mail::KnownMessage MakeKnownMessage(const entity::MailMeta& mail) {
-  return {mail.MessageId, mail.SentId, mail.ReceivedDate, static_cast<uint64_t>(mail.Size)};
-}
-
 }  // namespace
 
 void SyncDownlinkMailFlowIMAP::Start() {
@@ -91,7 +87,7 @@ void SyncDownlinkMailFlowIMAP::DidFetchMailsStatus(const shared::ErrorPtr& error
   shared::IndexSet suspects;
   for (const auto& message : messages_.messages) {
     const auto known = local_->by_uid.find(message->uid);
-    if (known != local_->by_uid.end() && !MakeKnownMessage(*known->second).IsSame(*message)) {
+    if (known != local_->by_uid.end() && !mail::KnownMessage::Of(*known->second).IsSame(*message)) {
       suspects.AddIndex(message->uid);
     }
   }
@@ -115,7 +111,7 @@ void SyncDownlinkMailFlowIMAP::DidCheckIdentities(const shared::ErrorPtr& error,
   // One that the server cannot read counts as the same.
   if (error && !mail::IsPartialFailure(error)) return FinishWithError(error);
   for (const auto& message : messages.messages) {
-    if (!MakeKnownMessage(*local_->by_uid.at(message->uid)).IsSame(*message)) replaced_.AddIndex(message->uid);
+    if (!mail::KnownMessage::Of(*local_->by_uid.at(message->uid)).IsSame(*message)) replaced_.AddIndex(message->uid);
   }
   ApplyAllStatus();
 }

@@ -184,11 +184,8 @@ std::string SyncFoldersFlowIMAP::FindFormerFolder(int64_t account, const entity:
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
   std::map<std::string, size_t> known;  // by folder
   for (const auto& message : messages.messages) {
-    const std::string message_id = message->ToMail({}, {})->meta->MessageId;
-    std::vector<int64_t> ids;
     entity::MailMetas mails;
-    if (message_id.empty() || !provider || !provider->GetMailIdsByMessageId(message_id, &ids) ||
-        !provider->GetMailMetasByIds(ids, &mails)) {
+    if (!provider || !provider->FindSameMessages(*message->ToMail({}, {})->meta, storage::RowScope::kLive, &mails)) {
       continue;
     }
     std::set<std::string> folders;

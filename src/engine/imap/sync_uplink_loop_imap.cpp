@@ -140,7 +140,7 @@ std::optional<SyncUplinkLoopImap::KnownMessages> SyncUplinkLoopImap::ReadKnownMe
     if (!provider || !provider->GetMailMetasByIds({change.MailId}, &mail, storage::RowScope::kAll)) return std::nullopt;
     if (mail.empty()) LOG(ERROR) << "Mail " << change.MailId << " is not here any more. Its deletion is dropped.";
     if (mail.empty() || uid == 0) continue;
-    known[uid] = {mail[0]->MessageId, mail[0]->SentId, mail[0]->ReceivedDate, static_cast<uint64_t>(mail[0]->Size)};
+    known[uid] = mail::KnownMessage::Of(*mail[0]);
   }
   return known;
 }

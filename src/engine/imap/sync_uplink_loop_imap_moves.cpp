@@ -116,10 +116,7 @@ std::optional<SyncUplinkLoopImap::Attempt> SyncUplinkLoopImap::BeginMoves(int64_
     if (move.LocalId == untried) message.tried = false;
     if (mail.empty()) LOG(ERROR) << "Mail " << move.MailId << " is not here any more. Its move is dropped.";
     if (mail.empty() || message.uid == 0) return true;
-    message.message_id = mail[0]->MessageId;
-    message.sent_id = mail[0]->SentId;
-    message.internal_date = mail[0]->ReceivedDate;
-    message.size = static_cast<uint64_t>(mail[0]->Size);
+    message.known = mail::KnownMessage::Of(*mail[0]);
     message.supposed_uid = claims.supposed[move.MailId];
     attempt.messages.push_back(std::move(message));
     return true;

@@ -2,6 +2,7 @@
 
 #include "engine/import/migration_context.h"
 #include "entity/account_traits.h"
+#include "entity/migration_step.h"
 
 namespace migration {
 
@@ -11,8 +12,6 @@ inline entity::AccountKey KeyOf(const AccountRecord& account) {
 inline const entity::AccountTraits& TraitsOf(const AccountRecord& account) {
   return entity::TraitsOf(KeyOf(account).kind);
 }
-
-enum OldType : int64_t { kMakersMail = 1, kOldPop, kOldImap };  // AccountRecord::originalType
 
 // What the user did to mails there went to their server. What it says today is newer.
 inline bool ServerHasMarks(const AccountRecord& account) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <tuple>
 
 #include "engine/import/account_key.h"
 #include "engine/import/account_mails_state.h"
@@ -50,9 +51,7 @@ class ServerCopies {
     entity::MailMetas adopted;
     for (auto& mail : batch->mails) {
       entity::MailMetaPtr copy;
-      const bool is_searched = mail->meta->MessageId.empty() ? FindNameless(storage, *mail->meta, &copy)
-                                                             : FindCopy(storage, target, *mail->meta, &copy);
-      if (!is_searched) return false;
+      if (!FindCopy(storage, target, *mail->meta, &copy)) return false;
       if (!copy) continue;
       const entity::MailMeta& known = *copy;
       if (mail->meta->Starred && !known.Starred && !known.Deleted && !server_has_marks_) {
@@ -86,42 +85,16 @@ class ServerCopies {
   // user has deleted since it was listed comes last. Null: there is none.
   bool FindCopy(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& earlier,
                 entity::MailMetaPtr* copy) const {
-    std::vector<int64_t> ids;
     entity::MailMetas mails;
-    storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-    if (!provider->GetMailIdsByMessageId(earlier.MessageId, &ids) ||
-        !provider->GetMailMetasByIds(ids, &mails, storage::RowScope::kAll)) {
-      return false;
-    }
-    std::ranges::stable_partition(mails, [](const entity::MailMetaPtr& mail) { return !mail->Deleted; });
-    for (const entity::MailMetaPtr& mail : mails) {
-      if (!MayBe(*mail, earlier)) continue;
-      const bool is_there = mail->Mailbox == target.Id;
-      if (is_there || (!*copy && (target.Id != sent_folder_ || HasLeft(*mail, earlier)))) *copy = mail;
-      if (is_there) break;
-    }
-    return true;
-  }
-
-  // By its size and the time of its arrival; rather that of the same folder.
-  bool FindNameless(storage::AccountStorage* storage, const entity::MailMeta& earlier,
-                    entity::MailMetaPtr* copy) const {
-    std::vector<entity::MailSizeMetaPtr> near;
-    std::vector<int64_t> ids;
-    entity::MailMetas mails;
-    storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-    if (!FindNearMails(storage, earlier.ReceivedDate, &near)) return false;
-    for (const entity::MailSizeMetaPtr& mail : near) {
-      if (mail->Size == earlier.Size) ids.push_back(mail->LocalId);
-    }
-    if (!provider->GetMailMetasByIds(ids, &mails)) return false;
+    if (!FindSameMails(storage, earlier, &mails)) return false;
     std::erase_if(mails, [&](const entity::MailMetaPtr& mail) {
-      return !mail->MessageId.empty() || mail->Subject != earlier.Subject || !MayBe(*mail, earlier);
+      const bool is_other = target.Id == sent_folder_ && mail->Mailbox != target.Id && !HasLeft(*mail, earlier);
+      return is_other || !MayBe(*mail, earlier);
     });
-    const auto nearest = std::ranges::min_element(mails, {}, [&](const entity::MailMetaPtr& mail) {
-      return std::pair(mail->Mailbox != earlier.Mailbox, std::abs(mail->ReceivedDate - earlier.ReceivedDate));
+    const auto best = std::ranges::min_element(mails, {}, [&](const entity::MailMetaPtr& mail) {
+      return std::tuple(mail->Mailbox != target.Id, mail->Deleted, std::abs(mail->ReceivedDate - earlier.ReceivedDate));
     });
-    if (nearest != mails.end()) *copy = *nearest;
+    if (best != mails.end()) *copy = *best;
     return true;
   }
 

@@ -5,6 +5,7 @@
 
 #include "engine/import/account_key.h"
 #include "engine/import/folder_list.h"
+#include "engine/import/known_mails.h"
 #include "engine/import/migration_states.h"
 #include "engine/import/uidl_file.h"
 #include "engine/listing/recv_temp_file_deleter.h"
@@ -85,24 +86,12 @@ int64_t MakeFingerprint(const entity::MailMeta& mail) {
 
 // Attachments that were out of reach when their mail came: the disk that has them may be back. The mail may lie in
 // several folders. missing: some cannot be stored now, and keep no mail away.
-bool CompleteFiles(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::Mail& old,
-                   bool* missing) {
-  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-  const entity::MailMeta& meta = *old.meta;
-  std::vector<int64_t> ids;
-  std::vector<entity::MailSizeMetaPtr> near;
+bool CompleteFiles(storage::AccountStorage* storage, const entity::Mail& old, bool* missing) {
   entity::MailMetas stored;
-  if (!meta.MessageId.empty()) {
-    if (!provider->GetMailIdsByMessageId(meta.MessageId, &ids)) return false;
-  } else if (meta.ReceivedDate > 0 &&
-             !provider->GetMailboxMetasInRange(target.Id, meta.ReceivedDate - 1, meta.ReceivedDate + 1, &near)) {
-    return false;
-  }
-  for (const entity::MailSizeMetaPtr& mail : near) ids.push_back(mail->LocalId);
-  if (!provider->GetMailMetasByIds(ids, &stored)) return false;
+  if (!FindSameMails(storage, *old.meta, &stored)) return false;
   for (const entity::MailMetaPtr& mail : stored) {
     std::vector<entity::MailAttachmentPtr> files, links;
-    if (MakeFingerprint(*mail) != MakeFingerprint(meta)) continue;
+    if (mail->Deleted || MakeFingerprint(*mail) != MakeFingerprint(*old.meta)) continue;
     if (!storage->attachment_provider()->GetAttachmentsByMailId(mail->LocalId, &files, &links)) return false;
     for (size_t i = 0; i < std::min(files.size(), old.attachments.size()); ++i) {
       const entity::MailAttachment& found = *old.attachments[i];
@@ -138,7 +127,7 @@ bool LeaveOutImported(storage::AccountStorage* storage, const AccountRecord& rec
     if (!provider->FindImported(marks, import, &found)) return false;
     for (const auto& mail : batch->mails) {
       if (!found.contains(~MakeFingerprint(*mail->meta))) continue;
-      if (!CompleteFiles(storage, target, *mail, &missing)) return false;
+      if (!CompleteFiles(storage, *mail, &missing)) return false;
     }
     std::erase_if(batch->mails, [&](const auto& mail) { return known.contains(MakeFingerprint(*mail->meta)); });
   }
@@ -165,26 +154,25 @@ bool ReplaceCopies(storage::AccountStorage* storage, const entity::Mailbox& targ
                    std::vector<int64_t>* replaced) {
   const entity::AccountTraits& traits = entity::TraitsOf(storage->account().kind);
   if (!traits.keeps_ids) return true;
-  std::map<std::string, entity::Mail*> without_id;
-  std::set<std::string> message_ids;
+  const std::string inbox = storage::FindMailboxOfType(storage, entity::kInbox).Id;
   for (const auto& mail : batch->mails) {
-    if (mail->meta->MessageId.empty() || storage::IsValidRemoteId(mail->meta->RemoteId)) continue;
-    without_id.emplace(mail->meta->MessageId, mail.get());
-    message_ids.insert(mail->meta->MessageId);
-  }
-  std::map<std::string, entity::MailMetaPtr> copies;
-  if (!storage->mailmeta_provider()->GetMailMetasByMessageIds(message_ids, &copies)) return false;
-  const std::string inbox = copies.empty() ? "" : storage::FindMailboxOfType(storage, entity::kInbox).Id;
-  for (const auto& [message_id, copy] : copies) {
-    if (!storage::IsValidRemoteId(copy->RemoteId)) continue;
-    if (target.Type == entity::kSent && copy->Mailbox != target.Id) continue;
-    entity::MailMeta& mail = *without_id.at(message_id)->meta;
-    mail.RemoteId = copy->RemoteId;
-    const bool was_moved = !traits.keeps_folders && copy->Mailbox != inbox;  // by the user, since it came
-    if (was_moved) mail.Mailbox = copy->Mailbox;
-    mail.Unread = mail.Unread && copy->Unread;
-    mail.Starred = mail.Starred || copy->Starred;
-    replaced->push_back(copy->LocalId);
+    entity::MailMeta& meta = *mail->meta;
+    entity::MailMetas copies;
+    if (storage::IsValidRemoteId(meta.RemoteId)) continue;
+    if (!storage->mailmeta_provider()->FindSameMessages(meta, storage::RowScope::kLive, &copies)) return false;
+    const auto found = std::ranges::find_if(copies, [&](const entity::MailMetaPtr& copy) {
+      return copy->Imported == entity::kNotImported && storage::IsValidRemoteId(copy->RemoteId) &&
+             (target.Type != entity::kSent || copy->Mailbox == target.Id) &&
+             std::ranges::count(*replaced, copy->LocalId) == 0;
+    });
+    if (found == copies.end()) continue;
+    const entity::MailMeta& copy = **found;
+    meta.RemoteId = copy.RemoteId;
+    const bool was_moved = !traits.keeps_folders && copy.Mailbox != inbox;  // by the user, since it came
+    if (was_moved) meta.Mailbox = copy.Mailbox;
+    meta.Unread = meta.Unread && copy.Unread;
+    meta.Starred = meta.Starred || copy.Starred;
+    replaced->push_back(copy.LocalId);
   }
   return replaced->empty() || qx::StoreVanishedMails(storage, *replaced, false);
 }

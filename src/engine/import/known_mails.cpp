@@ -1,7 +1,6 @@
 #include "engine/import/known_mails.h"
 
 #include <algorithm>
-#include <iterator>
 #include <unordered_map>
 
 #include "engine/import/account_key.h"
@@ -98,17 +97,8 @@ bool KnownMails::FindByIds(storage::AccountStorage* storage, const MailBatch& ba
 // One that lies in the same folder comes first, and one that the user has deleted last.
 bool KnownMails::Find(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& old,
                       entity::MailMetaPtr* known) const {
-  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-  std::vector<int64_t> ids;
-  std::vector<entity::MailSizeMetaPtr> near;
   entity::MailMetas mails;
-  if (!old.MessageId.empty()) {
-    if (!provider->GetMailIdsByMessageId(old.MessageId, &ids)) return false;
-  } else if (!FindNearMails(storage, old.ReceivedDate, &near)) {
-    return false;
-  }
-  for (const entity::MailSizeMetaPtr& mail : near) ids.push_back(mail->LocalId);
-  if (!provider->GetMailMetasByIds(ids, &mails, storage::RowScope::kAll)) return false;
+  if (!FindSameMails(storage, old, &mails)) return false;
   std::erase_if(mails, [&](const entity::MailMetaPtr& mail) { return !IsSame(*mail, target, old); });
   const auto best = std::ranges::min_element(
       mails, {}, [&](const entity::MailMetaPtr& mail) { return std::pair(mail->Deleted, mail->Mailbox != target.Id); });
@@ -116,12 +106,11 @@ bool KnownMails::Find(storage::AccountStorage* storage, const entity::Mailbox& t
   return true;
 }
 
-// Senders may give many mails one Message-ID, but not one date. Whoever wrote to himself has what he sent, and what he
-// got: that is longer by the lines of the servers on its way.
+// Whoever wrote to himself has what he sent, and what he got: that is longer by the lines of the servers on its way.
 bool KnownMails::IsSame(const entity::MailMeta& mail, const entity::Mailbox& target,
                         const entity::MailMeta& old) const {
   const bool is_of_import = mail.LocalId > last_own_mail_ && mail.Imported != entity::kNotImported;
-  if (is_of_import || mail.MessageId != old.MessageId) return false;
+  if (is_of_import) return false;
   // What lay in such a folder is a copy of its own: an IMAP server keeps what it has. Where the old account was of
   // another kind, that holds for its inbox: a mail that the user has filed since is there already.
   const bool is_servers =
@@ -130,9 +119,7 @@ bool KnownMails::IsSame(const entity::MailMeta& mail, const entity::Mailbox& tar
   // He may have cleared the server of what he keeps there: a copy that passes away does not stand for it.
   const bool passes_away = mail.Deleted || (mail.Mailbox == trash_ && is_first_import_);
   if (passes_away && copies_have_own_ids_ && WasOnlyThere(target)) return false;
-  if (old.MessageId.empty()) return mail.Size == old.Size && mail.Subject == old.Subject;
-  const bool has_its_date = mail.OrigDate == old.OrigDate || mail.OrigDate == 0;
-  return has_its_date && (mail.Size == old.Size || (mail.Mailbox == sent_folder_) == (target.Id == sent_folder_));
+  return mail.Size == old.Size || (mail.Mailbox == sent_folder_) == (target.Id == sent_folder_);
 }
 
 bool KnownMails::WasOnlyThere(const entity::Mailbox& target) const {
@@ -160,18 +147,29 @@ void KnownMails::AddChanges(const entity::AccountKey& account, const entity::Mai
   }
 }
 
-bool FindNearMails(storage::AccountStorage* storage, int64_t received, std::vector<entity::MailSizeMetaPtr>* mails) {
+bool FindSameMails(storage::AccountStorage* storage, const entity::MailMeta& old, entity::MailMetas* mails) {
   constexpr int64_t kMostApart = 60'000;
+  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
   entity::Mailboxes mailboxes;
-  if (received <= 0) return true;
+  std::vector<int64_t> ids;
+  if (!old.MessageId.empty()) return provider->FindSameMessages(old, storage::RowScope::kAll, mails);
+  if (old.ReceivedDate <= 0) return true;
   if (!storage->mailbox_provider()->ReadMailboxes(&mailboxes)) return false;
-  return std::ranges::all_of(mailboxes, [&](const entity::Mailbox& mailbox) {
+  for (const entity::Mailbox& mailbox : mailboxes) {
     std::vector<entity::MailSizeMetaPtr> near;
-    const bool read = storage->mailmeta_provider()->GetMailboxMetasInRange(mailbox.Id, received - kMostApart,
-                                                                           received + kMostApart, &near);
-    std::ranges::move(near, std::back_inserter(*mails));
-    return read;
+    if (!provider->GetMailboxMetasInRange(mailbox.Id, old.ReceivedDate - kMostApart, old.ReceivedDate + kMostApart,
+                                          &near)) {
+      return false;
+    }
+    for (const entity::MailSizeMetaPtr& mail : near) {
+      if (mail->Size == old.Size) ids.push_back(mail->LocalId);
+    }
+  }
+  if (!provider->GetMailMetasByIds(ids, mails)) return false;
+  std::erase_if(*mails, [&](const entity::MailMetaPtr& mail) {
+    return !mail->MessageId.empty() || mail->Subject != old.Subject;
   });
+  return true;
 }
 
 void PublishChangesLater(int64_t account, const std::vector<entity::SyncInfo>& changes, std::set<int64_t> changed) {

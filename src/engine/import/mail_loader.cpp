@@ -8,6 +8,7 @@
 
 #include "engine/import/account_key.h"
 #include "engine/import/folder_list.h"
+#include "engine/import/known_mails.h"
 #include "engine/import/old_paths.h"
 #include "engine/listing/mail_content_util.h"
 #include "entity/mail_summary.h"
@@ -49,6 +50,7 @@ MailLoader::MailLoader(const AccountRecord& account, const entity::Mailbox& targ
       target_(target),
       name_(MailboxTypeName(folder)),
       purpose_(purpose),
+      was_on_server_(purpose == kBeforeServer && FindFoldersOfServer(account).contains(target.Id)),
       folder_(account.accountPath),
       messages_(KeyOf(account), folder_, storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.qxId)) {}
 
@@ -59,10 +61,7 @@ bool MailLoader::Open(const ReadMark& mark, const std::function<bool()>& stop) {
   if (index_path.empty() || !index.Init(index_path)) {
     LOG(ERROR) << "Load indx file failure.";
     if (name_.empty() || MeasureMessages(folder_, name_ + ".mbox") == 0) return false;
-    if (messages_.Open(name_ + ".mbox")) {
-      int32_t id = 0;
-      AddUnlisted(messages_.FindUnlisted(0, IndexEntry::kNowhere, stop), &id);
-    }
+    if (messages_.Open(name_ + ".mbox")) AddUnlisted(messages_.FindUnlisted(0, IndexEntry::kNowhere, stop), 0, 0);
     if (entries_.empty()) {
       has_nameless_loss_ = true;
       damaged_.push_back({.kind = Loss::kFolder, .email = account_.email, .name = target_.DisplayName});
@@ -86,10 +85,7 @@ struct MailLoader::Listing {
   };
   std::map<uint64_t, uint64_t> known;  // where messages begin and end
   std::vector<Broken> broken;          // what they say may still lead to their messages
-  size_t broken_before = 0;            // so many of them stand before the last sound entry
   int32_t last_id = 0;
-  // Of the broken ones: losses behind the last sound entry, and blocks before it that led nowhere.
-  size_t last_losses = 0, lost_blocks = 0;
 };
 
 void MailLoader::ReadIndex(IndexFile* index, const std::function<bool()>& stop) {
@@ -108,7 +104,6 @@ MailLoader::Listing MailLoader::ReadEntries(IndexFile* index) {
     listing.last_id = entry.id;
     const bool is_named = !was_damaged || !entry.title.empty();
     was_damaged = entry.damaged;
-    if (!entry.damaged && entry.blockCount > 0) listing.broken_before = listing.broken.size();
     if (!entry.damaged && messages_.Holds(entry)) {
       listing.known.emplace(entry.mboxOffset, entry.mboxOffset + entry.mboxSize);
     } else if (entry.damaged || (!entry.deleted && IsHere(account_, entry))) {
@@ -126,8 +121,8 @@ MailLoader::Listing MailLoader::ReadEntries(IndexFile* index) {
 
 void MailLoader::FollowBroken(Listing* listing, const std::function<bool()>& stop) {
   std::map<uint64_t, uint64_t>& known = listing->known;
-  for (size_t i = 0; i < listing->broken.size() && !stop(); ++i) {
-    IndexEntry& each = listing->broken[i].entry;
+  for (auto& [each, is_named] : listing->broken) {
+    if (stop()) return;
     const auto next = known.upper_bound(each.mboxOffset);
     const bool is_found = !known.contains(each.mboxOffset) &&
                           messages_.FindSize(&each, next == known.end() ? IndexEntry::kNowhere : next->first);
@@ -137,46 +132,35 @@ void MailLoader::FollowBroken(Listing* listing, const std::function<bool()>& sto
       entries_.back().deleted = entries_.back().damaged = false;
     } else if (!each.damaged) {
       entries_.push_back(std::move(each));  // named in its turn
-    } else {
-      listing->lost_blocks += i < listing->broken_before;
-      if (!listing->broken[i].is_named) continue;
+    } else if (is_named) {
       damaged_.push_back(MakeLoss(Loss::kMail, MakeTitle(each), each));
-      listing->last_losses += i >= listing->broken_before;
       has_nameless_loss_ = has_nameless_loss_ || each.uid.empty();
     }
   }
 }
 
-// What was lost from the index only is no loss.
+// What was lost from the index only is no loss. Some may have been deleted long ago: nobody can say which.
 void MailLoader::FindUnlisted(const Listing& listing, const std::function<bool()>& stop) {
-  const size_t losses = damaged_.size() - listing.last_losses;
-  std::vector<IndexEntry> between;
+  std::vector<IndexEntry> found;
   uint64_t end = 0;
   for (const auto& [message, behind] : listing.known) {
-    if (losses > 0 && end < message) {
-      std::ranges::move(messages_.FindUnlisted(end, message, stop), std::back_inserter(between));
+    if (!damaged_.empty() && end < message) {
+      std::ranges::move(messages_.FindUnlisted(end, message, stop), std::back_inserter(found));
     }
     end = std::max(end, behind);
   }
-  std::erase_if(between, [](const IndexEntry& entry) { return entry.damaged; });  // named by the index
-  std::vector<IndexEntry> at_end = messages_.FindUnlisted(end, IndexEntry::kNowhere, stop);
-  const auto found = static_cast<size_t>(std::ranges::count(at_end, false, &IndexEntry::damaged));
-  const size_t missing = listing.last_losses - std::min(found, listing.last_losses);
-  damaged_.resize(damaged_.size() - listing.last_losses + missing);
-  // Each entry has a block at least. Where more is found, the user has deleted some of it long ago.
-  if (between.size() > listing.lost_blocks) between.clear();
-  if (between.size() == listing.lost_blocks)
-    damaged_.erase(damaged_.begin(), damaged_.begin() + static_cast<ptrdiff_t>(losses));
+  std::erase_if(found, [](const IndexEntry& entry) { return entry.damaged; });  // named by the index
+  std::ranges::move(messages_.FindUnlisted(end, IndexEntry::kNowhere, stop), std::back_inserter(found));
+  const auto whole = static_cast<size_t>(std::ranges::count(found, false, &IndexEntry::damaged));
+  damaged_.resize(damaged_.size() - std::min(whole, damaged_.size()));
   has_nameless_loss_ = has_nameless_loss_ && !damaged_.empty();
-  int32_t next_id = listing.last_id + 1;
-  AddUnlisted(std::move(between), &next_id);
-  AddUnlisted(std::move(at_end), &next_id, missing);
+  AddUnlisted(std::move(found), listing.last_id + 1, damaged_.size());
 }
 
 // The first one gets that id. named: so many of the damaged ones are missed already.
-void MailLoader::AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id, size_t named) {
+void MailLoader::AddUnlisted(std::vector<IndexEntry> unlisted, int32_t id, size_t named) {
   for (IndexEntry& entry : unlisted) {
-    entry.id = (*id)++;
+    entry.id = id++;
     if (!entry.damaged) {
       if (entry.cut) damaged_.push_back(MakeLoss(Loss::kPartOfMail, MakeTitle(entry), entry));
       entries_.push_back(std::move(entry));
@@ -287,9 +271,9 @@ void MailLoader::Complete(const IndexEntry& entry, const std::shared_ptr<entity:
   // Where ids may change the server may have given others since. Its next listing finds the mails that it has.
   meta.RemoteId = KeepsServerIds(account_) ? entry.uid : entity::kIdLost;
   const bool was_received = name_ != MailboxTypeName(EarlierFolder::kSent);
-  const bool is_own_copy = account_.originalType == kOldImap;
-  const bool may_be_elsewhere =
-      purpose_ != kLocal && was_received && !is_own_copy && !qx::IsListableRemoteMailbox(target_);
+  const bool is_to_be_asked =
+      account_.originalType == kOldImap ? was_on_server_ : !qx::IsListableRemoteMailbox(target_);
+  const bool may_be_elsewhere = purpose_ != kLocal && was_received && is_to_be_asked;
   meta.Imported = (traits.keeps_ids && traits.keeps_folders) || may_be_elsewhere ? entity::kNotReconciled
                                                                                  : entity::kNothingToUpload;
   if (meta.RemoteId.empty()) meta.RemoteId = entity::kIdLost;

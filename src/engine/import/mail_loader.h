@@ -66,7 +66,7 @@ class MailLoader {
   Listing ReadEntries(IndexFile* index);
   void FollowBroken(Listing* listing, const std::function<bool()>& stop);
   void FindUnlisted(const Listing& listing, const std::function<bool()>& stop);
-  void AddUnlisted(std::vector<IndexEntry> unlisted, int32_t* id, size_t named = 0);
+  void AddUnlisted(std::vector<IndexEntry> unlisted, int32_t id, size_t named);
   size_t FindPlace(const ReadMark& mark) const;
   ReadMark MakeMark() const;
   void Complete(const IndexEntry& entry, const std::shared_ptr<entity::Mail>& mail) const;
@@ -76,6 +76,7 @@ class MailLoader {
   const entity::Mailbox target_;
   const std::string name_;  // of its files
   const Purpose purpose_;
+  const bool was_on_server_;  // which has yet to say where its mails lie today
   const std::string folder_;  // of the account
   MboxFile messages_;
   std::vector<IndexEntry> entries_;

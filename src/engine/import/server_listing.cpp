@@ -4,6 +4,7 @@
 
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_scheduler.h"
+#include "engine/import/migration_states.h"
 #include "engine/listing/save_listed_mails.h"
 #include "model/lookup/listable_mailbox.h"
 #include "model/lookup/session_info.h"
@@ -31,9 +32,17 @@ void ServerListing::Start() {
 }
 
 void ServerListing::DidSyncFolders(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes) {
+  if (MayTryAgain(error)) {
+    shared::PostTaskToMain(weak_.Bind([this] { Start(); }));  // that run has yet to end
+    return;
+  }
   if (error) return Finish(error);
   mailboxes_ = mailboxes;
   std::ranges::stable_sort(mailboxes_, {}, &entity::Mailbox::Type);
+  AskStatus();
+}
+
+void ServerListing::AskStatus() {
   const mail::SessionInfoPtr session = qx::CreateReceivingSessionInfo(account_);
   if (!session) return Finish(qx::MakeNoAccountError("migration::ServerListing"));
   std::vector<std::string> paths;
@@ -42,9 +51,9 @@ void ServerListing::DidSyncFolders(const shared::ErrorPtr& error, const entity::
   }
   auto operation = std::make_shared<mail::IMAPStatusOperation>(session, kPriority);
   operation->SetFolders(std::move(paths));
-  operation->SetCallback(weak_.Bind(  // the listing fails, too, where the connection has
-      [this](const shared::ErrorPtr&, const std::map<std::string, entity::FolderStatus>& statuses) {
-        DidAskStatus(statuses);
+  operation->SetCallback(
+      weak_.Bind([this](const shared::ErrorPtr& error, const std::map<std::string, entity::FolderStatus>& statuses) {
+        MayTryAgain(error) ? AskStatus() : DidAskStatus(statuses);
       }));
   operations_.RunOperation(mail::GetIMAPOperationManager(), std::move(operation));
 }
@@ -66,6 +75,11 @@ void ServerListing::ListNextFolder() {
     shared::PostTaskToMain(weak_.Bind([this] { ListNextFolder(); }));
     return;
   }
+  ListFolder();
+}
+
+void ServerListing::ListFolder() {
+  const entity::Mailbox& mailbox = mailboxes_[next_ - 1];
   LOG(INFO) << "Migration account sync mails from " << mailbox;
   getter_ = std::make_unique<qx::IMAPUnloadRemoteIDGetterForPreload>(mailbox, kMailsAtOnce, &operations_);
   ListPage();
@@ -77,7 +91,7 @@ void ServerListing::ListPage() {
 }
 
 void ServerListing::DidGetPage(const shared::ErrorPtr& error, const qx::UnloadedPage& page) {
-  if (error) return Finish(error);
+  if (error) return ListAgain(error);
   if (page.uids.IsEmpty()) {
     shared::PostTaskToMain(weak_.Bind([this] { ListNextFolder(); }));  // the getter is still at work
     return;
@@ -92,7 +106,8 @@ void ServerListing::DidGetPage(const shared::ErrorPtr& error, const qx::Unloaded
 
 void ServerListing::DidReadMails(const shared::ErrorPtr& error, uint32_t uid_validity,
                                  const qx::IMAPListedMailReader::Mails& mails) {
-  if (error) return Finish(error);
+  if (error) return ListAgain(error);
+  failures_ = 0;
   const auto save = [mailbox = mailboxes_[next_ - 1], uid_validity, mails] {
     return qx::SaveListedMails(mailbox, uid_validity, mails);
   };
@@ -104,6 +119,18 @@ void ServerListing::DidReadMails(const shared::ErrorPtr& error, uint32_t uid_val
     ListPage();
   }));
   if (!posted) Finish(mail::MakeMailError("IMAP", mail::ErrorCode::Cancelled));
+}
+
+// What is stored is not asked for again.
+void ServerListing::ListAgain(const shared::ErrorPtr& error) {
+  if (!MayTryAgain(error)) return Finish(error);
+  shared::PostTaskToMain(weak_.Bind([this] { ListFolder(); }));  // the reader is still at work
+}
+
+// One connection may break. Where none comes about, others wait for the rest of the import.
+bool ServerListing::MayTryAgain(const shared::ErrorPtr& error) {
+  constexpr int kMostFailures = 3;  // in a row
+  return error && IsOfNetwork(error) && ++failures_ < kMostFailures;
 }
 
 void ServerListing::Finish(const shared::ErrorPtr& error) {

@@ -33,11 +33,15 @@ class ServerListing {
  private:
   // The steps, in the order in which they run.
   void DidSyncFolders(const shared::ErrorPtr& error, const entity::Mailboxes& mailboxes);
+  void AskStatus();
   void DidAskStatus(const std::map<std::string, entity::FolderStatus>& statuses);
   void ListNextFolder();
+  void ListFolder();
   void ListPage();
   void DidGetPage(const shared::ErrorPtr& error, const qx::UnloadedPage& page);
   void DidReadMails(const shared::ErrorPtr& error, uint32_t uid_validity, const qx::IMAPListedMailReader::Mails& mails);
+  void ListAgain(const shared::ErrorPtr& error);
+  bool MayTryAgain(const shared::ErrorPtr& error);
   void Finish(const shared::ErrorPtr& error);
 
   const int64_t account_;
@@ -46,6 +50,7 @@ class ServerListing {
   mail::RunOperationProxy operations_;
   entity::Mailboxes mailboxes_;
   size_t next_ = 0;
+  int failures_ = 0;  // since the last success
   std::unique_ptr<qx::IMAPUnloadRemoteIDGetterForPreload> getter_;
   std::unique_ptr<qx::IMAPListedMailReader> reader_;
   platform::WeakBinder weak_;

@@ -1,15 +1,23 @@
 #include "engine/listing/save_listed_mails.h"
 
+#include <algorithm>
+#include <iterator>
+#include <set>
+
 #include "engine/listing/mail_content_util.h"
 #include "engine/listing/recv_temp_file_deleter.h"
 #include "engine/rules/mail_filter_context.h"
+#include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "engine/usage/mail_statistics.h"
 #include "entity/account_traits.h"
+#include "entity/migration_context.h"
+#include "entity/migration_step.h"
 #include "entity/part_kinds.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "shared/thread_manager.h"
+#include "storage/account/account_config_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
 #include "storage/mail/account_storage.h"
@@ -67,8 +75,10 @@ class ListingSaver {
     for (const auto& mail : mails) copies.push_back(MakeCopy(*mail->meta));
     if (!storage::BindServerCopies(storage_, mailbox_.Id, &copies, &saved->given)) return false;
     std::vector<int64_t> stored;
+    const bool may_have_moved = MayHaveMoved();
     for (size_t i = 0; i < mails.size(); ++i) {
       if (copies[i].skip) continue;
+      if (copies[i].mail_id == 0 && may_have_moved) copies[i].mail_id = TakeMoved(*mails[i]->meta);
       if (copies[i].mail_id != 0) {
         stored.push_back(copies[i].mail_id);
       } else if (storage::SaveMail(storage_, mails[i])) {
@@ -89,10 +99,37 @@ class ListingSaver {
     return true;
   }
 
+  // They came here from other folders.
+  const std::set<int64_t>& moved() const { return moved_; }
+
  private:
+  // Whoever wrote to himself has what he sent, too.
+  bool MayHaveMoved() const {
+    std::shared_ptr<const entity::AccountMigrationContext> record;
+    return mailbox_.Type != entity::kSent && storage_->config_provider()->GetMigrationContext(&record) &&
+           record->originalType == migration::kOldImap;
+  }
+
+  // An old mail that came while the server was away, from another folder: it has been moved since. 0: there is none.
+  int64_t TakeMoved(const entity::MailMeta& listed) {
+    entity::MailMetas same;
+    storage::MailMetaProvider* const provider = storage_->mailmeta_provider();
+    provider->FindSameMessages(listed, storage::RowScope::kLive, &same);
+    const auto moved = std::ranges::find_if(same, [](const entity::MailMetaPtr& mail) {
+      return mail->Imported == entity::kNotReconciled && mail->RemoteId == entity::kIdLost;
+    });
+    if (moved == same.end()) return 0;
+    const int64_t id = (*moved)->LocalId;
+    const bool stored = provider->MoveMails({id}, mailbox_) && provider->SetRemoteId(id, listed.RemoteId) &&
+                        provider->SetImported({id}, entity::kNotImported);
+    if (stored) moved_.insert(id);
+    return stored ? id : 0;
+  }
+
   storage::AccountStorage* const storage_;
   const entity::Mailbox& mailbox_;
   MailFilterContext* const rules_;
+  std::set<int64_t> moved_;
 };
 
 }  // namespace
@@ -121,12 +158,17 @@ SavedMails SaveListedMails(const entity::Mailbox& mailbox, uint32_t uid_validity
     return saved;
   }
   MailFilterContext rules(storage);
-  if (!storage->ExecuteInTransaction([&] { return ListingSaver(storage, mailbox, &rules).Save(mails, &saved); })) {
+  ListingSaver saver(storage, mailbox, &rules);
+  if (!storage->ExecuteInTransaction([&] { return saver.Save(mails, &saved); })) {
     saved = {};
     saved.error = MakeError(*storage);
     return saved;
   }
   rules.Commit();
+  entity::MailMetas moved;
+  std::ranges::copy_if(saved.mails, std::back_inserter(moved),
+                       [&](const auto& mail) { return saver.moved().contains(mail->LocalId); });
+  if (!moved.empty()) shared::PostTaskToMain([id = mailbox.account_id, moved] { PublishRestoredMails(id, moved); });
   TellCalendar(mailbox.account_id, mails);
   CountReceived(mailbox.Type, mails);
   return saved;

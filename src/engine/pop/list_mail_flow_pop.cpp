@@ -261,25 +261,19 @@ bool ListMailFlowPOP::SaveReceivedMail(int64_t account, const std::shared_ptr<en
 bool ListMailFlowPOP::Recognise(int64_t account, const entity::MailMeta& mail, const Uids& on_server) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-  std::vector<int64_t> ids;
   entity::MailMetas known;
-  const auto read_by_id = [&] {
-    return storage->pop_uid_provider()->Has(mail.RemoteId) &&
-           provider->GetMailMetasByRemoteIds("", {mail.RemoteId}, storage::RowScope::kAll, &known);
-  };
-  const auto read_by_message_id = [&] {
-    return provider->GetMailIdsByMessageId(mail.MessageId, &ids) &&
-           provider->GetMailMetasByIds(ids, &known, storage::RowScope::kAll);
-  };
-  if (!(mail.MessageId.empty() ? read_by_id() : read_by_message_id())) return false;
+  const bool has_come = storage->pop_uid_provider()->Has(mail.RemoteId);
+  const bool read = !mail.MessageId.empty() ? provider->FindSameMessages(mail, storage::RowScope::kAll, &known)
+                                            : has_come && provider->GetMailMetasByRemoteIds(
+                                                              "", {mail.RemoteId}, storage::RowScope::kAll, &known);
   const auto same = std::ranges::find_if(known, [&](const entity::MailMetaPtr& each) {
     const bool has_lost_id = each->RemoteId == entity::kIdLost ||  // imported without one
                              (storage::IsValidRemoteId(each->RemoteId) && !on_server.contains(each->RemoteId));
-    const bool has_come = each->RemoteId == mail.RemoteId;  // by an import
-    const bool is_equal = each->OrigDate == mail.OrigDate && each->Size == mail.Size;
-    return (has_come && !mail.MessageId.empty()) || ((has_come || has_lost_id) && is_equal);
+    const bool has_its_id = each->RemoteId == mail.RemoteId;
+    if (!mail.MessageId.empty()) return has_its_id || (has_lost_id && each->Size == mail.Size);
+    return has_its_id && each->OrigDate == mail.OrigDate && each->Size == mail.Size;
   });
-  return same != known.end() && storage->ExecuteInTransaction([&] {
+  return read && same != known.end() && storage->ExecuteInTransaction([&] {
     return provider->SetRemoteId((*same)->LocalId, mail.RemoteId) &&
            storage->pop_uid_provider()->InsertUid(mail.RemoteId, mail.ReceivedDate);
   });

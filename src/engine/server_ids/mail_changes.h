@@ -21,7 +21,7 @@ class NewVersionNotification : public notify::NotificationList<NewVersionObserve
 // Tells caches, search index, the queue for the server and the observers what a transaction did. UI thread.
 void PublishMailChanges(int64_t account, const storage::MailChanges& changes);
 
-// Their server does not move these mails: they are in their old folder again, and lists of it show them.
+// Their server says where these mails lie, or does not move them: lists of that folder show them now.
 void PublishRestoredMails(int64_t account, const entity::MailMetas& mails);
 
 }  // namespace qx

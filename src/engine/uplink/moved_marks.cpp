@@ -1,6 +1,9 @@
 #include "engine/uplink/moved_marks.h"
 
+#include <algorithm>
+
 #include "engine/uplink/sync_mail.h"
+#include "entity/message_identity.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/time.h"
 #include "shared/thread_manager.h"
@@ -18,6 +21,23 @@ struct ByAccount {
 
 bool IsMark(const entity::SyncInfo& change) {
   return storage::OppositeOf(change.Type) != 0;
+}
+
+// Its end: there is none.
+template <class Entries>
+auto FindMessage(const entity::MailMeta& mail, Entries* entries) {
+  const auto [begin, end] = entries->equal_range(mail.MessageId);
+  const auto found =
+      std::find_if(begin, end, [&](const auto& entry) { return IsSameMessage(*entry.second.mail, mail); });
+  return found == end ? entries->end() : found;
+}
+
+template <class Entry>
+void Remember(const Entry& entry, std::multimap<std::string, Entry>* entries) {
+  if (entry.mail->MessageId.empty()) return;
+  const auto known = FindMessage(*entry.mail, entries);
+  if (known != entries->end()) entries->erase(known);
+  entries->emplace(entry.mail->MessageId, entry);
 }
 
 }  // namespace
@@ -54,7 +74,7 @@ void MovedMarks::DidLeave(const entity::MailMetas& mails) {
     if (IsMark(change)) waiting.insert({change.MailId, change.Type});
   }
   for (const entity::MailMetaPtr& mail : mails) {
-    Left left{.time = platform::TicksMs()};
+    Left left{.mail = mail, .time = platform::TicksMs()};
     const auto add = [&left](entity::SyncType mark) {  // the user may have changed his mind
       left.marks.erase(storage::OppositeOf(mark));
       left.marks.insert(mark);
@@ -62,17 +82,15 @@ void MovedMarks::DidLeave(const entity::MailMetas& mails) {
     for (auto [mark, end] = marks_.equal_range(mail->LocalId); mark != end; ++mark) add(mark->second.type);
     for (auto [mark, end] = waiting.equal_range(mail->LocalId); mark != end; ++mark) add(mark->second);
     marks_.erase(mail->LocalId);
-    if (const auto come = come_.find(mail->MessageId); come != come_.end() && come->second.mail == mail->LocalId)
-      come_.erase(come);
-    if (!left.marks.empty() && !mail->MessageId.empty()) left_[mail->MessageId] = std::move(left);
+    const auto come = FindMessage(*mail, &come_);
+    if (come != come_.end() && come->second.mail->LocalId == mail->LocalId) come_.erase(come);
+    if (!left.marks.empty()) Remember(left, &left_);
   }
   GiveMarks();
 }
 
 void MovedMarks::DidCome(const entity::MailMetas& mails) {
-  for (const entity::MailMetaPtr& mail : mails) {
-    if (!mail->MessageId.empty()) come_[mail->MessageId] = {mail->LocalId, platform::TicksMs()};
-  }
+  for (const entity::MailMetaPtr& mail : mails) Remember({mail, platform::TicksMs()}, &come_);
   GiveMarks();
 }
 
@@ -85,9 +103,9 @@ void MovedMarks::DidList(const std::string& mailbox, int64_t begun) {
 void MovedMarks::GiveMarks() {
   ForgetOld();
   std::erase_if(left_, [this](const auto& entry) {
-    const auto come = come_.find(entry.first);
+    const auto come = FindMessage(*entry.second.mail, &come_);
     if (come == come_.end()) return false;
-    const auto read = [account = account_, id = come->second.mail] {
+    const auto read = [account = account_, id = come->second.mail->LocalId] {
       storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
       entity::MailMetas mails;
       if (provider) provider->GetMailMetasByIds({id}, &mails);

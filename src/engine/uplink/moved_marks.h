@@ -33,20 +33,21 @@ class MovedMarks {
     int64_t time = 0;
   };
   struct Left {
+    entity::MailMetaPtr mail;
     std::set<entity::SyncType> marks;
     int64_t time = 0;
   };
   struct Come {
-    int64_t mail = 0;
+    entity::MailMetaPtr mail;
     int64_t time = 0;
   };
   void ForgetOld();
   void GiveMarks();
 
   const int64_t account_;
-  std::multimap<int64_t, Mark> marks_;  // by mail
-  std::map<std::string, Left> left_;    // by Message-ID
-  std::map<std::string, Come> come_;    // likewise
+  std::multimap<int64_t, Mark> marks_;     // by mail
+  std::multimap<std::string, Left> left_;  // by Message-ID
+  std::multimap<std::string, Come> come_;  // likewise
 };
 
 }  // namespace qx

@@ -1,11 +1,11 @@
 #include "engine/uplink/sync_uplink_import_mail_flow.h"
 
 #include <algorithm>
-#include <map>
 
 #include "engine/frame/mail_server.h"
 #include "engine/server_ids/mail_changes.h"
 #include "entity/migration_context.h"
+#include "entity/migration_step.h"
 #include "model/cache/accounts.h"
 #include "platform/base/command_line.h"
 #include "platform/base/log.h"
@@ -26,31 +26,39 @@ struct Adoption {
   std::vector<int64_t> settled, replaced;  // imported mails
 };
 
-// What is not in the inbox by then is only here. Who did without the server when his mails were imported has just begun
-// to list it.
-bool IsInboxListed(storage::AccountStorage* storage) {
+// What has not been found by then is only here. The mails of an old IMAP account may have gone to any folder, others
+// are in the inbox of the server.
+bool IsListed(storage::AccountStorage* storage, bool was_imap) {
   entity::Mailboxes mailboxes;
-  storage->mailbox_provider()->ReadMailboxes(&mailboxes);
-  const auto inbox = std::ranges::find(mailboxes, entity::kInbox, &entity::Mailbox::Type);
-  storage::AgreedStatus agreed;
-  return inbox != mailboxes.end() && storage->mailbox_provider()->GetAgreedStatus(inbox->Id, &agreed) &&
-         agreed.complete;
+  return storage->mailbox_provider()->ReadMailboxes(&mailboxes) &&
+         std::ranges::all_of(mailboxes, [&](const entity::Mailbox& mailbox) {
+           storage::AgreedStatus agreed;
+           const bool is_wanted =
+               was_imap ? mailbox.SyncState == entity::kOnServer && mailbox.Selectable : mailbox.Type == entity::kInbox;
+           return !is_wanted || (storage->mailbox_provider()->GetAgreedStatus(mailbox.Id, &agreed) && agreed.complete);
+         });
 }
 
-Adoption MatchMails(const entity::MailMetas& imported, const std::map<std::string, entity::MailMetaPtr>& copies,
-                    std::set<std::string>* seen) {
-  Adoption adoption;
+// taken: copies that had their turn in this run.
+bool MatchMails(storage::MailMetaProvider* provider, const entity::MailMetas& imported, std::set<int64_t>* taken,
+                Adoption* adoption) {
   for (const entity::MailMetaPtr& mail : imported) {
-    const auto copy = copies.find(mail->MessageId);
-    if (copy == copies.end() || !storage::IsValidRemoteId(copy->second->RemoteId)) continue;
-    adoption.settled.push_back(mail->LocalId);
-    if (!seen->insert(mail->MessageId).second) continue;
-    if (mail->Starred && !copy->second->Starred) adoption.starred.push_back(copy->second);
-    if (copy->second->Mailbox == mail->Mailbox) continue;
-    adoption.moved.push_back(copy->second);
-    adoption.replaced.push_back(mail->LocalId);
+    entity::MailMetas copies;
+    if (!provider->FindSameMessages(*mail, storage::RowScope::kLive, &copies)) return false;
+    std::erase_if(copies, [](const entity::MailMetaPtr& copy) {
+      return copy->Imported != entity::kNotImported || !storage::IsValidRemoteId(copy->RemoteId);
+    });
+    if (copies.empty()) continue;
+    adoption->settled.push_back(mail->LocalId);
+    const auto copy = std::ranges::find_if(copies, [&](const auto& each) { return !taken->contains(each->LocalId); });
+    if (copy == copies.end()) continue;
+    taken->insert((*copy)->LocalId);
+    if (mail->Starred && !(*copy)->Starred) adoption->starred.push_back(*copy);
+    if ((*copy)->Mailbox == mail->Mailbox) continue;
+    adoption->moved.push_back(*copy);
+    adoption->replaced.push_back(mail->LocalId);
   }
-  return adoption;
+  return true;
 }
 
 std::vector<entity::SyncInfo> MakeChanges(const entity::AccountKey& account, const Adoption& adoption,
@@ -105,36 +113,36 @@ void SyncUplinkImportMailFlowIMAP::SyncMails() {
   LOG(INFO) << "Uplink imported mail check mails " << LogAccountKey(account_);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [id = account_.id, imported = std::move(imported_.front()), seen = seen_message_ids_] {
-        return DoSyncMails(id, imported, seen.get());
+      [id = account_.id, was_imap = was_imap_, imported = std::move(imported_.front()), taken = taken_] {
+        return DoSyncMails(id, was_imap, imported, taken.get());
       },
       weak_.Bind([this](const std::optional<storage::MailChanges>& changes) { DidSyncMails(changes); }));
   imported_.pop_front();
   if (!posted) Finish();
 }
 
-std::optional<storage::MailChanges> SyncUplinkImportMailFlowIMAP::DoSyncMails(int64_t account, const Imported& imported,
-                                                                              MessageIds* seen) {
+std::optional<storage::MailChanges> SyncUplinkImportMailFlowIMAP::DoSyncMails(int64_t account, bool was_imap,
+                                                                              const Imported& imported,
+                                                                              std::set<int64_t>* taken) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   if (!storage) return std::nullopt;
   storage::MailMetaProvider* const provider = storage->mailmeta_provider();
   entity::MailMetas mails;
-  std::map<std::string, entity::MailMetaPtr> copies;
+  Adoption adoption;
   if (!provider->GetMailMetasByIds(imported.mails, &mails)) return std::nullopt;
-  MessageIds message_ids;
-  for (const entity::MailMetaPtr& mail : mails) {
-    if (!mail->MessageId.empty()) message_ids.insert(mail->MessageId);
+  // A listing may have found some by now.
+  std::erase_if(mails, [](const entity::MailMetaPtr& mail) { return mail->Imported != entity::kNotReconciled; });
+  if (!was_imap && !MatchMails(provider, mails, taken, &adoption)) return std::nullopt;
+  if (IsListed(storage, was_imap)) {
+    adoption.settled.clear();
+    for (const entity::MailMetaPtr& mail : mails) adoption.settled.push_back(mail->LocalId);
   }
-  if (!provider->GetMailMetasByMessageIds(message_ids, &copies)) return std::nullopt;
-
-  const Adoption adoption = MatchMails(mails, copies, seen);
   storage::MailChanges changes;
   changes.queued = MakeChanges(storage->account(), adoption, imported.mailbox);
   changes.removed = adoption.replaced;
   // The imported mails go here only. The server never had them, and a deletion there would find the copy.
-  const std::vector<int64_t>& settled = IsInboxListed(storage) ? imported.mails : adoption.settled;
   const bool stored = storage->ExecuteInTransaction([&] {
-    return provider->SetImported(settled, entity::kNothingToUpload) &&
+    return provider->SetImported(adoption.settled, entity::kNothingToUpload) &&
            storage->sync_provider()->ApplyAndQueueAll(&changes.queued) && storage->RecycleMails(adoption.replaced);
   });
   if (!stored) return std::nullopt;
@@ -161,7 +169,8 @@ void SyncUplinkImportMailFlowScheduler::Start(const entity::AccountKey& account)
   if (flows_.Find(account.id)) return;
   auto flow = MailServer::Of(account.kind)->MakeImportedMailsFlow(account, *config->MigrationContext);
   if (!flow && config->MigrationContext->AsksServerFirst()) {
-    flow = std::make_shared<SyncUplinkImportMailFlowIMAP>(account);
+    const bool was_imap = config->MigrationContext->originalType == migration::kOldImap;
+    flow = std::make_shared<SyncUplinkImportMailFlowIMAP>(account, was_imap);
   }
   if (flow) flows_.Add(account.id, std::move(flow))->Start();
 }

@@ -24,10 +24,12 @@ class SyncUplinkImportMailFlow : public MissionComplete {
 };
 
 // When the server turns out to have such a mail, its copy takes the folder and the star of the imported one, which goes
-// if the copy lay elsewhere. Each imported mail is looked at once.
+// if the copy lay elsewhere. Each imported mail is looked at once. was_imap: the server's place is the newer one, and
+// the listings bring the imported mails there (qx::SaveListedMails).
 class SyncUplinkImportMailFlowIMAP final : public SyncUplinkImportMailFlow {
  public:
-  explicit SyncUplinkImportMailFlowIMAP(const entity::AccountKey& account) : account_(account) {}
+  SyncUplinkImportMailFlowIMAP(const entity::AccountKey& account, bool was_imap)
+      : account_(account), was_imap_(was_imap) {}
   void Start() override;
 
  private:
@@ -37,9 +39,9 @@ class SyncUplinkImportMailFlowIMAP final : public SyncUplinkImportMailFlow {
     MailIds mails;  // some of its
   };
   static std::vector<Imported> ReadImportedMails(int64_t account);  // QX_DB
-  using MessageIds = std::set<std::string>;
-  // On QX_DB. None: failed, all is as it was. seen: had their turn in this run.
-  static std::optional<storage::MailChanges> DoSyncMails(int64_t account, const Imported& imported, MessageIds* seen);
+  // On QX_DB. None: failed, all is as it was. taken: copies that had their turn in this run.
+  static std::optional<storage::MailChanges> DoSyncMails(int64_t account, bool was_imap, const Imported& imported,
+                                                         std::set<int64_t>* taken);
 
   // The steps, in the order in which they run.
   void GetImportedMails();
@@ -48,8 +50,9 @@ class SyncUplinkImportMailFlowIMAP final : public SyncUplinkImportMailFlow {
   void Finish();
 
   const entity::AccountKey account_;
-  std::deque<Imported> imported_;                                                        // still to do
-  const std::shared_ptr<MessageIds> seen_message_ids_ = std::make_shared<MessageIds>();  // QX_DB
+  const bool was_imap_;
+  std::deque<Imported> imported_;                                                           // still to do
+  const std::shared_ptr<std::set<int64_t>> taken_ = std::make_shared<std::set<int64_t>>();  // QX_DB
 };
 
 // One flow at a time for each account. Those that have nothing imported from there are left alone.

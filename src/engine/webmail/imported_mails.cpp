@@ -16,9 +16,7 @@ int64_t FindImported(storage::AccountStorage* storage, const ListedIds& message,
   entity::MailMetas mails;
   provider->GetMailMetasByRemoteIds("", {ids.begin(), ids.end()}, storage::RowScope::kLive, &mails);
   if (!mails.empty()) return mails.front()->LocalId;
-  std::vector<int64_t> same;
-  if (!message.message_id.empty()) provider->GetMailIdsByMessageId(message.message_id, &same);
-  provider->GetMailMetasByIds(same, &mails);
+  provider->FindSameMessages({message.message_id, message.date}, storage::RowScope::kLive, &mails);
   const auto found = std::ranges::find_if(mails, [](const entity::MailMetaPtr& mail) {
     return mail->Imported != entity::kNotImported && mail->RemoteId == entity::kIdLost;
   });

@@ -1,5 +1,6 @@
 #include "protocol/imap/imap_message.h"
 
+#include "entity/message_identity.h"
 #include "protocol/imap/imap_folder.h"
 #include "protocol/imap/imap_results.h"
 #include "protocol/mime/authentication_results.h"
@@ -32,11 +33,15 @@ std::shared_ptr<entity::Mail> IMAPMessage::ToMail(const entity::AccountKey& acco
   return mail;
 }
 
+KnownMessage KnownMessage::Of(const entity::MailMeta& mail) {
+  return {mail.MessageId, mail.SentId, mail.OrigDate, mail.ReceivedDate, static_cast<uint64_t>(mail.Size)};
+}
+
 bool KnownMessage::IsSame(const IMAPMessage& message) const {
   if (!message.header.empty()) {
     const entity::MailMetaPtr meta = message.ToMail({}, {})->meta;
     if (!sent_id.empty() && meta->SentId == sent_id) return true;
-    if (!message_id.empty() && !meta->MessageId.empty()) return meta->MessageId == message_id;
+    if (!message_id.empty() && !meta->MessageId.empty()) return IsSameMessage({message_id, orig_date}, *meta);
   }
   const bool same_size = size == 0 || message.size == 0 || size == message.size;
   return same_size && (internal_date == 0 || message.internal_date == 0 || internal_date == message.internal_date);

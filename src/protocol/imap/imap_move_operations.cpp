@@ -2,10 +2,24 @@
 
 #include <algorithm>
 
+#include "entity/message_identity.h"
 #include "platform/crypto/crypto.h"
 #include "protocol/imap/imap_session.h"
 
 namespace mail {
+namespace {
+
+bool HaveOneId(const KnownMessage& one, const KnownMessage& other) {
+  return entity::IsSameMessage({one.message_id, one.orig_date}, {other.message_id, other.orig_date});
+}
+
+// As far as a server tells without their texts.
+bool LookTheSame(const KnownMessage& one, const KnownMessage& other) {
+  const bool are_nameless = one.message_id.empty() && other.message_id.empty();
+  return one.size == other.size && (are_nameless || HaveOneId(one, other));
+}
+
+}  // namespace
 
 void IMAPFolderMarkOperation::Work(Session* session) {
   auto* const imap = static_cast<IMAPSession*>(session);
@@ -64,7 +78,7 @@ ErrorCode IMAPMoveOperation::DeleteCopiedOriginals(const Identities& originals, 
   shared::IndexSet suspects, suspected_copies, copied;
   for (const auto& [uid, original] : originals) {
     for (const auto& [new_uid, arrival] : arrivals_) {
-      if (arrival.size != original.size || arrival.message_id != original.message_id) continue;
+      if (!LookTheSame(arrival, original)) continue;
       suspects.AddIndex(uid);
       suspected_copies.AddIndex(new_uid);
     }
@@ -89,9 +103,7 @@ ErrorCode IMAPMoveOperation::DeleteCopiedOriginals(const Identities& originals, 
 
 ErrorCode IMAPMoveOperation::LeaveOutOthers(shared::IndexSet* to_move) {
   std::map<uint32_t, KnownMessage> known;
-  for (const auto& [uid, message] : messages_) {
-    known[uid] = {message.message_id, message.sent_id, message.internal_date, message.size};
-  }
+  for (const auto& [uid, message] : messages_) known[uid] = message.known;
   return session_->LeaveOutOthers(known, to_move);
 }
 
@@ -116,7 +128,8 @@ ErrorCode IMAPMoveOperation::ReadIdentities(const shared::IndexSet& uids, Identi
   std::vector<std::shared_ptr<IMAPMessage>> messages;
   const ErrorCode code = session_->FetchMessages(uids, kFetchIdentity, {}, &messages);
   for (const auto& message : messages) {
-    (*identities)[message->uid] = {message->ToMail({}, {})->meta->MessageId, message->internal_date, message->size};
+    KnownMessage& identity = (*identities)[message->uid] = KnownMessage::Of(*message->ToMail({}, {})->meta);
+    identity.internal_date = message->internal_date;
   }
   return code;
 }
@@ -158,21 +171,23 @@ void IMAPMoveOperation::Recognise(const shared::IndexSet& uids) {
       const auto message = messages_.find(static_cast<uint32_t>(uid.value()));
       if (message == messages_.end()) continue;
       const MovingMessage& moving = message->second;
-      const Identity known{moving.message_id, moving.internal_date, moving.size};
-      const auto copy = std::ranges::find_if(
-          arrivals_, [&](const auto& each) { return is_copy(moving, each.first, each.second, each.second == known); });
+      const auto copy = std::ranges::find_if(arrivals_, [&](const auto& each) {
+        const bool same =
+            each.second.internal_date == moving.known.internal_date && LookTheSame(each.second, moving.known);
+        return is_copy(moving, each.first, each.second, same);
+      });
       if (copy != arrivals_.end()) Found(moving.uid, copy->first);
     }
   };
-  match([this](const MovingMessage& message, uint32_t uid, const Identity&, bool same) {
+  match([this](const MovingMessage& message, uint32_t uid, const KnownMessage&, bool same) {
     return same && CameAfterMark(message, uid);
   });
   // Of a mail that was written here the size and the date on the server are not known.
-  match([this](const MovingMessage& message, uint32_t uid, const Identity& arrival, bool) {
-    return !arrival.message_id.empty() && arrival.message_id == message.message_id && CameAfterMark(message, uid);
+  match([this](const MovingMessage& message, uint32_t uid, const KnownMessage& arrival, bool) {
+    return HaveOneId(arrival, message.known) && CameAfterMark(message, uid);
   });
   // Another client has moved it there before.
-  match([](const MovingMessage& message, uint32_t uid, const Identity&, bool same) {
+  match([](const MovingMessage& message, uint32_t uid, const KnownMessage&, bool same) {
     return same && uid == message.supposed_uid;
   });
 }

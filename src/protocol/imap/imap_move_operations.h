@@ -41,11 +41,8 @@ class IMAPFolderMarkOperation final : public IMAPOperation<FolderMark> {
 struct MovingMessage {
   uint32_t uid = 0;
   FolderMark mark;
-  bool tried = false;  // an earlier attempt may have done any part of the work
-  // To know it in the target when the source has it no more.
-  std::string message_id, sent_id;
-  int64_t internal_date = 0;  // ms
-  uint64_t size = 0;
+  bool tried = false;         // an earlier attempt may have done any part of the work
+  KnownMessage known;         // by which it is found in the target when the source has it no more
   uint32_t supposed_uid = 0;  // a message of the target that is taken for it; 0: none
 };
 
@@ -68,13 +65,7 @@ class IMAPMoveOperation final : public IMAPOperation<MoveResult> {
   void Work(Session* session) override;
 
  private:
-  struct Identity {
-    std::string message_id;
-    int64_t internal_date = 0;
-    uint64_t size = 0;
-    friend bool operator==(const Identity&, const Identity&) = default;
-  };
-  using Identities = std::map<uint32_t, Identity>;  // by UID, as all that follow
+  using Identities = std::map<uint32_t, KnownMessage>;  // by UID, as all that follow
   using Digests = std::map<uint32_t, std::string>;
 
   // The steps, in the order in which they run.

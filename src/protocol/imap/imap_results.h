@@ -19,7 +19,7 @@ enum class StoreKind { Add = 0, Remove = 1, Replace = 2 };
 enum class FolderKind { Create = 1, Delete = 2, Subscribe = 3, Rename = 4 };
 enum FetchKind {
   kFetchFlags = 1,
-  kFetchIdentity = 2,    // date, size, Message-ID and sent id: to recognise stored mails
+  kFetchIdentity = 2,    // dates, size, Message-ID and sent id: to recognise stored mails
   kFetchDates = 3,       // date and size
   kFetchListing = 1597,  // flags, date, size, header fields, structure
 };
@@ -27,9 +27,10 @@ enum FetchKind {
 // What the client has of a message under its UID. A server that was set back to an older state gives UIDs for a second
 // time, with the same UIDVALIDITY.
 struct KnownMessage {
+  static KnownMessage Of(const entity::MailMeta& mail);
   std::string message_id, sent_id;
-  int64_t internal_date = 0;  // ms
-  uint64_t size = 0;          // 0: not known, as the date. Both may differ from those of a mail that was written here
+  int64_t orig_date = 0, internal_date = 0;  // ms
+  uint64_t size = 0;  // 0: not known, as the last date. Both may differ from those of a mail that was written here
   // By the ids, when the message was fetched with its identity and has any, else by date and size.
   bool IsSame(const IMAPMessage& message) const;
 };

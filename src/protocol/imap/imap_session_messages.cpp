@@ -22,7 +22,7 @@ std::string GetFetchItems(int kind, const std::vector<std::string>& extra_header
   if (kind == kFetchFlags) return "(UID INTERNALDATE FLAGS RFC822.SIZE)";
   if (kind == kFetchDates) return "(UID INTERNALDATE RFC822.SIZE)";
   if (kind == kFetchIdentity) {
-    return "(UID INTERNALDATE RFC822.SIZE BODY.PEEK[HEADER.FIELDS (MESSAGE-ID X-CUSTOM-QUOR-VANE-SENT-ID)])";
+    return "(UID INTERNALDATE RFC822.SIZE BODY.PEEK[HEADER.FIELDS (DATE MESSAGE-ID X-CUSTOM-QUOR-VANE-SENT-ID)])";
   }
   std::string fields = kListedFields;
   for (const std::string& name : extra_headers) {

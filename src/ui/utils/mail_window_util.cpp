@@ -82,11 +82,11 @@ MailSelectionScope GetMailSelectionScope(const entity::MailMetas& mails) {
 void RemoveDuplicateMails(int64_t account, entity::MailMetas* mails) {
   const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
   if (!meta) return;
-  // Without a key only the row tells mails apart.
+  // Without a key only the row tells mails apart. Scanners give many mails one Message-ID.
   const auto key_of = [by_message_id = entity::TraitsOf(meta->type).moves_change_ids](const entity::MailMetaPtr& mail) {
     std::string_view key = by_message_id ? mail->MessageId : mail->RemoteId;
     if (!by_message_id && !storage::IsValidRemoteId(mail->RemoteId)) key = {};
-    return std::pair(key, key.empty() ? mail->LocalId : 0);
+    return std::pair(key, key.empty() ? mail->LocalId : by_message_id ? mail->OrigDate : 0);
   };
   std::ranges::stable_sort(*mails, {}, key_of);
   mails->erase(std::ranges::unique(*mails, {}, key_of).begin(), mails->end());

@@ -213,8 +213,8 @@ TEST_F(MailFilesTest, AnUploadThatWasCutOffGoesOnAndNamesWhatFails) {
   shared::PostTaskAndReply(
       shared::QX_FILE, [] {}, std::function<void()>(read));
   read.Wait();
-  const auto asked = client_->Expect<std::function<void(const shared::ErrorPtr&, const std::set<std::string>&)>>();
-  MailServer::Of(entity::kImap)->ReadNewestIds(cache::GetMailboxById(account, "Work"), 1, asked);
+  const auto asked = client_->Expect<std::function<void(const shared::ErrorPtr&, const entity::MailMetas&)>>();
+  MailServer::Of(entity::kImap)->ReadNewestMails(cache::GetMailboxById(account, "Work"), 1, asked);
   EXPECT_EQ(mail::MeaningOf(std::get<0>(asked.Wait())), mail::Meaning::kNoConnection);
   server_.Start();
   FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->StartFetch(account, false);  // they follow at once

@@ -20,6 +20,7 @@
 #include "tests/engine/import/import_mails.h"
 #include "tests/engine/import/old_folder.h"
 #include "tests/engine_harness/local_folder.h"
+#include "tests/peers/imap_relay.h"
 
 namespace migration {
 namespace {
@@ -167,6 +168,59 @@ TEST_P(ImportBesideServerTest, WhatWasMovedDeletedOrUnstarredSinceStaysSo) {
     EXPECT_THAT(Sync(), expected);
     client_.reset();
     for (const auto& entry : std::filesystem::directory_iterator(profile_.path())) std::filesystem::remove_all(entry);
+  }
+}
+
+// The import brings what lies here without the server, when that does not answer.
+TEST_P(ImportBesideServerTest, WhatWasMovedSinceIsThereOnceThoughTheServerWasAway) {
+  server_.Deliver(kUser, "Work", Message("moved"));
+  server_.Deliver(kUser, "Trash", Message("thrown away"));
+  server_.Deliver(kUser, "INBOX", Message("still there"));
+  WriteOldAccount(old_.path(), 3, "1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine");
+  {
+    test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_2");
+    for (const char* name : {"moved", "thrown away", "still there", "gone there"}) in.Add(Message(name));
+    mine.Add(Message("moved"));  // a copy of its own
+  }
+  for (const bool is_away : {false, true}) {
+    test::IMAPRelay relay(server_.imap_port());
+    client_ = std::make_unique<test::Client>(profile_.path());
+    account_ = client_->AddIMAPAccount(relay.port(), kUser, "secret");
+    Prepare(client_.get(), account_, entity::kImap, 3);
+    if (is_away) {
+      server_.Kill();
+    } else {
+      relay.Arm({.command = "LIST", .passes = true});
+    }
+    EXPECT_FALSE(Import());
+    if (is_away) server_.Start();
+    EXPECT_THAT(Sync(), UnorderedElementsAre("Work/moved u", "Trash/thrown away u", "In/still there u",
+                                             "In/gone there u", "Mine/moved u"));
+    client_.reset();
+    EXPECT_NE(relay.has_struck(), is_away);
+    for (const auto& entry : std::filesystem::directory_iterator(profile_.path())) std::filesystem::remove_all(entry);
+  }
+}
+
+// Scanners, faxes and scripts send all their mails so.
+TEST_P(ImportBesideServerTest, MailsThatShareAMessageIdKeepEachItsText) {
+  WriteFolders("1\t-1\t1\tI");
+  {
+    test::OldFolder in(old_ / "acc/in");
+    for (const char* page : {"1", "2", "3"}) {
+      const std::string scan = "Subject: " + std::string(page) + "\r\nMessage-ID: <scan@x>\r\nDate: Mon, 5 Jan 2026 1" +
+                               page + ":00:00 +0000\r\n\r\nText of " + page + "\r\n";
+      server_.Deliver(kUser, "INBOX", scan);
+      in.Add(scan, {.sent = 1000 + page[0]});
+    }
+  }
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 3);
+  EXPECT_FALSE(Import());
+  EXPECT_EQ(Sync().size(), 3u);
+  for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, "INBOX")) {
+    ASSERT_TRUE(mail->Summary) << mail->Subject;
+    EXPECT_EQ(*mail->Summary, "Text of " + mail->Subject);
   }
 }
 

@@ -255,6 +255,28 @@ TEST_F(ImportMailsTest, WhatIsLeftOfADamagedMailIsNamedWhereNoIndexKnowsIt) {
   EXPECT_THAT(losses_, UnorderedElementsAre("Hole:#2", "Begin:#1", "Cut:d", "End:c", "Half:c"));
 }
 
+// Whoever has deleted others there long ago gets those back, too.
+TEST_F(ImportMailsTest, MailsThatADamagedIndexHasLostCome) {
+  const std::string from = "Received: by x; Mon, 5 Jan 2026 10:00:00 +0000\r\nFrom: a@x\r\n";
+  WriteFolders("1\t-1\t0\tIn\r\n10\t-1\t0\tSound");
+  for (const char* file : {"acc/in", "acc/custom_1"}) {
+    test::OldFolder folder(old_ / file);
+    folder.Add(Message("first", from));
+    folder.Add(Message("deleted", from));
+    folder.index().resize(folder.index().size() - 512);
+    folder.Add(Message("between", from));
+    if (std::string(file) == "acc/in") std::fill(folder.index().end() - 512, folder.index().end(), '\0');
+    folder.Add(Message("last", from));
+  }
+  test::Client client(profile_.path());
+  const int64_t account = AddAccount(&client, entity::kPop);
+  Prepare(&client, account, entity::kPop, 2);
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(ReadMails(&client, account), UnorderedElementsAre("In/first u", "In/deleted ", "In/between ", "In/last u",
+                                                                "Sound/first u", "Sound/between u", "Sound/last u"));
+  EXPECT_THAT(losses_, IsEmpty());
+}
+
 TEST_F(ImportMailsTest, ADamagedEntryStillLeadsToItsMail) {
   WriteFolders("1\t-1\t0\tIn");
   {
