@@ -101,6 +101,17 @@ class ContactSyncTest : public test::ContactTest {
     return found == problems.end() ? ContactSyncProblem() : found->second;
   }
   int64_t CidOf(const std::string& uid) const { return cache_->GetContact(uid)->contact.CID; }
+  test::HttpAnswer PassOn(const test::HttpRequest& request) const {
+    std::vector<std::string> headers;
+    for (const char* name : {"Depth", "If-Match", "If-None-Match", "Content-Type"}) {
+      const std::string value = request.Header(platform::ToLowerAscii(name));
+      if (!value.empty()) headers.push_back(name + (": " + value));
+    }
+    test::HttpAnswer answer = server_.Ask(request.method, request.target, request.body, headers);
+    std::erase_if(answer.headers,
+                  [](const std::string& line) { return !line.starts_with("ETag") && !line.starts_with("Location"); });
+    return answer;
+  }
   size_t CountRequests(const std::string& method) const {
     size_t count = 0;
     const std::string log = server_.ReadLog(), start = method + " request for";
@@ -266,6 +277,11 @@ TEST_F(ContactSyncTest, AServerThatHasLostItsCardsGetsThemFromTheUser) {
 // The old one may be gone for good.
 TEST_F(ContactSyncTest, NothingIsLostOnTheWayToAnotherServer) {
   platform::SetExtraCaFile(test::CertificateAuthority::Get().file());
+  // However late the other one is there, this one does not get the change before it.
+  const test::HttpServer old([&](const test::HttpRequest& request) {
+    return request.method == "PUT" ? test::HttpAnswer{503} : PassOn(request);
+  });
+  SetServer("127.0.0.1:" + std::to_string(old.port()));
   for (const char* uid : {"a", "b"}) PutThere(uid, "FN:" + std::string(uid) + "\r\nN:;;;;");
   ASSERT_EQ(Sync(), nullptr);
   SaveHere(CidOf("b"), "b", "FN:edited\r\nN:;;;;");
@@ -574,14 +590,7 @@ TEST_F(ContactSyncTest, ACardWhoseUploadBrokeOffIsDeletedThereToo) {
 TEST_F(ContactSyncTest, ALostAnswerUndoesNothing) {
   std::atomic<bool> broken = false;
   const test::HttpServer between([&](const test::HttpRequest& request) {
-    std::vector<std::string> headers;
-    for (const char* name : {"Depth", "If-Match", "If-None-Match", "Content-Type"}) {
-      const std::string value = request.Header(platform::ToLowerAscii(name));
-      if (!value.empty()) headers.push_back(name + (": " + value));
-    }
-    test::HttpAnswer answer = server_.Ask(request.method, request.target, request.body, headers);
-    std::erase_if(answer.headers,
-                  [](const std::string& line) { return !line.starts_with("ETag") && !line.starts_with("Location"); });
+    test::HttpAnswer answer = PassOn(request);
     if (broken && request.method == "PUT") answer.talk = [](test::Peer&) {};
     return answer;
   });

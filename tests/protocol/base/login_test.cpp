@@ -114,7 +114,7 @@ TEST_F(LoginTest, ARefusedLoginThatMayBeTriedAgainAlsoGetsItsTurnOnAFullServer) 
   };
   const auto info = Info(ServerKind::IMAP, limit.port(), entity::ConnectionSecurity::Clear, "secret");
   const auto idle = Start<IdleResult>(std::make_shared<IMAPIdleOperation>(info, 2));
-  test::RunUntil([] { return false; }, 500);
+  ASSERT_TRUE(test::RunUntil([&] { return server.ReadLog().contains("user=<anna>"); }, 60000));
   server.AddUser("anna", "changed");
   EXPECT_EQ(list("anna"), ErrorCode::Authentication);
   server.AddUser("anna", "secret");
