@@ -1,7 +1,10 @@
 #include "engine/rules/filter_history_mails_flow.h"
 
 #include <algorithm>
+#include <iterator>
+#include <set>
 
+#include "engine/rules/mail_filter.h"
 #include "engine/rules/mail_filter_context.h"
 #include "model/cache/accounts.h"
 #include "platform/base/log.h"
@@ -17,19 +20,43 @@ namespace {
 constexpr const char* kName = "qx::FilterHistoryMailsFlow";
 constexpr size_t kBatch = 100;
 
-// Mail that has been thrown away does not come back by a rule, nor what lies in folders below.
-std::map<std::string, std::string> GetKeptFolders(const entity::Mailboxes& mailboxes) {
-  std::map<std::string, std::string> paths = GetDisplayPaths(mailboxes);
-  std::vector<std::string> bins;
+using shared::filter::Rule;
+
+// Those of thrown away mail, with what lies below them.
+std::set<std::string> FindBins(const entity::Mailboxes& mailboxes) {
+  const std::map<std::string, std::string> paths = GetDisplayPaths(mailboxes);
+  std::vector<std::string> tops;
   for (const entity::Mailbox& mailbox : mailboxes) {
     const bool is_bin =
         mailbox.Type == entity::kDeletedItems || mailbox.Type == entity::kSpam || mailbox.Type == entity::kVirus;
-    if (is_bin && paths.contains(mailbox.Id)) bins.push_back(paths[mailbox.Id] + "/");
+    if (is_bin && paths.contains(mailbox.Id)) tops.push_back(paths.at(mailbox.Id) + "/");
   }
-  std::erase_if(paths, [&](const auto& folder) {
-    return std::ranges::any_of(bins, [&](const std::string& bin) { return (folder.second + "/").starts_with(bin); });
+  std::set<std::string> bins;
+  for (const auto& [id, path] : paths) {
+    if (std::ranges::any_of(tops, [&](const std::string& top) { return (path + "/").starts_with(top); }))
+      bins.insert(id);
+  }
+  return bins;
+}
+
+bool MovesMails(const Rule& rule) {
+  return std::ranges::any_of(rule.operations, [](const auto& operation) {
+    return operation.type == kRuleMove || operation.type == kRuleDelete;
   });
-  return paths;
+}
+
+// Many rules name the inbox only because nobody chose another folder, and it is where new mails are. When such a rule
+// has something else to do, what the user has filed stays where it is.
+void KeepFiled(const entity::Mailboxes& mailboxes, FilterManager::Rules* rules) {
+  const std::map<std::string, std::string> paths = GetDisplayPaths(mailboxes);
+  const auto inbox = std::ranges::find(mailboxes, entity::kInbox, &entity::Mailbox::Type);
+  if (inbox == mailboxes.end() || !paths.contains(inbox->Id)) return;
+  for (Rule& rule : *rules) {
+    if (rule.operations.size() < 2) continue;
+    for (auto& [type, folder] : rule.operations) {
+      if (type == kRuleMove && folder == paths.at(inbox->Id)) folder.clear();
+    }
+  }
 }
 
 std::optional<std::vector<int64_t>> ReadMailIds(int64_t account) {
@@ -37,7 +64,7 @@ std::optional<std::vector<int64_t>> ReadMailIds(int64_t account) {
   entity::Mailboxes mailboxes;
   if (!storage || !storage->mailbox_provider()->ReadMailboxes(&mailboxes)) return std::nullopt;
   std::vector<int64_t> all;
-  for (const auto& [mailbox, path] : GetKeptFolders(mailboxes)) {
+  for (const auto& [mailbox, path] : GetDisplayPaths(mailboxes)) {
     std::vector<int64_t> mails;
     if (!storage->mailmeta_provider()->GetMailIdsOfMailbox(mailbox, &mails)) return std::nullopt;
     all.insert(all.end(), mails.begin(), mails.end());
@@ -46,14 +73,30 @@ std::optional<std::vector<int64_t>> ReadMailIds(int64_t account) {
   return all;
 }
 
-bool FilterBatch(int64_t account, const std::vector<int64_t>& batch, const FilterManager::Rules& rules) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  entity::MailMetas mails;
-  if (!storage || !storage->mailmeta_provider()->GetMailMetasByIds(batch, &mails)) return false;
-  MailFilterContext context(storage, rules.empty() ? FilterManager::GetInstance()->GetRules(account) : rules);
+bool ApplyRules(storage::AccountStorage* storage, const FilterManager::Rules& rules, entity::MailMetas mails) {
+  MailFilterContext context(storage, rules);
   if (!context.Apply(&mails, false)) return false;
   context.Commit();
   return true;
+}
+
+bool FilterBatch(int64_t account, const std::vector<int64_t>& batch, FilterManager::Rules rules) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  entity::MailMetas mails, thrown_away;
+  entity::Mailboxes mailboxes;
+  if (!storage || !storage->mailmeta_provider()->GetMailMetasByIds(batch, &mails) ||
+      !storage->mailbox_provider()->ReadMailboxes(&mailboxes)) {
+    return false;
+  }
+  const std::set<std::string> bins = FindBins(mailboxes);
+  const auto is_thrown_away = [&](const entity::MailMetaPtr& mail) { return bins.contains(mail->Mailbox); };
+  std::ranges::copy_if(mails, std::back_inserter(thrown_away), is_thrown_away);
+  std::erase_if(mails, is_thrown_away);
+  if (rules.empty()) rules = FilterManager::GetInstance()->GetRules(account);
+  KeepFiled(mailboxes, &rules);
+  if (!ApplyRules(storage, rules, std::move(mails))) return false;
+  std::erase_if(rules, MovesMails);  // it does not come back
+  return ApplyRules(storage, rules, std::move(thrown_away));
 }
 
 }  // namespace

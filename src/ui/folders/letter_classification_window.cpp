@@ -54,12 +54,15 @@ void LetterClassificationWindow::InitWindow() {
   CloseOnAccountEvent(account_);
   target_ = FindControl<Button>("moveto_combo");
   auto* const root = static_cast<Box*>(GetRoot());
-  for (const EventType type : {kEventSelect, kEventUnSelect}) {
-    root->AttachBubbledEvent(type, [this](const EventArgs&) {
-      UpdateControls();
-      return true;
-    });
-  }
+  root->AttachBubbledEvent(kEventSelect, [this](const EventArgs& args) {
+    if (!is_filling_) OnActChosen(args.sender->GetName());
+    UpdateControls();
+    return true;
+  });
+  root->AttachBubbledEvent(kEventUnSelect, [this](const EventArgs&) {
+    UpdateControls();
+    return true;
+  });
   root->AttachBubbledEvent(kEventTextChange, [this](const EventArgs& args) { return OnTextChanged(args.sender); });
   root->AttachBubbledEvent(kEventKillFocus, [this](const EventArgs&) {
     if (completion_) completion_->Hide();
@@ -106,6 +109,13 @@ void LetterClassificationWindow::ShowOperations() {
   }
   if (!target.Id.empty()) SetChosenMailbox(target_, target);
   FindControl<CheckBox>("applyto_oldmail_checkbox")->Selected(is_new || rule_.apply == 1);
+}
+
+// A new rule moves mails to the inbox until the user says what it is to do: with a mark he has said so.
+void LetterClassificationWindow::OnActChosen(const std::string& name) {
+  const bool marks = name == "markread_checkbox" || name == "markflag_checkbox";
+  const bool is_inbox = target_->GetDataID() == cache::GetMailboxByType(account_, entity::kInbox).Id;
+  if (marks && is_inbox) FindControl<CheckBox>("moveto_checkbox")->Selected(false);
 }
 
 void LetterClassificationWindow::UpdateControls() {

@@ -40,6 +40,7 @@ class LetterClassificationWindow final : public DialogWindow {
   void SaveRule();
   bool IsChecked(const char* name) const;
 
+  void OnActChosen(const std::string& name);
   void UpdateControls();
   void ShowMoveToMenu();
   void CreateMailbox();

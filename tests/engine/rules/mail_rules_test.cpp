@@ -152,6 +152,23 @@ TEST_F(MailRulesTest, StoredMailIsSortedOfflineAndTheServerFollows) {
   EXPECT_EQ(OnServer("Trash"), "m4") << "thrown away";
 }
 
+TEST_F(MailRulesTest, WhatIsFiledOrThrownAwayStaysThereAndGetsItsStar) {
+  server_.Deliver(kUser, "Trash", MakeMessage("s2"));
+  server_.Deliver(kUser, "Trash", MakeMessage("m1"));
+  server_.Deliver(kUser, "Trash", MakeMessage("i2"));
+  server_.Deliver(kUser, "Work", MakeMessage("i1"));
+  server_.Deliver(kUser, "Work", MakeMessage("o1"));
+  Start("s");
+  List("Trash");
+  List("Work");
+  const std::string inbox = GetDisplayPaths(cache::GetMailboxes(account_)).at("INBOX");
+  // Earlier versions have added the inbox to rules for which nobody had chosen a folder.
+  SetRules({MakeRule("s", {{kRuleStar}}, 0, 1), MakeRule("m", {{kRuleStar}, {kRuleMove, "Work"}}, 0, 1),
+            MakeRule("i", {{kRuleStar}, {kRuleMove, inbox}}, 0, 1), MakeRule("o", {{kRuleMove, inbox}}, 0, 1)});
+  EXPECT_FALSE(FilterAccount());
+  EXPECT_EQ(Stored("INBOX") + "|" + Stored("Work") + "|" + Stored("Trash"), "o1 s*|i1* w.|i2 m1 s2*");
+}
+
 class OfflineRulesTest : public testing::Test {
  protected:
   void Restart() {

@@ -194,6 +194,15 @@ TEST_F(FolderWindowsTest, TheEditorGivesBackWhatARuleSays) {
   test::Click(Window(), "btn_ok");
   ASSERT_TRUE(WaitUntilClosed());
   EXPECT_EQ(saved.size(), 2u) << "a rule for no mail";
+
+  edit({});
+  test::act::Type("c@b.example");
+  test::Click(Window(), "markflag_checkbox");
+  test::Click(Window(), "btn_ok");
+  ASSERT_TRUE(WaitUntilClosed());
+  ASSERT_EQ(saved.size(), 3u);
+  ASSERT_EQ(saved[2].operations.size(), 1u) << "nobody has asked for a move";
+  EXPECT_EQ(saved[2].operations[0].type, qx::kRuleStar);
 }
 
 TEST_F(FolderWindowsTest, AnotherFolderTakesTheDeletedMail) {
