@@ -11,12 +11,13 @@ enum SendState : int64_t {
   kSendFailed = 2,
 };
 
-// Why it was not sent, as far as the client acts on that. The text beside it is for people.
+// Why it was not sent, as far as the client acts on that. The text beside it is for people. 1 and 2 were written by
+// earlier versions, which told nobody that such a mail would leave by itself: it waits for the user.
 enum SendFailureKind : int64_t {
-  kOtherFailure = 0,
-  kLoginRefused = 1,   // it leaves once the login works again
-  kServerMissing = 2,  // there is none, or it cannot be reached: other settings may help
+  kOtherFailure = 0,   // it waits for the user, who may have cancelled it
   kInDoubt = 3,        // the server may have it
+  kLoginRefused = 4,   // it leaves once the login works again
+  kServerMissing = 5,  // there is none, or it cannot be reached: it leaves once one can be
 };
 
 // Why it names another mail.

@@ -12,6 +12,7 @@
 #include "model/settings/config_service_manager.h"
 #include "platform/base/worker_pool.h"
 #include "platform/files/path.h"
+#include "platform/sockets/network_monitor.h"
 #include "platform/system/disk_activity.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/imap/imap_operations.h"
@@ -84,6 +85,7 @@ Client::Client(const std::string& profile, const MakeLoop& make_loop, Keys keys)
   shared::RegisterPathProvider(profile);
   if (keys == kForTests) shared::SetEncryptorSettings({"salt", "password", "0123456789ABCDEF"});
   shared::SetAppVersionGetter([] { return "1.2.3.4"; });
+  platform::SetLoopbackCounts(true);       // where the servers are
   platform::DiskActivity::HideForTests();  // else fetching in the background rests as long as other tests write
   Start();
 }

@@ -54,6 +54,8 @@ ContextPtr PrepareContextOnDBThread(storage::AccountStorage* storage, const enti
   if (!PrepareAccountOnDBThread(*storage, account, context.get())) return nullptr;
   storage->mailbox_provider()->ReadMailboxes(&context->mailboxes);
   storage::SettleOutgoingMails(storage);
+  // Who took the account away has given them up, and where its files were before they may have left since.
+  for (const storage::FailedMail& mail : storage::FindWaitingMails(storage)) storage::LeaveToUser(storage, mail.id);
   storage->sync_provider()->PublishAll();
   return context;
 }

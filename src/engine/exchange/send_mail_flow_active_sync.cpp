@@ -4,8 +4,6 @@
 #include "engine/listing/mail_list_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/worker_pool.h"
-#include "platform/sockets/network_monitor.h"
-#include "protocol/base/error_code.h"
 #include "protocol/exchange/mail_commands.h"
 #include "protocol/mime/message_builder.h"
 #include "protocol/smtp/reached_recipients.h"
@@ -20,9 +18,7 @@ constexpr const char* kName = "qx::SendMailFlowActiveSync";
 
 void SendMailFlowActiveSync::Run() {
   Progress(0);
-  if (platform::GetConnectionType() == platform::ConnectionType::kNone) {
-    return Finish(mail::MakeMailError(kNeverSentDomain, mail::ErrorCode::Connection));
-  }
+  if (FinishOffline()) return;
   mail_->meta->ShowOneRcpt ? DoFindRecipients() : DoWriteMessage();
 }
 

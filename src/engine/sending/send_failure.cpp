@@ -46,12 +46,12 @@ constexpr Reason kSMTPReasons[] = {
 
 constexpr Reason kWebmailLoginReasons[] = {
     {1, kWrongLogin, SendFailure::kServerConnection, entity::kLoginRefused},
-    {5, "原因：帐号登录超时", SendFailure::kServerConnection},
+    {5, "原因：帐号登录超时", SendFailure::kServerConnection, entity::kServerMissing},
     {7, "原因：帐号认证过于频繁", SendFailure::kServerConnection},
-    {8, "原因：服务器繁忙", SendFailure::kServerConnection},
+    {8, "原因：服务器繁忙", SendFailure::kServerConnection, entity::kServerMissing},
 };
 constexpr Reason kWebmailReasons[] = {
-    {rorav::kServiceNotLocated, kNoConnection, SendFailure::kServerConnection},
+    {rorav::kServiceNotLocated, kNoConnection, SendFailure::kServerConnection, entity::kServerMissing},
     {rorav::kSecondLoginNeeded, "原因：触发检验码导致失败", SendFailure::kServerConnection},
     {rorav::kInvalidSession, "原因：服务器验证失败", SendFailure::kServerConnection},
     {rorav::kMailNotFound, "原因：原邮件不存在", SendFailure::kServerConnection},
@@ -75,8 +75,8 @@ constexpr Reason kWebmailReasons[] = {
     {rorav::kNoScheduledSending, "原因：权限不足, 无法使用定时发信功能", SendFailure::kSchedule},
 };
 constexpr Reason kChannelReasons[] = {
-    {2, "原因：服务器连接超时", SendFailure::kServerConnection},
-    {kAnyCode, kNoConnection, SendFailure::kServerConnection},
+    {2, "原因：服务器连接超时", SendFailure::kServerConnection, entity::kServerMissing},
+    {kAnyCode, kNoConnection, SendFailure::kServerConnection, entity::kServerMissing},
 };
 
 constexpr Reason kExchangeReasons[] = {
@@ -158,11 +158,12 @@ SendFailure DescribeWebmail(const shared::Error& error, std::span<const Reason> 
 SendFailure DescribeActiveSync(const shared::Error& error) {
   SendFailure failure;
   if (error.code == 503) {
-    failure = {.reason = "原因：连接数过多", .page = SendFailure::kServerConnection};
+    failure = {.reason = "原因：连接数过多", .page = SendFailure::kServerConnection, .kind = entity::kServerMissing};
   } else if (error.code == 401) {
     failure = {.reason = "原因：帐号或密码错误", .page = SendFailure::kServerConnection, .kind = entity::kLoginRefused};
   } else if (error.code == 451 || (error.code >= 500 && error.code < 600)) {
-    failure = {.reason = kNoConnection, .page = SendFailure::kServerConnection, .kind = entity::kServerMissing};
+    // It was there, and may have stumbled over this very mail.
+    failure = {.reason = kNoConnection, .page = SendFailure::kServerConnection};
   } else if (error.code >= 400 && error.code < 500) {
     failure.reason = "原因：客户端请求失败";
   } else {

@@ -11,6 +11,7 @@
 #include "model/settings/config_service_manager.h"
 #include "model/settings/services.h"
 #include "platform/base/log.h"
+#include "platform/sockets/network_monitor.h"
 #include "protocol/base/error_meaning.h"
 #include "protocol/base/operation_manager.h"
 #include "protocol/base/session_manager.h"
@@ -90,6 +91,12 @@ void EnterSentMeetings(int64_t account) {
 void SendMailFlow::Progress(int64_t percent) {
   VLOG(1) << "Send mail progress " << percent << "%";
   if (progress_callback) progress_callback(percent);
+}
+
+bool SendMailFlow::FinishOffline() {
+  if (platform::GetConnectionType() != platform::ConnectionType::kNone) return false;
+  Finish(mail::MakeMailError("No network", mail::ErrorCode::Connection));
+  return true;
 }
 
 void SendMailFlow::Finish(const shared::ErrorPtr& error) {

@@ -32,6 +32,9 @@ class SendMailFlow {
 
  protected:
   void Progress(int64_t percent);
+  // True: there is no network, and nothing more is done. Who writes to a connection from before leaves the mail in
+  // doubt.
+  bool FinishOffline();
   void Finish(const shared::ErrorPtr& error);                       // the last step
   void FinishSending(const shared::ErrorPtr& answer);               // likewise, of the request that sends the mail
   virtual void FindCopy(std::function<void(bool is_there)> found);  // among the mails that were listed just now

@@ -144,6 +144,7 @@ rorav::ComposeData DescribeMail(const entity::Mail& mail, const std::string& com
 
 void SendMailFlowRorav::Run() {
   Progress(0);
+  if (FinishOffline()) return;
   const bool posted =
       IsComposedThere(*mail_)
           ? shared::PostTaskForResult(

@@ -43,6 +43,7 @@ class SMTPCheckAccountOperation final : public OperationWithResult<Nothing> {
   SMTPCheckAccountOperation(SessionInfoPtr info, int priority) : OperationWithResult(std::move(info), priority) {
     fresh_connection_ = passes_confinement_ = true;
   }
+  void WaitForTurn() { passes_confinement_ = false; }  // with a login that the server has refused
 
  protected:
   void Work(Session* session) override;

@@ -16,21 +16,13 @@ MailPropertyProvider::MailPropertyProvider(entity::AccountKey, Connection2* conn
       imported_(std::make_unique<ImportedMailTable>(connection)) {}
 
 bool MailPropertyProvider::Initialize() {
-  return table_->CreateTable() && reached_->CreateTable() && imported_->CreateTable() && AddFailureKinds();
+  return table_->CreateTable() && reached_->CreateTable() && imported_->CreateTable() && MarkDoubts();
 }
 
 // Earlier versions have stored the texts alone.
-bool MailPropertyProvider::AddFailureKinds() {
-  constexpr std::pair<const char*, entity::SendFailureKind> kKnownTexts[] = {
-      {"可能已经送达", entity::kInDoubt},
-      {"帐号或密码错误", entity::kLoginRefused},
-      {"服务器连接失败", entity::kServerMissing},
-      {"没有设置发信服务器", entity::kServerMissing},
-  };
+bool MailPropertyProvider::MarkDoubts() {
   const StatementPtr statement = table_->PrepareUpdate({"Prop3"}, "WHERE Type=? AND Prop3 ISNULL AND instr(Prop1,?)>0");
-  return ForEachInSavepoint(connection_, statement.get(), kKnownTexts, [&](const auto& known) {
-    return RunWith(statement.get(), known.second, int{kSendError}, known.first);
-  });
+  return RunWith(statement.get(), int64_t{entity::kInDoubt}, int{kSendError}, "可能已经送达");
 }
 
 MailPropertyProvider* GetMailPropertyProvider(int64_t account_id) {

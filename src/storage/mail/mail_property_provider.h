@@ -73,7 +73,7 @@ class MailPropertyProvider {
   bool ForgetImported();  // after damage: the next one brings what was lost
 
  private:
-  bool AddFailureKinds();
+  bool MarkDoubts();
   bool FindMails(int kind, std::vector<int64_t>* mail_ids);
   template <class... T>
   bool Get(int64_t mail_id, int kind, T*... values);

@@ -119,6 +119,10 @@ bool IsInDoubt(AccountStorage* storage, int64_t mail_id) {
   return storage->property_provider()->GetSendError(mail_id, &reason, nullptr, &kind) && kind == entity::kInDoubt;
 }
 
+bool WaitsForServer(entity::SendFailureKind why) {
+  return why == entity::kLoginRefused || why == entity::kServerMissing;
+}
+
 // A mail with files as a webmail server was to put it together.
 struct Composition {
   entity::MailMeta mail;
@@ -483,7 +487,7 @@ bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::stri
   return stored;
 }
 
-std::vector<FailedMail> FindFailedMails(AccountStorage* storage, entity::SendFailureKind kind) {
+std::vector<FailedMail> FindWaitingMails(AccountStorage* storage) {
   MailPropertyProvider* const properties = storage->property_provider();
   std::vector<int64_t> outbox;
   std::vector<FailedMail> failed;
@@ -493,12 +497,20 @@ std::vector<FailedMail> FindFailedMails(AccountStorage* storage, entity::SendFai
     std::string reason;
     entity::SendFailureKind why = entity::kOtherFailure;
     if (!properties->GetSendState(id, &state) || state != entity::kSendFailed) continue;
-    if (!properties->GetSendError(id, &reason, &draft_date, &why) || why != kind) continue;
+    if (!properties->GetSendError(id, &reason, &draft_date, &why) || !WaitsForServer(why)) continue;
     properties->GetDraftId(id, &draft);
     const entity::MailMetaPtr mail = FindInOutbox(storage, id);
     if (mail && IsLatestVersion(storage, *mail, draft, draft_date)) failed.push_back({id, draft});
   }
   return failed;
+}
+
+bool LeaveToUser(AccountStorage* storage, int64_t mail_id) {
+  std::string reason;
+  int64_t draft_date = 0;
+  entity::SendFailureKind why = entity::kOtherFailure;
+  return !storage->property_provider()->GetSendError(mail_id, &reason, &draft_date, &why) || !WaitsForServer(why) ||
+         storage->property_provider()->SetSendError(mail_id, reason, draft_date);
 }
 
 int64_t FindEditedDraft(AccountStorage* storage, int64_t mail_id) {

@@ -8,7 +8,8 @@
 // mail again (SettleDoubt); a failed one is settled as soon as its copy is seen (SentAutoSaveManager). While the
 // disk is full, the mail that is being sent waits, and all behind it. Its draft is hidden meanwhile, and comes back
 // when the mail fails or is taken out of the outbox. A failed mail stays beside its draft, because it may hold text
-// that the draft lacks.
+// that the draft lacks. What failed for want of network, server or login leaves as soon as that is back, unless the
+// user cancels it (ui/sending/waiting_mails.h); all others wait for him.
 
 #include <cstdint>
 #include <string>
@@ -58,8 +59,10 @@ bool RecordSendFailure(AccountStorage* storage, int64_t mail_id, const std::stri
 struct FailedMail {
   int64_t id = 0, draft = 0;  // 0: none
 };
-// What failed in this way, and may go out as it is: the user has not gone on with its draft, or sent that, since.
-std::vector<FailedMail> FindFailedMails(AccountStorage* storage, entity::SendFailureKind kind);
+// What failed for want of network, server or login, and may go out as it is: the user has not cancelled it since, nor
+// gone on with its draft, or sent that.
+std::vector<FailedMail> FindWaitingMails(AccountStorage* storage);
+bool LeaveToUser(AccountStorage* storage, int64_t mail_id);  // it waits no more: he has cancelled it
 // With which the user has gone on since the mail failed, so that he means it when he sends that again. 0: none.
 int64_t FindEditedDraft(AccountStorage* storage, int64_t mail_id);
 // For the mails that the user took out of the outbox before their sending had ended: their hidden drafts are there

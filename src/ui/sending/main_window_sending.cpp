@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <iterator>
 
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/send_failure.h"
@@ -90,7 +89,8 @@ std::function<void(int result)> EditWhenAsked(const entity::MailKey& mail) {
 }
 
 void ShowFailure(int64_t account, int64_t mail, const std::string& subject, const qx::SendFailure& failure) {
-  ShowSendMailErrorWindow(failure.page, {subject, failure.details, failure.reason, account, mail});
+  const bool leaves_later = failure.kind == entity::kServerMissing;
+  ShowSendMailErrorWindow(failure.page, {subject, failure.details, failure.reason, account, mail, leaves_later});
 }
 
 void CountSuccess(const entity::MailKey& mail, const std::vector<qx::SendMailResult>& results) {
@@ -101,16 +101,11 @@ void CountSuccess(const entity::MailKey& mail, const std::vector<qx::SendMailRes
 
 }  // namespace
 
-MainWindowSending::MainWindowSending(MainWindowBase* window) : window_(window) {
+MainWindowSending::MainWindowSending(MainWindowBase* window)
+    : window_(window), waiting_mails_(std::bind_front(&MainWindowSending::SendWaitingMails, this)) {
   current = this;
-  std::ranges::for_each(cache::GetAccountIds(), std::bind_front(&MainWindowSending::RememberLogin, this));
-  const auto ask_login = [this](int64_t account, int64_t) {
-    RememberLogin(account);
-    refused_.insert(account);
-    ShowVerifyFailedMsgBox(account);
-  };
-  qx::GetSendFailureWindows() = {.show = ShowFailure, .ask_login = ask_login};
-  accounts_.OnAccountAdded = [this](const entity::AccountMeta& account) { RememberLogin(account.id); };
+  qx::GetSendFailureWindows() = {.show = ShowFailure,
+                                 .ask_login = [this](int64_t account, int64_t) { AskLogin(account); }};
   accounts_.OnAccountVerified = [this](const entity::AccountMeta& account) { OnVerified(account.id); };
   qx::GetLostFilesHook() = std::bind_front(&MainWindowSending::OnDraftFilesLost, this);
   reports_.OnSendReport = std::bind_front(&MainWindowSending::OnReport, this);
@@ -122,50 +117,40 @@ MainWindowSending::~MainWindowSending() {
   qx::GetLostFilesHook() = {};
 }
 
-void MainWindowSending::RememberLogin(int64_t account) {
+void MainWindowSending::AskLogin(int64_t account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
-  logins_[account] = config ? config->SMTPServerConfig : nullptr;
+  refused_[account] = config ? config->SMTPServerConfig : nullptr;
+  ShowVerifyFailedMsgBox(account);
 }
 
-// Servers refuse the right password, too, for a while. When one takes it again, nothing else tells.
 void MainWindowSending::OnReport(const std::vector<qx::SendMailResult>& results) {
-  std::set<int64_t> working;
+  std::map<int64_t, bool> accounts;  // whether all were sent
   for (const qx::SendMailResult& result : results) {
     const int64_t account = result.mail->meta->account_id;
-    if (!result.error && refused_.contains(account)) working.insert(account);
+    accounts.try_emplace(account, true).first->second &= !result.error;
+    // Servers refuse the right password, too, for a while. When one takes it again, nothing else tells.
+    const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
+    if (!result.error && refused_.erase(account) > 0 && meta) LoginOrVerify(*meta);
   }
-  for (const int64_t account : working) {
-    logins_[account] = nullptr;
-    if (const cache::AccountMetaPtr meta = cache::GetAccountMeta(account)) LoginOrVerify(*meta);
+  for (const auto& [account, all_sent] : accounts) {
+    all_sent ? waiting_mails_.Try(account) : waiting_mails_.TryLater(account);
   }
 }
 
+// The server may have taken the old password again. That of another one may still be wanted.
 void MainWindowSending::OnVerified(int64_t account) {
-  const auto refused = logins_[account];
-  RememberLogin(account);
-  const bool is_new = !refused || refused != logins_[account];
-  if (is_new) refused_.erase(account);
-  // The server may have taken the old password again. That of another one may still be wanted.
-  if (!refused_.contains(account)) SetLoginAsked(account, LoginQuestion::kAnswered);
-  if (is_new) SendFailedMails(account);
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
+  const auto refused = refused_.find(account);
+  if (refused != refused_.end() && refused->second && config && refused->second == config->SMTPServerConfig) return;
+  refused_.erase(account);
+  SetLoginAsked(account, LoginQuestion::kAnswered);
 }
 
-void MainWindowSending::SendFailedMails(int64_t account) {
-  const auto find = [account] {
-    std::vector<storage::FailedMail> mails;
-    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-    for (const entity::SendFailureKind kind : {entity::kLoginRefused, entity::kServerMissing}) {
-      if (storage) std::ranges::copy(storage::FindFailedMails(storage, kind), std::back_inserter(mails));
-    }
-    return mails;
-  };
-  const auto send = [this, account](const std::vector<storage::FailedMail>& mails) {
-    for (const auto& [id, draft] : mails) {
-      const bool edits = FindMailWriteWindow({account, id}) || (draft != 0 && FindMailWriteWindow({account, draft}));
-      if (!edits) SendMail({account, id}, "");
-    }
-  };
-  shared::PostTaskForResult(shared::QX_DB, find, weak_.Bind(send));
+void MainWindowSending::SendWaitingMails(int64_t account, const WaitingMails::Mails& mails) {
+  for (const auto& [id, draft] : mails) {
+    const bool edits = FindMailWriteWindow({account, id}) || (draft != 0 && FindMailWriteWindow({account, draft}));
+    if (!edits) SendMail({account, id}, "");
+  }
 }
 
 void MainWindowSending::SendMail(const entity::MailKey& mail, const std::string& verify_code) {
@@ -181,7 +166,9 @@ void MainWindowSending::DidSettleDoubt(const entity::MailKey& key, const shared:
   if (error) {  // it may be there: who sends it unseen sends it twice
     on_their_way_.erase(key);
     const entity::MailMetaPtr mail = cache::FindCachedMail(key);
-    return ShowFailure(key.account_id, key.mail_id, mail ? mail->Subject : "", qx::DescribeSendFailure(*error));
+    qx::SendFailure failure = qx::DescribeSendFailure(*error);
+    failure.kind = entity::kInDoubt;
+    return ShowFailure(key.account_id, key.mail_id, mail ? mail->Subject : "", failure);
   }
   shared::PostTaskForResult(
       shared::QX_DB, [key] { return LoadMail(key); },
@@ -212,7 +199,9 @@ void MainWindowSending::DidLoadMail(const entity::MailKey& key, const StoredMail
   const cache::MailId draft = stored.association.draft;
   MailWriteWindow* const writing = draft.mail_id != 0 ? FindMailWriteWindow(draft) : nullptr;
   if (writing) writing->ActivateWindow();  // with a newer text than is stored
-  if (!stored.mail || writing || !CheckSendAttachments(*stored.mail)) {
+  const bool lacks_files = stored.mail && !writing && !CheckSendAttachments(*stored.mail);
+  if (lacks_files) CancelSending(key);  // he has been told, and it would fail each time
+  if (!stored.mail || writing || lacks_files) {
     on_their_way_.erase(key);
     return;
   }
@@ -254,6 +243,13 @@ void MainWindowSending::DidSaveToOutbox(const StoredMail& stored, const entity::
 void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& verify_code) {
   if (MailWriteWindow* const writing = FindMailWriteWindow({account, mail})) return writing->ActivateWindow();
   if (current) current->SendMail({account, mail}, verify_code);
+}
+
+void CancelSending(const entity::MailKey& mail) {
+  shared::PostTaskToDb([mail] {
+    storage::AccountStorage* const storage = storage::GetAccountStorage(mail.account_id);
+    if (storage && !storage::LeaveToUser(storage, mail.mail_id)) LOG(ERROR) << "A cancelled mail cannot be marked";
+  });
 }
 
 void MendServers(int64_t account) {

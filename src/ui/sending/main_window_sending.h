@@ -18,6 +18,7 @@
 #include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
 #include "platform/base/weak.h"
+#include "ui/sending/waiting_mails.h"
 
 namespace ui {
 
@@ -34,9 +35,9 @@ class MainWindowSending {
   void SendMail(const entity::MailKey& mail, const std::string& verify_code);
 
  private:
-  void RememberLogin(int64_t account);
+  void AskLogin(int64_t account);
   void OnVerified(int64_t account);
-  void SendFailedMails(int64_t account);  // that lacked the login or the server; also those of an earlier run
+  void SendWaitingMails(int64_t account, const WaitingMails::Mails& mails);
   void OnReport(const std::vector<qx::SendMailResult>& results);
   void OnDraftFilesLost(const entity::MailKey& draft, const std::vector<entity::MailAttachmentPtr>& lost);
 
@@ -54,20 +55,20 @@ class MainWindowSending {
 
   MainWindowBase* const window_;
   std::set<entity::MailKey> on_their_way_;  // to the outbox: a second click does not send them twice
-  // By account, how it logged in for sending when a mail was refused, or at the start. Mails wait until that changes:
-  // an account is also verified whenever it has received, which says nothing about sending.
-  std::map<int64_t, std::shared_ptr<const entity::SMTPServerConfig>> logins_;
-  std::set<int64_t> refused_;                     // accounts; until one of their mails is sent, or the login is another
+  // By account, the login with which a mail was refused, until one is sent or the login is another: an account is also
+  // verified whenever it has received, which says nothing about sending.
+  std::map<int64_t, std::shared_ptr<const entity::SMTPServerConfig>> refused_;
   std::set<entity::MailKey> told_of_lost_files_;  // drafts, in this run
   notify::AccountNotificationDelegate accounts_;
   notify::SendNotificationDelegate reports_;
+  WaitingMails waiting_mails_;
   platform::WeakBinder weak_;
 };
 
 // Sends a draft or a mail that has failed, and no other, with the date of now. One that somebody is writing on is shown
 // to him instead. `verify_code`: when the server has asked for one.
 void SendMailWithoutWindow(int64_t account, int64_t mail, const std::string& verify_code);
-// The user mends the servers of an account. Once they work, wherever he does so, the mails leave that had found none.
-void MendServers(int64_t account);
+void CancelSending(const entity::MailKey& mail);  // of one that failed: it leaves only when the user sends it again
+void MendServers(int64_t account);                // the user does that
 
 }  // namespace ui

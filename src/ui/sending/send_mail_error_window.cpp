@@ -118,6 +118,7 @@ void SendMailErrorWindow::ShowExplanation() {
     ShowVerifyCode();
   } else {
     info->SetText(text);
+    if (error_.leaves_later) ShowErrorDetail(GetStringById("STRID_SEND_MAIL_ERROR_LEAVES_LATER"));
   }
 }
 
@@ -199,6 +200,8 @@ void SendMailErrorWindow::Act(const std::string& button) {
     Resend();
   } else if (button == "rewrite") {
     EditMail({error_.account, error_.mail});
+  } else if (button == "cancel" && error_.leaves_later) {  // who only closes the window cancels nothing
+    CancelSending({error_.account, error_.mail});
   } else if (button == "server_config") {
     MendServers(error_.account);
   }

@@ -17,6 +17,7 @@ struct SendMailError {
   std::string details;  // not shown
   std::string text;     // the server's or the program's explanation
   int64_t account = 0, mail = 0;
+  bool leaves_later = false;  // by itself, unless the user cancels it
 };
 
 // Tells why a mail was not sent and offers what helps: to send it again, to edit it, to look at the server's settings,

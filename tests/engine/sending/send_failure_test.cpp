@@ -32,9 +32,11 @@ TEST(SendFailureTest, EachErrorHasItsReasonAndPage) {
       {shared::Error(kNet, 9, kMailDomain, "", "[\"a@b.c\",\"d@e.f\"]"), "原因：收件人地址不存在<a@b.c>,<d@e.f>", 2},
       {shared::Error(kNet, 9, kMailDomain, "", "a@local"), "原因：收件人地址不存在<a@local>", 2},
       {shared::Error(kNet, 8, kMailDomain), "原因：操作频繁导致发送失败", 6},
-      {shared::Error(kNet, 7, "XQPChannelErrorDomain"), "原因：服务器连接失败，请稍后重试", 4},
+      {shared::Error(kNet, 7, "XQPChannelErrorDomain"), "原因：服务器连接失败，请稍后重试", 4, entity::kServerMissing},
       {shared::Error(kNet, 404, kExchange), "原因：客户端请求失败", 11},
       {shared::Error(kNet, 401, kExchange), "原因：帐号或密码错误", 4, entity::kLoginRefused},
+      {shared::Error(kNet, 503, kExchange), "原因：连接数过多", 4, entity::kServerMissing},
+      {shared::Error(kNet, 500, kExchange), "原因：服务器连接失败，请稍后重试", 4},  // perhaps of this very mail
       {shared::Error(kNet, 302, kExchange), "原因：发送没有完成，请重试", 11},
       {shared::Error(kNet, 5, "Exchange Global Status"), "原因：服务器没有接受邮件", 11},  // not a wrong password
       {shared::Error(kNet, 122, "Exchange Global Status"),

@@ -493,23 +493,47 @@ TEST_F(OutgoingMailTest, AFailedMailWhoseDraftWasEditedIsNotSentByItself) {
   const auto failed = Write(storage, "old", draft);
   ASSERT_TRUE(SaveToOutbox(storage, failed, {.draft = draft}, &changes));
   ASSERT_TRUE(RecordSendFailure(storage, failed->meta->LocalId, "why", &changes, entity::kLoginRefused));
-  EXPECT_TRUE(FindFailedMails(storage, entity::kServerMissing).empty());
-  EXPECT_EQ(FindFailedMails(storage, entity::kLoginRefused).size(), 1u);
+  EXPECT_EQ(FindWaitingMails(storage).size(), 1u);
   EXPECT_EQ(FindEditedDraft(storage, failed->meta->LocalId), 0);
   const int64_t edited = save_draft("new", 1'000'000, draft);  // the clock was set back
-  EXPECT_TRUE(FindFailedMails(storage, entity::kLoginRefused).empty());
+  EXPECT_TRUE(FindWaitingMails(storage).empty());
   EXPECT_EQ(FindEditedDraft(storage, failed->meta->LocalId), edited);
 }
 
-TEST_F(OutgoingMailTest, WhatAnEarlierVersionCouldNotSendIsKnownByItsText) {
+TEST_F(OutgoingMailTest, OnlyWhatNobodyHasCancelledLeavesByItself) {
+  constexpr auto kOfEarlierVersion = static_cast<entity::SendFailureKind>(2);
+  AccountStorage* const storage = AddAccountWithFolders(entity::kActiveSync);
+  const struct {
+    entity::SendFailureKind kind;
+    bool waits, may_have_arrived;
+  } cases[] = {{entity::kServerMissing, true, false},
+               {entity::kLoginRefused, true, false},
+               {entity::kOtherFailure, false, false},
+               {kOfEarlierVersion, false, false},
+               {entity::kInDoubt, false, true}};
+  for (const auto& [kind, waits, may_have_arrived] : cases) {
+    MailChanges changes;
+    const auto mail = Write(storage, "mail");
+    ASSERT_TRUE(SaveToOutbox(storage, mail, {}, &changes));
+    const int64_t id = mail->meta->LocalId;
+    ASSERT_TRUE(RecordSendFailure(storage, id, "why", &changes, kind));
+    EXPECT_EQ(FindWaitingMails(storage).size(), waits) << kind;
+    EXPECT_TRUE(LeaveToUser(storage, id));
+    EXPECT_TRUE(FindWaitingMails(storage).empty()) << kind;
+    EXPECT_EQ(MayHaveArrived(storage, id), may_have_arrived) << kind;
+    std::string reason;
+    EXPECT_TRUE(storage->property_provider()->GetSendError(id, &reason));
+    EXPECT_EQ(reason, "why");
+  }
+}
+
+TEST_F(OutgoingMailTest, WhatAnEarlierVersionCouldNotSendWaitsForTheUser) {
   AccountStorage* storage = AddAccountWithFolders(entity::kActiveSync);
   const int64_t account = storage->account().id;
   const std::pair<const char*, entity::SendFailureKind> cases[] = {
-      {"原因：帐号或密码错误", entity::kLoginRefused},
-      {"原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置", entity::kLoginRefused},
+      {"原因：帐号或密码错误", entity::kOtherFailure},
+      {"原因：服务器连接失败，请稍后重试", entity::kOtherFailure},
       {"原因：服务器没有确认，邮件可能已经送达，请核实后再重新发送", entity::kInDoubt},
-      {"原因：服务器连接失败，请稍后重试", entity::kServerMissing},
-      {"原因：内存不足", entity::kOtherFailure},
   };
   MailChanges changes;
   std::vector<int64_t> ids;

@@ -20,6 +20,7 @@
 #include "ui/mail_write_window/mail_write_controller.h"
 #include "ui/main_window/main_window.h"
 #include "ui/msgbox/msg_box.h"
+#include "ui/network/network_status_manager.h"
 #include "ui/sending/main_window_sending.h"
 #include "ui/sending/send_mail_error_window.h"
 
@@ -202,7 +203,7 @@ TEST_F(SendMailTest, OnceTheServerTakesThePasswordAgainAllMailsLeave) {
   Send(SaveDraft("carl@example.com"));
   EXPECT_TRUE(test::RunUntil([&] { return Count(3) == 2 && ReadOutbox().empty(); }));
   EXPECT_EQ(sending_.mails().size(), 2u);
-  EXPECT_TRUE(cache::GetAccountConfig(account_)->Authentication) << "the mark is gone";
+  EXPECT_TRUE(test::RunUntil([&] { return cache::GetAccountConfig(account_)->Authentication; })) << "the mark is gone";
   EXPECT_FALSE(test::FindOpen<MsgBox>()) << "nobody has to answer any more";
 }
 
@@ -230,6 +231,35 @@ TEST_F(SendMailTest, WhatFoundNoServerLeavesOnceTheUserHasMendedThat) {
   test::Click(test::FindOpen<ServerSettingWindow>(), "btn_verify_and_save");
   EXPECT_TRUE(test::RunUntil([&] { return ReadOutbox().empty(); }));
   EXPECT_EQ(sending_.WaitForMails(3).size(), 3u);
+}
+
+TEST_F(SendMailTest, WithTheNetworkBackAllLeavesButWhatTheUserHasCancelled) {
+  const uint16_t port = cache::GetAccountConfig(account_)->SMTPServerConfig->port;
+  auto* const network = NetworkStatusManager::GetInstance();
+  const auto set_network = [&](platform::ConnectionType type) {
+    network->SetProbeForTests([type] { return type; });
+    network->GetConnectionState();
+  };
+  set_network(platform::ConnectionType::kNone);
+  SetServer(1, "secret");
+  for (const auto& [recipient, button] :
+       {std::pair("bert@example.com", "cancel"), {"carl@example.com", "closebtn"}, {"dora@example.com", ""}}) {
+    Send(SaveDraft(recipient));
+    SendMailErrorWindow* const window = WaitForReport();
+    ASSERT_TRUE(window);
+    test::SavePicture(window->GetHandle(), "send_error_waits");
+    if (*button) test::Click(window, button);
+  }
+  SetServer(port, "secret");
+  set_network(platform::ConnectionType::kEthernet);
+  EXPECT_TRUE(test::RunUntil([&] { return ReadOutbox().size() == 1 && Count(3) == 2; }));
+  EXPECT_EQ(sending_.mails().size(), 2u);
+  EXPECT_FALSE(test::FindOpen<SendMailErrorWindow>());
+
+  Send(SaveDraft("emil@example.com"));  // which looks for others, too
+  EXPECT_TRUE(test::RunUntil([&] { return Count(3) == 3; }));
+  ASSERT_EQ(ReadOutbox().size(), 1u);
+  EXPECT_EQ((*ReadOutbox()[0]->Tos.items().begin()).mail, "bert@example.com");
 }
 
 // An Exchange server gets the mails by the login that receives them.
