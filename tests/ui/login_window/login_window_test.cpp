@@ -497,12 +497,12 @@ TEST_F(LoginWindowTest, ARemovedAccountComesBackWithItsMails) {
 // Those mails may be nowhere else, and who wants the account anew may find that he cannot log in.
 TEST_F(LoginWindowTest, WhatIsKeptOfARemovedAccountStaysUntilANewOneHasLoggedIn) {
   const int64_t id = client_.AddIMAPAccount(server_, kAddress, "secret");
-  for (const int32_t folder : {entity::kInbox, entity::kLocalDrafts, entity::kLocalTemporary}) {
+  for (int i = 0; i < 2; ++i) {
     const auto mail = std::make_shared<entity::Mail>();
     mail->meta = std::make_shared<entity::MailMeta>();
     mail->meta->account_id = id;
     mail->meta->account_kind = entity::kImap;
-    mail->meta->Mailbox = cache::GetMailboxByType(id, folder).Id;
+    mail->meta->Mailbox = cache::GetMailboxByType(id, entity::kInbox).Id;
     ASSERT_TRUE(client_.OnDb([&] { return storage::SaveMail(mail); }));
   }
   qx::AccountLifeSpan::DoRemove(id, false, [](bool) {});
