@@ -91,6 +91,15 @@ Lines TakeLackingLines(const Lines& card, std::set<Key>* known) {
   return lines;
 }
 
+// Programs that know no parts of a name write all of it in the place of the first.
+bool IsWholeName(const Line& line) {
+  return line.item.name == "N" && !MakeComparable(line.item.value).contains('\0');
+}
+
+bool SaysLess(const Line& line, const Line& other) {
+  return SaysNothing(line) || (IsWholeName(line) && !IsWholeName(other) && !SaysNothing(other));
+}
+
 // A card that takes in the lines of others. It knows the last line of each name, however many it has.
 class MergedCard {
  public:
@@ -101,10 +110,13 @@ class MergedCard {
 
   void Add(Line line) {
     if (IsOneOf(kSingle, line.item.name)) return AddSingle(std::move(line));
+    if (SaysNothing(line)) return;
     const auto own = IsOneOf(kReadOnce, line.item.name) ? FindLast(line.item.name) : lines_.end();
-    if (own == lines_.end() || SaysNothing(*own)) {
+    if (own == lines_.end()) {
       Insert(FindLast("END"), std::move(line));
-    } else if (line.item.name == "NOTE" && !SaysNothing(line)) {
+    } else if (SaysNothing(*own)) {
+      *own = std::move(line);  // others read the first one
+    } else if (line.item.name == "NOTE") {
       own->text.append("\\n").append(line.item.value);
       own->item.value.append("\\n").append(line.item.value);
     } else {
@@ -127,9 +139,9 @@ class MergedCard {
     const Place own = FindLast(line.item.name);
     if (own == lines_.end()) {
       Insert(FindLast("END"), std::move(line));
-    } else if (SaysNothing(*own)) {
+    } else if (SaysLess(*own, line)) {
       *own = std::move(line);
-    } else if (!SaysNothing(line)) {
+    } else if (!SaysLess(line, *own)) {
       const auto& [group, name, params, value] = line.item;
       Insert(FindLast("END"), Line(std::string(kOther) + name + (params.empty() ? "" : ";") + params + ":" + value));
     }

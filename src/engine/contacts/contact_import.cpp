@@ -64,18 +64,6 @@ FilePtr ReadRecords(const std::string& path, std::vector<int> fields) {
   return file;
 }
 
-// Storing. It goes on without whoever has asked for it.
-
-struct Storing {
-  FilePtr file;
-  int64_t group = 0, book = kLocalBook;
-  size_t next = 0;
-  std::multimap<std::string, int64_t> known;  // contact ids of that book, by MakeKey
-  std::map<std::string, std::string> uids;    // of the file's contacts, and of those that were there already
-  StoredContacts stored;
-  std::function<void(int64_t imported, int64_t failed)> done;
-};
-
 // The same person twice has the same key: of name and addresses or, without any, of name and telephones.
 std::string MakeKey(const std::string& name, const std::set<std::string>& addresses,
                     const std::set<std::string>& telephones) {
@@ -91,66 +79,26 @@ std::string MakeKey(const entity::ContactDetail& contact) {
   return MakeKey(contact.fn.value, addresses, telephones);
 }
 
-void ReadKnownContacts(Storing* storing) {
-  const storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
-  std::vector<entity::ContactEx> contacts;
-  storage->contact_ex_provider()->GetContactsByType(entity::kPersonalContact, &contacts);
-  std::erase_if(contacts, [&](const entity::ContactEx& contact) { return contact.AccountId != storing->book; });
-  std::set<int64_t> cids;
-  for (const entity::ContactEx& contact : contacts) cids.insert(contact.CID);
-  std::vector<entity::ContactExData> values;
-  storage->contact_ex_data_provider()->GetByCids(cids, {entity::kPhoneValue, entity::kEmailValue}, &values);
-  std::map<int64_t, std::set<std::string>> addresses, telephones;
-  for (const auto& value : values) {
-    (value.MimeId == entity::kEmailValue ? addresses : telephones)[value.CID].insert(value.Data[0]);
-  }
-  for (const entity::ContactEx& contact : contacts) {
-    storing->known.emplace(MakeKey(contact.Name, addresses[contact.CID], telephones[contact.CID]), contact.CID);
-  }
-}
+// Storing. It goes on without whoever has asked for it.
 
-// Whether the stored contact is this one. With an address it gets what it lacks; else it must say all of it already.
-bool JoinContact(const entity::ContactDetail& contact, const std::string& text, int64_t cid) {
-  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
-  entity::VCard row;
-  if (!storage->vcard_provider()->GetVCard(cid, &row)) return false;
-  std::string joined = vcard::MergeCards(row.Raw, {text});
-  if (joined == vcard::MergeCards(row.Raw, {})) return true;
-  if (contact.emails.empty()) return false;
-  row.Raw = std::move(joined);
-  row.Status = entity::kCardToBeUploaded;
-  return storage->SaveContact(&row, true);
-}
-
-bool StoreContact(const entity::ContactDetail& contact, Storing* storing, StoredContacts* stored) {
-  entity::VCard row{.AccountId = storing->book,
-                    .Status = entity::kCardToBeUploaded,
-                    .Type = entity::kPersonalContact,
-                    .Href = contact.uid.value + ".vcf"};
-  vcard::WriteVCard(contact, &row.Raw);
-  const auto [begin, end] = storing->known.equal_range(MakeKey(contact));
-  for (auto known = begin; known != end; ++known) {
-    if (!JoinContact(contact, row.Raw, known->second)) continue;
-    if (!ReadStoredContact(known->second, stored)) return false;
-    storing->uids[contact.uid.value] = stored->contacts.back()->contact.Uid;
-    return true;
-  }
-  if (!storage::ContactsStorage::GetInstance()->SaveContact(&row, true) || !ReadStoredContact(row.CID, stored)) {
-    return false;
-  }
-  storing->known.emplace(MakeKey(contact), row.CID);
-  return true;
-}
+struct Storing {
+  FilePtr file;
+  int64_t group = 0, book = kLocalBook;
+  size_t next = 0;
+  std::optional<BookWriter> writer;
+  StoredContacts stored;
+  std::function<void(int64_t imported, int64_t failed)> done;
+};
 
 void StoreSome(Storing* storing) {
   constexpr size_t kAtOnce = 200;  // nobody else's work waits for long
-  if (storing->next == 0) ReadKnownContacts(storing);
+  if (storing->next == 0) storing->writer.emplace(storing->book, entity::kCardToBeUploaded);
   const std::vector<entity::ContactDetail>& contacts = storing->file->contacts;
   const size_t end = std::min(storing->next + kAtOnce, contacts.size());
   StoredContacts some;
   int64_t failed = 0;
   const bool committed = storage::ContactsStorage::GetInstance()->ExecuteInTransaction([&] {
-    for (size_t i = storing->next; i < end; ++i) failed += !StoreContact(contacts[i], storing, &some);
+    for (size_t i = storing->next; i < end; ++i) failed += !storing->writer->Add(contacts[i], &some);
     return true;
   });
   storing->file->failed += committed ? failed : static_cast<int64_t>(end - storing->next);
@@ -187,10 +135,7 @@ void StoreGroups(Storing* storing) {
   for (const ContactInfoPtr& contact : storing->stored.contacts) imported.insert(contact->contact.Uid);
   for (auto& [name, in_file] : storing->file->groups) {
     std::set<std::string> members;
-    for (const std::string& uid : in_file) {
-      const auto known_uid = storing->uids.find(uid);
-      members.insert(known_uid == storing->uids.end() ? uid : known_uid->second);
-    }
+    for (const std::string& uid : in_file) members.insert(storing->writer->FindUid(uid));
     std::erase_if(members, [&](const std::string& uid) { return !imported.contains(uid); });
     const auto group = known.find(name);
     if (members.empty() || (group != known.end() && group->second == storing->group)) continue;  // it has them all
@@ -221,6 +166,64 @@ void Store(const std::shared_ptr<Storing>& storing) {
 }
 
 }  // namespace
+
+BookWriter::BookWriter(int64_t book, entity::CardStatus status) : book_(book), status_(status) {
+  const storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  std::vector<entity::ContactEx> contacts;
+  storage->contact_ex_provider()->GetContactsByType(entity::kPersonalContact, &contacts);
+  std::erase_if(contacts, [&](const entity::ContactEx& contact) { return contact.AccountId != book; });
+  std::set<int64_t> cids;
+  for (const entity::ContactEx& contact : contacts) cids.insert(contact.CID);
+  std::vector<entity::ContactExData> values;
+  storage->contact_ex_data_provider()->GetByCids(cids, {entity::kPhoneValue, entity::kEmailValue}, &values);
+  std::map<int64_t, std::set<std::string>> addresses, telephones;
+  for (const auto& value : values) {
+    (value.MimeId == entity::kEmailValue ? addresses : telephones)[value.CID].insert(value.Data[0]);
+  }
+  for (const entity::ContactEx& contact : contacts) {
+    known_.emplace(MakeKey(contact.Name, addresses[contact.CID], telephones[contact.CID]), contact.CID);
+  }
+}
+
+bool BookWriter::Has(const entity::ContactDetail& contact) const {
+  return known_.contains(MakeKey(contact));
+}
+
+std::string BookWriter::FindUid(const std::string& uid) const {
+  const auto known = uids_.find(uid);
+  return known == uids_.end() ? uid : known->second;
+}
+
+// Whether the stored contact is this one. With an address it gets what it lacks; else it must say all of it already.
+bool BookWriter::Join(const entity::ContactDetail& contact, const std::string& text, int64_t cid) const {
+  storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
+  entity::VCard row;
+  if (!storage->vcard_provider()->GetVCard(cid, &row)) return false;
+  std::string joined = vcard::MergeCards(row.Raw, {text});
+  if (joined == vcard::MergeCards(row.Raw, {})) return true;
+  if (contact.emails.empty()) return false;
+  row.Raw = std::move(joined);
+  if (status_ == entity::kCardToBeUploaded) row.Status = status_;
+  return storage->SaveContact(&row, true);
+}
+
+bool BookWriter::Add(const entity::ContactDetail& contact, StoredContacts* stored) {
+  entity::VCard row{
+      .AccountId = book_, .Status = status_, .Type = entity::kPersonalContact, .Href = contact.uid.value + ".vcf"};
+  vcard::WriteVCard(contact, &row.Raw);
+  const auto [begin, end] = known_.equal_range(MakeKey(contact));
+  for (auto known = begin; known != end; ++known) {
+    if (!Join(contact, row.Raw, known->second)) continue;
+    if (!ReadStoredContact(known->second, stored)) return false;
+    uids_[contact.uid.value] = stored->contacts.back()->contact.Uid;
+    return true;
+  }
+  if (!storage::ContactsStorage::GetInstance()->SaveContact(&row, true) || !ReadStoredContact(row.CID, stored)) {
+    return false;
+  }
+  known_.emplace(MakeKey(contact), row.CID);
+  return true;
+}
 
 ContactImport::ContactImport(DoneCallback done, GroupCallback ask_group, int64_t book)
     : done_(std::move(done)), ask_group_(std::move(ask_group)), book_(book) {}

@@ -2,15 +2,35 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "engine/contacts/contact_files.h"
+#include "engine/contacts/sync_contact.h"
 #include "platform/base/weak.h"
 #include "shared/error.h"
 
 namespace qx {
+
+// Puts people into an address book, each once. Who is there already, by name and addresses, stays and gets what he
+// lacks; without an address only who says all of it already is the same one. QX_DB, within a transaction.
+class BookWriter {
+ public:
+  BookWriter(int64_t book, entity::CardStatus status);  // status: of what is new
+  bool Has(const entity::ContactDetail& contact) const;
+  bool Add(const entity::ContactDetail& contact, StoredContacts* stored);
+  std::string FindUid(const std::string& uid) const;  // the one that a contact has there, which was added with this
+
+ private:
+  bool Join(const entity::ContactDetail& contact, const std::string& text, int64_t cid) const;
+
+  const int64_t book_;
+  const entity::CardStatus status_;
+  std::multimap<std::string, int64_t> known_;  // contact ids
+  std::map<std::string, std::string> uids_;    // of those that were there already
+};
 
 // Brings the contacts of a file into an address book, and into a group if the user likes. Those that are there already
 // stay one: a file may come a second time. It asks

@@ -55,8 +55,9 @@ std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector
     if (!card.detail || card.row.Type != entity::kPersonalContact) continue;
     if (cards.empty() || card.row.AccountId == cards.front().row.AccountId) cards.push_back(std::move(card));
   }
-  // Other clients merge the same cards. If each kept another one, both would be deleted.
-  std::ranges::stable_sort(cards, {}, [](const Card& card) { return card.row.Href; });
+  // Other clients merge the same cards. If each kept another one, both would be deleted. They do not know one that was
+  // never on the server.
+  std::ranges::stable_sort(cards, {}, [](const Card& card) { return std::pair(card.row.Etag.empty(), card.row.Href); });
   std::vector<Card> person;
   for (Card& card : cards) {
     const auto is_other = [&](const Card& one) { return vcard::AreOfTwo(one.row.Raw, card.row.Raw); };
@@ -113,7 +114,9 @@ bool MergeContacts(ContactsStorage* storage, const DuplicateContacts& person, co
   }
   const auto info = std::make_shared<qx::ContactInfo>();
   merged->contacts.push_back(info);
-  return SaveCard(storage, vcard::MergeCards(kept.row.Raw, texts), &kept) &&
+  std::string text = vcard::MergeCards(kept.row.Raw, texts);
+  const bool lacks_nothing = text == vcard::MergeCards(kept.row.Raw, {});
+  return (lacks_nothing || SaveCard(storage, std::move(text), &kept)) &&
          storage->DeleteContacts(merged->removed, false) &&
          storage->contact_ex_provider()->GetByCid(kept.row.CID, &info->contact) &&
          storage->contact_ex_provider()->GetEmailsByCid(kept.row.CID, &info->emails) &&

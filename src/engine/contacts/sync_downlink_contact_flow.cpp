@@ -223,14 +223,15 @@ void SyncDownlinkContactFlow::DoSaveCtag() {
   context_->SaveConfig(Then([this] { DoMerge(); }));
 }
 
+// An upload that came between would show others both, and half of what is merged.
 void SyncDownlinkContactFlow::DoMerge() {
-  if (changed_any_ && !context_->param->enterprise) {
-    LOG(INFO) << "Contact downlink merge.";
-    storage::ContactMerger::MergeContacts([](const Ids& removed, const Ids& merged, const Ids& groups) {
-      LOG(INFO) << "Contact downlink did merge " << removed.size() << " " << merged.size() << " " << groups.size();
-    });
-  }
-  Finish(nullptr);
+  if (!changed_any_ || context_->param->enterprise) return Finish(nullptr);
+  LOG(INFO) << "Contact downlink merge.";
+  const auto done = [this](const Ids& removed, const Ids& merged, const Ids& groups) {
+    LOG(INFO) << "Contact downlink did merge " << removed.size() << " " << merged.size() << " " << groups.size();
+    Finish(nullptr);
+  };
+  storage::ContactMerger::MergeContacts(weak_.Bind(done));
 }
 
 void SyncDownlinkContactFlow::Finish(const shared::ErrorPtr& error) {

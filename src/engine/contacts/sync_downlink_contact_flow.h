@@ -45,7 +45,7 @@ class SyncDownlinkContactFlow {
   void DoReadd();
   void DoKeep();  // what the server has lost
   void DoSaveCtag();
-  void DoMerge();  // duplicates, for which nobody waits
+  void DoMerge();  // duplicates
   void Finish(const shared::ErrorPtr& error);
 
   void Run(ContactSyncRequests::Request request);

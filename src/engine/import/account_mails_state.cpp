@@ -33,7 +33,7 @@ void FinishMails(const ContextPtr& context, platform::WeakBinder* binder) {
     context->ContinueWith(MakeAccountState());
   };
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [context, record] { return context->StoreNewLosses() && StoreAccountRecord(record); },
+      shared::QX_DB, [context, record] { return context->StoreNews() && StoreAccountRecord(record); },
       binder->Bind(reply));
   if (!posted) reply(false);
 }

@@ -104,7 +104,7 @@ class AccountFinishState final : public AccountStateBase {
     shared::PostTaskForResult(
         shared::QX_DB,
         [context = context_, record = account] {
-          return context->StoreNewLosses() && NoteDigest(record) && StoreAccountRecord(record);
+          return context->StoreNews() && NoteDigest(record) && StoreAccountRecord(record);
         },
         binder_.Bind([this](bool stored) { DidStore(stored); }));
     shared::PostTaskToMain([email = account.email] { qx::UpdateStatistics::GetInstance()->MigrationSucceeded(email); });

@@ -1,7 +1,8 @@
 #include "engine/import/contacts_migrate_helper.h"
 
 #include "engine/contacts/address_books.h"
-#include "engine/contacts/sync_contact.h"
+#include "engine/contacts/contact_import.h"
+#include "engine/contacts/sync_contact_flow.h"
 #include "engine/import/folder_import.h"
 #include "engine/import/migration_states.h"
 #include "engine/import/old_address_book.h"
@@ -21,14 +22,9 @@ namespace {
 
 using storage::ContactsStorage;
 
-bool SaveCard(const entity::ContactDetail& card, entity::ContactKind kind, int64_t book, qx::StoredContacts* stored) {
+entity::CardStatus GetNewStatus() {
   const bool sync = !platform::CommandLine::ForProcess().Has("no-sync-migration-contacts");
-  entity::VCard row{.AccountId = book,
-                    .Status = sync ? entity::kCardToBeUploaded : entity::kCardInStep,
-                    .Type = kind,
-                    .Href = card.uid.value + ".vcf"};
-  vcard::WriteVCard(card, &row.Raw);
-  return ContactsStorage::GetInstance()->SaveContact(&row, false) && qx::ReadStoredContact(row.CID, stored);
+  return sync ? entity::kCardToBeUploaded : entity::kCardInStep;
 }
 
 entity::ContactDetail MakeGroupCard(const OldAddressBook::Group& group, std::set<std::string>* names) {
@@ -43,7 +39,16 @@ entity::ContactDetail MakeGroupCard(const OldAddressBook::Group& group, std::set
   return card;
 }
 
-// All of them or, after a failure, none. Those of an interrupted import are there already and stay one.
+bool SaveGroup(const entity::ContactDetail& card, qx::StoredContacts* stored) {
+  entity::VCard row{.AccountId = qx::kLocalBook,
+                    .Status = GetNewStatus(),
+                    .Type = entity::kContactGroup,
+                    .Href = card.uid.value + ".vcf"};
+  vcard::WriteVCard(card, &row.Raw);
+  return ContactsStorage::GetInstance()->SaveContact(&row, false) && qx::ReadStoredContact(row.CID, stored);
+}
+
+// All of them or, after a failure, none. Who is there already stays one, and what was brought once does not come again.
 bool SaveBook(const MigrationContext& context, const OldAddressBook& old_book, int64_t book,
               qx::StoredContacts* stored) {
   storage::ContactExProvider* const contacts = ContactsStorage::GetInstance()->contact_ex_provider();
@@ -54,20 +59,22 @@ bool SaveBook(const MigrationContext& context, const OldAddressBook& old_book, i
   }
   std::set<std::string> known, names;
   for (auto& [cid, uid] : pairs) known.insert(std::move(uid));
-  // Who has none of them left wants them anew.
-  const auto is_known = [&](const entity::ContactDetail& contact) { return known.contains(contact.uid.value); };
-  const bool is_kept = std::ranges::any_of(old_book.contacts, is_known);
-  const auto is_wanted = [&](const std::string& uid) {
-    return !known.contains(uid) && !(is_kept && context.HasBrought(uid));
-  };
   for (entity::ContactEx& group : groups) names.insert(std::move(group.Name));
   return ContactsStorage::GetInstance()->ExecuteInTransaction([&] {
+    qx::BookWriter writer(book, GetNewStatus());
+    // Who has none of them left wants them anew.
+    const bool is_kept = std::ranges::any_of(old_book.contacts, [&](const entity::ContactDetail& contact) {
+      return known.contains(contact.uid.value) || writer.Has(contact);
+    });
+    const auto is_wanted = [&](const std::string& uid) {
+      return !known.contains(uid) && !(is_kept && context.HasBrought(uid));
+    };
     for (const entity::ContactDetail& contact : old_book.contacts) {
-      if (is_wanted(contact.uid.value) && !SaveCard(contact, entity::kPersonalContact, book, stored)) return false;
+      if (is_wanted(contact.uid.value) && !writer.Add(contact, stored)) return false;
     }
-    for (const OldAddressBook::Group& group : old_book.groups) {
-      if (!is_wanted(group.uid)) continue;
-      if (!SaveCard(MakeGroupCard(group, &names), entity::kContactGroup, qx::kLocalBook, stored)) return false;
+    for (OldAddressBook::Group group : old_book.groups) {
+      for (std::string& member : group.members) member = writer.FindUid(member);
+      if (is_wanted(group.uid) && !SaveGroup(MakeGroupCard(group, &names), stored)) return false;
     }
     return true;
   });
@@ -81,6 +88,7 @@ int64_t FindFirstAccount() {
 void ShowStoredContacts(const qx::StoredContacts& stored) {
   if (!stored.contacts.empty()) qx::ContactFactory::UpdateContactViews({}, stored.contacts);
   if (!stored.groups.empty()) qx::ContactFactory::UpdateGroups({}, stored.groups);
+  qx::SyncContactService::SyncLater(stored);
 }
 
 }  // namespace
@@ -113,24 +121,30 @@ void ContactsMigrateHelper::DidFindAccount(int64_t account) {
     context_->AddLoss({.kind = Loss::kContact, .email = record && !common_ ? record->email : "", .name = contact});
   }
   if (account == 0) return done_(true);
-  shared::PostTaskForResult(
-      shared::QX_MAIN, [account] { return qx::GetBookForNewContact(account); },
-      binder_.Bind([this, account](int64_t book) { DidChooseBook(account, book); }));
+  // Another device may have brought the same people there. Where its server cannot be asked, they are joined when it
+  // can.
+  const auto here = platform::TaskRunner::Current();
+  const auto reply = binder_.Bind([this, account](int64_t book) { DidListBook(account, book); });
+  shared::PostTaskToMain([account, here, reply] {
+    const int64_t book = qx::GetBookForNewContact(account);
+    qx::SyncContactService::SyncAccount(book, [here, reply, book](const shared::ErrorPtr&) {
+      here->Post([reply = reply, book]() mutable { reply(book); });
+    });
+  });
 }
 
 // The cards lie in a database of their own, so they are stored before it is noted that they are: an import that ends in
 // between finds them.
-void ContactsMigrateHelper::DidChooseBook(int64_t account, int64_t book) {
+void ContactsMigrateHelper::DidListBook(int64_t account, int64_t book) {
   LOG(INFO) << "SaveContact: Contact scan end, Save contact start.";
   const auto save = [context = context_, old_book = old_book_, common = common_, account, book] {
     if (!storage::GetAccountStorage(account)) return true;  // removed by the user meanwhile
     qx::StoredContacts stored;
     if (!SaveBook(*context, *old_book, book, &stored)) return false;
     shared::PostTaskToMain([stored] { ShowStoredContacts(stored); });
-    if (!common) return context->StoreNewLosses() && StoreAccountRecord(*context->GetAccount());
     for (const entity::ContactDetail& contact : old_book->contacts) context->SetBrought(contact.uid.value);
     for (const OldAddressBook::Group& group : old_book->groups) context->SetBrought(group.uid);
-    return StoreContext(context->Save());
+    return common ? StoreContext(context->Save()) : context->StoreNews() && StoreAccountRecord(*context->GetAccount());
   };
   shared::PostTaskForResult(shared::QX_DB, save, binder_.Bind([this](bool stored) { done_(stored); }));
 }

@@ -299,7 +299,7 @@ void FolderImport::StoreBatch(const AccountRecord& record, MailBatch batch) {
       shared::QX_DB,
       [context = context_, before = *context_->GetAccount(), record, target = source.target, sift = sift_,
        batch = std::move(batch)]() mutable {
-        return context->StoreNewLosses() ? SaveBatch(before, record, target, sift, &batch) : Saved();
+        return context->StoreNews() ? SaveBatch(before, record, target, sift, &batch) : Saved();
       },
       binder_.Bind([=, this](const Saved& saved) { DidSaveBatch(record, count, mails, saved); }));
   if (!posted) return context_->FailToStore("The databases are closed.");

@@ -50,7 +50,7 @@ void MigrationContext::AddLoss(Loss loss) {
   if (losses_.contains(loss)) return;
   if (losses_.size() < kMostLosses) losses_.insert(std::move(loss));
   ++loss_count_;
-  has_new_losses_ = true;
+  has_news_ = true;
 }
 
 void MigrationContext::ForgetLosses() {
@@ -63,11 +63,11 @@ void MigrationContext::AddFailedAccount(const std::string& name, AccountFault fa
   outcomes.push_back({.email = name, .fault = fault});
 }
 
-bool MigrationContext::StoreNewLosses() {
-  if (!has_new_losses_) return true;
+bool MigrationContext::StoreNews() {
+  if (!has_news_) return true;
   const int32_t type = is_late ? MigrationState::kFinish : MigrationState::kPrepareCheck;
-  has_new_losses_ = !StoreContext(Write(type));
-  return !has_new_losses_;
+  has_news_ = !StoreContext(Write(type));
+  return !has_news_;
 }
 
 template <class F, class... Args>
@@ -145,7 +145,7 @@ bool MigrationContext::Load(const std::string& text) {
   brought_ = {brought.begin(), brought.end()};
   waiting_folders_ = {folders.begin(), folders.end()};
   losses_.clear();
-  has_new_losses_ = false;
+  has_news_ = false;
   for (const shared::Json& item : losses ? losses->items() : shared::Json::Array()) {
     losses_.insert({static_cast<Loss::Kind>(item.Get("kind", int32_t{Loss::kMail})), item.Get("email", std::string()),
                     item.Get("folder", std::string()), item.Get("name", std::string()), item.Get("time", int64_t{0}),

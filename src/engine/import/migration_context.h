@@ -154,11 +154,11 @@ class MigrationContext {
   void AddLoss(Loss loss);
   void AddFailedAccount(const std::string& name, AccountFault fault);  // also to `outcomes`
   void ForgetLosses();
-  // While accounts are at work, before what says that they are past them. QX_DB.
-  bool StoreNewLosses();
-  // Events and common contacts that have come, by their uids. Which of them is missing by now, the user has deleted.
+  // Losses, and what has come: while accounts are at work, before what says that they are past it. QX_DB.
+  bool StoreNews();
+  // Events and contacts that have come, by their uids. Which of them is missing by now, the user has deleted.
   bool HasBrought(const std::string& uid) const { return brought_.contains(GetKey(uid)); }
-  void SetBrought(const std::string& uid) { brought_.insert(GetKey(uid)); }
+  void SetBrought(const std::string& uid) { has_news_ |= brought_.insert(GetKey(uid)).second; }
 
   // Post to the UI thread.
   void AccountConfigMigrateFinished();  // with `outcomes`
@@ -202,7 +202,7 @@ class MigrationContext {
   std::set<Loss> losses_;
   size_t loss_count_ = 0;
   std::set<std::string> waiting_folders_, brought_;
-  bool has_new_losses_ = false;
+  bool has_news_ = false;
 };
 using ContextPtr = std::shared_ptr<MigrationContext>;
 

@@ -202,6 +202,20 @@ TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {
   EXPECT_EQ(CountRequests("REPORT"), reports);  // nothing to fetch
 }
 
+TEST_F(ContactSyncTest, WhoIsInABookThatWasNeverListedDoesNotGetThereTwice) {
+  PutThere("phone", "FN:Tom Baker\r\nN:Baker;Tom;;;\r\nORG:Inn;Bar\r\nEMAIL:tom@x\r\nBDAY:1980-01-02");
+  PutThere("whole", "FN:Ann\r\nN:Li;Ann;;;\r\nORG:Inn\r\nEMAIL:ann@x");
+  SetServer(server_.address(), Path());
+  SaveHere(0, "a-new", "FN:Tom Baker\r\nN:Tom Baker;;;;\r\nORG:;\r\nEMAIL:tom@x\r\nTEL:1");
+  SaveHere(0, "b-new", "FN:Ann\r\nN:Ann;;;;\r\nORG:;\r\nEMAIL:ann@x");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(Contacts(), "phone=Tom Baker whole=Ann ");
+  EXPECT_EQ(CountRequests("PUT"), 3u);  // two are those of the test
+  EXPECT_THAT(vcard::SplitLines(server_.Get(Path("phone.vcf"))),
+              testing::IsSupersetOf({"N:Baker;Tom;;;", "ORG:Inn;Bar", "BDAY:1980-01-02", "TEL:1"}));
+  EXPECT_THAT(server_.Get(Path("phone.vcf")), Not(HasSubstr("ORG:;")));
+}
+
 // Judged by the reader on which the server stands.
 TEST_F(ContactSyncTest, AnotherReaderFindsInOurCardsWhatTheUserWrote) {
   PutThere("urn:uuid:4fbe", "FN:Ada\r\nN:Byron;Ada;Augusta,King;;\r\nORG:Frame\\, Light;Print\\; Web");
