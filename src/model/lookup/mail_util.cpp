@@ -12,49 +12,10 @@
 #include "model/notify/notification_center.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
-#include "shared/text.h"
-#include "shared/visible_text.h"
+#include "shared/mail_subject.h"
 
 namespace qx {
 namespace {
-
-// What mail programs put before the subject of an answer, a forwarded mail and their automatic mails.
-constexpr std::string_view kPrefixes[] = {"回复",
-                                          "回覆",
-                                          "回復",
-                                          "答复",
-                                          "答復",
-                                          "Re",
-                                          "转发",
-                                          "轉發",
-                                          "Fw",
-                                          "Fwd",
-                                          "Accepted",
-                                          "接受",
-                                          "Declined",
-                                          "谢绝",
-                                          "Tentatively accepted",
-                                          "暂时接受",
-                                          "Meeting cancelled",
-                                          "会议取消",
-                                          "Meeting updated",
-                                          "会议更新",
-                                          "已读回执",
-                                          "Read Receipt"};
-
-bool RemovePrefix(std::string_view* subject) {
-  for (const std::string_view colon : {":", "："}) {
-    const size_t end = subject->find(colon);
-    if (end == subject->npos) continue;
-    const std::string_view prefix = shared::TrimAscii(subject->substr(0, end));
-    if (std::ranges::none_of(kPrefixes, [&](auto known) { return platform::EqualsIgnoringCase(known, prefix); })) {
-      continue;
-    }
-    *subject = shared::TrimAscii(subject->substr(end + colon.size()));
-    return true;
-  }
-  return false;
-}
 
 // The account wrote it to itself alone.
 bool IsOwnNote(const std::string& address, const entity::MailMeta& mail) {
@@ -71,11 +32,7 @@ std::string MailUtil::GetConversationId(const entity::MailMeta& mail) {
 }
 
 std::string MailUtil::GetConversationSubject(const entity::MailMeta& mail) {
-  const std::string visible = shared::KeepVisibleLine(mail.Subject);
-  std::string_view subject = visible;
-  while (RemovePrefix(&subject)) {
-  }
-  return std::string(subject);
+  return shared::StripSubject(mail.Subject);
 }
 
 void MailUtil::SplitConversationMails(int64_t account, const entity::MailMetas& shown, const entity::MailMetas& added,

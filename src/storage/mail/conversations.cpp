@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <optional>
 #include <ranges>
 #include <utility>
 #include <vector>
 
+#include "shared/mail_subject.h"
 #include "storage/mail/mail_tables.h"
 
 namespace storage {
@@ -17,20 +19,17 @@ constexpr size_t kMostReferences = 20;  // of which one looks for the mail
 }  // namespace
 
 bool Conversations::Join(entity::MailMeta* mail) {
-  std::set<std::string> keys{mail->Topicid};
+  std::set<std::string> keys{mail->Topicid, mail->MessageId};  // answers that came before it know it by the second
   std::string answered;
   if (!ReadKeyOfAnswered(*mail, &answered) || !ReadKeysOfAnswers(*mail, &keys)) return false;
+  if (!answered.empty()) mail->Topicid = answered;
+  const std::string& own = mail->Topicid.empty() ? mail->MessageId : mail->Topicid;
   keys.erase("");
-  if (!answered.empty()) {
-    mail->Topicid = answered;
-  } else if (mail->Topicid.empty() && !keys.empty()) {
-    mail->Topicid = *keys.begin();
-  }
-  if (mail->Topicid.empty()) return true;
-  keys.insert(mail->MessageId);  // by which answers know it that came before it
-  keys.erase("");
-  keys.erase(mail->Topicid);
-  return std::ranges::all_of(keys, [&](const std::string& key) { return Rename(key, mail->Topicid); });
+  keys.erase(own);
+  return std::ranges::all_of(keys, [&](const std::string& key) {
+    bool joins = false;
+    return MayJoin(key, own, mail->LocalId, shared::GetTopic(mail->Subject), &joins) && (!joins || Rename(key, own));
+  });
 }
 
 // Nothing changes when it is not here.
@@ -54,10 +53,41 @@ bool Conversations::ReadKeyOfAnswered(const entity::MailMeta& mail, std::string*
 bool Conversations::ReadKeysOfAnswers(const entity::MailMeta& mail, std::set<std::string>* keys) {
   if (mail.MessageId.empty()) return true;
   // The first condition lets the index serve.
-  const StatementUse statement = answers_.Use(
-      [this] { return table_->PrepareSelect({"Topicid"}, "WHERE InReplyTos<>'' AND InReplyTos=? AND Topicid<>''"); });
+  const StatementUse statement = answers_.Use([this] {
+    return table_->PrepareSelect({"Topicid", "Subject"}, "WHERE InReplyTos<>'' AND InReplyTos=? AND Topicid<>''");
+  });
+  const std::string topic = shared::GetTopic(mail.Subject);
   return statement && statement->BindText(0, entity::TextList({mail.MessageId}).stored()) &&
-         ReadRows(statement.get(), [&](const Statement& row) { keys->emplace(row.GetText(0)); });
+         ReadRows(statement.get(), [&](const Statement& row) {
+           if (shared::GetTopic(row.GetText(1)) == topic) keys->emplace(row.GetText(0));
+         });
+}
+
+bool Conversations::MayJoin(const std::string& from, const std::string& to, int64_t mail, const std::string& topic,
+                            bool* joins) {
+  std::optional<std::string> there, here;
+  if (!ReadTopic(from, mail, &there) || !ReadTopic(to, mail, &here)) return false;
+  *joins = there == topic && here.value_or(topic) == topic;
+  return true;
+}
+
+bool Conversations::ReadTopic(const std::string& key, int64_t mail, std::optional<std::string>* topic) {
+  const StatementUse first = first_subject_.Use([this] {
+    return table_->PrepareSelect({"Subject"}, "WHERE MessageId=? AND LocalId<>? AND IFNULL(Topicid,'')='' LIMIT 1");
+  });
+  const StatementUse oldest = subject_.Use([this] {
+    return table_->PrepareSelect({"Subject"},
+                                 "WHERE Topicid<>'' AND Topicid=? AND LocalId<>? ORDER BY +ReceivedDate LIMIT 1");
+  });
+  for (Statement* const statement : {first.get(), oldest.get()}) {
+    std::string subject;
+    if (!statement || !BindValues(statement, 0, key, mail)) return false;
+    const bool found = ReadFirstValue(statement, &subject);
+    if (!found && !statement->ok()) return false;
+    if (found) *topic = shared::GetTopic(subject);
+    if (found) return true;
+  }
+  return true;
 }
 
 bool Conversations::Rename(const std::string& from, const std::string& to) {
@@ -69,15 +99,24 @@ bool Conversations::Rename(const std::string& from, const std::string& to) {
 }
 
 bool Conversations::JoinStored() {
-  std::vector<std::pair<std::string, std::string>> pairs;
+  struct Answer {
+    int64_t mail = 0;
+    std::string topic, key, answered;
+  };
+  std::vector<Answer> answers;
   const StatementPtr statement = table_->PrepareStatement(
-      "SELECT DISTINCT IFNULL(NULLIF(a.Topicid,''),a.MessageId),IFNULL(NULLIF(b.Topicid,''),b.MessageId) "
-      "FROM MailMeta a CROSS JOIN MailMeta b "
+      "SELECT a.LocalId,a.Subject,b.Subject,IFNULL(NULLIF(a.Topicid,''),a.MessageId) k,"
+      "IFNULL(NULLIF(b.Topicid,''),b.MessageId) l FROM MailMeta a CROSS JOIN MailMeta b "
       "ON b.MessageId=CASE WHEN json_valid(a.InReplyTos) THEN json_extract(a.InReplyTos,'$[0]') END "
-      "WHERE a.InReplyTos<>'' AND b.MessageId<>''");
-  if (!ReadRows(statement.get(), [&](const Statement& row) { pairs.emplace_back(row.GetText(0), row.GetText(1)); })) {
-    return false;
-  }
+      "WHERE a.InReplyTos<>'' AND b.MessageId<>'' AND k<>l");
+  const bool read = ReadRows(statement.get(), [&](const Statement& row) {
+    Answer answer{.topic = shared::GetTopic(row.GetText(1))};
+    ReadColumn(row, 0, &answer.mail);
+    ReadColumn(row, 3, &answer.key);
+    ReadColumn(row, 4, &answer.answered);
+    if (shared::GetTopic(row.GetText(2)) == answer.topic) answers.push_back(std::move(answer));
+  });
+  if (!read) return false;
   std::map<std::string, std::string> keys;  // by those in whose place they stand
   std::vector<std::string> replaced;
   const auto find = [&](const std::string& name) {
@@ -86,9 +125,12 @@ bool Conversations::JoinStored() {
     if (key != name) keys[name] = key;
     return key;
   };
-  for (const auto& [answer, answered] : pairs) {
-    const std::string from = find(answer), to = find(answered);
+  for (const auto& [mail, topic, key, answered] : answers) {
+    const std::string from = find(key), to = find(answered);
     if (from == to || from.empty()) continue;
+    std::optional<std::string> others;
+    if (!ReadTopic(key, mail, &others)) return false;
+    if (others.value_or(topic) != topic) continue;
     keys[from] = to;
     replaced.push_back(from);
   }

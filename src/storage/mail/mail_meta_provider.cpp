@@ -240,10 +240,13 @@ bool MailMetaProvider::GetConversationMailIds(const std::set<std::string>& keys,
            });
   };
   for (const std::string& key : keys) {
+    const size_t begin = found.size();
     if (!key.empty() && (!read(by_topic.get(), key) || !read(by_message_id.get(), key))) return false;
+    if (found.size() - begin <= kMost) continue;
+    std::ranges::nth_element(found.begin() + begin, found.begin() + begin + kMost, found.end(), std::greater());
+    found.resize(begin + kMost);
   }
   std::ranges::sort(found, std::greater());
-  if (found.size() > kMost) found.resize(kMost);
   for (const auto& [date, id] : found) mail_ids->push_back(id);
   return true;
 }

@@ -65,7 +65,7 @@ class MailMetaProvider {
   // The newest mails that make up `count` conversations; pages as above.
   bool GetConversationRows(const std::string& mailbox, int64_t before, int count, int filter,
                            std::vector<ConversationRow>* rows);
-  // The live mails of these conversations, the newest 1000; mailboxes empty: anywhere.
+  // The live mails of these conversations, of each the newest 1000; mailboxes empty: anywhere.
   bool GetConversationMailIds(const std::set<std::string>& keys, const std::set<std::string>& mailboxes,
                               std::vector<int64_t>* mail_ids);
   // All live mails of a mailbox, but only what a list gathers them by: LocalId, Subject, Froms, IsPromotion.

@@ -293,6 +293,58 @@ TEST_F(MailMetaProviderTest, AnswersAreInTheConversationOfWhatTheyAnswer) {
   }
 }
 
+// Whoever got an answer from the user knows the ids of both.
+TEST_F(MailMetaProviderTest, OnlyAMailWithTheSubjectOfBothJoinsTwoConversations) {
+  const struct {
+    const char *subject, *first, *second;
+    bool joins;
+  } cases[] = {{"Re: Dinner", "Dinner", "Re: Dinner", true},
+               {"答复: [friends] dinner", "Dinner", "AW: Re[2]: Dinner", true},
+               {"回复：（无主题）", "", "Re:", true},
+               {"Buy now", "Dinner", "Lisbon", false},
+               {"Re: Lisbon", "Dinner", "Lisbon", false},
+               {"", "Dinner", "Lisbon", false},
+               {"Buy now", "", "", false}};
+  Open(entity::kImap);
+  int number = 0;
+  for (const auto& [subject, first, second, joins] : cases) {
+    for (const std::string order : {"123", "213", "132", "231", "312", "321"}) {
+      if (joins && !order.ends_with('3')) continue;
+      const std::string mark = std::to_string(++number);
+      std::map<char, MailPtr> mails;
+      for (const char which : order) {
+        const std::string one = "1-" + mark, two = "2-" + mark;
+        mails[which] = which == '3'
+                           ? Add({.Subject = subject,
+                                  .MessageId = "3-" + mark,
+                                  .ReferenceIds = std::vector{one},
+                                  .InReplyTos = std::vector{two},
+                                  .Topicid = one})
+                           : Add({.Subject = which == '1' ? first : second, .MessageId = which == '1' ? one : two});
+      }
+      const auto key = [&](char which) {
+        const entity::MailMetaPtr mail = Get(mails[which]->LocalId);
+        return mail->Topicid.empty() ? mail->MessageId : mail->Topicid;
+      };
+      EXPECT_EQ(key('1') == key('2'), joins) << subject << ", " << first << ", " << second << ", " << order;
+      EXPECT_TRUE(key('3') == key('1') || key('3') == key('2')) << "an answer is with what it answers";
+    }
+  }
+}
+
+TEST_F(MailMetaProviderTest, EachLongConversationIsWhole) {
+  Open(entity::kImap);
+  std::vector<MailPtr> mails;
+  for (int i = 0; i < 1400; ++i) {
+    mails.push_back(std::make_shared<entity::MailMeta>());
+    mails.back()->Topicid = i % 2 ? "trip" : "dinner";
+  }
+  ASSERT_TRUE(mails_->InsertMailMetas(mails));
+  std::vector<int64_t> found;
+  EXPECT_TRUE(mails_->GetConversationMailIds({"trip", "dinner"}, {}, &found));
+  EXPECT_EQ(found.size(), mails.size());
+}
+
 TEST_F(MailMetaProviderTest, WhereNothingNewComesASteadyClockTellsWhatIsOld) {
   constexpr int64_t kDay = 86'400'000;
   const int64_t now = platform::NowMs();
