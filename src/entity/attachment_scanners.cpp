@@ -52,6 +52,12 @@ InlineImageCidScanner::Key KeyOf(const entity::MailAttachment& attachment) {
 
 }  // namespace
 
+std::string MakePlainContentId(std::string_view id) {
+  std::string plain = PercentDecode(id);
+  std::erase(plain, ' ');
+  return plain;
+}
+
 void HtmlAttachmentScanner::Scan(std::string_view html) {
   HtmlTokenReader reader(html);
   HtmlAttribute address;
@@ -122,7 +128,11 @@ void HtmlAttachmentScanner::ScanAndEdit(std::string* html) {
 }
 
 InlineAttachmentScanner::InlineAttachmentScanner(const Attachments& attachments)
-    : attachments_(attachments), shown_(attachments.size()) {}
+    : attachments_(attachments), shown_(attachments.size()) {
+  for (const entity::MailAttachmentPtr& attachment : attachments) {
+    ids_.push_back(MakePlainContentId(attachment->ContentId));
+  }
+}
 
 void InlineAttachmentScanner::OnAddress(const HtmlAttribute& address) {
   const std::string value = address.Value();
@@ -141,11 +151,10 @@ std::string InlineAttachmentScanner::OnStyle(std::string_view css) {
 }
 
 void InlineAttachmentScanner::OnLink(std::string_view id) {
-  if (id.empty()) return;
-  const std::string unescaped = PercentDecode(id);  // as in "image%201@host"
-  for (size_t i = 0; i < attachments_.size(); ++i) {
-    const std::string& own = attachments_[i]->ContentId;
-    if (!shown_[i] && !own.empty() && (own == id || own == unescaped)) {
+  const std::string wanted = MakePlainContentId(id);
+  if (wanted.empty()) return;
+  for (size_t i = 0; i < ids_.size(); ++i) {
+    if (!shown_[i] && ids_[i] == wanted) {
       shown_[i] = true;
       return;
     }

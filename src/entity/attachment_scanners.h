@@ -15,6 +15,10 @@
 
 namespace shared {
 
+// A link may escape the id of the part that it names, and some programs leave blanks in it, which none has as it is
+// read from its header. Both are the same then.
+std::string MakePlainContentId(std::string_view id);
+
 // Reads a mail's HTML in UTF-8 and looks where it speaks of attachments: in addresses of pictures and backgrounds, in
 // styles, and in the blocks with which webmail services stand for files on a server (huge attachments). Only a text
 // with such a block is parsed. Subclasses collect, or edit the text.
@@ -59,6 +63,7 @@ class InlineAttachmentScanner final : public HtmlAttachmentScanner {
   void OnLink(std::string_view id);
 
   const std::vector<entity::MailAttachmentPtr>& attachments_;
+  std::vector<std::string> ids_;  // of these, plain
   std::vector<bool> shown_;
 };
 

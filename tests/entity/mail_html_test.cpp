@@ -187,10 +187,13 @@ TEST(MailHtmlTest, AnEmptyHtmlTextHidesNoOther) {
 
 TEST(MailHtmlTest, PicturesOfStylesBelongToTheText) {
   const std::vector<entity::MailAttachmentPtr> files = {MakeAttachment(1, "a@x", 2), MakeAttachment(2, "b@x", 2),
-                                                        MakeAttachment(3, "c@x", 2)};
+                                                        MakeAttachment(3, "c@x", 2),
+                                                        MakeAttachment(4, "theother@x", 2)};
   InlineAttachmentScanner scanner(files);
-  scanner.Scan("<style>p { background: url('CID:a@x') }</style><p style=\"background: url(cid:b%40x)\">cid:c@x");
-  EXPECT_EQ(scanner.Finish(), (std::vector<bool>{true, true, false}));
+  scanner.Scan(
+      "<style>p { background: url('CID:a@x') }</style><p style=\"background: url(cid:b%40x)\">cid:c@x"
+      "<img src=\"cid:the other@x\">");
+  EXPECT_EQ(scanner.Finish(), (std::vector<bool>{true, true, false, true}));
 }
 
 }  // namespace

@@ -26,14 +26,13 @@
 #include "shared/scheme_url.h"
 #include "shared/text.h"
 #include "shared/text_to_html.h"
-#include "shared/url_text.h"
 
 namespace qx {
 namespace {
 
 constexpr std::string_view kContentId = "cid:";
 
-// Addresses of the inline attachments that are here, by content id.
+// Addresses of the inline attachments that are here, by their plain content id.
 using Pictures = std::map<std::string, std::string, std::less<>>;
 
 // A mail that is being written may hold parts of another account.
@@ -45,7 +44,7 @@ Pictures GetPictures(const entity::Mail& mail) {
   Pictures pictures;
   for (const auto& part : mail.attachments) {
     if (part->AttachmentType != entity::kInlineFile || part->ContentId.empty() || part->LocalPath.empty()) continue;
-    pictures.emplace(part->ContentId,
+    pictures.emplace(shared::MakePlainContentId(part->ContentId),
                      shared::MakeAttachmentUrl(GetAccount(mail, *part), *part, shared::SanitizeFileName(part->Name)));
   }
   return pictures;
@@ -53,8 +52,7 @@ Pictures GetPictures(const entity::Mail& mail) {
 
 // `link` as it stands behind "cid:"; "" for none.
 std::string FindPicture(const Pictures& pictures, std::string_view link) {
-  auto found = pictures.find(link);
-  if (found == pictures.end()) found = pictures.find(shared::PercentDecode(link));
+  const auto found = pictures.find(shared::MakePlainContentId(link));
   return found == pictures.end() ? "" : found->second;
 }
 

@@ -24,7 +24,7 @@ entity::Mail MakeMail(const std::string& html) {
   content->OrigBody = std::make_shared<std::string>(html);
   mail.contents = {content};
   int64_t id = 0;
-  for (const char* name : {"a@x", "b (1)@x", "missing@x"}) {
+  for (const char* name : {"a@x", "b(1)@x", "missing@x"}) {
     auto part = std::make_shared<entity::IMFMailAttachment>();
     part->LocalId = ++id;
     part->AttachmentType = 1;

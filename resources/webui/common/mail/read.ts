@@ -10,9 +10,10 @@ export function read(url: string): Promise<string> {
 
 // A picture of the mail that came later than its text.
 export function replacePicture(inside: ParentNode, id: string, url: string): void {
+  // As MakePlainContentId has it.
   const plain = (text: string) => {
     try {
-      return decodeURIComponent(text);
+      return decodeURIComponent(text).replace(/ /g, "");
     } catch {
       return text;
     }

@@ -43,7 +43,11 @@ void Configure(QWebEngineProfile* profile) {
   settings->setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, true);
   // A mail that asks for any font without serifs gets that of our pages, or its Latin words stand out of the Chinese.
   const QString face = QStringLiteral("Noto Sans CJK SC");
-  if (QFontDatabase::hasFamily(face)) settings->setFontFamily(QWebEngineSettings::SansSerifFont, face);
+  if (!QFontDatabase::hasFamily(face)) return;
+  // Most Chinese mails name a single font, which is not here: then the standard one is taken.
+  for (const auto kind : {QWebEngineSettings::SansSerifFont, QWebEngineSettings::StandardFont}) {
+    settings->setFontFamily(kind, face);
+  }
 }
 
 std::string MakeOwnUserAgent(const std::string& token) {
