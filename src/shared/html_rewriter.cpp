@@ -55,6 +55,8 @@ std::string_view TagName(const GumboElement& element) {
       return "pre";  // their text is no markup here
     case GUMBO_TAG_FORM:
       return "div";  // it sends nothing, and its fields would hide properties of its own from our scripts
+    case GUMBO_TAG_MARQUEE:
+      return "div";  // thousands that move keep the client itself busy; see CalmStyle
     case GUMBO_TAG_UNKNOWN:
       return UnknownName(element);
     default:
@@ -248,7 +250,7 @@ void HTMLRewriter::WriteValue(std::string_view name, std::string_view value) {
   std::string changed;
   if (flags_ & kNoActiveContent) {
     if (name == "style") {
-      value = changed = CompleteStyleAddresses(value, find_part_);
+      value = changed = CalmStyle(CompleteStyleAddresses(value, find_part_));
     } else if (HoldsAddress(name)) {
       changed = LinkPart(value, find_part_);
       if (changed.empty() && TrimAscii(value).starts_with("//")) changed.append("https:").append(TrimAscii(value));
@@ -283,7 +285,7 @@ void HTMLRewriter::WriteText(const GumboNode* node) {
 std::string HTMLRewriter::MakeStyle(std::string_view written) const {
   std::string css = WithoutBrackets(written);  // first: what it takes out may have stood within an address
   if (!(flags_ & kNoActiveContent)) return css;
-  return IsSafeStyle(css) ? CompleteStyleAddresses(css, find_part_) : "";
+  return IsSafeStyle(css) ? CalmStyle(CompleteStyleAddresses(css, find_part_)) : "";
 }
 
 // Each stays an element of its own: what one leaves open must not swallow the next.

@@ -75,6 +75,12 @@ std::string DecodeCss(std::string_view css) {
   return result.append(css.substr(i));
 }
 
+bool IsNameCharacter(char c) {
+  c = platform::ToLowerAscii(c);
+  return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_' || c == '\\' ||
+         static_cast<uint8_t>(c) >= 0x80;
+}
+
 // In lower case and without blanks. Comments stay: in an address or a text "/*" begins none, and would hide what
 // follows.
 std::string NormalizeCss(std::string_view css) {
@@ -87,6 +93,31 @@ bool HasScheme(std::string_view address) {
   const std::string_view scheme = address.substr(0, address.find_first_of(":/?#"));
   return scheme.size() < address.size() && address[scheme.size()] == ':' && !scheme.empty() && scheme[0] >= 'a' &&
          scheme[0] <= 'z' && scheme.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.") == scheme.npos;
+}
+
+// Some make a layer of each element that they are given to, the others are costly between layers.
+bool NeedsCompositor(std::string_view name, bool is_function) {
+  static constexpr std::string_view kProperties[] = {
+      "filter",      "backdrop-filter", "mix-blend-mode", "will-change", "backface-visibility",
+      "box-reflect", "translate",       "rotate",         "scale"};
+  static constexpr std::string_view kFunctions[] = {"translate3d", "translatez", "scale3d",  "scalez",     "rotate3d",
+                                                    "rotatex",     "rotatey",    "matrix3d", "perspective"};
+  constexpr std::string_view kOwn = "-webkit-";
+  if (is_function) return IsOneOf(name, kFunctions);
+  if (name.starts_with(kOwn)) name.remove_prefix(kOwn.size());
+  return IsOneOf(name, kProperties) || name.starts_with("animation") || name.starts_with("transition");
+}
+
+// What may lie between the name of a property and its colon is read anew for each name, so not to its end.
+bool IsBeforeColon(std::string_view css) {
+  constexpr size_t kFar = 100;
+  std::string_view rest = css.substr(0, kFar);
+  for (;;) {
+    while (!rest.empty() && IsCssBlank(rest[0])) rest.remove_prefix(1);
+    if (!rest.starts_with("/*")) break;
+    rest.remove_prefix(std::min(rest.find("*/", 2), rest.size() - 2) + 2);
+  }
+  return rest.empty() ? css.size() > kFar : rest[0] == ':';
 }
 
 }  // namespace
@@ -127,10 +158,8 @@ std::string CompleteStyleAddresses(std::string_view css, const PartFinder& find_
   size_t copied = 0, word = 0;  // the last one begins there
   for (size_t i = 0; i < css.size();) {
     if (css[i] != '(') {
-      const char c = platform::ToLowerAscii(css[i]);
+      const bool in_word = IsNameCharacter(css[i]);
       i = SkipCssCharacter(css, i);
-      const bool in_word = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '_' || c == '\\' ||
-                           static_cast<uint8_t>(c) >= 0x80;
       if (!in_word) word = i;
       continue;
     }
@@ -158,6 +187,28 @@ std::string CompleteStyleAddresses(std::string_view css, const PartFinder& find_
       result += part.empty() ? "data:," : part;
       copied = word = i = end;
     }
+  }
+  return result.append(css, copied);
+}
+
+// Each name is judged, wherever it stands: where a text or a comment begins is easily mistaken.
+std::string CalmStyle(std::string_view css) {
+  std::string result;
+  size_t copied = 0;
+  for (size_t i = 0; i < css.size();) {
+    const size_t begin = i;
+    while (i < css.size() && IsNameCharacter(css[i])) i = SkipCssCharacter(css, i);
+    if (i == begin) {
+      ++i;
+      continue;
+    }
+    const bool is_function = i < css.size() && css[i] == '(';
+    const bool is_class = begin > 0 && (css[begin - 1] == '.' || css[begin - 1] == '#');
+    if (!is_function && (is_class || !IsBeforeColon(css.substr(i)))) continue;
+    const std::string_view written = css.substr(begin, i - begin);
+    if (!NeedsCompositor(platform::ToLowerAscii(DecodeCss(written)), is_function)) continue;
+    result.append(css, copied, begin - copied) += "x";
+    copied = i;
   }
   return result.append(css, copied);
 }

@@ -137,6 +137,29 @@ TEST(HtmlRewriterTest, KeepsWhatAReaderSees) {
             "<style>a{scroll-behavior:smooth}</style><style media=\"print\">b{}</style><style> c>d{} --></style>");
 }
 
+TEST(HtmlRewriterTest, NothingKeepsTheClientDrawing) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"filter:blur(9px);color:red", "x:blur(9px);color:red"},
+      {"color:red;-WebKit-Animation-Name : a", "color:red;x : a"},
+      {"f\\69lter:a;\\77 ill-change/* : */\n/**/:b", "x:a;x/* : */\n/**/:b"},
+      {"transform:translate(9px) rotateX(9deg)translateZ(1px)", "transform:translate(9px) x(9deg)x(1px)"},
+      {"background:url(https://x/filter/scale.png);--filter:a",
+       "background:url(https://x/filter/scale.png);--filter:a"},
+      {"transition/*-----------------------------------------------------------------------------------------------*/"
+       ":a",
+       "x/*-----------------------------------------------------------------------------------------------*/:a"}};
+  for (const auto& [style, calm] : cases) {
+    EXPECT_EQ(Clean("<p style=\"" + std::string(style) + "\">"),
+              "<body><p style=\"" + std::string(calm) + "\"></p></body>");
+  }
+  HTMLRewriter rewriter(GumboParser("<style>.filter:hover,#scale{will-change:top}</style>"), HTMLRewriter::kForPage);
+  EXPECT_EQ(rewriter.styles(), "<style>.filter:hover,#scale{x:top}</style>");
+  EXPECT_EQ(Clean("<marquee>a</marquee>"), "<body><div>a</div></body>");
+  const int64_t begin = platform::TicksMs();
+  Clean("<p style=\"" + Repeat("filter/*", 200'000) + "\">");
+  EXPECT_LT(platform::TicksMs() - begin, 5000);
+}
+
 // A browser must find the elements that were judged, wherever it cuts the names.
 TEST(HtmlRewriterTest, WritesWhatTheParserHasReadAndNothingElse) {
   constexpr char kNul[] = "<a \0=\"x><iframe></iframe>\">a</a>";

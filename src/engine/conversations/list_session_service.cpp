@@ -38,19 +38,24 @@ struct Page {
   int64_t oldest = 0;  // of the mailbox's own mails: behind an older member others may wait
 };
 
+// Long conversations are whole, too, but then fewer make up a page: nobody waits for ten thousand mails.
 Page ReadPage(storage::MailMetaProvider* provider, const std::string& mailbox, int64_t before, int count, int filter,
               const std::set<std::string>& mailboxes) {
+  constexpr size_t kMany = 2000;
   Page page;
   std::vector<storage::ConversationRow> rows;
   if (!provider || !provider->GetConversationRows(mailbox, before, count, filter, &rows)) return page;
   std::set<std::string> keys;
-  std::vector<int64_t> ids;
+  std::set<int64_t> ids;
   for (const storage::ConversationRow& row : rows) {
-    keys.insert(row.key);
-    ids.push_back(row.mail_id);
+    if (ids.size() >= kMany && row.received_date != page.oldest) break;
+    std::vector<int64_t> members;
+    if (keys.insert(row.key).second && !provider->GetConversationMailIds({row.key}, mailboxes, &members)) return page;
+    ids.insert(members.begin(), members.end());
+    ids.insert(row.mail_id);
     page.oldest = row.received_date;
   }
-  page.read = AddMembers(provider, keys, mailboxes, &ids) && provider->GetMailMetasByIds(ids, &page.mails);
+  page.read = provider->GetMailMetasByIds({ids.begin(), ids.end()}, &page.mails);
   MailUtil::SortMailsByDate(&page.mails, true);
   return page;
 }

@@ -66,8 +66,10 @@ bool Conversations::ReadKeysOfAnswers(const entity::MailMeta& mail, std::set<std
 bool Conversations::MayJoin(const std::string& from, const std::string& to, int64_t mail, const std::string& topic,
                             bool* joins) {
   std::optional<std::string> there, here;
-  if (!ReadTopic(from, mail, &there) || !ReadTopic(to, mail, &here)) return false;
-  *joins = there == topic && here.value_or(topic) == topic;
+  if (!ReadTopic(from, mail, &there)) return false;
+  if (there != topic) return true;
+  if (!ReadTopic(to, mail, &here)) return false;
+  *joins = here.value_or(topic) == topic;
   return true;
 }
 
