@@ -9,6 +9,7 @@
 #include "entity/account_traits.h"
 #include "model/cache/accounts.h"
 #include "model/lookup/listable_mailbox.h"
+#include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/mailbox_util.h"
 #include "model/notify/notification_center.h"
@@ -25,6 +26,12 @@ namespace ui {
 namespace {
 
 using SyncScheduler = qx::SyncDownlinkFlowScheduler;
+
+// A mail that stood between others has come, and all of them are one conversation now. They are listed under what they
+// were called before.
+void PublishTopics(const entity::MailMetas& members) {
+  for (const entity::MailMetaPtr& mail : members) cache::PublishMailTopic(*mail);
+}
 
 void TellVerified(int64_t account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
@@ -300,6 +307,7 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails,
   if (taken.empty()) return;
   if (starred_view || !IsConversationMode()) return MergeMails(taken);
   if (!conversations) return MergeConversations(taken);
+  PublishTopics(*conversations);
   others.insert(others.end(), conversations->begin(), conversations->end());
   MergeMails(model_->SelectRelevant(qx::ListSessionService::GroupNewMails(key.mailbox, taken, others)));
 }
@@ -307,8 +315,14 @@ void MailController::OnNewMails(int64_t account, const entity::MailMetas& mails,
 void MailController::MergeConversations(const entity::MailMetas& mails) {
   const MailListKey key = GetListKey();
   qx::ListSessionService::GroupNewMails(
-      key.mailbox, mails, weak_.Bind([this, key, watched = departures_.Watch()](const entity::MailMetas& grouped) {
-        if (key == GetListKey()) MergeMails(model_->SelectRelevant(grouped));
+      key.mailbox, mails,
+      weak_.Bind([this, key, mails, watched = departures_.Watch()](const entity::MailMetas& grouped) {
+        if (key != GetListKey()) return;
+        const std::set<entity::MailMetaPtr> told(mails.begin(), mails.end());
+        entity::MailMetas members = grouped;
+        std::erase_if(members, [&](const entity::MailMetaPtr& mail) { return told.contains(mail); });
+        PublishTopics(members);
+        MergeMails(model_->SelectRelevant(grouped));
       }));
 }
 
