@@ -71,6 +71,19 @@ page("a mail that will show something keeps its styles", viewer, { answers: quie
   }
 });
 
+page("native code hears when a mail is on the screen, and sees when one never comes there", viewer, { answers: quiet }, async () => {
+  const seen = number => calls("onScreen").some(call => call.number === number);
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  webui("tellOnScreen", { number: 1 });
+  await until(() => seen(1));
+  await findText("iframe:not(.coming)");
+  await until(() => !("painting" in document.documentElement.dataset));
+  webui("showMail", set([mail("8", { content: body("next") })]));
+  webui("tellOnScreen", { number: 2 });
+  ok("painting" in document.documentElement.dataset, "it is not known to paint");
+  await until(() => seen(2));
+});
+
 page("what day it is, and when a mail came, native code knows", viewer, { answers: quiet }, async () => {
   const now = "2026-05-14 23:50:00";
   const dates = ["2026-05-14 00:20:00", "2026-05-13 23:40:00", "2025-04-05 02:30:00"];

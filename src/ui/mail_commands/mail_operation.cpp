@@ -276,6 +276,7 @@ void MailOperationScheduler::SetOperation(std::unique_ptr<MailOperation> operati
     operation->mails();                    // which are looked up while it has none
     return Tell(&Observer::undone, *operation);
   }
+  if (operation->GetType() == MailOperation::kDeleteForEver) Tell(&Observer::deleted, *operation);
   if (!operation->NeedsDelay()) return;
   // A folder that is being deleted keeps only those mails that are known to leave it.
   const bool at_once =

@@ -114,6 +114,7 @@ class MailOperationScheduler {
     Callback pending;  // the mails are to be hidden
     Callback undone;   // and to be shown again
     Callback committed;
+    Callback deleted;  // they go for ever, now
   };
 
   static MailOperationScheduler* GetInstance() { return platform::Lazy<MailOperationScheduler>::Get(); }

@@ -68,6 +68,12 @@ void MailController::BindCallbacks() {
                    if (!was_whole) return;
                    LoadingMore(false);  // what was none of it
                    RecountSoon();
+                 },
+             .deleted =
+                 [this](MailOperation& operation) {
+                   std::vector<cache::MailId> mails(operation.mails().size());
+                   std::ranges::transform(operation.mails(), mails.begin(), &entity::MailMeta::key);
+                   view_->RemoveFromList(mails);
                  }});
 }
 

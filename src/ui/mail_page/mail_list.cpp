@@ -180,7 +180,7 @@ void MailList::RestoreScrollAnchor(const Anchor& anchor) {
 void MailList::BindNotifications() {
   mail_events_.OnMailMetaChanged = [this](const entity::MailMetaPtr& mail) { RefreshMails({mail}); };
   mail_events_.OnMailMetasChanged = [this](const entity::MailMetas& mails) { RefreshMails(mails); };
-  mail_events_.OnMailsDeleted = [this](const std::vector<cache::MailId>& mails) { RemoveFromList(mails); };
+  mail_events_.OnMailsDeleted = [this](const std::vector<cache::MailId>& mails) { OnTakenByOthers(mails); };
   mail_events_.OnMailsMoved = [this](const entity::MailMetas& mails) {
     const MailListKey& key = controller_->GetListKey();
     const std::set<std::string> hidden_from_stars = qx::MailboxUtil::GetStarExcludedMailboxIds(key.mailbox.account_id);
@@ -190,7 +190,7 @@ void MailList::BindNotifications() {
                                                                        : mail->Mailbox != key.mailbox.Id;
       if (gone_from_here) gone.push_back(mail->key());
     }
-    RemoveFromList(gone);
+    OnTakenByOthers(gone);
   };
   send_events_.OnSendStatusChanged = [this](int64_t account, int64_t mail, int) {
     const MailInfoPtr row = controller_->GetModel()->FindRow({account, mail});

@@ -60,8 +60,9 @@ class MailList final : public VListBox2, public DragMailHandler {
   void FireSelection(Told told);
 
   // Rows.
-  void RemoveFromList(const std::vector<cache::MailId>& mails);  // chooses a neighbour of what was selected
+  void RemoveFromList(const std::vector<cache::MailId>& mails);  // by the user: a neighbour of them is chosen
   void OnAllRemoved();                                           // the model has lost all rows
+  bool IsTakenByOthers() const { return taken_by_others_; }      // why the selection is another one just now
   void DidListInView();                                          // what was scrolled to has its rows now
   void UpdateItemStates(bool animate = false);
   std::vector<cache::MailId> GetVisibleMailIds() const;  // with all members
@@ -126,6 +127,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   // Rows in view.
   std::vector<MailItem*> GetItems() const;
   void RefreshMails(const entity::MailMetas& mails);
+  void OnTakenByOthers(const std::vector<cache::MailId>& mails);
   void RefreshView();
   void RefreshRowOf(const MailInfo& row);
   void LoadPortraitsSoon();
@@ -139,7 +141,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   uint64_t seen_replacements_ = 0;  // of rows, by the model; since then the selected ones are the same objects
   uint64_t selection_ = 1;          // the mark of these rows, which costs less than a set of them
   uint64_t last_mark_ = 1;
-  bool moved_by_keys_ = false, drop_accepted_ = false, sent_to_end_ = false;
+  bool moved_by_keys_ = false, drop_accepted_ = false, sent_to_end_ = false, taken_by_others_ = false;
   bool is_read_later_ = false;                 // what is selected: its menu is open, or it is dragged
   MailInfos still_read_;                       // meanwhile
   MailInfoPtr grabbed_;                        // pressed, not selected, and perhaps about to be dragged

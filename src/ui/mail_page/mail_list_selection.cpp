@@ -175,6 +175,8 @@ void MailList::OnItemClicked(const MailItem* item) {
       return;
     }
   } else {
+    // It may have come there by itself.
+    if (IsSelected(*row) && row->type == kMailRow && !row->IsCollection()) controller_->MarkRead({row->id});
     SelectOnly(row);
     if (on_clicked_) on_clicked_();
     return;
@@ -295,13 +297,21 @@ void MailList::OnArrowKeyUp(int) {
   FireSelection(kBothTold);
 }
 
-// After a removal the mail that took the place of the selected ones is selected.
+// After a removal by the user the mail that took the place of the selected ones is selected.
 
 void MailList::OnAllRemoved() {
   Refresh();
   FireSelection(kSelectionReplaced);
   FireSelection(kSelectionChanged);
   controller_->CheckLoadMore();
+}
+
+// By another device, a rule, the server: nobody may be there to see the next one, which would become read. What the
+// user takes away himself has left the list before.
+void MailList::OnTakenByOthers(const std::vector<cache::MailId>& mails) {
+  taken_by_others_ = true;
+  RemoveFromList(mails);
+  taken_by_others_ = false;
 }
 
 void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
@@ -325,7 +335,7 @@ void MailList::RemoveFromList(const std::vector<cache::MailId>& mails) {
     for (const MailInfoPtr& row : still_read_) Select(model->FindRow(row->id));
     UpdateItemStates();
   }
-  const bool reads_nothing = is_read_later_ && still_read_.empty();  // and the next one is not to be marked as read
+  const bool reads_nothing = taken_by_others_ || (is_read_later_ && still_read_.empty());
   if (!old.empty() && selected_.empty() && model->GetCount() > 0) {
     const int next = std::clamp(first, 0, model->GetCount() - 1), place = model->GetPlaceOf(next);
     if (reads_nothing) {

@@ -141,6 +141,7 @@ void MailPage::UpdateReadPane() {
   const int64_t now = platform::TicksMs();
   read_view_->ShowMail({.fixed_set = !controller_->IsConversationMode(),
                         .show_at_once = now - std::exchange(last_shown_ms_, now) > kRowMs,
+                        .is_chosen = !list_->IsTakenByOthers(),
                         .account_id = selection.first()->account_id,
                         .mailbox_id = controller_->GetListKey().mailbox.Id,
                         .data = GetReadViewData(selection)});

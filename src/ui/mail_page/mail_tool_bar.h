@@ -88,7 +88,8 @@ class MailToolBar final {
   void ShowTranslationDot();
   Control* GetButton(ToolButton button) const;
 
-  bool OnClicked(const std::string& name);
+  void RunWhenSeen(std::function<void()> command);
+  void OnClicked(const std::string& name);
   void AnswerMail(MailWriteType type);
   void ShowMoveMenu();
   void ShowMoreMenu();

@@ -10,6 +10,7 @@
 #include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_tool_bar.h"
+#include "ui/mail_read_window/mail_read_view.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/sending/main_window_sending.h"
@@ -26,9 +27,13 @@ void Count(const std::string& event) {
 
 }  // namespace
 
-bool MailToolBar::OnClicked(const std::string& name) {
+void MailToolBar::RunWhenSeen(std::function<void()> command) {
+  read_view_ ? read_view_->RunWhenSeen(weak_.Bind(std::move(command))) : command();
+}
+
+void MailToolBar::OnClicked(const std::string& name) {
   const entity::MailMetaPtr mail = selection_.first();
-  if (!mail) return true;
+  if (!mail) return;
   const bool promotion = selection_.type == kPromotionCollection;
   if (name == "bb_read") {
     if (promotion) Count("op_promotion_toolbar_button_mark_read");
@@ -58,7 +63,6 @@ bool MailToolBar::OnClicked(const std::string& name) {
   } else if (name == "btn_more") {
     ShowMoreMenu();
   }
-  return true;
 }
 
 void MailToolBar::AnswerMail(MailWriteType type) {
@@ -81,7 +85,7 @@ bool MailToolBar::RunShortcut(int shortcut) {
       {qx::kShortcutForward, kForward, MailWriteType::Forward}};
   for (const auto& [known, button, type] : kAnswers) {
     if (shortcut != known || !wanted_.contains(button)) continue;
-    AnswerMail(type);
+    RunWhenSeen([this, type = type] { AnswerMail(type); });
     return true;
   }
   if (shortcut == qx::kShortcutUndo) UndoByKey(bar_->GetWindow()->GetHandle());
@@ -104,7 +108,7 @@ void ResendMail(const entity::MailKey& mail) {
 }
 
 void MailToolBar::DeleteByKey() {
-  list_->IsFocused() ? DeleteRows() : DeleteSelection();
+  RunWhenSeen([this] { list_->IsFocused() ? DeleteRows() : DeleteSelection(); });
 }
 
 void MailToolBar::DeleteSelection() {

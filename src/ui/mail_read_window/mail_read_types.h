@@ -29,6 +29,7 @@ struct MailReadViewShowRequest {
   bool fixed_set = false;     // new mails of the conversation do not join it
   bool reload_page = false;   // with a new page
   bool show_at_once = false;  // not after the moment in which a further request would take its place
+  bool is_chosen = true;      // false: others have taken mails away, and nobody may see what opens in their place
   int64_t account_id = 0;
   std::string mailbox_id;  // that the list shows; "": none in particular
   MailReadViewData data;

@@ -82,6 +82,7 @@ void MailReadViewController::DispatchReadMailEvent(const std::string& text, cons
       {"meetingTrust", &MailReadViewController::TrustMeetingMail},
       {"showAsSent", &MailReadViewController::ShowAsSent},
       {"layOut", &MailReadViewController::LayOut},
+      {"onScreen", &MailReadViewController::OnScreen},
       {"countWords", &MailReadViewController::CountWords},
       {"found", &MailReadViewController::DidFind},
       {"recallMail", &MailReadViewController::RecallMail},
@@ -96,7 +97,9 @@ void MailReadViewController::SelectMail(const Json& request, const Query& query)
   entity::MailKey mail;
   if (!MailReadViewHelper::ParseMailKey(request, &mail)) return FailParameters(query);
   const bool none = mail == entity::MailKey();
-  if (select_mail_ && (none || model_->FindMail(mail))) select_mail_(mail, request.Get("byUser", false));
+  const bool by_user = request.Get("byUser", false);
+  is_chosen_ |= by_user;
+  if (select_mail_ && (none || model_->FindMail(mail))) select_mail_(mail, by_user);
   query->Success();
 }
 
@@ -115,7 +118,8 @@ void MailReadViewController::MarkFlag(const Json& request, const Query& query) {
   const entity::MailMetaPtr mail = model_->FindMail(key);
   bool on = false;
   if (mail && request.Get("unread", &on)) {
-    on ? qx::SyncMail::MarkUnread({mail}) : qx::SyncMail::MarkRead({mail});
+    if (on) qx::SyncMail::MarkUnread({mail});
+    if (!on && is_chosen_) qx::SyncMail::MarkRead({mail});
   } else if (mail && request.Get("starred", &on)) {
     on ? qx::SyncMail::MarkFlagged({mail}) : qx::SyncMail::MarkUnflagged({mail});
   }

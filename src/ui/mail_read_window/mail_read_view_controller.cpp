@@ -108,8 +108,8 @@ void MailReadViewController::RestorePage() {
 
 void MailReadViewController::ResetView() {
   show_timer_.Stop();
-  cover_timer_.Stop();
-  view()->CoverBrowser(false);
+  waiting_commands_.clear();
+  Uncover();
   refresh_timer_.Stop();
   show_.Invalidate();
   show_when_ready_ = false;
@@ -144,6 +144,7 @@ void MailReadViewController::ShowMail(const MailReadViewShowRequest& request) {
   const bool new_page = request.reload_page || loaded_page_ == kNoPage || view()->IsBrowserLost();
   if (!model_->SetData(request, new_page)) return;
   fixed_set_ = request.fixed_set;
+  is_chosen_ = request.is_chosen;
   if (new_page || loaded_page_ != GetWantedPage()) LoadPage(GetWantedPage());
   const MailReadViewModel::Changes& changes = model_->changes();
   if (model_->session_type() == kSelectionSession) {
@@ -222,23 +223,51 @@ void MailReadViewController::NotifyWebuiShowMail() {
   }));
 }
 
-// While the page is busy with another text it goes on showing the mails before, but every key means these already.
+// While the engine is busy with another text the mails before go on being seen, but every key means these already.
 void MailReadViewController::CoverUntilShown() {
   constexpr int64_t kPatienceMs = 300;
-  paint_timer_.Stop();
-  cover_timer_.Start(kPatienceMs, [this] { view()->CoverBrowser(true); });
+  ++shown_sets_;
+  cover_timer_.Start(kPatienceMs, [this] {
+    view()->CoverBrowser(true);
+    RunWaitingCommands();
+  });
 }
 
-// They are in the page, and seen once it has painted them. It answers nothing before.
+// They are in the page. It tells when they are on the screen.
 void MailReadViewController::DidShowMails() {
-  constexpr int64_t kPaintMs = 30;
   view()->FindAgain();
-  paint_timer_.Start(kPaintMs, [this] {
-    view()->ExecuteJavaScript("0", show_.Bind([this] {
-      cover_timer_.Stop();
-      view()->CoverBrowser(false);
-    }));
-  });
+  shared::Json set = shared::Json::MakeObject();
+  set.Set("number", shown_sets_);
+  ExecuteScript(WebUICall("tellOnScreen", shared::JsonWrite(set)), kDefaultWebReadyKey);
+}
+
+void MailReadViewController::OnScreen(const shared::Json& request, const Query& query) {
+  query->Success();
+  if (request.Get("number", 0) == shown_sets_) Uncover();
+}
+
+void MailReadViewController::Uncover() {
+  cover_timer_.Stop();
+  view()->CoverBrowser(false);
+  RunWaitingCommands();
+}
+
+void MailReadViewController::RunWhenSeen(std::function<void()> command) {
+  waiting_commands_.push_back(std::move(command));
+  RunWaitingCommands();
+}
+
+// Each may bring another mail, for which the next one waits.
+void MailReadViewController::RunWaitingCommands() {
+  const std::weak_ptr<MailReadViewController> alive = weak_from_this();
+  const auto shows_others = [this] {
+    return IsWebReady(kDefaultWebReadyKey) && (show_timer_.IsRunning() || cover_timer_.IsRunning());
+  };
+  while (!alive.expired() && !waiting_commands_.empty() && !shows_others()) {
+    const std::function<void()> command = std::move(waiting_commands_.front());
+    waiting_commands_.pop_front();
+    command();
+  }
 }
 
 void MailReadViewController::UpdateMultiView() {

@@ -16,6 +16,7 @@
 // bench/run open measures a click.
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -77,15 +78,18 @@ class MailReadViewController final : public WebViewController<MailReadView>,
 
   void ShowMail(const MailReadViewShowRequest& request);  // without mails: the page keeps what it shows
   void PrepareMails(const entity::MailMetas& mails);      // that are probably shown next
-  void Refresh();                                         // the same mails, from the beginning
-  void ResetView();                                       // an empty page
+  // What the user does to the mail before his eyes. For a moment that may still be the one before: then it waits until
+  // he sees this one, or none.
+  void RunWhenSeen(std::function<void()> command);
+  void Refresh();    // the same mails, from the beginning
+  void ResetView();  // an empty page
   void ReloadMail(const entity::MailKey& mail);
   void ReloadUnloadedMails();
   void RefreshContactMails(const std::string& address);  // its name or photo is another
   void UpdateMailHead(const entity::MailKey& mail, const std::string& title);
   // Reads its text once more.
   void ReloadMailContent(const entity::MailKey& mail, bool has_calendar);
-  void RemoveShownMails(const std::map<int64_t, std::set<int64_t>>& ids);  // by account
+  void RemoveShownMails(const std::map<int64_t, std::set<int64_t>>& ids, bool by_user);  // by account
   void ShowMailMenu(const entity::MailMetaPtr& mail, Point screen);
   // What menus offer of the text itself: printing, and another charset.
   void RunPageCommand(const entity::MailMetaPtr& mail, const MailMenuHandler::Command& command);
@@ -111,6 +115,8 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void NotifyWebuiShowMail();
   void CoverUntilShown();
   void DidShowMails();
+  void Uncover();
+  void RunWaitingCommands();
   void UpdateMultiView();
   void UpdateBatchSize();
   void TellFullScreen();
@@ -170,6 +176,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void TrustMeetingMail(const shared::Json& request, const Query& query);
   void ShowAsSent(const shared::Json& request, const Query& query);
   void LayOut(const shared::Json& request, const Query& query);
+  void OnScreen(const shared::Json& request, const Query& query);
   void CountWords(const shared::Json& request, const Query& query);
   struct WordCount;
   void GoOnCounting(const std::shared_ptr<WordCount>& count);
@@ -189,9 +196,12 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   std::set<entity::MailKey> foreign_mails_;  // of those that were fetched, in a language that may want translation
   LoadedPage loaded_page_ = kNoPage;
   bool fixed_set_ = false;
+  bool is_chosen_ = true;  // by the user: what the page opens is read
   bool show_when_ready_ = false;
   bool full_screen_ = false;
   int crashes_ = 0;  // within the last minute
+  int shown_sets_ = 0;
+  std::deque<std::function<void()>> waiting_commands_;
 
   platform::WeakBinder show_;  // what was asked for the set that is shown
   platform::WeakBinder find_;  // the last search
@@ -203,7 +213,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   std::map<entity::MailKey, Fetch> fetches_;
   MailPrinter printer_{this};
   platform::Timer show_timer_, refresh_timer_, reload_timer_, status_timer_, photo_timer_, calendar_timer_,
-      crash_timer_, rest_timer_, cover_timer_, paint_timer_;
+      crash_timer_, rest_timer_, cover_timer_;   // the last one runs while mails are seen that are no longer meant
   shared::Json changed_heads_, changed_photos_;  // lists, sent together
 
   notify::MailNotificationDelegate mail_events_;

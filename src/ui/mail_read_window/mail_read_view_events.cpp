@@ -42,7 +42,7 @@ void MailReadViewController::BindNotifications() {
   mail_events_.OnMailsDeleted = [this](const std::vector<entity::MailKey>& mails) {
     std::map<int64_t, std::set<int64_t>> ids;
     for (const entity::MailKey& mail : mails) ids[mail.account_id].insert(mail.mail_id);
-    RemoveShownMails(ids);
+    RemoveShownMails(ids, false);
   };
   mail_events_.OnNewMails = [this](const entity::Mailbox& mailbox, const entity::MailMetas& mails) {
     OnNewMails(mailbox, mails);
@@ -95,9 +95,10 @@ void MailReadViewController::OnMailChanged(const entity::MailMetaPtr& mail) {
   });
 }
 
-void MailReadViewController::RemoveShownMails(const std::map<int64_t, std::set<int64_t>>& ids) {
+void MailReadViewController::RemoveShownMails(const std::map<int64_t, std::set<int64_t>>& ids, bool by_user) {
   const entity::MailMetas removed = model_->RemoveMails(ids);
   if (removed.empty()) return;
+  is_chosen_ = by_user;
   if (model_->empty() && emptied_) emptied_();
   if (model_->empty() || model_->session_type() == kSelectionSession) return;  // the list chooses others
   RemoveMails(removed);

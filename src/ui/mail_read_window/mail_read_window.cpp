@@ -52,10 +52,11 @@ MailReadWindow::MailReadWindow(MailReadViewData data, bool whole_conversation, b
       for (const entity::MailMetaPtr& mail : view_->GetController()->model().mails()) {
         if (held(mail)) ids[mail->account_id].insert(mail->LocalId);
       }
-      view_->GetController()->RemoveShownMails(ids);
+      view_->GetController()->RemoveShownMails(ids, true);
     };
   };
-  MailOperationScheduler::GetInstance()->AddObserver(this, {.pending = change(false), .undone = change(true)});
+  MailOperationScheduler::GetInstance()->AddObserver(
+      this, {.pending = change(false), .undone = change(true), .deleted = change(false)});
 }
 
 MailReadWindow::~MailReadWindow() {
@@ -77,8 +78,10 @@ void MailReadWindow::InitWindow() {
   CloseOnAccountEvent(data_.mails.front()->account_id);
   for (const char* name :
        {"bb_rewrite", "bb_reply", "bb_reply_all", "bb_forward", "bb_delete", "bb_move", "bb_translate", "bb_more"}) {
-    FindControl(name)->AttachClick(
-        [this, name = std::string(name)](const EventArgs&) { return OnToolbarClicked(name); });
+    FindControl(name)->AttachClick([this, name = std::string(name)](const EventArgs&) {
+      view_->RunWhenSeen(ToWeakCallback([this, name] { OnToolbarClicked(name); }));
+      return true;
+    });
   }
   shortcut_events_.OnShortcutsChanged = [this] { ShowShortcutTips(); };
   ShowShortcutTips();
@@ -198,9 +201,9 @@ void MailReadWindow::ShowShortcutTips() {
   }
 }
 
-bool MailReadWindow::OnToolbarClicked(const std::string& name) {
+void MailReadWindow::OnToolbarClicked(const std::string& name) {
   const entity::MailMetaPtr mail = GetMail();
-  if (!mail) return true;
+  if (!mail) return;
   if (name == "bb_rewrite") {
     const bool was_sent = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kSent;
     was_sent ? ReEditMail(mail->key()) : EditMail(mail->key());
@@ -219,7 +222,6 @@ bool MailReadWindow::OnToolbarClicked(const std::string& name) {
   } else if (name == "bb_more") {
     ShowMoreMenu();
   }
-  return true;
 }
 
 // The answer takes the place of this window.
@@ -297,7 +299,7 @@ bool MailReadWindow::RunShortcut(int shortcut) {
       {qx::kShortcutForward, "bb_forward", MailWriteType::Forward}};
   for (const auto& [known, button, type] : kAnswers) {
     if (shortcut != known || !FindControl(button)->IsVisible()) continue;
-    AnswerMail(type);
+    view_->RunWhenSeen(ToWeakCallback([this, type = type] { AnswerMail(type); }));
     return true;
   }
   if (shortcut == qx::kShortcutUndo) UndoByKey(GetHandle());
@@ -306,7 +308,7 @@ bool MailReadWindow::RunShortcut(int shortcut) {
 
 bool MailReadWindow::DeleteByKey() {
   if (!FindControl("bb_delete")->IsVisible()) return false;
-  DeleteMails();
+  view_->RunWhenSeen(ToWeakCallback([this] { DeleteMails(); }));
   return true;
 }
 

@@ -292,6 +292,54 @@ TEST_F(MailControllerTest, AMailJoinsItsConversationWhenItIsRead) {
   EXPECT_EQ(list_->GetSelectedMetas().size(), 2u) << "its conversation is selected with it";
 }
 
+// Else the list has two rows for it, until it is read anew.
+TEST_F(MailControllerTest, TheMailBetweenOthersJoinsThemWhenItComesLast) {
+  UseAccount(AddAccount("lin@a.example"));
+  const auto receive = [&](const std::string& id, const std::string& answered) {
+    const auto mail = std::make_shared<entity::MailMeta>();
+    mail->account_id = account_;
+    mail->account_kind = entity::kImap;
+    mail->Mailbox = Folder(entity::kInbox).Id;
+    mail->ReceivedDate = now_ + ++uid_;
+    mail->MessageId = id;
+    if (!answered.empty()) mail->InReplyTos = std::vector{answered};
+    mail->Topicid = answered;
+    client_.OnDb([&] { return storage::GetMailMetaProvider(account_)->InsertMailMetas({mail}); });
+    return entity::MailMetas{mail};
+  };
+  receive("first", "");
+  receive("third", "second");
+  controller_->ShowList({.mailbox = Folder(entity::kInbox)});
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 2));
+  list_->SetSelectedRows({controller_->GetModel()->GetRow(0)});
+  controller_->OnNewMails(account_, receive("second", "first"));
+  ASSERT_TRUE(test::Becomes([&] { return controller_->GetModel()->GetMailCount(); }, 3));
+  EXPECT_EQ(Count(), 1);
+  EXPECT_EQ(list_->GetSelectedMetas().size(), 3u);
+}
+
+// It would become read, and perhaps nobody is there.
+TEST_F(MailControllerTest, WhatOthersTakeAwayChoosesNothing) {
+  UseAccount(AddAccount("lin@a.example"));
+  const entity::MailMetas mails = Store(entity::kInbox, "inbox", 5);
+  ASSERT_TRUE(Show(entity::kInbox, "inbox 0"));
+  const auto select_first = [&] { list_->SetSelectedRows({controller_->GetModel()->GetRow(0)}); };
+  select_first();
+  qx::RemoveMailsCompletely(account_, {mails[0]->LocalId});
+  EXPECT_TRUE(list_->GetSelectedRows().empty());
+  select_first();
+  qx::MarkMoved({mails[1]}, Folder(entity::kUserFolder).Id);  // by a rule
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 3));
+  EXPECT_TRUE(list_->GetSelectedRows().empty());
+  select_first();
+  const auto deletion = [&](const entity::MailMetaPtr& mail) {
+    return std::make_unique<ui::MailOperationDelete>(entity::MailMetas{mail}, nullptr);
+  };
+  ui::MailOperationScheduler::GetInstance()->SetOperation(deletion(mails[2]));
+  ASSERT_EQ(list_->GetSelectedMetas().size(), 1u) << "the user goes on";
+  EXPECT_EQ(list_->GetSelectedMetas()[0]->Subject, "inbox 3");
+}
+
 TEST_F(MailControllerTest, WhatComesAndGoesDoesNotMoveTheMailsInView) {
   UseAccount(AddAccount("lin@a.example"));
   const entity::MailMetas stored = Store(entity::kInbox, "inbox", 300);

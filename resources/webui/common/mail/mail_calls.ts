@@ -1,5 +1,6 @@
 // The calls about one mail, for every page that shows mails.
 import { tell } from "../bridge";
+import { whenOnScreen } from "../dom";
 import type { MailView } from "./mail_view";
 import type { Attachment, Ids, Mail } from "./types";
 
@@ -13,6 +14,8 @@ export function tellLayOut({ accountId, mailId }: { accountId: Id; mailId: Id })
 
 export function mailCalls(find: Find, loaded: (ids: { accountId: Id; mailId: Id }) => void = () => {}) {
   const webui = {
+    tellOnScreen: ({ number }: { number: number }) =>
+      whenOnScreen(() => tell("ui.readMailEvent", { onScreen: { number } })),
     notifyReadReceiptStatusChanged: (value: Ids & { status: number }) => find(value)?.setReceipt(value.status),
     startDownloadHugeAttach: (value: Ids & { attachmentId: string }) => find(value)?.startDownload(value.attachmentId),
     notifyAttachStatusChanged: (value: Ids & { statusList: { attachmentId: string; status: number }[] }) =>
