@@ -7,6 +7,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/files/saved_files.h"
 #include "protocol/mime/message_builder.h"
 #include "shared/file_util.h"
 #include "shared/text.h"
@@ -28,8 +29,9 @@ std::string WriteTo(const std::string& target, const std::string& name, MailRead
   if (target.empty()) return "";  // the folder could not be made; never into the current one
   const bool is_file = platform::ExtensionOf(target) == kExtension && !platform::IsFolder(target);
   const std::string path = is_file ? target : shared::MakeUniqueFilePath(platform::JoinPath(target, name));
+  if (reader == MailReader::kUser) return platform::SaveForUser(path, [&] { return write(path); }) ? path : "";
   if (!write(path)) return "";
-  if (reader == MailReader::kUser || HideRecipients(path)) return path;
+  if (HideRecipients(path)) return path;
   platform::DeletePath(path, false);
   return "";
 }

@@ -12,6 +12,7 @@
 #include "platform/files/file.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/files/saved_files.h"
 #include "platform/http/url.h"
 #include "protocol/rorav/token_manager.h"
 #include "shared/json.h"
@@ -188,10 +189,7 @@ void DownloadHugeAttachmentFlow::DidWrite(bool ok, int64_t length) {
   moved_at_ = platform::TicksMs();
   offset_ += length;
   Report(offset_, total_);
-  if (offset_ < total_) return FetchPiece();
-  shared::PostTaskForResult(
-      shared::QX_FILE, [from = part_path_, to = save_path_] { return platform::MovePath(from, to); },
-      weak_.Bind([this](bool moved) { moved ? Finish(nullptr) : Fail(4, "Download attachment failed"); }));
+  offset_ < total_ ? FetchPiece() : PutIntoPlace();
 }
 
 void DownloadHugeAttachmentFlow::FetchWhole() {
@@ -199,16 +197,22 @@ void DownloadHugeAttachmentFlow::FetchWhole() {
   request_->SetFetcherSetupCallback([this](http::Fetcher* fetcher) {
     fetcher->AddHeader("Cookie: " + cookie_);
     fetcher->SetStayEncrypted(true);
-    fetcher->SaveTo(save_path_);
+    fetcher->SaveTo(part_path_);
   });
   request_->SetDownloadProgressCallback(
       [this](http::Fetcher*, int64_t current, int64_t total) { Report(current, total); });
-  request_->SetCompletionCallback([this](http::Fetcher* fetcher) {
-    if (fetcher->code() != 200) return FailToFetch(fetcher->code());
-    DeletePart();
-    Finish(nullptr);
-  });
+  request_->SetCompletionCallback(
+      [this](http::Fetcher* fetcher) { fetcher->code() == 200 ? PutIntoPlace() : FailToFetch(fetcher->code()); });
   request_->Start();
+}
+
+void DownloadHugeAttachmentFlow::PutIntoPlace() {
+  const auto move = [from = part_path_, to = save_path_] {
+    return platform::SaveForUser(to, [&] { return platform::MovePath(from, to); });
+  };
+  shared::PostTaskForResult(shared::QX_FILE, move, weak_.Bind([this](bool moved) {
+    moved ? Finish(nullptr) : Fail(4, "Download attachment failed");
+  }));
 }
 
 void DownloadHugeAttachmentFlow::Report(int64_t received, int64_t total) {

@@ -42,6 +42,7 @@ class DownloadHugeAttachmentFlow final : public MissionComplete {
   void FetchPiece();
   void DidFetchPiece(http::Fetcher* fetcher);
   void FetchWhole();
+  void PutIntoPlace();
   void DidWrite(bool ok, int64_t length);
   void Report(int64_t received, int64_t total);
   void DeletePart();  // nobody would look for a hidden file

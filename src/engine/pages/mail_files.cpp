@@ -11,6 +11,7 @@
 #include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/files/saved_files.h"
 #include "shared/file_util.h"
 #include "shared/thread_manager.h"
 #include "storage/mail/attachment_provider.h"
@@ -42,6 +43,10 @@ void LoadFetchedFile(const AttachmentId& id,
     const bool here = attachment && IsAttachmentDownloaded(*attachment);
     done(here ? attachment : nullptr, here ? "" : "The attachment has gone");
   });
+}
+
+bool CopyForUser(const std::string& from, const std::string& path) {
+  return platform::SaveForUser(path, [&] { return platform::CopyPath(from, path); });
 }
 
 // Saves `ids[next]` and those behind it.
@@ -135,8 +140,8 @@ void SaveFile(const AttachmentId& id, const std::string& path, std::function<voi
       LOG(ERROR) << "An attachment cannot be saved: " << error;
       return finish(false);
     }
-    const bool posted = platform::WorkerPool::PostForResult(
-        [from = file->LocalPath, path] { return platform::CopyPath(from, path); }, finish);
+    const bool posted =
+        platform::WorkerPool::PostForResult([from = file->LocalPath, path] { return CopyForUser(from, path); }, finish);
     if (!posted) finish(false);
   });
 }
@@ -155,8 +160,8 @@ void SaveListedFiles(const entity::MailKey& mail, const std::string& folder, std
 
 void SavePagePicture(const SchemeUrl& url, const std::string& path, std::function<void(bool saved)> done) {
   const auto copy = [path, done = std::move(done)](const std::string& from) {
-    const bool posted = !from.empty() && platform::WorkerPool::PostForResult(
-                                             [from, path] { return platform::CopyPath(from, path); }, done);
+    const bool posted =
+        !from.empty() && platform::WorkerPool::PostForResult([from, path] { return CopyForUser(from, path); }, done);
     if (!posted) done(false);
   };
   std::string file;

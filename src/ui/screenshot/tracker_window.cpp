@@ -3,6 +3,7 @@
 #include "platform/base/task_runner.h"
 #include "platform/base/time.h"
 #include "platform/files/path.h"
+#include "platform/files/saved_files.h"
 #include "platform/window/dialogs.h"
 #include "platform/window/offered_data.h"
 #include "platform/window/screen_capture.h"
@@ -234,7 +235,8 @@ void TrackerWindow::Finish(const std::string& path) {
   if (path.empty()) return Close(1);
   outcome_.code = ScreenshotOutcome::kSaveFailed;
   const auto save = [path, picture = outcome_.picture] {
-    return shared::win::SaveBitmap(picture, path, shared::win::GetImageTypeFromPath(path));
+    return platform::SaveForUser(
+        path, [&] { return shared::win::SaveBitmap(picture, path, shared::win::GetImageTypeFromPath(path)); });
   };
   const auto did_save = ToWeakCallback([this, path](bool saved) { DidSave(path, saved); });
   if (!shared::PostTaskForResult(shared::QX_FILE, save, did_save)) DidSave(path, false);

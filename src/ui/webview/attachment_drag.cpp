@@ -10,6 +10,7 @@
 #include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/files/saved_files.h"
 #include "platform/window/offered_data.h"
 #include "shared/json.h"
 #include "storage/account/account_path_provider.h"
@@ -28,9 +29,8 @@ std::vector<std::string> MakeNamedCopies(const entity::MailKey& mail, const std:
     if (!platform::CreateFolder(parent)) continue;
     const std::string folder = platform::CreateTemporaryFolder(parent, "drag");
     const std::string copy = platform::JoinPath(folder, platform::NameOf(shown));
-    if (folder.empty() || !platform::CopyPath(entity::GetFilePath(*file), copy)) continue;
-    platform::SetReadOnly(copy, false);
-    paths.push_back(copy);
+    const auto make = [&] { return platform::CopyPath(entity::GetFilePath(*file), copy); };
+    if (!folder.empty() && platform::SaveForUser(copy, make)) paths.push_back(copy);
   }
   return paths;
 }

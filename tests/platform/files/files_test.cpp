@@ -11,6 +11,7 @@
 #include "platform/files/file.h"
 #include "platform/files/own_files.h"
 #include "platform/files/path.h"
+#include "platform/files/saved_files.h"
 #include "tests/support/test_support.h"
 
 namespace platform {
@@ -166,6 +167,21 @@ TEST_F(FilesTest, LinksLeadNobodyOut) {
   EXPECT_EQ(GetFileInfo(folder_ / "treasure")->mode & 0777, 0640u);
   EXPECT_EQ(ReadText(folder_ / "outside/later"), "new");
   EXPECT_EQ(GetFileInfo(folder_ / "outside/later")->mode & 0777, 0600u);
+}
+
+TEST_F(FilesTest, WhatTheUserSavesHasTheRightsOfHisOtherFiles) {
+  const std::string own = folder_ / "own", saved = folder_ / "saved";
+  ASSERT_TRUE(WriteFile(own, "x"));
+  const auto save = [&] {
+    EXPECT_TRUE(SaveForUser(saved, [&] { return CopyPath(own, saved); }));
+    return GetFileInfo(saved)->mode & 0777;
+  };
+  const mode_t before = umask(027);
+  EXPECT_EQ(save(), 0640u);
+  umask(before);
+  ASSERT_EQ(chmod(saved.c_str(), 0600), 0);
+  EXPECT_EQ(save(), 0600u) << "of a file that is replaced";
+  EXPECT_EQ(GetFileInfo(own)->mode & 0777, 0600u);
 }
 
 TEST_F(FilesTest, TakesEveryNameTheSystemTakes) {

@@ -17,6 +17,7 @@
 #include "platform/base/worker_pool.h"
 #include "platform/files/files.h"
 #include "platform/files/path.h"
+#include "platform/files/saved_files.h"
 #include "platform/window/show_gate.h"
 
 namespace platform::web::internal {
@@ -105,7 +106,7 @@ void MakePdf(const PagePtr& page, const QPageLayout& layout, const QPageRanges& 
 }
 
 bool StorePdf(const std::string& path, const QByteArray& pdf) {
-  return WriteFile(path, {pdf.data(), static_cast<size_t>(pdf.size())});
+  return SaveForUser(path, [&] { return WriteFile(path, {pdf.data(), static_cast<size_t>(pdf.size())}); });
 }
 
 // The engine's own printing cuts off what its margins take from each page. These pages have theirs within.
@@ -141,7 +142,7 @@ void Receive(QWebEngineDownloadRequest* download, const std::string& part, const
                      if (!complete) {
                        LOG(WARNING) << "Download failed: " << download->interruptReasonString().toStdString();
                      }
-                     const bool saved = complete && MovePath(part, path);
+                     const bool saved = complete && SaveForUser(path, [&] { return MovePath(part, path); });
                      if (!saved) DeletePath(part, false);
                      done(saved);
                    });
