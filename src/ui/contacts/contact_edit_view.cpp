@@ -223,8 +223,8 @@ bool ContactEditView::OnClick(const std::string& name) {
     }
     const Rect place = FindSubControl("btn_group")->GetPosWithScrollOffset();
     const WindowId window = GetWindow()->GetHandle();
-    ShowGroupChooser(window, platform::ToScreen(window, {place.left, place.bottom + GetWindow()->ScaleInt(2)}),
-                     card_.uid.value);
+    const Point origin = platform::ToScreen(window, {0, 0});
+    ShowGroupChooser(window, platform::Offset(place, origin.x, origin.y), card_.uid.value);
   }
   return true;
 }

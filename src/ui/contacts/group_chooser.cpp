@@ -7,16 +7,19 @@
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_order.h"
 #include "ui/contacts/group_window.h"
+#include "ui/fields/drop_down_window.h"
 #include "ui/framework/label.h"
 
 namespace ui {
 
-void ShowGroupChooser(WindowId parent, Point screen, const std::string& contact_uid) {
+void ShowGroupChooser(WindowId parent, const Rect& field, const std::string& contact_uid) {
   if (DialogWindow::ActivateOpen(GroupChooser::kName)) return;
   auto* const window = new GroupChooser(contact_uid);
   if (!window->CreateOver(parent, {.kind = platform::WindowOptions::kTool})) return;
-  const Size size = window->GetInitSize();
-  platform::SetRect(window->GetHandle(), {screen.x, screen.y, screen.x + size.width, screen.y + size.height});
+  constexpr int kGap = 2;
+  platform::SetRect(window->GetHandle(),
+                    PlaceDropDown(field, window->GetInitSize(), true, platform::GetMonitorAt(field).work_area,
+                                  window->ScaleInt(kGap)));
   window->ShowWindow();
 }
 

@@ -7,9 +7,9 @@
 
 namespace ui {
 
-// Lets the user say to which groups a contact belongs. It goes when it loses the focus; nothing changes before its
-// button. UI thread.
-void ShowGroupChooser(WindowId parent, Point screen, const std::string& contact_uid);
+// Lets the user say to which groups a contact belongs, beside that field of the screen. It goes when it loses the
+// focus; nothing changes before its button. UI thread.
+void ShowGroupChooser(WindowId parent, const Rect& field, const std::string& contact_uid);
 
 class GroupChooser final : public FormWindow {
  public:

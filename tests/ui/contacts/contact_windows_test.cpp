@@ -323,10 +323,12 @@ TEST_F(ContactWindowsTest, GroupsAreMadeFilledAndLeft) {
   ASSERT_TRUE(test::RunUntil([] { return FindGroup("读书会") && FindGroup("读书会")->members.size() == 2; }));
   EXPECT_THAT(FindGroup("读书会")->members, ElementsAre("chen", "he"));
 
-  ui::ShowGroupChooser(host_->GetHandle(), {100, 100}, "chen");
+  const ui::Rect field{100, 700, 300, 730}, screen = platform::GetMonitorAt(field).work_area;
+  ui::ShowGroupChooser(host_->GetHandle(), field, "chen");
   auto* const chooser = test::FindOpen<ui::GroupChooser>();
   ASSERT_TRUE(chooser);
   test::act::Settle();
+  EXPECT_LE(chooser->GetPos(true).bottom, screen.bottom);
   test::Click(chooser->FindControl<ui::Box>("group_list")->GetItemAt(0));
   test::SavePicture(chooser->GetHandle(), "group_chooser");
   test::Click(chooser, "btn_ok");
