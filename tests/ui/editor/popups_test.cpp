@@ -79,7 +79,8 @@ TEST_F(EditorPopupsTest, ALinkIsConfirmedByKeyAndGetsWhatItLacks) {
     act::Settle();
     SaveScreen("hyperlink");
     act::Type(typed);
-    EXPECT_EQ(window->FindControl("btn_ok")->IsEnabled(), *wanted != '\0') << typed;
+    EXPECT_EQ(IsOn(window, "btn_ok"), *wanted != '\0') << typed;
+    EXPECT_EQ(IsShown(window, "lab_error"), *typed && !*wanted) << "why it is off: " << typed;
     act::Press(platform::kKeyReturn);
     EXPECT_EQ(link, wanted);
     ui::HyperlinkWindow* const open = FindOpen<ui::HyperlinkWindow>();

@@ -33,7 +33,10 @@ void HyperlinkWindow::InitWindow() {
   edit_ = FindControl<RichEdit>("hyperlink_edit");
   FindControl("btn_ok")->SetEnabled(false);
   edit_->AttachTextChange([this](const EventArgs&) {
-    FindControl("btn_ok")->SetEnabled(!CompleteLink(Trim(edit_->GetText())).empty());
+    const std::string text(Trim(edit_->GetText()));
+    const bool leads_somewhere = !CompleteLink(text).empty();
+    FindControl("btn_ok")->SetEnabled(leads_somewhere);
+    FindControl("lab_error")->SetVisible(!leads_somewhere && !text.empty());
     return true;
   });
   edit_->AttachReturn([this](const EventArgs&) {
