@@ -85,7 +85,7 @@ bool EditToolbar::RunCommand(const std::string& name) {
 
 bool EditToolbar::ShowMenu(const std::string& name, Point screen) {
   const auto show = [&](const char* skin, const std::string& current = {}) {
-    auto* const menu = new MenuEx;
+    auto* const menu = new MenuEx(window_->GetHandle());
     if (menu->Init(skin, screen)) Place(menu, current);
   };
   if (name == "btn_box_font") {
@@ -97,7 +97,7 @@ bool EditToolbar::ShowMenu(const std::string& name, Point screen) {
   } else if (name == "btn_box_bgcolor") {
     show("mail_write_backcolor.xml");
   } else if (name == "btn_box_form") {
-    auto* const menu = new InsertFormMenu;
+    auto* const menu = new InsertFormMenu(window_->GetHandle());
     if (menu->Init("mail_write_insert_form.xml", screen)) Place(menu);
     qx::Statistics::IncreaseCount("op_writemail_add_form");
   } else if (name == "btn_box_picture") {
@@ -118,7 +118,7 @@ void EditToolbar::ShowFontMenu(Point screen) {
   std::ranges::sort(faces, [](const auto& a, const auto& b) { return shared::CompareChinese(a, b) < 0; });
   MenuItems items;
   for (const std::string& face : faces) items.push_back({.menu_name = face, .menu_id = "font", .text = face});
-  auto* const menu = new MenuEx;
+  auto* const menu = new MenuEx(window_->GetHandle());
   if (!menu->Show(items, screen, MenuEx::kDownward, "mail_write_font.xml")) return;
   const std::string current = window_->FindControl<Label>("label_font")->GetText();
   const WeakFlag alive = menu->GetWeakFlag();

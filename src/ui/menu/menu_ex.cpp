@@ -40,6 +40,8 @@ void MenuEx::RunWhenClosed(std::function<void()> task) {
 
 MenuEx::MenuEx(MenuEx* parent) : CMenuWnd(parent ? parent->GetHandle() : FindActiveClientWindow()), parent_(parent) {}
 
+MenuEx::MenuEx(WindowId owner) : CMenuWnd(owner), parent_(nullptr) {}
+
 // Building.
 
 WindowId MenuEx::Create(const WindowOptions& options) {

@@ -22,6 +22,7 @@ class MenuEx : public CMenuWnd {
   using ShowCallback = std::function<void(MenuEx* menu)>;
 
   explicit MenuEx(MenuEx* parent = nullptr);
+  explicit MenuEx(WindowId owner);  // where the active window goes with the focus, and would take the menu along
 
   // Make the menu, hidden. 0: the object ends by itself.
   WindowId Show(const MenuItems& items, Point screen, Alignment alignment = kDownward,

@@ -13,6 +13,7 @@ class RichEdit;
 // choice is "rc" with the id "insert_form", such as "34" for three rows of four, or the item "btn_form_more".
 class InsertFormMenu final : public MenuEx {
  public:
+  using MenuEx::MenuEx;
   bool OnKey(const platform::KeyEvent& event) override;
 
  protected:
