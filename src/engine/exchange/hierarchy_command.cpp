@@ -12,19 +12,14 @@ std::string HierarchyCommand::GetKey(int64_t account) {
   return server ? server->sync_key : "";
 }
 
-void HierarchyCommand::StoreKey(int64_t account, const std::string& key, std::function<void(bool stored)> done) {
+void HierarchyCommand::SetKey(int64_t account, const std::string& key, const std::function<void(bool stored)>& done) {
+  const auto set_key = [key](entity::ActiveSyncServerConfig* server) { server->sync_key = key; };
   const auto store = [=] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-    return storage && storage->ExecuteInTransaction([&] {
-      return ChangeStoredExchangeServer(storage, [&](auto* server) { server->sync_key = key; });
-    });
+    return storage && storage->ExecuteInTransaction([&] { return ChangeStoredExchangeServer(storage, set_key); });
   };
-  if (!done) return (void)shared::PostTaskToDb([store] { store(); });
+  ChangeCachedExchangeServer(account, set_key);
   if (!shared::PostTaskForResult(shared::QX_DB, store, done)) done(false);
-}
-
-void HierarchyCommand::ForgetKey(int64_t account) {
-  ChangeCachedExchangeServer(account, [](auto* server) { server->sync_key.clear(); });
 }
 
 }  // namespace qx

@@ -69,8 +69,9 @@ void SyncFoldersFlowActiveSync::DoSyncFolder() {
 
 void SyncFoldersFlowActiveSync::DidSyncFolder(const std::shared_ptr<as::FolderSyncResponse>& answer,
                                               const shared::ErrorPtr& error) {
-  if (error) return Finish({}, error);
   const bool is_full = command_.lists_all();
+  if (error && mail::IsAnswerLost(*error) && !is_full) return DoSyncFolder();
+  if (error) return Finish({}, error);
   if (answer->status == kKeyMismatch && !is_full) {
     LOG(INFO) << "Exchange full sync happen.";
     command_.StartOver();
