@@ -1,14 +1,13 @@
 #include "engine/exchange/mail_free_active_sync.h"
 
 #include <algorithm>
-#include <map>
 
 #include "model/lookup/mailbox_cache_util.h"
 
 namespace qx {
 
 void MailFreeFlowActiveSync::Delete(const Places& places, DoneCallback done) {
-  job_.Run(cache::GetMailboxById(account_.id, places[0].mailbox), places, std::move(done));
+  job_.Run(cache::GetMailboxById(account_.id, places[0].mailbox), {places[0].remote_id}, std::move(done));
 }
 
 void MailFreeFlowActiveSync::LookFor(const Places& places, Outcomes found) {
@@ -35,13 +34,7 @@ void MailFreeFlowActiveSync::LookFor(const Places& places, Outcomes found) {
 
 void ActiveSyncMailFreeDelete::DeleteOnServer(const MailboxSpaceEntry& entry,
                                               const std::vector<std::string>& remote_ids, DoneCallback done) {
-  std::map<std::string, int64_t> stored;  // by their ids there
-  for (const entity::MailSizeMetaPtr& mail : context_->metas) {
-    if (mail->Mailbox == entry.mailbox.Id) stored[mail->RemoteId] = mail->LocalId;
-  }
-  ActiveSyncDeleteMailJob::Mails mails;
-  for (const std::string& id : remote_ids) mails.push_back({stored[id], entry.mailbox.Id, id});
-  job_.Run(entry.mailbox, std::move(mails), std::move(done));
+  job_.Run(entry.mailbox, remote_ids, std::move(done));
 }
 
 }  // namespace qx
