@@ -1,5 +1,6 @@
 #include "engine/exchange/collection_sync.h"
 
+#include <algorithm>
 #include <set>
 
 #include "engine/folders/folder_service.h"
@@ -57,12 +58,13 @@ void ForgetFolder(const entity::Mailbox& mailbox, std::function<void(bool stored
   cache::ForgetRemoteIds(mailbox.account_id, mailbox.Id);
   const auto forget = [mailbox] {
     storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
-    return storage && storage->ExecuteInTransaction([&] {
-      return storage::ForgetRemoteIds(storage, mailbox.Id, 0) &&
-             storage->mailbox_provider()->UpdateActiveSyncKey(mailbox.Id, kNoKey);
-    });
+    return storage && storage::ForgetRemoteIds(storage, mailbox.Id, 0);
   };
   if (!shared::PostTaskForResult(shared::QX_DB, forget, done)) done(false);
+}
+
+std::string GetNotes(const std::string& stored_key) {
+  return stored_key.substr(std::min(stored_key.find(kNotes), stored_key.size()));
 }
 
 void CollectionSync::Run(Job job, DoneCallback done) {
@@ -99,8 +101,10 @@ CollectionSync::Prepared CollectionSync::Prepare(const Job& job, const std::stri
   storage::AccountStorage* const storage = storage::GetAccountStorage(job.mailbox.account_id);
   Prepared prepared;
   if (!storage || !IsOnServer(storage, job.mailbox.Id)) return prepared;
-  prepared.is_there = storage->mailbox_provider()->GetActiveSyncKey(job.mailbox.Id, &prepared.wanted.sync_key);
-  if (!HasKey(prepared.wanted.sync_key)) prepared.wanted.sync_key = first_key;
+  std::string& key = prepared.wanted.sync_key;
+  prepared.is_there = storage->mailbox_provider()->GetActiveSyncKey(job.mailbox.Id, &key);
+  key.resize(key.size() - GetNotes(key).size());
+  if (!HasKey(key)) key = first_key;
   prepared.wanted.collection_id = job.mailbox.Id;
   prepared.has_work = !job.fill || job.fill(storage, &prepared.wanted);
   return prepared;
@@ -189,9 +193,14 @@ void CollectionSync::Store(const std::shared_ptr<as::SyncResponse>& response) {
     storage::AccountStorage* const storage = storage::GetAccountStorage(job->mailbox.account_id);
     as::SyncCollectionResult& answer = response->collections[0];
     const bool stored = storage && storage->ExecuteInTransaction([&] {
-      const std::string& key = answer.sync_key.empty() ? first_key : answer.sync_key;
-      return (!job->store || job->store(storage, &answer)) &&
-             (key.empty() || !takes_key || storage->mailbox_provider()->UpdateActiveSyncKey(job->mailbox.Id, key));
+      if (job->store && !job->store(storage, &answer)) return false;
+      std::string before, key = answer.sync_key.empty() ? first_key : answer.sync_key;
+      if (key.empty() || !takes_key) return true;
+      storage::MailboxProvider* const folders = storage->mailbox_provider();
+      if (job->mode != as::SyncRequestSerializer::kList && folders->GetActiveSyncKey(job->mailbox.Id, &before)) {
+        key += GetNotes(before);
+      }
+      return folders->UpdateActiveSyncKey(job->mailbox.Id, key);
     });
     return stored ? nullptr : MakeStorageError(storage ? storage->GetLastError() : nullptr);
   };

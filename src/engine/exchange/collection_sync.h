@@ -21,6 +21,11 @@ namespace qx {
 // folder's turn. UI thread.
 void ForgetFolder(const entity::Mailbox& mailbox, std::function<void(bool stored)> done);
 
+// What listings have noted behind the key of a folder as it is stored. It is part of the key: the two never differ,
+// whatever is lost or killed. Servers do not get it.
+inline constexpr char kNotes = '\n';
+std::string GetNotes(const std::string& stored_key);
+
 // One Sync command for a folder, from its turn to the commit of its answer: what the answer brings is stored in one
 // transaction with the folder's next key. Killed in between, the client gets the same answer again. When the server
 // knows the client no more, the folder starts over: its mails lose their ids and get new ones while it is listed.

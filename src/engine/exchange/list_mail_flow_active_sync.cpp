@@ -7,7 +7,6 @@
 #include "engine/arrival/mail_notification_flow.h"
 #include "engine/exchange/active_sync_ping.h"
 #include "engine/exchange/exchange_account.h"
-#include "engine/exchange/left_mails.h"
 #include "engine/exchange/listed_items.h"
 #include "engine/exchange/old_copies.h"
 #include "engine/fetching/mail_fetch_service.h"
@@ -20,22 +19,20 @@
 #include "model/cache/accounts.h"
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/update_cache.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
-#include "shared/thread_manager.h"
-#include "storage/account/account_config_provider.h"
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mail_property_provider.h"
-#include "storage/mail/sync_cache.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/sync_provider.h"
 
 namespace qx {
 namespace {
 
 constexpr int kBackground = 1;
-constexpr int kUpTo100K = 7;  // a page of 25 stays small, and most mails come whole
 
 // What the server says of each mail of an answer; what it leaves out stays.
 struct ServerMarks {
@@ -108,62 +105,56 @@ bool NoteGoneMoves(storage::AccountStorage* storage, const std::string& mailbox,
   });
 }
 
-// The rows of these mails lie in the targets. The uplink finds out whether the server has them there, or nowhere.
-bool NoteLostMoves(int64_t account, const std::set<int64_t>& moves) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-  return storage && storage->ExecuteInTransaction([&] {
-    const auto queued = ReadQueuedChanges(storage);
-    return queued && std::ranges::all_of(*queued, [&](const auto& entry) {
-             entity::SyncInfo change = entry.second;
-             if (!moves.contains(change.LocalId) || change.RemoteId != entity::kIdOnItsWay) return true;
-             change.RemoteId = entity::kIdLost;
-             return storage->sync_provider()->UpdatePlace(change);
-           });
+// Changes that wait for the id of a mail there, which no earlier move will bring.
+std::vector<entity::SyncInfo> FindWaiting(const QueuedChanges& queued, const std::string& mailbox) {
+  std::vector<entity::SyncInfo> waiting;
+  std::set<int64_t> arriving;  // mails
+  for (const auto& [mail, change] : queued) {
+    if (change.Type == entity::kMoveMail && change.MailboxDest == mailbox) arriving.insert(mail);
+    const bool waits = change.Mailbox == mailbox && change.RemoteId == entity::kIdOnItsWay;
+    if (waits && change.Type != entity::kSaveDraft && !arriving.contains(mail)) waiting.push_back(change);
+  }
+  return waiting;
+}
+
+// The server does not have their mails in this folder. The rows of those that the user has moved lie in the targets:
+// the uplink finds out whether the server has them there, or nowhere.
+bool GiveUp(storage::AccountStorage* storage, std::vector<entity::SyncInfo> waiting, bool lists_all) {
+  return std::ranges::all_of(waiting, [&](entity::SyncInfo& change) {
+    if (change.Type != entity::kMoveMail || !lists_all) {
+      return storage->sync_provider()->RemoveSyncInfos({change.LocalId});
+    }
+    change.RemoteId = entity::kIdLost;
+    return storage->sync_provider()->UpdatePlace(change);
   });
 }
 
-// The user has moved them into the mailbox, and its server has not told of them there.
-std::vector<storage::ServerPlace> ReadUntold(storage::AccountStorage* storage, const std::string& mailbox) {
+// The user has moved them into the mailbox, and its server has not told of them there. Another device may have deleted
+// them before it could: then it never does.
+std::vector<storage::ServerPlace> ReadMoved(storage::AccountStorage* storage, const std::string& mailbox) {
   std::vector<int64_t> ids;
   entity::MailMetas mails;
-  std::vector<storage::ServerPlace> untold;
-  storage->property_provider()->FindUntold(&ids);
+  std::vector<storage::ServerPlace> moved;
+  storage->property_provider()->FindUnlisted(&ids);
   storage->mailmeta_provider()->GetMailMetasByIds(ids, &mails);
   for (const entity::MailMetaPtr& mail : mails) {
-    const bool is_there = mail->Mailbox == mailbox && storage::IsValidRemoteId(mail->RemoteId);
-    if (is_there) untold.push_back({mail->LocalId, mailbox, mail->RemoteId});
+    const bool has_come = storage::IsValidRemoteId(mail->RemoteId) || mail->RemoteId == entity::kIdLost;
+    if (has_come && mail->Mailbox == mailbox) moved.push_back({mail->LocalId, mailbox, mail->RemoteId});
   }
-  return untold;
+  return moved;
 }
 
-// Some of the last mails that came, wherever they lie. A server that cannot read mails just now calls all of them
-// missing: it is believed only when it finds one of these. QX_DB.
-std::vector<storage::ServerPlace> ReadWitnesses(int64_t account, const std::vector<storage::ServerPlace>& untold) {
-  constexpr int kLookedAt = 300;
-  constexpr size_t kMost = 5;
-  std::vector<storage::ServerPlace> places;
-  storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account);
-  if (!provider) return places;
-  const int64_t after = std::max<int64_t>(provider->GetLastMailId() - kLookedAt, 0);
-  provider->VisitMails("", after, kLookedAt, [&](const entity::MailMetaPtr& mail) {
-    const bool is_untold = std::ranges::count(untold, mail->LocalId, &storage::ServerPlace::mail_id) > 0;
-    if (storage::IsValidRemoteId(mail->RemoteId) && !is_untold) {
-      places.push_back({mail->LocalId, mail->Mailbox, mail->RemoteId});
-    }
-    return true;
-  });
-  if (places.size() > kMost) places.erase(places.begin(), places.end() - kMost);
-  return places;
-}
+// What stands behind the key of a folder while its server has more to tell.
+constexpr char kSinceFirstMail = 'f';  // of a listing that has begun with the first mail
+constexpr char kOnlyChanges = 'c';     // the last page had no new mail: some servers forget then that they had more
 
-std::string MakeUnfinishedKey(const std::string& mailbox) {
-  return "UnfinishedFolder " + mailbox;
-}
-
-bool SetTold(storage::AccountStorage* storage, const std::vector<storage::ServerPlace>& told) {
-  return std::ranges::all_of(told, [&](const storage::ServerPlace& place) {
-    return storage->property_provider()->DeleteProperty(place.mail_id, storage::MailPropertyProvider::kUntold);
-  });
+// Ids of mails of which a server has spoken as if they were here. One that does so again and again does not have its
+// folder listed without end. Since the start; UI thread.
+struct UnheardMails {
+  std::map<MailboxKey, std::set<std::string>> mails;
+};
+std::set<std::string>& GetUnheard(const entity::Mailbox& mailbox) {
+  return platform::Lazy<UnheardMails>::Get()->mails[mailbox];
 }
 
 bool GetMails(storage::AccountStorage* storage, const entity::Mailbox& mailbox, const std::vector<std::string>& ids,
@@ -174,67 +165,69 @@ bool GetMails(storage::AccountStorage* storage, const entity::Mailbox& mailbox, 
 
 }  // namespace
 
-std::shared_ptr<storage::SyncCache> ListMailFlowActiveSync::GetChanges() const {
-  return storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox().account_id);
-}
-
-void ListMailFlowActiveSync::DoList(const ListMailOptions&, int) {
-  for (const entity::SyncInfo& change : GetChanges()->FindLost(mailbox().Id)) waiting_.insert(change.LocalId);
-  ListPage();
-}
-
-CollectionSync::Job ListMailFlowActiveSync::MakeJob(const std::shared_ptr<Page>& page, bool lists_all) const {
-  const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox().account_id);
-  page->keeps_vanished = config && config->MailBackupType != 0;
-  CollectionSync::Job job{.mailbox = mailbox()};
-  const entity::AccountKey account{mailbox().account_id, mailbox().account_kind};
-  job.read = [page, account, address = user_address(),
-              folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.id)](auto* answer) {
-    std::erase_if(answer->added, [](const as::AddSyncItem& item) { return item.status != 1; });
-    for (as::AddSyncItem& item : answer->added) {
-      page->mails.push_back(ReadSyncItem(&item, account, folder));
-      page->mails.back()->meta->Mailbox = answer->collection_id;
-      page->mails.back()->meta->UpdateAtMe(address);
-    }
-  };
-  job.store = [page, mailbox = mailbox(), lists_all](auto* storage, auto* answer) {
-    return Store(mailbox, lists_all, storage, answer, page.get());
-  };
-  return job;
-}
-
 void ListMailFlowActiveSync::ListPage() {
   const as::ServerPtr server = GetExchangeServer(mailbox().account_id);
-  if (!server) return Finish(MakeNoAccountError("qx::ListMailFlowActiveSync"));
+  if (!server) return End(MakeNoAccountError("qx::ListMailFlowActiveSync"));
   const int filter = as::GetFilterTypeOverride().value_or(server->filter_type);
-  lists_all_ = filter == 0;
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(mailbox().account_id);
   const auto page = std::make_shared<Page>();
-  page->is_first = !std::exchange(has_asked_, true);
-  CollectionSync::Job job = MakeJob(page, lists_all_);
-  job.fill = [page, filter, folder = mailbox().Id](storage::AccountStorage* storage, as::SyncCollection* wanted) {
-    page->untold = ReadUntold(storage, folder);
-    storage->config_provider()->Get(MakeUnfinishedKey(folder), &page->was_unfinished);
-    page->starts_over |= wanted->sync_key.empty() || wanted->sync_key == "0";
-    page->key = wanted->sync_key;
+  page->address = user_address();
+  page->keeps_vanished = config && config->MailBackupType != 0;
+  page->lists_all = lists_all_ = filter == 0;
+  page->may_be_in_doubt = may_be_in_doubt_;
+  page->unheard = GetUnheard(mailbox());
+  CollectionSync::Job job{.mailbox = mailbox()};
+  job.fill = [page, filter, mailbox = mailbox()](storage::AccountStorage* storage, as::SyncCollection* wanted) {
+    PreparePage(mailbox, storage, wanted, page.get());
     wanted->filter_type = filter;
-    wanted->mime_truncation = kUpTo100K;
     return true;
+  };
+  job.read = [page, mailbox = mailbox()](as::SyncCollectionResult* answer) {
+    const std::string folder = storage::AccountPathProvider::GetInstance()->GetReceiveDir(mailbox.account_id);
+    std::erase_if(answer->added, [](const as::AddSyncItem& item) { return item.status != 1; });
+    for (as::AddSyncItem& item : answer->added) {
+      page->mails.push_back(ReadSyncItem(&item, {mailbox.account_id, mailbox.account_kind}, folder));
+    }
+  };
+  job.store = [page, mailbox = mailbox()](auto* storage, auto* answer) {
+    return Store(mailbox, storage, answer, page.get());
   };
   sync_ = std::make_unique<CollectionSync>();
   sync_->Run(std::move(job), weak_.Bind([this, page](const shared::ErrorPtr& error) { DidListPage(error, *page); }));
 }
 
-bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_all, storage::AccountStorage* storage,
+// While mails wait for their ids most are here, and the beginning of each is enough to know it. A first listing brings
+// them whole: 25 are a page that stays small.
+void ListMailFlowActiveSync::PreparePage(const entity::Mailbox& mailbox, storage::AccountStorage* storage,
+                                         as::SyncCollection* wanted, Page* page) {
+  constexpr int kUpTo20K = 5, kUpTo100K = 7, kFew = 25, kMany = 100;
+  std::string stored;
+  std::vector<int64_t> unbound;
+  storage->mailbox_provider()->GetActiveSyncKey(mailbox.Id, &stored);
+  page->key = wanted->sync_key;
+  page->notes = GetNotes(stored);
+  page->starts_over = stored.empty() || stored == "0" || page->notes.contains(kSinceFirstMail);
+  if (page->starts_over) storage->mailmeta_provider()->GetUnboundMails(mailbox.Id, &unbound);
+  page->moved = ReadMoved(storage, mailbox.Id);
+  page->waiting.clear();
+  for (const auto& change : FindWaiting(ReadQueuedChanges(storage).value_or(QueuedChanges()), mailbox.Id)) {
+    page->waiting.insert(change.LocalId);
+  }
+  wanted->mime_truncation = unbound.empty() ? kUpTo100K : kUpTo20K;
+  wanted->window_size = page->starts_over && unbound.empty() ? kFew : kMany;
+}
+
+bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, storage::AccountStorage* storage,
                                    as::SyncCollectionResult* answer, Page* page) {
   page->has_more = answer->more_available;
-  page->is_idle =
-      answer->sync_key == page->key || (answer->added.empty() && answer->changed.empty() && answer->deleted.empty());
-  // A listing was broken off between two pages: the client has ended, the line, or the room on the disk. To the same
-  // key some servers tell only of mails that are here, and take the rest for told.
-  page->lacks_rest = page->is_first && page->was_unfinished && !page->starts_over && answer->added.empty();
-  if (page->lacks_rest) return true;
+  page->is_empty = answer->added.empty() && answer->changed.empty() && answer->deleted.empty();
+  page->is_idle = page->is_empty || answer->sync_key == page->key;
   const auto queued = ReadQueuedChanges(storage);
-  if (!queued) return false;
+  if (!queued || !TakeUnheard(mailbox, storage, answer, page)) return false;
+  for (const auto& mail : page->mails) {
+    mail->meta->Mailbox = mailbox.Id;
+    mail->meta->UpdateAtMe(page->address);
+  }
   if (!page->mails.empty()) page->saved = SaveListedMails(mailbox, 0, page->mails);
   if (page->saved.error) return false;
   for (const auto& mail : page->mails) {
@@ -253,38 +246,98 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, bool lists_al
     const bool is_forwarded = changed->Forwarded && !mail->Forwarded;
     if (is_forwarded) page->forwarded.push_back(mail->LocalId);
     if (is_forwarded || MailMarks(*changed) != MailMarks(*mail)) page->changed.push_back(changed);
+    const auto moved = std::ranges::find(page->moved, mail->LocalId, &storage::ServerPlace::mail_id);
+    if (moved == page->moved.end()) continue;
+    page->moved.erase(moved);
+    if (!storage->property_provider()->DeleteProperty(mail->LocalId, storage::MailPropertyProvider::kUnlisted)) {
+      return false;
+    }
   }
-  for (const as::ChangeSyncItem& item : answer->changed) {
-    const auto is_known = [&](const auto& change) { return change.second.RemoteId == item.server_id; };
-    const bool is_here = std::ranges::find(known, item.server_id, &entity::MailMeta::RemoteId) != known.end();
-    if (!is_here && std::ranges::none_of(*queued, is_known)) page->unseen.push_back(item.server_id);
-  }
-  const auto told = std::ranges::partition(page->untold, [&](const storage::ServerPlace& place) {
-    return std::ranges::find(known, place.mail_id, &entity::MailMeta::LocalId) == known.end();
-  });
-  if (!SetTold(storage, {told.begin(), told.end()})) return false;
-  page->untold.erase(told.begin(), told.end());
   for (const entity::MailMetaPtr& mail : gone) page->vanished.push_back(mail->LocalId);
-  if (!NoteGoneMoves(storage, mailbox.Id, answer->deleted, *queued)) return false;
-  // After a new beginning: those that have not got an id again are not there any more.
-  std::vector<int64_t> unbound;
-  if (!page->has_more && lists_all && !storage->mailmeta_provider()->GetUnboundMails(mailbox.Id, &unbound)) {
-    return false;
-  }
-  page->vanished.insert(page->vanished.end(), unbound.begin(), unbound.end());
-  const bool is_unfinished = page->has_more && !answer->added.empty();
-  const std::string key = MakeUnfinishedKey(mailbox.Id);
-  const bool is_noted =
-      is_unfinished == page->was_unfinished ||
-      (is_unfinished ? storage->config_provider()->Set(key, true) : storage->config_provider()->Remove(key));
-  return is_noted && storage->mailmeta_provider()->GetMailMetasByIds(page->vanished, &page->left) &&
+  return NoteGoneMoves(storage, mailbox.Id, answer->deleted, *queued) && Settle(mailbox, storage, answer, page) &&
+         storage->mailmeta_provider()->GetMailMetasByIds(page->vanished, &page->left) &&
          storage->mailmeta_provider()->UpdateMailStatus(page->changed) &&
          StoreVanishedMails(storage, page->vanished, page->keeps_vanished);
+}
+
+// The server speaks of mails as known that are not here. Some send all that belongs to them along: then they come now.
+bool ListMailFlowActiveSync::TakeUnheard(const entity::Mailbox& mailbox, storage::AccountStorage* storage,
+                                         as::SyncCollectionResult* answer, Page* page) {
+  const auto queued = ReadQueuedChanges(storage);
+  std::vector<std::string> ids;
+  for (const as::ChangeSyncItem& item : answer->changed) ids.push_back(item.server_id);
+  entity::MailMetas known;
+  if (!queued || !GetMails(storage, mailbox, ids, &known)) return false;
+  for (as::ChangeSyncItem& item : answer->changed) {
+    const auto is_known = [&](const auto& change) { return change.second.RemoteId == item.server_id; };
+    const bool is_here = std::ranges::find(known, item.server_id, &entity::MailMeta::RemoteId) != known.end();
+    if (is_here || std::ranges::any_of(*queued, is_known)) continue;
+    if (!item.body_data.empty()) {
+      page->mails.push_back(ReadSyncItemHeader(&item, {mailbox.account_id, mailbox.account_kind}));
+    } else if (page->unheard.insert(item.server_id).second) {
+      page->is_in_doubt = !page->starts_over;
+    }
+  }
+  return true;
+}
+
+bool ListMailFlowActiveSync::Settle(const entity::Mailbox& mailbox, storage::AccountStorage* storage,
+                                    as::SyncCollectionResult* answer, Page* page) {
+  const bool is_cut_off = page->is_empty && page->notes.contains(kOnlyChanges);
+  if (!page->has_more && !is_cut_off) {
+    const auto queued = ReadQueuedChanges(storage);  // some have got their ids
+    std::vector<int64_t> unbound;
+    if (!queued || (page->lists_all && !storage->mailmeta_provider()->GetUnboundMails(mailbox.Id, &unbound))) {
+      return false;
+    }
+    // Those that have not got an id again are not there any more.
+    page->vanished.insert(page->vanished.end(), unbound.begin(), unbound.end());
+    std::vector<entity::SyncInfo> waiting = FindWaiting(*queued, mailbox.Id);
+    std::erase_if(waiting, [&](const entity::SyncInfo& change) { return !page->waiting.contains(change.LocalId); });
+    if (page->starts_over && !GiveUp(storage, waiting, page->lists_all)) return false;
+    const bool lacks_moved = page->lists_all && !page->moved.empty();
+    page->is_in_doubt |= !page->starts_over && (!waiting.empty() || lacks_moved);
+  }
+  page->is_in_doubt = page->may_be_in_doubt && (page->is_in_doubt || is_cut_off);
+  if (page->is_in_doubt) {
+    LOG(INFO) << "Exchange.What the server tells of " << mailbox << " has gaps: it starts over.";
+    answer->sync_key = "0";
+    return storage::ForgetRemoteIds(storage, mailbox.Id, 0);
+  }
+  std::string notes;
+  if (page->has_more || is_cut_off) {
+    notes = kNotes;
+    if (page->starts_over) notes += kSinceFirstMail;
+    if (is_cut_off || (answer->added.empty() && !page->is_empty)) notes += kOnlyChanges;
+  }
+  if (answer->sync_key.empty() && notes != page->notes) answer->sync_key = page->key;
+  if (!answer->sync_key.empty()) answer->sync_key += notes;
+  return true;
+}
+
+void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Page& page) {
+  if (error) return End(error);
+  const int64_t account = mailbox().account_id;
+  Publish(page);
+  GetUnheard(mailbox()) = page.unheard;
+  starts_over_ |= page.starts_over;
+  // Where another device has put them the server tells only when it is asked for each folder.
+  auto* const fetching = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
+  const bool is_watched = !page.left.empty() && !page.starts_over && IsWatched(mailbox());
+  if (is_watched && !fetching->IsRunning(account)) fetching->StartFetch(account, false);
+  if (page.is_in_doubt) {
+    may_be_in_doubt_ = false;
+    return ListPage();
+  }
+  constexpr int kMostIdlePages = 3;  // some servers say "more" without end
+  idle_pages_ = page.is_idle ? idle_pages_ + 1 : 0;
+  page.has_more&& idle_pages_ < kMostIdlePages ? ListPage() : End(nullptr);
 }
 
 void ListMailFlowActiveSync::Publish(const Page& page) {
   const int64_t account = mailbox().account_id;
   cache::TakeRemoteIds(account, page.saved.given);
+  if (page.is_in_doubt) cache::ForgetRemoteIds(account, mailbox().Id);
   CountListedMails(account, page.saved.added);
   PublishMarks(account, page.changed);
   std::vector<entity::MailKey> forwarded;
@@ -297,112 +350,6 @@ void ListMailFlowActiveSync::Publish(const Page& page) {
   listed_.insert(listed_.end(), page.saved.mails.begin(), page.saved.mails.end());
   added_.insert(added_.end(), page.saved.added.begin(), page.saved.added.end());
   if (!page.cut.empty()) GetMailFetchService()->PrefetchContents(account, page.cut, kBackground);
-}
-
-void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Page& page) {
-  if (error) return Finish(error);
-  if (page.lacks_rest) return StartOver();
-  Publish(page);
-  starts_over_ |= page.starts_over;
-  unseen_.insert(page.unseen.begin(), page.unseen.end());
-  untold_ = page.untold;
-  const int64_t account = mailbox().account_id;
-  // In the others something is only noticed when all are listed, or the user looks.
-  const bool lists_others = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>()->IsRunning(account);
-  if (!page.left.empty() && !page.starts_over && !lists_others && IsWatched(mailbox())) {
-    LeftMails::Of(account)->Look(page.left);
-  }
-  constexpr int kMostIdlePages = 3;  // some servers say "more" without end
-  idle_pages_ = page.is_idle ? idle_pages_ + 1 : 0;
-  if (idle_pages_ < kMostIdlePages && page.has_more) return ListPage();
-  starts_over_ &= !page.has_more;  // else nobody knows what is missing
-  page.has_more || starts_over_ || !LacksIds() ? Finish(nullptr) : StartOver();
-}
-
-// What waits all the same was not told: the client has ended while the folder started over, or the server takes an
-// answer that was lost for heard.
-bool ListMailFlowActiveSync::LacksIds() const {
-  return std::ranges::any_of(GetChanges()->FindLost(mailbox().Id),
-                             [this](const entity::SyncInfo& change) { return waiting_.contains(change.LocalId); });
-}
-
-void ListMailFlowActiveSync::StartOver() {
-  unseen_.clear();
-  FolderTurns::GetInstance()->Wait(mailbox(), false, weak_.Bind([this](FolderTurns::Turn turn) {
-    turn_ = std::move(turn);
-    ForgetFolder(mailbox(), weak_.Bind([this](bool forgotten) {
-      turn_.reset();
-      forgotten ? ListPage() : Finish(nullptr);
-    }));
-  }));
-}
-
-// Whose mail has got no id by now waits for one that the server does not have in this folder.
-void ListMailFlowActiveSync::GiveUpLost() {
-  const auto queue = GetChanges();
-  std::set<int64_t> moves;
-  for (const entity::SyncInfo& change : queue->FindLost(mailbox().Id)) {
-    if (change.Type == entity::kMoveMail && lists_all_) moves.insert(change.LocalId);
-  }
-  const auto drop = [this, queue](bool noted) {
-    if (noted) queue->DropLost(mailbox().Id);
-    FetchUnseen();
-  };
-  if (moves.empty()) return drop(true);
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = mailbox().account_id, moves] { return NoteLostMoves(account, moves); },
-      weak_.Bind(drop));
-  if (!posted) End(nullptr);
-}
-
-// The server takes them for told: the client may have ended before it could store them. One by one, as some servers
-// answer nothing at all when one of several has gone.
-void ListMailFlowActiveSync::FetchUnseen() {
-  if (unseen_.empty()) return FindWitnesses();
-  const std::string id = unseen_.extract(unseen_.begin()).value();
-  const auto page = std::make_shared<Page>();
-  CollectionSync::Job job = MakeJob(page, false);
-  job.mode = as::SyncRequestSerializer::kFetch;
-  job.names_ids = true;
-  job.fill = [id](auto*, as::SyncCollection* wanted) {
-    wanted->server_ids = {id};
-    return true;
-  };
-  sync_ = std::make_unique<CollectionSync>();
-  sync_->Run(std::move(job), weak_.Bind([this, page](const shared::ErrorPtr& error) {
-    if (!error) Publish(*page);  // else it has gone
-    FetchUnseen();
-  }));
-}
-
-void ListMailFlowActiveSync::FindWitnesses() {
-  const int64_t account = mailbox().account_id;
-  if (untold_.empty() || !MailFinder::CanAsk(account)) return End(nullptr);
-  const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account, untold = untold_] { return ReadWitnesses(account, untold); },
-      weak_.Bind([this](const std::vector<storage::ServerPlace>& witnesses) { AskForUntold(witnesses); }));
-  if (!posted) End(nullptr);
-}
-
-void ListMailFlowActiveSync::AskForUntold(const std::vector<storage::ServerPlace>& witnesses) {
-  std::vector<storage::ServerPlace> places = untold_;
-  places.insert(places.end(), witnesses.begin(), witnesses.end());
-  finder_.Run(mailbox().account_id, places, [this](const shared::ErrorPtr& error, const MailFinder::Answer& answer) {
-    error || answer.found.empty() ? End(nullptr) : DidAskForUntold(answer);  // the next listing asks again
-  });
-}
-
-void ListMailFlowActiveSync::DidAskForUntold(const MailFinder::Answer& answer) {
-  const int64_t account = mailbox().account_id;
-  shared::PostTaskToDb([account, found = answer.found] {
-    storage::AccountStorage* const storage = storage::GetAccountStorage(account);
-    if (storage) SetTold(storage, found);
-  });
-  std::vector<storage::ServerPlace> missing = answer.missing;
-  std::erase_if(missing, [this](const storage::ServerPlace& place) {  // of a witness its own folder tells
-    return std::ranges::find(untold_, place.mail_id, &storage::ServerPlace::mail_id) == untold_.end();
-  });
-  RemoveMissingMails(account, missing, weak_.Bind([this](const shared::ErrorPtr&) { End(nullptr); }));
 }
 
 void ListMailFlowActiveSync::End(const shared::ErrorPtr& error) {

@@ -93,4 +93,11 @@ std::shared_ptr<entity::Mail> ReadSyncItem(as::AddSyncItem* item, const entity::
   return mail;
 }
 
+std::shared_ptr<entity::Mail> ReadSyncItemHeader(as::AddSyncItem* item, const entity::AccountKey& account) {
+  std::string& text = item->body_data;
+  text.resize(std::min({text.find("\r\n\r\n"), text.find("\n\n"), text.size()}));
+  item->truncated = true;
+  return ReadSyncItem(item, account, "");
+}
+
 }  // namespace qx

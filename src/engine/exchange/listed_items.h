@@ -13,4 +13,7 @@ namespace qx {
 std::shared_ptr<entity::Mail> ReadSyncItem(as::AddSyncItem* item, const entity::AccountKey& account,
                                            const std::string& folder);
 
+// The same of the header alone, as if the message were long. So quick that others may wait for it.
+std::shared_ptr<entity::Mail> ReadSyncItemHeader(as::AddSyncItem* item, const entity::AccountKey& account);
+
 }  // namespace qx

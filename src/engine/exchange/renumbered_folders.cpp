@@ -56,8 +56,7 @@ bool TakeNewFolderIds(storage::AccountStorage* storage, const entity::Mailboxes&
   }
   return std::ranges::all_of(changes, [&](const auto& change) {
     const auto& [before, now] = change;
-    return !now || (Rename(storage, before.Id, *now, renamed) && storage::ForgetRemoteIds(storage, now->Id, 0) &&
-                    storage->mailbox_provider()->UpdateActiveSyncKey(now->Id, "0"));
+    return !now || (Rename(storage, before.Id, *now, renamed) && storage::ForgetRemoteIds(storage, now->Id, 0));
   });
 }
 

@@ -210,13 +210,15 @@ void SyncUplinkLoopActiveSync::DidMoveMails(const as::MoveItemsResponse& answer,
 bool SyncUplinkLoopActiveSync::StoreMoves(int64_t account, Moves* moves) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   if (!storage) return false;
+  const auto is_noted = [&](const storage::ServerPlace& place) {
+    entity::MailMetaPtr mail;  // with its new id: a listing was quicker than this answer
+    const bool is_listed =
+        storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail) && mail->RemoteId == place.remote_id;
+    return is_listed || !storage::IsValidRemoteId(place.remote_id) ||
+           storage->property_provider()->SetUnlisted(place.mail_id);
+  };
   const bool stored = storage->ExecuteInTransaction([&] {
-    return storage::SetMovedRemoteIds(storage, moves->moved) &&
-           std::ranges::all_of(moves->moved,
-                               [&](const auto& place) {
-                                 return !storage::IsValidRemoteId(place.remote_id) ||
-                                        storage->property_provider()->SetUntold(place.mail_id);
-                               }) &&
+    return std::ranges::all_of(moves->moved, is_noted) && storage::SetMovedRemoteIds(storage, moves->moved) &&
            storage::RestoreRefusedMoves(storage, moves->refused) &&
            storage->sync_provider()->RemoveSyncInfos(moves->finished);
   });

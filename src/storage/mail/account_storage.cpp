@@ -56,9 +56,7 @@ bool RescueFiles(const std::string& mail, const std::string& content) {
 // An Exchange server tells only what is new since the last key. Others have none.
 bool ListAnew(AccountStorage* storage, const entity::Mailbox& mailbox) {
   constexpr char kNoKey[] = "0";
-  return mailbox.ActiveSyncKey.empty() || mailbox.ActiveSyncKey == kNoKey ||
-         (ForgetRemoteIds(storage, mailbox.Id, 0) &&
-          storage->mailbox_provider()->UpdateActiveSyncKey(mailbox.Id, kNoKey));
+  return mailbox.ActiveSyncKey.empty() || mailbox.ActiveSyncKey == kNoKey || ForgetRemoteIds(storage, mailbox.Id, 0);
 }
 
 // Those that no server brings back. And no folder counts as compared with its server any more: what was lost here may

@@ -113,11 +113,11 @@ bool MailPropertyProvider::IsSorted(int64_t mail_id) {
   return Get(mail_id, kSorted, &sorted);
 }
 
-bool MailPropertyProvider::SetUntold(int64_t mail_id) {
-  return Set(mail_id, kUntold, 1);
+bool MailPropertyProvider::SetUnlisted(int64_t mail_id) {
+  return Set(mail_id, kUnlisted, 1);
 }
-bool MailPropertyProvider::FindUntold(std::vector<int64_t>* mail_ids) {
-  return FindMails(kUntold, mail_ids);
+bool MailPropertyProvider::FindUnlisted(std::vector<int64_t>* mail_ids) {
+  return FindMails(kUnlisted, mail_ids);
 }
 
 bool MailPropertyProvider::DeleteProperty(int64_t mail_id, int kind) {

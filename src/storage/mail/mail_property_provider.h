@@ -25,7 +25,7 @@ class MailPropertyProvider {
     kMeeting = 5,        // has yet to be entered into the calendar, once the mail is sent
     kUpload = 6,         // the server may have got it as a draft, and has not answered
     kSorted = 7,         // imported, and moved by the user before it has met its server, which is to follow
-    kUntold = 8,         // the user has moved it, and its new folder has not been listed since
+    kUnlisted = 8,       // the user has moved it, and its new folder has not been listed since
   };
 
   MailPropertyProvider(entity::AccountKey account, Connection2* connection);
@@ -49,8 +49,8 @@ class MailPropertyProvider {
   bool HasUploadBegun(int64_t mail_id, std::string* versions = nullptr);
   bool SetSorted(int64_t mail_id);
   bool IsSorted(int64_t mail_id);
-  bool SetUntold(int64_t mail_id);
-  bool FindUntold(std::vector<int64_t>* mail_ids);
+  bool SetUnlisted(int64_t mail_id);
+  bool FindUnlisted(std::vector<int64_t>* mail_ids);
   bool DeleteProperty(int64_t mail_id, int kind);
   bool GetProperties(const std::vector<int64_t>& mail_ids,
                      std::map<int64_t, int64_t>* send_states);  // kSendDone for a mail without one

@@ -212,8 +212,14 @@ bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
   }
   entity::Mailbox source;
   if (!storage->mailbox_provider()->GetMailbox(move.Mailbox, &source)) return true;  // gone: nobody would see it there
+  // An earlier move may bring the id for which this one waits. Else the source starts over, and the row has lost its
+  // own like those beside it: the end of the listing tells whether the server has the mail.
+  const bool is_on_its_way = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
+    return change.Type == entity::kMoveMail && change.LocalId < move.LocalId && change.MailboxDest == move.Mailbox;
+  });
+  const bool has_lost_id = move.RemoteId == entity::kIdOnItsWay && !is_on_its_way && mail->SentId.empty();
   return storage->mailmeta_provider()->MoveMails({move.MailId}, source) &&
-         storage->mailmeta_provider()->SetRemoteId(move.MailId, move.RemoteId);
+         storage->mailmeta_provider()->SetRemoteId(move.MailId, has_lost_id ? entity::kIdLost : move.RemoteId);
 }
 
 }  // namespace
@@ -269,13 +275,15 @@ bool GetServerPlace(AccountStorage* storage, int64_t mail_id, ServerPlace* place
   return IsValidRemoteId(place->remote_id);
 }
 
+// The key of an Exchange folder says which mails have got their ids, so it goes with them.
 bool ForgetRemoteIds(AccountStorage* storage, const std::string& mailbox, uint32_t uid_validity) {
   return storage->ExecuteInTransaction([&] {
     return storage->mailmeta_provider()->ForgetRemoteIds(mailbox) &&
            storage->sync_provider()->ForgetRemoteIds(mailbox) &&
-           (!entity::TraitsOf(storage->account().kind).ids_count_per_folder ||
-            (storage->mailbox_provider()->SetUidValidity(mailbox, uid_validity) &&
-             storage->mailbox_provider()->SetAgreedStatus(mailbox, {})));
+           (entity::TraitsOf(storage->account().kind).ids_count_per_folder
+                ? storage->mailbox_provider()->SetUidValidity(mailbox, uid_validity) &&
+                      storage->mailbox_provider()->SetAgreedStatus(mailbox, {})
+                : storage->mailbox_provider()->UpdateActiveSyncKey(mailbox, "0"));
   });
 }
 

@@ -136,6 +136,18 @@ class ExchangeServerTest : public testing::Test {
     }
     return mails;
   }
+  // Each of so many in the inbox.
+  void MarkReadElsewhere(int each) {
+    const std::filesystem::path folder = dovecot_.mail_folder(kAnna);
+    std::vector<std::filesystem::path> files;
+    for (const char* const part : {"new", "cur"}) {
+      for (const auto& file : std::filesystem::directory_iterator(folder / part)) files.push_back(file.path());
+    }
+    for (size_t i = 0; i < files.size(); i += each) {
+      const std::string name = files[i].filename();
+      std::filesystem::rename(files[i], folder / "cur" / (name.substr(0, name.find(":2,")) + ":2,S"));
+    }
+  }
   void SyncUp() {
     bool done = false;
     StartSyncUplinkLoop(account_, 2, [&] { done = true; });
@@ -171,21 +183,34 @@ TEST_F(ExchangeServerTest, AnAccountComesWithItsFoldersAndMails) {
   }
 }
 
-// Of several pages; this server takes for told what it has sent once.
-TEST_F(ExchangeServerTest, AListingThatWasBrokenOffBringsTheRestTheNextTime) {
-  constexpr size_t kMails = 60;
-  for (size_t i = 0; i < kMails; ++i) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(std::to_string(i)));
+// This server takes for told what it has sent once, and tells of some mails only that they have changed.
+TEST_F(ExchangeServerTest, AllMailsComeHoweverOftenAListingIsBrokenOff) {
+  constexpr int kMails = 120;
   ASSERT_FALSE(AddAccount());
+  for (int i = 0; i < kMails; ++i) {
+    dovecot_.Deliver(kAnna, "INBOX", MakeMessage(std::to_string(i)));
+    if (i == kMails / 2) MarkReadElsewhere(6);
+  }
   platform::sql::Connection disk;
   ASSERT_TRUE(disk.Open(cache::GetAccountMeta(account_)->data_path + "/mail.db"));
-  ASSERT_TRUE(
-      disk.Execute("CREATE TRIGGER [full] BEFORE INSERT ON MailMeta WHEN (SELECT COUNT(*) FROM MailMeta)>=30 "
-                   "BEGIN SELECT RAISE(ABORT,'full'); END"));
-  const auto listed = client_->Expect<ListMailCallback>();
-  ListNewMails(Folder(entity::kInbox), {}, kAllMails, 2, listed);
-  EXPECT_TRUE(std::get<0>(listed.Wait()));
-  ASSERT_TRUE(disk.Execute("DROP TRIGGER [full]"));
+  for (const int room : {30, 60, 90}) {
+    ASSERT_TRUE(disk.Execute("CREATE TRIGGER [full] BEFORE INSERT ON MailMeta WHEN (SELECT COUNT(*) FROM MailMeta)>=" +
+                             std::to_string(room) + " BEGIN SELECT RAISE(ABORT,'full'); END"));
+    const auto listed = client_->Expect<ListMailCallback>();
+    ListNewMails(Folder(entity::kInbox), {}, kAllMails, 2, listed);
+    EXPECT_TRUE(std::get<0>(listed.Wait()));
+    ASSERT_TRUE(disk.Execute("DROP TRIGGER [full]"));
+  }
   EXPECT_EQ(List(Folder(entity::kInbox)).size(), kMails);
+}
+
+// Of changes that were made together this server tells one page.
+TEST_F(ExchangeServerTest, WhoReadsAllMailsElsewhereHasReadThemHere) {
+  for (int i = 0; i < 110; ++i) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(std::to_string(i)));
+  ASSERT_FALSE(AddAccount());
+  EXPECT_THAT(List(Folder(entity::kInbox)), testing::Each(HasSubstr("!")));
+  MarkReadElsewhere(1);
+  EXPECT_THAT(List(Folder(entity::kInbox)), testing::Each(testing::Not(HasSubstr("!"))));
 }
 
 // The server is a proxy, too, which finds itself under every name.

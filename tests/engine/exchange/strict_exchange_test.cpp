@@ -17,6 +17,7 @@
 #include "engine/sending/mail_send_service.h"
 #include "engine/sending/read_receipt.h"
 #include "engine/sending/send_failure.h"
+#include "engine/uplink/revocable_move.h"
 #include "engine/uplink/sync_mail.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/cache/accounts.h"
@@ -405,6 +406,20 @@ TEST_F(StrictExchangeTest, AMailThatAnotherDevicePutsWhereTheUserHasMovedItFromG
   EXPECT_THAT(List(archive), IsEmpty());
 }
 
+TEST_F(StrictExchangeTest, AMoveThatIsTakenBackLeavesNoMailThatAnotherDeviceHasMovedAway) {
+  const std::string work = server_->AddFolder("Work");
+  for (const char* const subject : {"mail", "other"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  client_->OnDb([&] { return storage::ForgetRemoteIds(storage::GetAccountStorage(account_), "in", 0); });
+  const std::unique_ptr<RevocableMove> move = RevocableMove::Begin(Find("in", "mail"), work);
+  ASSERT_TRUE(test::Becomes([&] { return Find(work, "mail").size(); }, 1));
+  server_->Remove("in", "mail");
+  move->TakeBack();
+  ASSERT_TRUE(test::Becomes([&] { return Find("in", "mail").size(); }, 1));
+  EXPECT_THAT(List("in"), ElementsAre("other!"));
+}
+
 TEST_F(StrictExchangeTest, AMarkReachesTheMailThatAnotherDeviceHasPutWhereTheUserWantsIt) {
   const std::string work = server_->AddFolder("Work");
   AddAccount();
@@ -555,6 +570,26 @@ TEST_F(StrictExchangeTest, FoldersFollowOtherClients) {
   SyncFolders();
   EXPECT_TRUE(Folder("New").Id.empty());
   EXPECT_FALSE(Folder("Fourth").Id.empty());
+}
+
+// Servers tell of each once.
+TEST_F(StrictExchangeTest, AFolderComesThoughTheAnswerThatTellsOfItIsLost) {
+  AddAccount();
+  server_->AddFolder("Late");
+  server_->AnswerNext("FolderSync", kNoAnswer, true);
+  SyncFolders();
+  EXPECT_NE(Folder("Late").Id, "");
+
+  // The client ends before the answer has come.
+  server_->AddFolder("Later");
+  server_->AnswerNext("FolderSync", {.talk = [](test::Peer& peer) { peer.ReadLine(); }}, true);
+  const size_t asked = server_->Requests("FolderSync").size();
+  qx::SyncFolders(account_, 2, {});
+  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("FolderSync").size(); }, asked + 1));
+  client_.reset();
+  client_.emplace(profile_.path());
+  SyncFolders();
+  EXPECT_NE(Folder("Later").Id, "");
 }
 
 // Some servers do not tell a client again of what it has done.
@@ -949,41 +984,6 @@ TEST_F(StrictExchangeTest, AMailThatAnotherDeviceDeletesWhereTheUserHasJustMoved
   for (int i = 0; i < 2; ++i) EXPECT_THAT(List("bin"), ElementsAre("stays!"));
 }
 
-TEST_F(StrictExchangeTest, AServerThatFindsNoMailAtAllTakesNoneAway) {
-  for (const char* const subject : {"moved", "other"}) server_->Deliver("in", MakeMessage(subject));
-  AddAccount();
-  List("in");
-  List("bin");
-  server_->SetFindsMails(false);
-  Change("MoveItems", [&] { MarkMoved(client_->ReadStoredMails(account_, "in"), "bin"); });
-  server_->Remove("bin", "moved", false);
-  for (int i = 0; i < 2; ++i) EXPECT_THAT(List("bin"), UnorderedElementsAre("moved!", "other!"));
-  server_->SetFindsMails(true);
-  EXPECT_THAT(List("bin"), ElementsAre("other!"));
-}
-
-TEST_F(StrictExchangeTest, WhereAMailHasGoneIsLookedForInTheTrashFirst) {
-  for (int i = 0; i < 10; ++i) server_->AddFolder("Folder" + std::to_string(i));
-  for (const char* const subject : {"deleted", "other"}) server_->Deliver("in", MakeMessage(subject));
-  AddAccount();
-  List("in");
-  List("bin");
-  const auto syncs = [&] { return server_->Requests("Sync").size(); };
-  const auto settle = [] { test::RunUntil([] { return false; }, 500); };
-  size_t before = syncs();
-  server_->Remove("in", "deleted");
-  server_->Deliver("bin", MakeMessage("deleted"));
-  EXPECT_THAT(List("in"), ElementsAre("other!"));
-  EXPECT_TRUE(test::Becomes([&] { return Read("bin"); }, ElementsAre("deleted!")));
-  settle();
-  EXPECT_EQ(syncs(), before + 2);
-  before = syncs();
-  server_->Remove("bin", "deleted");
-  EXPECT_THAT(List("bin"), IsEmpty());
-  settle();
-  EXPECT_EQ(syncs(), before + 1) << "the server does not watch the trash for the client";
-}
-
 TEST_F(StrictExchangeTest, AMailOfWhichTheServerTellsOnlyAChangeComes) {
   server_->Deliver("in", MakeMessage("old"));
   AddAccount();
@@ -1006,8 +1006,14 @@ TEST_F(StrictExchangeTest, AMailOfWhichTheServerTellsOnlyAChangeComes) {
       });
     });
   });
-  server_->AnswerNext("Sync", {200, body.Take()});
+  const std::string answer = body.Take();
+  server_->AnswerNext("Sync", {200, answer});
   EXPECT_THAT(List("in"), UnorderedElementsAre("old!", "unseen!"));
+
+  const size_t asked = server_->Requests("Sync").size();
+  server_->AnswerNext("Sync", {200, answer});  // it does not stop to speak of one that it does not have
+  EXPECT_THAT(List("in"), UnorderedElementsAre("old!", "unseen"));
+  EXPECT_EQ(server_->Requests("Sync").size(), asked + 1);
 }
 
 TEST_F(StrictExchangeTest, AMarkFollowsTheMailThatAnotherDeviceMovesJustThen) {
