@@ -54,7 +54,7 @@ class HierarchyCommand {
       refusal->status = kUnknownKey;
       return callback(refusal, nullptr);
     }
-    command_.Run(account, command, [=, this](const std::shared_ptr<Result>& answer, const shared::ErrorPtr& error) {
+    command_.Run(account, command, [=](const std::shared_ptr<Result>& answer, const shared::ErrorPtr& error) {
       const bool is_done = answer && answer->status == kDone && !answer->sync_key.empty();
       const bool is_lost = error && mail::IsAnswerLost(*error);
       if (!is_done && !is_lost) SetKey(account, command.sync_key, [](bool) {});
