@@ -10,6 +10,9 @@
 
 namespace shared {
 
+// What an event may do in a day: strangers invite to something that happens, and rings, every minute.
+constexpr int kMostOfDay = 50;
+
 // Seconds since 1970.
 struct TimeWindow {
   int64_t start = 0, end = 0;

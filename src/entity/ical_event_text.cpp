@@ -10,6 +10,7 @@ namespace ical {
 namespace {
 
 constexpr size_t kMostAlarms = 1000;
+constexpr size_t kMostGuests = 20'000;             // four times as many as the largest real meeting
 constexpr int64_t kMostSeconds = 100'000'000'000;  // of a duration: 3,000 years
 
 // The texts of a stored code, which is their index; other texts beginning with "X-" share the code behind the last.
@@ -315,7 +316,9 @@ ReadEventResult ReadEvent(const Component& vevent, const ZoneRulesByTzid& rules)
 
   if (const ContentLine* organizer = vevent.Find("ORGANIZER")) event.Organizer = organizer->text();
   for (const ContentLine& line : vevent.lines) {
-    if (line.Is("ATTENDEE")) event.attendees.push_back(ReadAttendee(line));
+    if (!line.Is("ATTENDEE")) continue;
+    event.attendees.push_back(ReadAttendee(line));
+    if (event.attendees.size() == kMostGuests) break;
   }
   for (const Component& component : vevent.components) {
     if (component.name != "VALARM" || event.alarms.size() == kMostAlarms) continue;

@@ -11,7 +11,6 @@ namespace {
 constexpr int64_t kDay = 86400;
 // Of one event. An invitation may ask for one each second, a thousand times.
 constexpr size_t kMostAlarms = 20;
-constexpr int kMostAlertsOfDay = 100;
 
 }  // namespace
 
@@ -54,7 +53,7 @@ bool CalendarProvider::WriteAlerts(const ical::Event& event, int64_t from, int64
   for (const ical::Alarm& alarm : event.alarms | std::views::take(kMostAlarms)) {
     const auto times = shared::GetAlarmTimes(event, {from, to - 1}, {alarm.Timestamp, alarm.TriggerType}, replaced);
     for (const auto& [time, instance] : times) {
-      if (++written[time / kDay] > kMostAlertsOfDay) continue;
+      if (++written[time / kDay] > shared::kMostOfDay) continue;
       const ical::Alert alert = {
           .EventId = event.Id, .ReminderId = alarm.Id, .Begin = instance.start, .End = instance.end, .AlarmTime = time};
       statement->Reset();

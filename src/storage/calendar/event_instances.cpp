@@ -101,7 +101,6 @@ class InstanceCollector {
   explicit InstanceCollector(const TimeWindow& window) : window_(window) {}
 
   void Add(ical::EventPtr event, std::set<EventInstance> instances) {
-    constexpr int kMostOfDay = 50;
     DayCounter days(window_);
     std::erase_if(instances, [&](const EventInstance& one) {
       const int turn = days.Add(one, kMostOfDay);

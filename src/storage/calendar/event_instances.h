@@ -10,7 +10,7 @@
 namespace shared {
 
 // What touches the window, with an occurrence that was changed at its new time only. Empty also when the database is
-// not open. Strangers may invite to something that happens every minute: of one event and day 50 are enough, and all
+// not open. Strangers may invite to something that happens every minute: of one event and day kMostOfDay count, and all
 // together are no more than a page can show.
 std::vector<EventInstances> GetEventInstances(const TimeWindow& window);
 

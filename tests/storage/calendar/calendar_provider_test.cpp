@@ -182,10 +182,15 @@ TEST_F(CalendarProviderTest, WhatHappensEveryMinuteLeavesRoomForAllOthers) {
     }
     return found;
   };
-  save(own, "SUMMARY:Minute\nDTSTART:20250101T000000Z\nDURATION:PT1H\nRRULE:FREQ=MINUTELY", 1);
+  save(own,
+       "SUMMARY:Minute\nDTSTART:20250101T000000Z\nDURATION:PT1H\nRRULE:FREQ=MINUTELY\n"
+       "BEGIN:VALARM\nTRIGGER:PT0S\nEND:VALARM\nBEGIN:VALARM\nTRIGGER:-PT1M\nEND:VALARM",
+       1);
   save(own, "SUMMARY:Day\nDTSTART:20250101T100000Z\nRRULE:FREQ=DAILY", 1);
   save(own, "SUMMARY:Once\nDTSTART:20250331T120000Z", 1);
   EXPECT_EQ(list("20250101", "20250103")["Minute"], (std::map<std::string, int>{{"20250101", 50}, {"20250102", 50}}));
+  ASSERT_TRUE(provider_->GenerateAlerts(Time("20250103T000000Z"), Time("20250105T000000Z")));
+  EXPECT_EQ(CountRows("Alerts"), 2 * 50);
   auto found = list("20250301", "20250401");
   EXPECT_EQ(found["Minute"].size(), 31u);
   EXPECT_EQ(found["Day"].size(), 31u);
