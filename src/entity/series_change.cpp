@@ -82,13 +82,21 @@ std::string ChangeItems(std::string_view rule, Change change) {
 }
 
 std::string MoveDate(std::string_view name, std::string_view item, const CalendarTime& from, const CalendarTime& to) {
-  if (name == "BYMONTHDAY") return MoveNumber(item, from.day, to.day, GetMonthLength(from), GetMonthLength(to));
+  if (name == "BYMONTHDAY") {
+    const bool is_before_first = from.day == 1 && CountDay(to) == CountDay(from) - 1;  // in each month
+    return MoveNumber(item, from.day, is_before_first ? -1 : to.day, GetMonthLength(from), GetMonthLength(to));
+  }
   return name == "BYMONTH" ? MoveNumber(item, from.month, to.month, 0, 0) : std::string(item);
 }
 
-std::string MoveRule(std::string_view rule, const CalendarTime& from, const CalendarTime& to) {
+std::string MoveRule(std::string rule, const CalendarTime& from, const CalendarTime& to) {
   const std::optional<RecurrenceRule> read = ical::ParseRecurrenceRule(rule);
-  if (!read || CountDay(from) == CountDay(to) || !read->set_positions.empty()) return std::string(rule);
+  if (!read || CountDay(from) == CountDay(to) || !read->set_positions.empty()) return rule;
+  // Months differ in length: in another one the start alone would not say the day.
+  if (read->frequency == RecurrenceRule::kMonthly && read->days.empty() && read->month_days.empty() &&
+      from.month != to.month) {
+    rule += ";BYMONTHDAY=" + std::to_string(from.day);
+  }
   return ChangeItems(rule, [&](std::string_view name, std::string_view item) {
     return name == "BYDAY" ? MoveWeekday(item, from, to) : MoveDate(name, item, from, to);
   });
@@ -101,6 +109,18 @@ std::string ShiftWeeks(std::string rule, int64_t days) {
   return ChangeItems(rule, [&](std::string_view name, std::string_view item) {
     return name == "BYDAY" || name == "WKST" ? ShiftWeekday(item, days) : std::string(item);
   });
+}
+
+// By how many days MoveSeries has shifted the weeks of the rule. The clocks here may have changed between the start and
+// the occurrence that was moved: then the rules tell.
+int64_t FindShift(const ical::Event& before, const ical::Event& after) {
+  const int64_t by_start = CountDaysAhead(after, after.DTStart) - CountDaysAhead(before, before.DTStart);
+  const auto rule = ical::ParseRecurrenceRule(after.RRule);
+  for (const int64_t days : {by_start, int64_t{0}, int64_t{-1}, int64_t{1}}) {
+    const auto shifted = ical::ParseRecurrenceRule(ShiftWeeks(before.RRule, days));
+    if (rule && shifted && shifted->days == rule->days) return days;
+  }
+  return by_start;
 }
 
 // The starts, in order, without what was taken out of it.
@@ -187,7 +207,7 @@ void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
 std::map<int64_t, int64_t> FindOccurrences(const ical::Event& before, const ical::Event& after,
                                            const std::vector<int64_t>& starts) {
   std::map<int64_t, int64_t> found;
-  const int64_t shift = CountDaysAhead(after, after.DTStart) - CountDaysAhead(before, before.DTStart);
+  const int64_t shift = FindShift(before, after);
   const auto old_rule = ical::ParseRecurrenceRule(ShiftWeeks(before.RRule, shift));
   const auto rule = ical::ParseRecurrenceRule(after.RRule);
   if (!rule || starts.empty()) return found;

@@ -87,6 +87,13 @@ TEST_F(EventInstancesTest, OccurrencesAreFoundAgainInAMovedSeries) {
        "20250304",
        "20250302",
        {{"20250307", "20250306"}}},
+      // The day before the first is the last one, whatever the month.
+      {"DTSTART:20250601T090000Z\nRRULE:FREQ=MONTHLY",
+       "20250701T090000Z",
+       "20250630T100000Z",
+       "20250531T100000Z",
+       {{"20250701T090000Z", "20250630T100000Z"}, {"20250901T090000Z", "20250831T100000Z"}}},
+      {"DTSTART:20250601T090000Z\nRRULE:FREQ=MONTHLY", "20250701T090000Z", "20250628T090000Z", "20250628T090000Z", {}},
   };
   for (const Move& move : moves) {
     const ical::Event before = Parse(move.lines);
@@ -124,6 +131,15 @@ TEST_F(EventInstancesTest, ASeriesFromElsewhereKeepsItsDaysHereAtAnotherHour) {
     EXPECT_EQ(ical::FormatUtc(found.at(old[0])), starts[0]);
     EXPECT_EQ(ical::FormatUtc(found.at(old[1])), tuesday);
   }
+
+  // At noon there it is midnight here, and in winter the day before.
+  const ical::Event noon = Parse("DTSTART;TZID=Asia/Shanghai:20250609T123000\nRRULE:FREQ=WEEKLY;BYDAY=MO,WE");
+  ical::Event morning = noon;
+  MoveSeries(Time("20251228T233000"), Time("20251228T090000"), &morning);
+  const int64_t wednesday = Time("20250611T003000");
+  const std::map<int64_t, int64_t> found = FindOccurrences(noon, morning, {wednesday});
+  ASSERT_EQ(found.size(), 1);
+  EXPECT_EQ(ical::FormatUtc(found.at(wednesday)), "20250610T140000Z");
 }
 
 TEST_F(EventInstancesTest, RepeatAsDateutilSays) {
