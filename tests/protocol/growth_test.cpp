@@ -4,6 +4,7 @@
 #include <time.h>
 
 #include "entity/attachment_scanners.h"
+#include "entity/ical_merge.h"
 #include "entity/mail_address.h"
 #include "entity/vcard.h"
 #include "protocol/dav/multistatus.h"
@@ -95,6 +96,22 @@ void MergeCards(const std::string& text) {
   vcard::MergeCards(text, {"BEGIN:VCARD\nitem1.EMAIL:a@b\nEND:VCARD\n"});
 }
 
+void ReadCalendar(const std::string& text) {
+  ical::Calendar calendar;
+  calendar.Parse(text);
+}
+
+void MergeCalendars(const std::string& text) {
+  ical::Calendar there, edited;
+  there.Parse(text);
+  edited.Parse(text);
+  for (const ical::EventPtr& event : edited.events) event->Summary = "x";
+  ical::JoinEdits(text, there.events, edited.events);
+}
+
+const std::string kEvent = "BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:a\nDTSTART:20250701T090000Z\n";
+const std::string kEnd = "\nEND:VEVENT\nEND:VCALENDAR\n";
+
 const Sample kSamples[] = {
     {ReadMarks, {"a", "\u0316\u0301"}},
     {ReadHtml, {"<p>x</p ", "a# ", ">"}},
@@ -108,6 +125,10 @@ const Sample kSamples[] = {
     {MergeCards, {"BEGIN:VCARD\n", "FN:x#\n", "END:VCARD\n"}},
     {MergeCards, {"BEGIN:VCARD\n", "m#-a.EMAIL:x\n", "END:VCARD\n"}},
     {ReadTable, {"a,b\n", ",\"x"}},
+    {ReadCalendar, {kEvent + "RDATE:", "/", kEnd}},
+    {ReadCalendar, {kEvent + "RDATE;TZID=", "a/", ":20250701T090000" + kEnd}},
+    {ReadCalendar, {kEvent + "RDATE;X=", "a", ":", "20250701T090000,", kEnd}},
+    {MergeCalendars, {kEvent, "ATTENDEE:a#\n", kEnd}},
 };
 
 TEST(GrowthTest, EightTimesTheTextTakesAboutEightTimesAsLong) {

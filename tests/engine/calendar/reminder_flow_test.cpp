@@ -37,7 +37,8 @@ class ReminderFlowTest : public testing::Test {
         if (!provider->AddCalendar(&calendar)) return false;
         calendar_ = calendar.Id;
       }
-      ical::Event event{.CalendarId = calendar_, .DTStart = start, .DTEnd = start + kHour, .RRule = rule};
+      ical::Event event{
+          .CalendarId = calendar_, .DTStart = start, .DTEnd = start + kHour, .TimeZone = "UTC", .RRule = rule};
       event.AddAlarm(-kHour);
       return provider->SaveEvent(&event, false);
     }));
