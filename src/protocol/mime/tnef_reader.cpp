@@ -175,9 +175,8 @@ bool ReadTNEF(std::string_view stream, TNEFContent* content) {
   if (reader.TakeNumber(4) != kSignature) return false;
   reader.TakeNumber(2);  // a key that nobody needs
   // Some servers append a signature, or line ends. No file may begin in it, else the stream is damaged.
-  const size_t last_file = stream.rfind(std::string_view("\x02\x02\x90\x06\x00", 5));
-  const size_t behind_files = last_file == stream.npos ? 0 : stream.size() - last_file - 1;
-  while (!reader.AtEnd() && (BeginsAttribute(reader.rest()) || reader.rest().size() > behind_files)) {
+  const size_t behind_files = stream.rfind(std::string_view("\x02\x02\x90\x06\x00", 5)) + 1;  // 0: it has none
+  while (!reader.AtEnd() && (BeginsAttribute(reader.rest()) || stream.size() - reader.rest().size() < behind_files)) {
     reader.TakeNumber(1);  // level: the attributes of files have numbers of their own
     const uint32_t attribute = reader.TakeNumber(4);
     const std::string_view data = reader.Take(reader.TakeNumber(4));

@@ -78,7 +78,10 @@ TEST(TNEFParser, APackedMailLooksLikeAnyOther) {
   const std::string files = "2first=F|2a long name.txt=file one|1b.png=file two|";
   EXPECT_EQ(Describe(Message("", kPacked), folder.path()), "0Hi|1<b>Hi</b>|" + files);
   // Some servers append a signature.
-  EXPECT_EQ(Describe(Message("", kPacked + "\r\n-- \r\nscanned"), folder.path()), "0Hi|1<b>Hi</b>|" + files);
+  const std::string signature = "\r\n-- \r\nscanned", plain = Property(0x1000001E, std::string("Hi\0", 3));
+  EXPECT_EQ(Describe(Message("", kPacked + signature), folder.path()), "0Hi|1<b>Hi</b>|" + files);
+  const std::string without_files = kBegin + Attribute(1, kMessageProperties, Properties({plain}));
+  EXPECT_EQ(Describe(Message("", without_files + signature), folder.path()), "0Hi|2first=F|");
   // A body that the mail has already does not come twice.
   EXPECT_EQ(Describe(Message("--b\n\nHello\n", kPacked), folder.path()), "0Hello|1<b>Hi</b>|" + files);
 }
