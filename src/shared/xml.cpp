@@ -64,9 +64,11 @@ size_t FindExcess(std::string_view text) {
     end = FindEnd(text, begin);
     const std::string_view tag = text.substr(begin, end - begin);
     if (tag.starts_with("<!DOCTYPE") && tag.contains('[')) return begin;
+    const bool is_data = tag.starts_with(kData);
     const size_t longest = tag.starts_with("<!--") ? kLongestComment : kLongestTag;
-    if (tag.size() > longest && !tag.starts_with(kData)) return begin;
-    if (!tag.starts_with("</") && ++elements > kMostElements) return begin;
+    if (tag.size() > longest && !is_data) return begin;
+    if (!tag.starts_with("</")) elements += 1 + (is_data ? 0 : std::ranges::count(tag, '='));
+    if (elements > kMostElements) return begin;
   }
   return text.npos;
 }

@@ -171,12 +171,6 @@ int Exchange::code() const {
   return code > 0 ? static_cast<int>(code) : -1;
 }
 
-int64_t Exchange::received() const {
-  curl_off_t bytes = 0;
-  curl_easy_getinfo(easy_, CURLINFO_SIZE_DOWNLOAD_T, &bytes);
-  return bytes;
-}
-
 std::string Exchange::Header(std::string_view name) const {
   for (const auto& [other, value] : headers_) {
     if (IsSameName(other, name)) return value;

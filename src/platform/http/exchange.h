@@ -43,8 +43,7 @@ class Exchange {
   Exchange(const Exchange&) = delete;
 
   void Run(ConnectionPool& pool, Events events);
-  int code() const;          // HTTP's; -1 before the answer
-  int64_t received() const;  // of the body, as it came: perhaps packed
+  int code() const;  // HTTP's; -1 before the answer
   const std::vector<std::pair<std::string, std::string>>& headers() const { return headers_; }
   std::string Header(std::string_view name) const;
   bool has_asked() const { return has_asked_; }

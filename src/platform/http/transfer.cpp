@@ -10,9 +10,6 @@ namespace {
 constexpr int kMostRedirects = 20;
 constexpr int64_t kMostRedirectBody = 1 << 20;
 constexpr int64_t kReportMs = 100;
-// Texts are packed to a tenth, lists of much the same to a thirtieth. What is packed to a thousandth is sent to fill
-// the memory.
-constexpr int64_t kMostTimesAsLong = 100, kAlwaysTaken = 4 << 20;
 
 bool IsWeb(const Url& url) {
   return url.scheme() == "http" || url.scheme() == "https";
@@ -75,8 +72,6 @@ bool Transfer::TakeBody(std::string_view data) {
     if (!download_->Write(data)) refusal_ = "the file could not be written";
   } else if (body_size_ > request_->body_limit) {
     refusal_ = "longer than " + std::to_string(request_->body_limit) + " bytes";
-  } else if (body_size_ > kAlwaysTaken + kMostTimesAsLong * exchange_->received()) {
-    refusal_ = "packed too well for a text";
   } else {
     body_.append(data);
   }

@@ -190,11 +190,9 @@ TEST_F(FetcherTest, ABodyStaysWithItsHost) {
 TEST_F(FetcherTest, BoundsWhatServersDo) {
   const test::TemporaryFolder folder;
   ASSERT_EQ(system(("head -c 50000000 /dev/zero | gzip > " + folder / "bomb").c_str()), 0);
-  ASSERT_EQ(system(("seq 3000000 | gzip > " + folder / "numbers").c_str()), 0);
-  const std::string bomb = test::ReadText(folder / "bomb"), numbers = test::ReadText(folder / "numbers");
+  const std::string bomb = test::ReadText(folder / "bomb");
   HttpServer server([&](const HttpRequest& request) -> HttpAnswer {
     if (request.target == "/bomb") return {200, bomb, {"Content-Encoding: gzip"}};
-    if (request.target == "/numbers") return {200, numbers, {"Content-Encoding: gzip"}};
     return {.talk = [&, target = request.target](Peer& peer) {
       if (target == "/silent") return (void)peer.Read();
       if (target == "/headers") peer.Write("HTTP/1.1 200 OK\r\n");
@@ -218,8 +216,8 @@ TEST_F(FetcherTest, BoundsWhatServersDo) {
     EXPECT_EQ(fetcher.body(), "");
     EXPECT_LT(TicksMs() - start, 5000);
   }
-  EXPECT_EQ(Get(server.Url("/numbers"))->body().size(), 22888896U);
-  EXPECT_EQ(Get(server.Url("/bomb"))->status(), Fetcher::kFailed);  // of 50 KB, within the usual limit
+  Fetcher unpacked(server.Url("/bomb"), Method::kGet, nullptr);
+  EXPECT_EQ(Run(unpacked).body().size(), 50000000U);
   for (const char* url : {"nonsense", "file:///etc/passwd", "quorvane://webui/"}) {
     EXPECT_EQ(Get(url)->status(), Fetcher::kFailed) << url;
   }

@@ -73,9 +73,11 @@ TEST(MultistatusTest, TakesAsMuchAsAnyAddressBookHas) {
   const auto responses = ReadMultistatus(make("<getetag>1</getetag>", 100'000));
   ASSERT_TRUE(responses);
   EXPECT_EQ(responses->size(), 100'000u);
-  std::string empty;
-  for (int i = 0; i < 1'000'000; ++i) empty += "<b/>";
-  EXPECT_FALSE(ReadMultistatus(make(empty, 1)));
+  for (const char* element : {"<b/><b/><b/>", "<b a='' b=''/>"}) {
+    std::string many;
+    for (int i = 0; i < 350'000; ++i) many += element;
+    EXPECT_FALSE(ReadMultistatus(make(many, 1)));
+  }
 }
 
 TEST(MultistatusTest, ComparesAddresses) {
