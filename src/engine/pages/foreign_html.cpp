@@ -316,7 +316,8 @@ std::string MakeWholeDocument(const entity::Mail& whole, bool ahead, bool is_cut
 }  // namespace
 
 std::string MakeBodyHtml(const entity::Mail& mail, Layout* layout) {
-  if (HarmfulMails::GetInstance()->Judge(mail)) return MakeBodyOfPlainText(mail, true).value_or("");
+  const bool as_text = HarmfulMails::GetInstance()->Judge(mail);
+  if (const auto body = MakeBodyOfPlainText(mail, as_text); body || as_text) return body.value_or("");
   const platform::CrashMark mark(entity::GetReadingNumber(mail.contents));
   const std::string source = GetSource(mail);
   if (source.empty()) return {};
