@@ -17,12 +17,13 @@ constexpr char kDoubt[] = "in doubt";  // in place of what an error tells the us
 
 struct Reason {
   uint32_t code;
-  const char* text;  // null: what the error says
+  const char* text;
   int page;
   entity::SendFailureKind kind = entity::kOtherFailure;
 };
 
 constexpr char kNoConnection[] = "原因：服务器连接失败，请稍后重试";
+constexpr char kBusy[] = "原因：服务器繁忙";
 constexpr char kWrongLogin[] = "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置";
 constexpr char kNoServer[] = "原因：没有设置发信服务器，请在帐号设置中填写";
 constexpr char kNoSuchRecipient[] = "原因：收件人地址不存在";
@@ -35,6 +36,13 @@ constexpr uint32_t Code(mail::ErrorCode code) {
 constexpr Reason kSMTPReasons[] = {
     {kNoSendingServer, kNoServer, SendFailure::kServerConnection, entity::kServerMissing},
     {Code(mail::ErrorCode::Connection), kNoConnection, SendFailure::kServerConnection, entity::kServerMissing},
+    // What stands between, as in a hotel, may answer in its place.
+    {Code(mail::ErrorCode::Parse), kNoConnection, SendFailure::kServerConnection, entity::kServerMissing},
+    {Code(mail::ErrorCode::TLSNotAvailable), kNoConnection, SendFailure::kServerConnection, entity::kServerMissing},
+    {Code(mail::ErrorCode::Certificate), "原因：发信服务器的证书无效", SendFailure::kServerConnection,
+     entity::kServerMissing},
+    {Code(mail::ErrorCode::SystemBusy), kBusy, SendFailure::kServerConnection, entity::kServerMissing},
+    {Code(mail::ErrorCode::TooOften), kBusy, SendFailure::kServerConnection, entity::kServerMissing},
     {Code(mail::ErrorCode::Authentication), kWrongLogin, SendFailure::kServerConnection, entity::kLoginRefused},
     {Code(mail::ErrorCode::QXAuthConfined), kWrongLogin, SendFailure::kServerConnection, entity::kLoginRefused},
     {Code(mail::ErrorCode::AddressUnavailable), kNoSuchRecipient, SendFailure::kInvalidRecipient},
@@ -48,7 +56,7 @@ constexpr Reason kWebmailLoginReasons[] = {
     {1, kWrongLogin, SendFailure::kServerConnection, entity::kLoginRefused},
     {5, "原因：帐号登录超时", SendFailure::kServerConnection, entity::kServerMissing},
     {7, "原因：帐号认证过于频繁", SendFailure::kServerConnection},
-    {8, "原因：服务器繁忙", SendFailure::kServerConnection, entity::kServerMissing},
+    {8, kBusy, SendFailure::kServerConnection, entity::kServerMissing},
 };
 constexpr Reason kWebmailReasons[] = {
     {rorav::kServiceNotLocated, kNoConnection, SendFailure::kServerConnection, entity::kServerMissing},
@@ -157,7 +165,7 @@ SendFailure DescribeWebmail(const shared::Error& error, std::span<const Reason> 
 // The code is that of HTTP.
 SendFailure DescribeActiveSync(const shared::Error& error) {
   SendFailure failure;
-  if (error.code == 503) {
+  if (error.code == 503 || error.code == 429) {
     failure = {.reason = "原因：连接数过多", .page = SendFailure::kServerConnection, .kind = entity::kServerMissing};
   } else if (error.code == 401) {
     failure = {.reason = "原因：帐号或密码错误", .page = SendFailure::kServerConnection, .kind = entity::kLoginRefused};

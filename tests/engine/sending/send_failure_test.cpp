@@ -18,6 +18,9 @@ TEST(SendFailureTest, EachErrorHasItsReasonAndPage) {
     entity::SendFailureKind kind = entity::kOtherFailure;
   } cases[] = {
       {shared::Error(kNet, 1, "SMTP"), "原因：服务器连接失败，请稍后重试", 4, entity::kServerMissing},
+      {shared::Error(kNet, 4, "SMTP", "The certificate is for another name."), "原因：发信服务器的证书无效", 4,
+       entity::kServerMissing},  // that of a hotel's network
+      {shared::Error(kNet, 47, "SMTP", "4.3.2 Try again later"), "原因：服务器繁忙", 4, entity::kServerMissing},
       {shared::Error(kNet, 5, "SMTP"), "原因：帐号或密码错误，请检查帐号密码或手动修改发信服务器设置", 4,
        entity::kLoginRefused},
       {shared::Error(kNet, 28, "SMTP", "bert@example.org\r\n"), "原因：收件人地址不存在<bert@example.org>", 2},
@@ -36,6 +39,7 @@ TEST(SendFailureTest, EachErrorHasItsReasonAndPage) {
       {shared::Error(kNet, 404, kExchange), "原因：客户端请求失败", 11},
       {shared::Error(kNet, 401, kExchange), "原因：帐号或密码错误", 4, entity::kLoginRefused},
       {shared::Error(kNet, 503, kExchange), "原因：连接数过多", 4, entity::kServerMissing},
+      {shared::Error(kNet, 429, kExchange), "原因：连接数过多", 4, entity::kServerMissing},
       {shared::Error(kNet, 500, kExchange), "原因：服务器连接失败，请稍后重试", 4},  // perhaps of this very mail
       {shared::Error(kNet, 302, kExchange), "原因：发送没有完成，请重试", 11},
       {shared::Error(kNet, 5, "Exchange Global Status"), "原因：服务器没有接受邮件", 11},  // not a wrong password
