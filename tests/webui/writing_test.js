@@ -932,6 +932,35 @@ page(
   },
 );
 
+page(
+  "a line copied out of the answered mail keeps its look, and words of it go on with the user's own",
+  path,
+  {
+    data: compose(
+      { type: "reply", reference },
+      '<table><tr><td style="background: rgb(0, 0, 80); color: rgb(255, 255, 255)">甲 <a href="https://a.example/">乙</a></td></tr></table>',
+    ),
+  },
+  async () => {
+    const cell = text().querySelector("td");
+    const copy = end => {
+      const clipboardData = new DataTransfer();
+      getSelection().setBaseAndExtent(cell.firstChild, 0, ...end);
+      text().dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+      return clipboardData;
+    };
+    cmd.focusEditor();
+    same(copy([cell.firstChild, 1]).getData("text/html"), "", "a word");
+    const line = copy([cell.querySelector("a").firstChild, 1]);
+    getSelection().collapse(text().firstChild, 0);
+    document.execCommand("insertText", false, "我");
+    text().dispatchEvent(new ClipboardEvent("paste", { clipboardData: line, bubbles: true, cancelable: true }));
+    const link = await until(() => text().firstChild.querySelector("a"), "the copy");
+    const { color, backgroundColor } = getComputedStyle(link.parentElement);
+    same(`${link.href} ${color} ${backgroundColor}`, "https://a.example/ rgb(255, 255, 255) rgb(0, 0, 80)");
+  },
+);
+
 page("the format brush is undone at once", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   text().innerHTML = '<div><b><i><span class="color" style="color: red">甲</span></i></b></div><div>乙</div>';

@@ -3,7 +3,7 @@
 import { el } from "../dom";
 import type { Editor } from "./editor";
 import { removeSelected } from "./keys";
-import { elementAt, isInLine } from "./lines";
+import { atEdge, elementAt, isInLine } from "./lines";
 import { typeNames } from "./paste";
 
 const isBlank = (node: Node) => node instanceof Text && !node.data.trim();
@@ -20,14 +20,19 @@ function flatten(piece: ParentNode): void {
   }
 }
 
+// The ground is that of the cell or the block around: white letters would not be seen without it.
+function typeOf(one: Element, name: string, root: Element): string {
+  const value = getComputedStyle(one).getPropertyValue(name);
+  const goesOn = name === "background-color" && value === "rgba(0, 0, 0, 0)" && one !== root;
+  return goesOn ? typeOf(one.parentElement!, name, root) : value;
+}
+
 // Lines that look otherwise than the user's own stay so, wherever they go.
 function withType(piece: DocumentFragment, around: Element, root: Element): void {
-  if (!piece.querySelector("br, div, p, li")) return;
-  const [there, own] = [around, root].map(one => getComputedStyle(one));
-  const names = typeNames.filter(name => there.getPropertyValue(name) !== own.getPropertyValue(name));
+  const names = typeNames.filter(name => typeOf(around, name, root) !== typeOf(root, name, root));
   if (!names.length) return;
   const type = el("div", null, ...piece.childNodes);
-  for (const name of names) type.style.setProperty(name, there.getPropertyValue(name));
+  for (const name of names) type.style.setProperty(name, typeOf(around, name, root));
   piece.append(type);
 }
 
@@ -41,7 +46,8 @@ export function copyOf({ root }: Editor, range: Range): DocumentFragment {
     piece.append(copy);
   }
   flatten(piece);
-  withType(piece, around, root);
+  const isWholeLine = [true, false].every(start => atEdge(around, range, start));
+  if (isWholeLine || piece.querySelector("br, div, p, li")) withType(piece, around, root);
   return piece;
 }
 

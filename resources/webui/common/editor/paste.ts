@@ -63,7 +63,7 @@ export function readPasted(html: string): DocumentFragment {
   return tidy(purify(page.body.innerHTML));
 }
 
-export const typeNames = ["color", "font-family", "font-size", "font-style", "font-weight"];
+export const typeNames = ["color", "background-color", "font-family", "font-size", "font-style", "font-weight"];
 
 // A line that joins another would leave its own type behind.
 export function keepTypeWithin(row: HTMLElement): void {
