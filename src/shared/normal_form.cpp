@@ -12,9 +12,11 @@ namespace {
 
 // Calls use(begin, end) for one piece after the other. next(&at): the character there, behind which `at` moves.
 void ForEachPiece(size_t size, auto next, auto use) {
-  constexpr int kMostMarks = 30;
+  constexpr size_t kMostMarks = 30;
+  if (size <= kMostMarks) return use(size_t{0}, size);  // nearly every word
   for (size_t begin = 0, end = 0; begin < size; begin = end) {
-    for (int marks = 0; end < size && marks < kMostMarks;) marks = u_getCombiningClass(next(&end)) > 0 ? marks + 1 : 0;
+    for (size_t marks = 0; end < size && marks < kMostMarks;)
+      marks = u_getCombiningClass(next(&end)) > 0 ? marks + 1 : 0;
     use(begin, end);
   }
 }
