@@ -193,6 +193,7 @@ std::string CompleteStyleAddresses(std::string_view css, const PartFinder& find_
 
 // Each name is judged, wherever it stands: where a text or a comment begins is easily mistaken.
 std::string CalmStyle(std::string_view css) {
+  const bool fades_in = css.contains("animation");  // what was to appear is there from the beginning
   std::string result;
   size_t copied = 0;
   for (size_t i = 0; i < css.size();) {
@@ -205,8 +206,8 @@ std::string CalmStyle(std::string_view css) {
     const bool is_function = i < css.size() && css[i] == '(';
     const bool is_class = begin > 0 && (css[begin - 1] == '.' || css[begin - 1] == '#');
     if (!is_function && (is_class || !IsBeforeColon(css.substr(i)))) continue;
-    const std::string_view written = css.substr(begin, i - begin);
-    if (!NeedsCompositor(platform::ToLowerAscii(DecodeCss(written)), is_function)) continue;
+    const std::string name = platform::ToLowerAscii(DecodeCss(css.substr(begin, i - begin)));
+    if (!NeedsCompositor(name, is_function) && !(fades_in && name == "opacity")) continue;
     result.append(css, copied, begin - copied) += "x";
     copied = i;
   }

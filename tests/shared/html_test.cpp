@@ -141,6 +141,7 @@ TEST(HtmlRewriterTest, NothingKeepsTheClientDrawing) {
   const std::pair<const char*, const char*> cases[] = {
       {"filter:blur(9px);color:red", "x:blur(9px);color:red"},
       {"color:red;-WebKit-Animation-Name : a", "color:red;x : a"},
+      {"opacity:0;animation:appear 1s forwards", "x:0;x:appear 1s forwards"},
       {"f\\69lter:a;\\77 ill-change/* : */\n/**/:b", "x:a;x/* : */\n/**/:b"},
       {"transform:translate(9px) rotateX(9deg)translateZ(1px)", "transform:translate(9px) x(9deg)x(1px)"},
       {"background:url(https://x/filter/scale.png);--filter:a",

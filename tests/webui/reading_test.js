@@ -71,17 +71,12 @@ page("a mail that will show something keeps its styles", viewer, { answers: quie
   }
 });
 
-page("native code hears when a mail is on the screen, and sees when one never comes there", viewer, { answers: quiet }, async () => {
-  const seen = number => calls("onScreen").some(call => call.number === number);
-  webui("showMail", set([mail("7", { content: body("wide") })]));
-  webui("tellOnScreen", { number: 1 });
-  await until(() => seen(1));
-  await findText("iframe:not(.coming)");
-  await until(() => !("painting" in document.documentElement.dataset));
-  webui("showMail", set([mail("8", { content: body("next") })]));
-  webui("tellOnScreen", { number: 2 });
-  ok("painting" in document.documentElement.dataset, "it is not known to paint");
-  await until(() => seen(2));
+page("native code hears when a mail is on the screen", viewer, { answers: quiet }, async () => {
+  for (const number of [1, 2]) {
+    webui("showMail", set([mail(String(number), { content: body("wide") })]));
+    webui("tellOnScreen", { number });
+    await until(() => calls("onScreen").some(call => call.number === number));
+  }
 });
 
 page("what day it is, and when a mail came, native code knows", viewer, { answers: quiet }, async () => {

@@ -134,26 +134,22 @@ export function fileName(name: string): HTMLElement {
 export const afterPaint = (work: () => void) => requestAnimationFrame(() => requestAnimationFrame(work));
 
 // Between painting and the screen a text may take its time, while the page goes on answering. Only of its elements the
-// engine says when they can be seen. As long as one is awaited, the page is "painting": native code ends a renderer that
-// is busy with that for too long.
-const awaited: [number, () => void][] = [];
+// engine says when they can be seen.
 let mark: HTMLElement | undefined; // a block: the engine tells of no others
+let awaited = () => {};
 const engine = new PerformanceObserver(list => {
-  const number = Math.max(...list.getEntries().map(entry => Number((entry as any).identifier)));
-  while (awaited.length && awaited[0][0] <= number) awaited.shift()![1]();
-  if (!awaited.length) delete document.documentElement.dataset.painting;
+  if (list.getEntries().some(entry => (entry as any).element === mark)) awaited();
 });
-let marks = 0;
 
+// Only the last one is awaited.
 export function whenOnScreen(work: () => void): void {
-  if (!marks) engine.observe({ type: "element" });
-  awaited.push([++marks, work]);
-  document.documentElement.dataset.painting = "";
+  engine.observe({ type: "element" });
+  awaited = work;
   mark?.remove();
   mark = el(
     "div",
     {
-      elementtiming: String(marks),
+      elementtiming: "",
       "aria-hidden": "true",
       style: "position: fixed; top: 0; left: 0; color: transparent; pointer-events: none; user-select: none",
     },

@@ -58,6 +58,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   void PutBack(Selection selection);
   enum Told { kSelectionChanged = 1, kSelectionReplaced, kBothTold };
   void FireSelection(Told told);
+  void EndMove() { OnArrowKeyUp(0); }  // a command follows while the arrow key is still held
 
   // Rows.
   void RemoveFromList(const std::vector<cache::MailId>& mails);  // by the user: a neighbour of them is chosen

@@ -37,10 +37,7 @@ bool HasMoveTargets(int64_t account) {
 
 MailToolBar::MailToolBar(Box* bar, MailList* list, std::shared_ptr<MailController> controller)
     : bar_(bar), list_(list), controller_(std::move(controller)) {
-  bar_->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) {
-    RunWhenSeen([this, name = args.sender->GetName()] { OnClicked(name); });
-    return true;
-  });
+  bar_->AttachBubbledEvent(kEventClick, [this](const EventArgs& args) { return OnClicked(args.sender->GetName()); });
   bar_->AttachResize([this](const EventArgs& args) {
     if (args.sender == bar_) layout_.Start(0, [this] { Layout(); });
     return true;

@@ -88,8 +88,7 @@ class MailToolBar final {
   void ShowTranslationDot();
   Control* GetButton(ToolButton button) const;
 
-  void RunWhenSeen(std::function<void()> command);
-  void OnClicked(const std::string& name);
+  bool OnClicked(const std::string& name);
   void AnswerMail(MailWriteType type);
   void ShowMoveMenu();
   void ShowMoreMenu();

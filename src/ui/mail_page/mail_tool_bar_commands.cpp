@@ -10,7 +10,6 @@
 #include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_controller.h"
 #include "ui/mail_page/mail_tool_bar.h"
-#include "ui/mail_read_window/mail_read_view.h"
 #include "ui/mail_write_window/compose.h"
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/sending/main_window_sending.h"
@@ -27,13 +26,9 @@ void Count(const std::string& event) {
 
 }  // namespace
 
-void MailToolBar::RunWhenSeen(std::function<void()> command) {
-  read_view_ ? read_view_->RunWhenSeen(weak_.Bind(std::move(command))) : command();
-}
-
-void MailToolBar::OnClicked(const std::string& name) {
+bool MailToolBar::OnClicked(const std::string& name) {
   const entity::MailMetaPtr mail = selection_.first();
-  if (!mail) return;
+  if (!mail) return true;
   const bool promotion = selection_.type == kPromotionCollection;
   if (name == "bb_read") {
     if (promotion) Count("op_promotion_toolbar_button_mark_read");
@@ -63,6 +58,7 @@ void MailToolBar::OnClicked(const std::string& name) {
   } else if (name == "btn_more") {
     ShowMoreMenu();
   }
+  return true;
 }
 
 void MailToolBar::AnswerMail(MailWriteType type) {
@@ -84,8 +80,10 @@ bool MailToolBar::RunShortcut(int shortcut) {
       {qx::kShortcutReplyAll, kReplyAll, MailWriteType::ReplyAll},
       {qx::kShortcutForward, kForward, MailWriteType::Forward}};
   for (const auto& [known, button, type] : kAnswers) {
-    if (shortcut != known || !wanted_.contains(button)) continue;
-    RunWhenSeen([this, type = type] { AnswerMail(type); });
+    if (shortcut != known) continue;
+    list_->EndMove();
+    if (!wanted_.contains(button)) continue;
+    AnswerMail(type);
     return true;
   }
   if (shortcut == qx::kShortcutUndo) UndoByKey(bar_->GetWindow()->GetHandle());
@@ -108,7 +106,8 @@ void ResendMail(const entity::MailKey& mail) {
 }
 
 void MailToolBar::DeleteByKey() {
-  RunWhenSeen([this] { list_->IsFocused() ? DeleteRows() : DeleteSelection(); });
+  list_->EndMove();
+  list_->IsFocused() ? DeleteRows() : DeleteSelection();
 }
 
 void MailToolBar::DeleteSelection() {

@@ -89,10 +89,6 @@ void MailReadView::PrepareMails(const entity::MailMetas& mails) {
   if (controller_) controller_->PrepareMails(mails);
 }
 
-void MailReadView::RunWhenSeen(std::function<void()> command) {
-  controller_ ? controller_->RunWhenSeen(std::move(command)) : command();
-}
-
 void MailReadView::Clear() {
   if (controller_) controller_->ResetView();
 }

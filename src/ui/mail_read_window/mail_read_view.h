@@ -41,9 +41,8 @@ class MailReadView final : public CefWebView {
   void PrepareMails(const entity::MailMetas& mails);  // that are probably shown next, such as the rows beside this one
   void Clear();                                       // an empty page
   void Refresh();
-  void RunWhenSeen(std::function<void()> command);  // see the controller
-  void TurnPage(bool forward);                      // scrolls by what is seen
-  void EnterText();  // by the keyboard: it scrolls with the arrows, and Tab goes on from its top
+  void TurnPage(bool forward);  // scrolls by what is seen
+  void EnterText();             // by the keyboard: it scrolls with the arrows, and Tab goes on from its top
   void ShowFindBar();
   void FindAgain();     // the page has been given its mails, and knows nothing of what was typed before
   bool CloseFindBar();  // false: none is open

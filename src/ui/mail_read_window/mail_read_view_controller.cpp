@@ -108,7 +108,6 @@ void MailReadViewController::RestorePage() {
 
 void MailReadViewController::ResetView() {
   show_timer_.Stop();
-  waiting_commands_.clear();
   Uncover();
   refresh_timer_.Stop();
   show_.Invalidate();
@@ -227,10 +226,7 @@ void MailReadViewController::NotifyWebuiShowMail() {
 void MailReadViewController::CoverUntilShown() {
   constexpr int64_t kPatienceMs = 300;
   ++shown_sets_;
-  cover_timer_.Start(kPatienceMs, [this] {
-    view()->CoverBrowser(true);
-    RunWaitingCommands();
-  });
+  cover_timer_.Start(kPatienceMs, [this] { view()->CoverBrowser(true); });
 }
 
 // They are in the page. It tells when they are on the screen.
@@ -249,25 +245,6 @@ void MailReadViewController::OnScreen(const shared::Json& request, const Query& 
 void MailReadViewController::Uncover() {
   cover_timer_.Stop();
   view()->CoverBrowser(false);
-  RunWaitingCommands();
-}
-
-void MailReadViewController::RunWhenSeen(std::function<void()> command) {
-  waiting_commands_.push_back(std::move(command));
-  RunWaitingCommands();
-}
-
-// Each may bring another mail, for which the next one waits.
-void MailReadViewController::RunWaitingCommands() {
-  const std::weak_ptr<MailReadViewController> alive = weak_from_this();
-  const auto shows_others = [this] {
-    return IsWebReady(kDefaultWebReadyKey) && (show_timer_.IsRunning() || cover_timer_.IsRunning());
-  };
-  while (!alive.expired() && !waiting_commands_.empty() && !shows_others()) {
-    const std::function<void()> command = std::move(waiting_commands_.front());
-    waiting_commands_.pop_front();
-    command();
-  }
 }
 
 void MailReadViewController::UpdateMultiView() {

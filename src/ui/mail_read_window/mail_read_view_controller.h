@@ -16,7 +16,6 @@
 // bench/run open measures a click.
 
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -78,11 +77,8 @@ class MailReadViewController final : public WebViewController<MailReadView>,
 
   void ShowMail(const MailReadViewShowRequest& request);  // without mails: the page keeps what it shows
   void PrepareMails(const entity::MailMetas& mails);      // that are probably shown next
-  // What the user does to the mail before his eyes. For a moment that may still be the one before: then it waits until
-  // he sees this one, or none.
-  void RunWhenSeen(std::function<void()> command);
-  void Refresh();    // the same mails, from the beginning
-  void ResetView();  // an empty page
+  void Refresh();                                         // the same mails, from the beginning
+  void ResetView();                                       // an empty page
   void ReloadMail(const entity::MailKey& mail);
   void ReloadUnloadedMails();
   void RefreshContactMails(const std::string& address);  // its name or photo is another
@@ -116,7 +112,6 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   void CoverUntilShown();
   void DidShowMails();
   void Uncover();
-  void RunWaitingCommands();
   void UpdateMultiView();
   void UpdateBatchSize();
   void TellFullScreen();
@@ -201,7 +196,6 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   bool full_screen_ = false;
   int crashes_ = 0;  // within the last minute
   int shown_sets_ = 0;
-  std::deque<std::function<void()>> waiting_commands_;
 
   platform::WeakBinder show_;  // what was asked for the set that is shown
   platform::WeakBinder find_;  // the last search
@@ -213,7 +207,7 @@ class MailReadViewController final : public WebViewController<MailReadView>,
   std::map<entity::MailKey, Fetch> fetches_;
   MailPrinter printer_{this};
   platform::Timer show_timer_, refresh_timer_, reload_timer_, status_timer_, photo_timer_, calendar_timer_,
-      crash_timer_, rest_timer_, cover_timer_;   // the last one runs while mails are seen that are no longer meant
+      crash_timer_, rest_timer_, cover_timer_;
   shared::Json changed_heads_, changed_photos_;  // lists, sent together
 
   notify::MailNotificationDelegate mail_events_;

@@ -78,10 +78,8 @@ void MailReadWindow::InitWindow() {
   CloseOnAccountEvent(data_.mails.front()->account_id);
   for (const char* name :
        {"bb_rewrite", "bb_reply", "bb_reply_all", "bb_forward", "bb_delete", "bb_move", "bb_translate", "bb_more"}) {
-    FindControl(name)->AttachClick([this, name = std::string(name)](const EventArgs&) {
-      view_->RunWhenSeen(ToWeakCallback([this, name] { OnToolbarClicked(name); }));
-      return true;
-    });
+    FindControl(name)->AttachClick(
+        [this, name = std::string(name)](const EventArgs&) { return OnToolbarClicked(name); });
   }
   shortcut_events_.OnShortcutsChanged = [this] { ShowShortcutTips(); };
   ShowShortcutTips();
@@ -201,9 +199,9 @@ void MailReadWindow::ShowShortcutTips() {
   }
 }
 
-void MailReadWindow::OnToolbarClicked(const std::string& name) {
+bool MailReadWindow::OnToolbarClicked(const std::string& name) {
   const entity::MailMetaPtr mail = GetMail();
-  if (!mail) return;
+  if (!mail) return true;
   if (name == "bb_rewrite") {
     const bool was_sent = qx::MailboxUtil::GetMailboxType(mail->account_id, mail->Mailbox) == entity::kSent;
     was_sent ? ReEditMail(mail->key()) : EditMail(mail->key());
@@ -222,6 +220,7 @@ void MailReadWindow::OnToolbarClicked(const std::string& name) {
   } else if (name == "bb_more") {
     ShowMoreMenu();
   }
+  return true;
 }
 
 // The answer takes the place of this window.
@@ -299,7 +298,7 @@ bool MailReadWindow::RunShortcut(int shortcut) {
       {qx::kShortcutForward, "bb_forward", MailWriteType::Forward}};
   for (const auto& [known, button, type] : kAnswers) {
     if (shortcut != known || !FindControl(button)->IsVisible()) continue;
-    view_->RunWhenSeen(ToWeakCallback([this, type = type] { AnswerMail(type); }));
+    AnswerMail(type);
     return true;
   }
   if (shortcut == qx::kShortcutUndo) UndoByKey(GetHandle());
@@ -308,7 +307,7 @@ bool MailReadWindow::RunShortcut(int shortcut) {
 
 bool MailReadWindow::DeleteByKey() {
   if (!FindControl("bb_delete")->IsVisible()) return false;
-  view_->RunWhenSeen(ToWeakCallback([this] { DeleteMails(); }));
+  DeleteMails();
   return true;
 }
 

@@ -43,7 +43,7 @@ class MailReadWindow final : public ReadingWindow {
   void ShowShortcutTips();
   bool IsForAll() const;
   void UpdateToolbar();
-  void OnToolbarClicked(const std::string& name);
+  bool OnToolbarClicked(const std::string& name);
   void AnswerMail(MailWriteType type);
   void DeleteMails();
   void ShowMoveMenu();

@@ -1,7 +1,7 @@
 // One mail, folded to a line or open. The page that holds it says what happens when it is opened.
 import { ask, askJson, tell } from "../bridge";
 import { AD_TAIL } from "../config";
-import { afterPaint, el, icon, portrait, setPhoto, whenOnScreen } from "../dom";
+import { afterPaint, el, icon, portrait, setPhoto } from "../dom";
 import { mailFrame, openLink } from "../foreign";
 import { fullTime, setNow, whenText } from "../format";
 import { Sheet, type Arrival } from "../paper";
@@ -179,7 +179,6 @@ export class MailView {
       const inside = frame.contentDocument;
       if (!inside?.body) return;
       if (frame === this.frame) this.stands = true;
-      whenOnScreen(() => {}); // or native code shows it as text
       // Whether a mail has ended the client is judged by its text, which comes after the head.
       if (inside.documentElement.classList.contains("as-text")) this.setHead({ asText: true });
       if (AD_TAIL && this.mail.removeWebmailADs) for (const tail of inside.querySelectorAll(AD_TAIL)) tail.remove();

@@ -60,13 +60,8 @@ void RendererWatch::Look() {
     return timer_.Stop();
   }
   ++unanswered_;
-  // Asked each time: a document that goes takes its questions along. One that answers may still be painting a text,
-  // which its other threads do.
-  const QString question =
-      QStringLiteral("document.hidden || document.documentElement?.dataset.painting === undefined");
-  page_->runJavaScript(question, world_, answers_.Bind([this](const QVariant& answer) {
-    if (answer != QVariant(false)) unanswered_ = 0;
-  }));
+  // Asked each time: a document that goes takes its questions along.
+  page_->runJavaScript(QStringLiteral("0"), world_, answers_.Bind([this](const QVariant&) { unanswered_ = 0; }));
 }
 
 }  // namespace platform::web::internal
