@@ -1,16 +1,22 @@
 #include "engine/exchange/active_sync_delete_mail_job.h"
 
+#include <memory>
+
 #include "engine/listing/mail_list_service.h"
+#include "engine/server_ids/vanished_mails.h"
 #include "model/lookup/mailbox_cache_util.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_meta_provider.h"
 
 namespace qx {
 
 void ActiveSyncDeleteMailJob::Run(const entity::Mailbox& mailbox, const Ids& ids, DoneCallback done) {
   const entity::Mailbox trash = cache::GetMailboxByType(mailbox.account_id, entity::kDeletedItems);
   if (trash.SyncState != entity::kOnServer || trash.Id == mailbox.Id) return DoDelete(mailbox, ids, std::move(done));
-  if (!std::exchange(has_listed_trash_, true)) {  // a first listing may give its mails other ids
-    const auto did_list = [=, this](const shared::ErrorPtr&, const entity::MailMetas&, const ListMailResult&) {
-      Run(mailbox, ids, done);
+  if (!has_listed_trash_) {  // a first listing may give its mails other ids
+    const auto did_list = [=, this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+      has_listed_trash_ = !error;
+      error ? done(error) : Run(mailbox, ids, done);
     };
     return ListNewMails(trash, {}, kAllMails, 1, weak_.Bind(did_list));
   }
@@ -42,13 +48,25 @@ void ActiveSyncDeleteMailJob::DidMove(const entity::Mailbox& trash, size_t asked
   });
 }
 
+// A listing of the trash may have brought them here meanwhile, and no server tells a client what it has deleted itself.
 void ActiveSyncDeleteMailJob::DoDelete(const entity::Mailbox& mailbox, const Ids& ids, DoneCallback done) {
+  const auto here = std::make_shared<std::vector<int64_t>>();
   CollectionSync::Job job{.mailbox = mailbox, .mode = as::SyncRequestSerializer::kDelete, .names_ids = true};
   job.fill = [ids](auto*, as::SyncCollection* wanted) {
     wanted->server_ids = ids;
     return !ids.empty();
   };
-  sync_.Run(std::move(job), std::move(done));
+  job.store = [=](storage::AccountStorage* storage, auto*) {
+    entity::MailMetas mails;
+    const auto scope = storage::RowScope::kLive;
+    if (!storage->mailmeta_provider()->GetMailMetasByRemoteIds(mailbox.Id, ids, scope, &mails)) return false;
+    for (const entity::MailMetaPtr& mail : mails) here->push_back(mail->LocalId);
+    return StoreVanishedMails(storage, *here, false);
+  };
+  sync_.Run(std::move(job), [=, account = mailbox.account_id](const shared::ErrorPtr& error) {
+    if (!error && !here->empty()) TellVanishedMails(account, *here, false);
+    done(error);
+  });
 }
 
 }  // namespace qx

@@ -867,6 +867,23 @@ TEST_F(StrictExchangeTest, SpaceIsFreedAndTheMailsStayHere) {
   EXPECT_THAT(server_->Subjects("in"), IsEmpty());
 }
 
+// On its way out it lies in the trash for a moment.
+TEST_F(StrictExchangeTest, AFreedMailDoesNotStayInATrashThatIsListedJustThen) {
+  server_->Deliver("in", MakeMessage("freed"));
+  AddAccount();
+  List("in");
+  MailSpaceManager manager(cache::GetAccountMeta(account_)->key(), {cache::GetMailboxById(account_, "in")}, 0,
+                           platform::NowMs() + 1000);
+  const auto done = client_->Expect<MailSpaceCallback>();
+  manager.Execute(
+      MailSpaceMode::kBackUpAndDelete, [](uint64_t, uint64_t) {}, done);
+  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("MoveItems").size(); }, 1));
+  List("bin");
+  EXPECT_EQ(std::get<0>(done.Wait()), MailSpaceResult::kDone);
+  EXPECT_THAT(List("bin"), IsEmpty());
+  EXPECT_THAT(List("in"), ElementsAre("freed!"));
+}
+
 TEST_F(StrictExchangeTest, AMailWhoseAnswerWasLostIsFoundAmongTheSentOnes) {
   AddAccount();
   List("out");
