@@ -31,14 +31,22 @@ namespace {
 
 constexpr const char* kName = "qx::SaveListedMails";
 
-storage::ServerCopy MakeCopy(const entity::MailMeta& mail) {
+// Exchange servers tell no size of a message that they have cut.
+bool HasSize(const entity::Mail& mail) {
+  const entity::AccountTraits& traits = entity::TraitsOf(mail.meta->account_kind);
+  return traits.keeps_ids || traits.fetches_parts ||
+         std::ranges::all_of(mail.contents, [](const auto& content) { return content->OrigBody != nullptr; });
+}
+
+storage::ServerCopy MakeCopy(const entity::Mail& listed) {
+  const entity::MailMeta& mail = *listed.meta;
   storage::ServerCopy copy;
   copy.remote_id = mail.RemoteId;
   copy.message_id = mail.MessageId;
   copy.sent_id = mail.SentId;
   copy.orig_date = mail.OrigDate;
   copy.received_date = mail.ReceivedDate;
-  copy.size = mail.Size;
+  copy.size = HasSize(listed) ? mail.Size : 0;
   return copy;
 }
 
@@ -72,7 +80,7 @@ class ListingSaver {
 
   bool Save(const std::vector<std::shared_ptr<entity::Mail>>& mails, SavedMails* saved) {
     std::vector<storage::ServerCopy> copies;
-    for (const auto& mail : mails) copies.push_back(MakeCopy(*mail->meta));
+    for (const auto& mail : mails) copies.push_back(MakeCopy(*mail));
     if (!storage::BindServerCopies(storage_, mailbox_.Id, &copies, &saved->given)) return false;
     std::vector<int64_t> stored;
     const bool may_have_moved = MayHaveMoved();

@@ -123,7 +123,8 @@ class Binder {
     for (auto [each, end] = leaving_.equal_range(copy.message_id); each != end; ++each) {
       const entity::MailMeta& mail = *each->second;
       if (!copy.message_id.empty() && !entity::IsSameMessage(mail, {copy.message_id, copy.orig_date})) continue;
-      if (exactly && (mail.ReceivedDate != copy.received_date || mail.Size != copy.size)) continue;
+      const bool fits = copy.size == 0 ? mail.OrigDate == copy.orig_date : mail.Size == copy.size;
+      if (exactly && (mail.ReceivedDate != copy.received_date || !fits)) continue;
       return leaving_.extract(each).mapped()->LocalId;
     }
     return 0;

@@ -29,7 +29,7 @@ struct ServerPlace {
 // One mail of a server's listing, before it is stored.
 struct ServerCopy {
   std::string remote_id, message_id, sent_id;
-  int64_t orig_date = 0, received_date = 0, size = 0;
+  int64_t orig_date = 0, received_date = 0, size = 0;  // size 0: not known
   // The answer:
   int64_t mail_id = 0;       // the stored mail that this is; 0: new, store it
   bool newly_bound = false;  // the row had been waiting for this id

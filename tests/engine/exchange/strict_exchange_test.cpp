@@ -1001,6 +1001,31 @@ TEST_F(StrictExchangeTest, AMailThatAnotherDeviceDeletesWhereTheUserHasJustMoved
   for (int i = 0; i < 2; ++i) EXPECT_THAT(List("bin"), ElementsAre("stays!"));
 }
 
+// Scanners and faxes send such mails. The listing cuts them.
+TEST_F(StrictExchangeTest, LongMailsWithoutAMessageIdStayWhatTheyAreWhenTheirFolderStartsOver) {
+  const std::string scan(150'000, 's');
+  for (const char* const minute : {"01", "02"}) {
+    server_->Deliver("in", std::string("From: scan@example.org\r\nSubject: scan\r\nDate: Mon, 02 Feb 2026 10:") +
+                               minute + ":00 +0000\r\n\r\n" + minute + scan);
+  }
+  AddAccount();
+  const auto read = [&] {
+    std::map<int64_t, std::string> ids;
+    for (const auto& mail : Find("in", "scan")) ids[mail->LocalId] = mail->RemoteId;
+    return ids;
+  };
+  const auto are_whole = [&] {
+    return std::ranges::all_of(Find("in", "scan"), [](const auto& mail) { return mail->Size > 150'000; });
+  };
+  List("in");
+  const auto before = read();
+  ASSERT_EQ(before.size(), 2u);
+  ASSERT_TRUE(test::RunUntil(are_whole));
+  client_->OnDb([&] { return storage::ForgetRemoteIds(storage::GetAccountStorage(account_), "in", 0); });
+  List("in");
+  EXPECT_EQ(read(), before);
+}
+
 TEST_F(StrictExchangeTest, AMailOfWhichTheServerTellsOnlyAChangeComes) {
   server_->Deliver("in", MakeMessage("old"));
   AddAccount();
