@@ -48,15 +48,14 @@ std::optional<int64_t> CountMails(const std::string& folder) {
 }
 
 void ReplaceRemovedAccount(int64_t account_id) {
-  MainStorage* const main = MainStorage::GetInstance();
+  AccountMetaProvider* const rows = MainStorage::GetInstance()->account_meta_provider();
   entity::AccountMeta account;
   account.id = account_id;
-  const bool is_removed = main->account_meta_provider()->ReadById(&account) &&
-                          account.valid == entity::kAccountDeactivated;  // it may be in use again
-  // The data that another client works with are not this one's to delete.
-  if (is_removed && platform::FileLock().TakeFolder(account.data_path) != platform::FileLock::kHeldByOther) {
-    main->DeleteAccount(account_id);
-  }
+  if (GetAccountStorage(account_id) || !rows->ReadById(&account)) return;  // it is in use again
+  // The data that another client works with are not this one's to delete, later neither.
+  const bool in_use = platform::FileLock().TakeFolder(account.data_path) == platform::FileLock::kHeldByOther;
+  if (in_use) rows->UpdateDataPath(account_id, "");
+  MainStorage::GetInstance()->DeleteAccount(account_id);
 }
 
 // Where the user has deleted an account himself there is nothing left to give.

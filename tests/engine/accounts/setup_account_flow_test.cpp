@@ -2,12 +2,14 @@
 
 #include "engine/accounts/account_config_detect_flow.h"
 #include "engine/accounts/account_life_span.h"
+#include "entity/account_state.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/notify/delegates.h"
 #include "protocol/base/error_code.h"
 #include "storage/account/account_removal.h"
+#include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/calendar_provider.h"
 #include "storage/contacts/contacts_storage.h"
@@ -190,6 +192,9 @@ TEST_F(SetupAccountFlowTest, OfARemovedAccountOnlyTheMailsGoAndOnlyWhenANewOneIs
   EXPECT_EQ(removed.size(), 1u);
   EXPECT_EQ(CountThings(old), Things(2, 1));
 
+  // So stands one whose folder could not be read when the client started.
+  const auto rows = [] { return storage::MainStorage::GetInstance()->account_meta_provider(); };
+  EXPECT_TRUE(client_->OnDb([&] { return rows()->UpdateValid(old, entity::kAccountActive); }));
   const int64_t added = AddAccount(MakeAccount(entity::kPop), old).second;
   EXPECT_TRUE(removed.empty());
   EXPECT_EQ(CountThings(added), Things(2, 1));
