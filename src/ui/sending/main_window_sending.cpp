@@ -104,7 +104,7 @@ void CountSuccess(const entity::MailKey& mail, const std::vector<qx::SendMailRes
 MainWindowSending::MainWindowSending(MainWindowBase* window)
     : window_(window), waiting_mails_(std::bind_front(&MainWindowSending::SendWaitingMails, this)) {
   current = this;
-  qx::GetSendFailureWindows() = {.show = ShowFailure,
+  qx::GetSendFailureWindows() = {.show = std::bind_front(&MainWindowSending::OnFailure, this),
                                  .ask_login = [this](int64_t account, int64_t) { AskLogin(account); }};
   accounts_.OnAccountVerified = [this](const entity::AccountMeta& account) { OnVerified(account.id); };
   qx::GetLostFilesHook() = std::bind_front(&MainWindowSending::OnDraftFilesLost, this);
@@ -115,6 +115,12 @@ MainWindowSending::~MainWindowSending() {
   current = nullptr;
   qx::GetSendFailureWindows() = {};
   qx::GetLostFilesHook() = {};
+}
+
+void MainWindowSending::OnFailure(int64_t account, int64_t mail, const std::string& subject,
+                                  const qx::SendFailure& failure) {
+  const bool waits_again = sent_by_themselves_.erase({account, mail}) > 0 && failure.kind == entity::kServerMissing;
+  if (!waits_again) ShowFailure(account, mail, subject, failure);
 }
 
 void MainWindowSending::AskLogin(int64_t account) {
@@ -149,12 +155,12 @@ void MainWindowSending::OnVerified(int64_t account) {
 void MainWindowSending::SendWaitingMails(int64_t account, const WaitingMails::Mails& mails) {
   for (const auto& [id, draft] : mails) {
     const bool edits = FindMailWriteWindow({account, id}) || (draft != 0 && FindMailWriteWindow({account, draft}));
-    if (!edits) SendMail({account, id}, "");
+    if (!edits) SendMail({account, id}, "", true);
   }
 }
 
-void MainWindowSending::SendMail(const entity::MailKey& mail, const std::string& verify_code) {
-  if (!cache::GetAccountMeta(mail.account_id) || !on_their_way_.insert(mail).second) return;
+void MainWindowSending::SendMail(const entity::MailKey& mail, const std::string& verify_code, bool by_itself) {
+  if (!cache::GetAccountMeta(mail.account_id) || !on_their_way_.emplace(mail, by_itself).second) return;
   qx::SentAutoSaveManager::GetInstance()->SettleDoubt(
       mail, weak_.Bind([this, mail, verify_code](const shared::ErrorPtr& error) {
         DidSettleDoubt(mail, error, verify_code);
@@ -206,7 +212,7 @@ void MainWindowSending::DidLoadMail(const entity::MailKey& key, const StoredMail
     return;
   }
   qx::SaveMailToOutbox(stored.mail, stored.association, weak_.Bind([=, this](const entity::MailPtr& queued) {
-    on_their_way_.erase(key);
+    if (on_their_way_.extract(key).mapped() && queued) sent_by_themselves_.insert(queued->meta->key());
     DidSaveToOutbox(stored, queued, verify_code);
   }));
 }

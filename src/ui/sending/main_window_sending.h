@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/sending/send_failure.h"
 #include "entity/account.h"
 #include "entity/mail.h"
 #include "model/lookup/flow_types.h"
@@ -32,9 +33,10 @@ class MainWindowSending {
   ~MainWindowSending();
   MainWindowSending(const MainWindowSending&) = delete;
 
-  void SendMail(const entity::MailKey& mail, const std::string& verify_code);
+  void SendMail(const entity::MailKey& mail, const std::string& verify_code, bool by_itself = false);
 
  private:
+  void OnFailure(int64_t account, int64_t mail, const std::string& subject, const qx::SendFailure& failure);
   void AskLogin(int64_t account);
   void OnVerified(int64_t account);
   void SendWaitingMails(int64_t account, const WaitingMails::Mails& mails);
@@ -54,7 +56,8 @@ class MainWindowSending {
   void DidSaveToOutbox(const StoredMail& stored, const entity::MailPtr& queued, const std::string& verify_code);
 
   MainWindowBase* const window_;
-  std::set<entity::MailKey> on_their_way_;  // to the outbox: a second click does not send them twice
+  std::map<entity::MailKey, bool> on_their_way_;  // to the outbox, by themselves? A second click sends none twice
+  std::set<entity::MailKey> sent_by_themselves_;  // of which the user knows that they wait
   // By account, the login with which a mail was refused, until one is sent or the login is another: an account is also
   // verified whenever it has received, which says nothing about sending.
   std::map<int64_t, std::shared_ptr<const entity::SMTPServerConfig>> refused_;

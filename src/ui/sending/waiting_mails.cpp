@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-constexpr int64_t kPauseMs = 15'000, kLongestPauseMs = 600'000;
+constexpr int64_t kPauseMs = 15'000, kLongestSilenceMs = 120'000, kLongestPauseMs = 600'000;
 
 }  // namespace
 
@@ -23,7 +23,9 @@ WaitingMails::WaitingMails(std::function<void(int64_t account, const Mails& mail
 }
 
 void WaitingMails::Try(int64_t account) {
-  attempts_[account].pause = 0;
+  Attempts& attempts = attempts_[account];
+  attempts.pause = 0;
+  attempts.next.Stop();
   AskServer(account);
 }
 
@@ -38,13 +40,12 @@ void WaitingMails::Find(int64_t account, std::function<void(const Mails& mails)>
     storage::AccountStorage* const storage = storage::GetAccountStorage(account);
     return storage ? storage::FindWaitingMails(storage) : Mails();
   };
-  shared::PostTaskForResult(shared::QX_DB, find, weak_.Bind([found = std::move(found)](const Mails& mails) {
-    if (!mails.empty()) found(mails);
-  }));
+  shared::PostTaskForResult(shared::QX_DB, find, weak_.Bind(std::move(found)));
 }
 
 void WaitingMails::AskServer(int64_t account) {
-  Find(account, [this, account](const Mails&) {
+  Find(account, [this, account](const Mails& mails) {
+    if (mails.empty()) return void(attempts_[account].pause = 0);
     qx::CheckSending(account,
                      weak_.Bind([this, account](const shared::ErrorPtr& error) { DidAskServer(account, error); }));
   });
@@ -53,7 +54,8 @@ void WaitingMails::AskServer(int64_t account) {
 // The user may have cancelled some meanwhile.
 void WaitingMails::DidAskServer(int64_t account, const shared::ErrorPtr& error) {
   int64_t& pause = attempts_[account].pause;
-  pause = error ? 0 : std::clamp(2 * pause, kPauseMs, kLongestPauseMs);
+  // They may fail although their server answers.
+  pause = std::clamp(2 * pause, kPauseMs, error ? kLongestSilenceMs : kLongestPauseMs);
   TryLater(account);  // also for those on which he is writing now
   if (!error) Find(account, std::bind_front(send_, account));
 }

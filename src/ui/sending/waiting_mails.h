@@ -33,7 +33,7 @@ class WaitingMails {
 
   struct Attempts {
     platform::Timer next;
-    int64_t pause = 0;  // ms, after the last one that sent mails. They may fail although their server answers
+    int64_t pause = 0;  // ms; longer each time
   };
   const std::function<void(int64_t account, const Mails& mails)> send_;
   std::map<int64_t, Attempts> attempts_;  // by account

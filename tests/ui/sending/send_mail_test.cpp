@@ -262,6 +262,23 @@ TEST_F(SendMailTest, WithTheNetworkBackAllLeavesButWhatTheUserHasCancelled) {
   EXPECT_EQ((*ReadOutbox()[0]->Tos.items().begin()).mail, "bert@example.com");
 }
 
+TEST_F(SendMailTest, WhoKnowsThatAMailWaitsIsNotToldOfEachAttempt) {
+  const test::Server takes_no_mail([](test::Peer& peer) {
+    peer.Write("220 mail.test\r\n");
+    for (std::string line; !(line = peer.ReadLine()).empty() && !line.starts_with("DATA");) peer.Write("250 Ok\r\n");
+  });
+  SetServer(takes_no_mail.port(), "secret");
+  Send(SaveDraft("bert@example.com"));
+  ASSERT_TRUE(WaitForReport());
+  const int64_t failed = GetNewestInOutbox();
+  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,
+                                                 *cache::GetAccountMeta(account_));
+  EXPECT_FALSE(WaitForReport());
+  ASSERT_GT(GetNewestInOutbox(), failed) << "it was tried";
+  SendMailWithoutWindow(account_, GetNewestInOutbox(), "");
+  EXPECT_TRUE(WaitForReport()) << "he has asked for that himself";
+}
+
 // An Exchange server gets the mails by the login that receives them.
 TEST_F(SendMailTest, WhatAnExchangeServerRefusedLeavesOnceThePasswordIsRight) {
   if (!test::SogoServer::IsAvailable()) GTEST_SKIP() << "needs SOGo, and root to start it";
