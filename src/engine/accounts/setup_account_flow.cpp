@@ -141,7 +141,7 @@ shared::ErrorPtr SetupAccountFlow::AddAccountOnDB(int64_t replaced, entity::Acco
     return shared::MakeDatabaseError(0, "", "None suitable disk");
   }
   SetDefaultSignature(&account->config);
-  if (!StoreAccount(replaced, account, context)) {
+  if ((replaced && !LeaveCalendarServer(replaced)) || !StoreAccount(replaced, account, context)) {
     LOG(ERROR) << "AddAccount to DB failed.";
     return shared::MakeDatabaseError(0, "", "");
   }

@@ -11,6 +11,10 @@ namespace qx {
 
 struct AccountContext;
 
+// The calendars of a removed account may come to another server, which has never had their events. Set before the
+// client starts. QX_DB.
+inline bool (*LeaveCalendarServer)(int64_t account) = nullptr;
+
 // Makes a working account of settings that were verified: stores it, brings it into the running client, fetches its
 // folders and tells everybody that it was added. The address of an IMAP account that is there already only brings its
 // servers and the way to log in there.

@@ -2,7 +2,9 @@
 
 #include "engine/accounts/access_tokens.h"
 #include "engine/accounts/heard_logins.h"
+#include "engine/accounts/setup_account_flow.h"
 #include "engine/accounts/sync_web_mail_settings_flow.h"
+#include "engine/calendar/merge_calendars.h"
 #include "engine/cloud/signature_syncer.h"
 #include "engine/cloud/velmark_core.h"
 #include "engine/contacts/enterprise_book.h"
@@ -53,6 +55,7 @@ void ConnectRooms() {
   ServeAccessTokens();
   cache::GetCacheManager()->SetPhotoCache(std::make_unique<PhotoStores>());
   ConnectPortraitService();
+  LeaveCalendarServer = LeaveServer;
   LogInToEnterpriseBook = VelmarkContactsLogin;
   MakeMissingFolders = [](int64_t account) { SyncImapFolders(account, 2, {}); };
   SyncDownlinkHooks::GetInstance()->sync_contacts = SyncContactService::SyncAccount;

@@ -2,6 +2,7 @@
 
 #include "engine/accounts/account_config_detect_flow.h"
 #include "engine/accounts/account_life_span.h"
+#include "engine/calendar/merge_calendars.h"
 #include "entity/account_state.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -70,9 +71,11 @@ class SetupAccountFlowTest : public testing::Test {
         card.Raw = std::string("BEGIN:VCARD\nVERSION:3.0\nFN:Li\nUID:li") + etag + "\nEND:VCARD\n";
         if (!storage::ContactsStorage::GetInstance()->SaveContact(&card, true)) return false;
       }
-      ical::CalendarMeta calendar;
-      calendar.AccountId = account;
-      return storage::GetCalendarProvider()->AddCalendar(&calendar);
+      ical::CalendarMeta calendar{.AccountId = account, .SyncId = "1"};
+      if (!storage::GetCalendarProvider()->AddCalendar(&calendar)) return false;
+      calendar_ = calendar.Id;
+      ical::Event event{.CalendarId = calendar_, .Uid = "a", .HRef = "/a.ics", .ETag = "1"};
+      return storage::GetCalendarProvider()->SaveEvent(&event, false);
     }));
     const auto removed = client_->Expect<std::function<void(bool)>>();
     AccountLifeSpan::DoRemove(account, false, removed);
@@ -94,6 +97,7 @@ class SetupAccountFlowTest : public testing::Test {
   const test::TemporaryFolder profile_;
   test::Dovecot server_;
   std::unique_ptr<test::Client> client_;
+  int64_t calendar_ = 0;  // of the removed account
 };
 
 using Things = std::pair<size_t, size_t>;
@@ -198,6 +202,7 @@ TEST_F(SetupAccountFlowTest, OfARemovedAccountOnlyTheMailsGoAndOnlyWhenANewOneIs
   const int64_t added = AddAccount(MakeAccount(entity::kPop), old).second;
   EXPECT_TRUE(removed.empty());
   EXPECT_EQ(CountThings(added), Things(2, 1));
+  EXPECT_TRUE(client_->OnDb([&] { return WaitsForUser(calendar_); })) << "its next server may lack the event";
   EXPECT_TRUE(client_->OnDb([&] { return storage::MainStorage::GetInstance()->GetUnloadedAccounts().contains(old); }));
 }
 
