@@ -35,6 +35,7 @@
 #include "ui/mail_write_window/mail_write_window.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/sending/send_mail_error_window.h"
+#include "ui/utils/mail_window_util.h"
 
 namespace ui {
 namespace {
@@ -88,9 +89,10 @@ std::function<void(int result)> EditWhenAsked(const entity::MailKey& mail) {
   };
 }
 
-void ShowFailure(int64_t account, int64_t mail, const std::string& subject, const qx::SendFailure& failure) {
+void ShowFailure(int64_t account, int64_t mail, const std::string& subject, const qx::SendFailure& failure,
+                 platform::Show how = platform::Show::kNormal) {
   const bool leaves_later = failure.kind == entity::kServerMissing;
-  ShowSendMailErrorWindow(failure.page, {subject, failure.details, failure.reason, account, mail, leaves_later});
+  ShowSendMailErrorWindow(failure.page, {subject, failure.details, failure.reason, account, mail, leaves_later}, how);
 }
 
 void CountSuccess(const entity::MailKey& mail, const std::vector<qx::SendMailResult>& results) {
@@ -119,8 +121,10 @@ MainWindowSending::~MainWindowSending() {
 
 void MainWindowSending::OnFailure(int64_t account, int64_t mail, const std::string& subject,
                                   const qx::SendFailure& failure) {
-  const bool waits_again = sent_by_themselves_.erase({account, mail}) > 0 && failure.kind == entity::kServerMissing;
-  if (!waits_again) ShowFailure(account, mail, subject, failure);
+  const auto sent = sent_by_themselves_.extract({account, mail});
+  if (sent.empty() || failure.kind != entity::kServerMissing) return ShowFailure(account, mail, subject, failure);
+  const bool had_box = sent.mapped();  // without it he would take the mail for sent
+  if (had_box) ShowFailure(account, mail, subject, failure, platform::Show::kNoActivate);
 }
 
 void MainWindowSending::AskLogin(int64_t account) {
@@ -211,8 +215,10 @@ void MainWindowSending::DidLoadMail(const entity::MailKey& key, const StoredMail
     on_their_way_.erase(key);
     return;
   }
+  const std::string box = FormatAccountMailId(key.account_id, key.mail_id);
+  const bool has_box = WindowsManager::GetInstance()->FindWindow<SendMailErrorWindow>(box);
   qx::SaveMailToOutbox(stored.mail, stored.association, weak_.Bind([=, this](const entity::MailPtr& queued) {
-    if (on_their_way_.extract(key).mapped() && queued) sent_by_themselves_.insert(queued->meta->key());
+    if (on_their_way_.extract(key).mapped() && queued) sent_by_themselves_.emplace(queued->meta->key(), has_box);
     DidSaveToOutbox(stored, queued, verify_code);
   }));
 }

@@ -56,8 +56,8 @@ class MainWindowSending {
   void DidSaveToOutbox(const StoredMail& stored, const entity::MailPtr& queued, const std::string& verify_code);
 
   MainWindowBase* const window_;
-  std::map<entity::MailKey, bool> on_their_way_;  // to the outbox, by themselves? A second click sends none twice
-  std::set<entity::MailKey> sent_by_themselves_;  // of which the user knows that they wait
+  std::map<entity::MailKey, bool> on_their_way_;        // to the outbox, by themselves? A second click sends none twice
+  std::map<entity::MailKey, bool> sent_by_themselves_;  // did a box tell that they wait?
   // By account, the login with which a mail was refused, until one is sent or the login is another: an account is also
   // verified whenever it has received, which says nothing about sending.
   std::map<int64_t, std::shared_ptr<const entity::SMTPServerConfig>> refused_;

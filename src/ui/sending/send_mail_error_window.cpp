@@ -213,7 +213,7 @@ void SendMailErrorWindow::Resend() {
   SendMailWithoutWindow(error_.account, error_.mail, code);
 }
 
-SendMailErrorWindow* ShowSendMailErrorWindow(int type, const SendMailError& error) {
+SendMailErrorWindow* ShowSendMailErrorWindow(int type, const SendMailError& error, platform::Show how) {
   if (!cache::GetAccountMeta(error.account)) return nullptr;
   const std::string id = FormatAccountMailId(error.account, error.mail);
   if (auto* const earlier = WindowsManager::GetInstance()->FindWindow<SendMailErrorWindow>(id)) earlier->Destroy();
@@ -224,7 +224,7 @@ SendMailErrorWindow* ShowSendMailErrorWindow(int type, const SendMailError& erro
   const Size size = window->GetInitSize();  // with all that it explains
   window->SetPos({place.left, place.top, place.left + size.width, place.top + size.height}, true);
   window->CenterWindow();
-  window->ShowWindow();
+  window->ShowWindow(true, how);
   return window;
 }
 

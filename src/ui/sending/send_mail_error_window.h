@@ -58,7 +58,8 @@ class SendMailErrorWindow final : public WindowEx {
 };
 
 // Above the main window, in place of one that tells of an earlier failure of the mail. Null: the account is gone.
-SendMailErrorWindow* ShowSendMailErrorWindow(int type, const SendMailError& error);
+SendMailErrorWindow* ShowSendMailErrorWindow(int type, const SendMailError& error,
+                                             platform::Show how = platform::Show::kNormal);
 
 std::string GetComplaintUrl(
     const std::string& address);  // where a sender appeals who was taken for a spammer; "": nowhere

@@ -270,11 +270,18 @@ TEST_F(SendMailTest, WhoKnowsThatAMailWaitsIsNotToldOfEachAttempt) {
   SetServer(takes_no_mail.port(), "secret");
   Send(SaveDraft("bert@example.com"));
   ASSERT_TRUE(WaitForReport());
-  const int64_t failed = GetNewestInOutbox();
-  notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,
-                                                 *cache::GetAccountMeta(account_));
-  EXPECT_FALSE(WaitForReport());
-  ASSERT_GT(GetNewestInOutbox(), failed) << "it was tried";
+  const auto try_again = [this] {
+    const int64_t failed = GetNewestInOutbox();
+    notify::AccountNotification::GetList()->Invoke(notify::AccountNotification::kVerified,
+                                                   *cache::GetAccountMeta(account_));
+    SendMailErrorWindow* const window = WaitForReport();
+    EXPECT_GT(GetNewestInOutbox(), failed) << "it was tried";
+    return window;
+  };
+  SendMailErrorWindow* const left_open = try_again();
+  ASSERT_TRUE(left_open) << "else he would take the mail for sent";
+  test::Click(left_open, "closebtn");
+  EXPECT_FALSE(try_again());
   SendMailWithoutWindow(account_, GetNewestInOutbox(), "");
   EXPECT_TRUE(WaitForReport()) << "he has asked for that himself";
 }
