@@ -5,8 +5,6 @@
 
 #include "engine/contacts/address_books.h"
 #include "entity/vcard.h"
-#include "model/cache/cache_manager.h"
-#include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_factory.h"
 #include "model/lookup/contact_order.h"
 #include "platform/base/exit_manager.h"
@@ -142,24 +140,20 @@ Merged MergeAll(const std::vector<DuplicateContacts>& duplicates) {
   return all;
 }
 
-std::vector<DuplicateContacts> FindCachedDuplicates() {
-  const cache::ContactsCache* const cache = cache::GetContactsCache();
+// In the cache are only those that a window has listed. On QX_DB.
+std::vector<DuplicateContacts> FindDuplicates() {
+  ContactExProvider* const provider = ContactsStorage::GetInstance()->contact_ex_provider();
+  std::vector<entity::ContactEx> contacts;
+  if (provider) provider->GetContactsByType(entity::kPersonalContact, &contacts);
+  qx::ContactInfos people;
+  for (const entity::ContactEx& contact : contacts) {
+    const auto person = std::make_shared<qx::ContactInfo>();
+    person->contact = contact;
+    provider->GetEmailsByCid(contact.CID, &person->emails);
+    people.push_back(person);
+  }
   std::vector<DuplicateContacts> duplicates;
-  std::map<std::string_view, size_t> index_by_uid;
-  for (std::vector<int64_t>& cids : qx::FindDuplicateContacts(cache->GetLocalContactViews())) {
-    for (const int64_t cid : cids) {
-      if (const qx::ContactInfoPtr info = cache->FindContactById(cid)) {
-        index_by_uid[info->contact.Uid] = duplicates.size();
-      }
-    }
-    duplicates.emplace_back(std::move(cids));
-  }
-  for (const qx::GroupInfoPtr& group : cache->GetAllGroups()) {
-    for (const std::string& uid : group->members) {
-      const auto found = index_by_uid.find(uid);
-      if (found != index_by_uid.end()) duplicates[found->second].groups.insert(group->cid);
-    }
-  }
+  for (std::vector<int64_t>& cids : qx::FindDuplicateContacts(people)) duplicates.emplace_back(std::move(cids));
   return duplicates;
 }
 
@@ -230,10 +224,13 @@ void ContactMerger::MergeContacts(MergeCallback callback) {
   waiters->callbacks.push_back(std::move(callback));
   if (waiters->callbacks.size() > 1) return;
   using Ids = std::vector<int64_t>;
-  BatchMergeContacts(FindCachedDuplicates(), [](const Ids& removed, const Ids& merged, const Ids& groups) {
+  const auto tell = [](const Ids& removed, const Ids& merged, const Ids& groups) {
     for (const MergeCallback& waiter : std::exchange(platform::Lazy<Waiters>::Get()->callbacks, {})) {
       if (waiter) waiter(removed, merged, groups);
     }
+  };
+  shared::PostTaskForResult(shared::QX_DB, FindDuplicates, [tell](const std::vector<DuplicateContacts>& duplicates) {
+    BatchMergeContacts(duplicates, tell);
   });
 }
 

@@ -46,10 +46,8 @@ void SyncContactFlow::DoGetToken() {
   }));
 }
 
-// Who waits here for a book that was never listed may be in it already.
 void SyncContactFlow::DoUplink() {
   const auto context = MakeContext(false);
-  if (!uplinked_again_ && context->param->ctag.empty()) return DoDownlink(false);
   uplink_ = std::make_unique<SyncUplinkContactFlow>(context, uplinked_again_, [this](const shared::ErrorPtr& error) {
     refused_ = uplink_->refused();
     if (!uplinked_again_) return DoDownlink(false);
@@ -72,8 +70,7 @@ void SyncContactFlow::DidDownlink(bool enterprise, const shared::ErrorPtr& error
     return Finish(first_error_);
   }
   lost_ = downlink_->lost();
-  const bool may_have_more = !uplink_ || uplink_->has_left_any() || downlink_->CallsForUplink();
-  if (error || !may_have_more) return DoEnterpriseDownlink();
+  if (error || !(downlink_->CallsForUplink() || uplink_->has_left_any())) return DoEnterpriseDownlink();
   uplinked_again_ = true;
   DoUplink();
 }

@@ -8,13 +8,13 @@
 // since (VCardSyncProvider::GetBase): when the server's is another one by then, it gets what the user has changed
 // since, and goes up again; so a lost answer does no harm. A group lies in the address book of the account whose
 // contacts it holds (group_card.h); with contacts of several it outlives that account, and a server that cannot keep
-// groups gives it back. A new one goes there last: another device may have made one of the same name, and both are one.
-// What the user does to contacts enters by SyncContact (sync_contact.h), and goes there some seconds later; where new
-// contacts, groups and imports belong says address_books.h. An account of which no server is known finds it when the
-// contacts tab is opened (find_contact_server.h), as the calendars do, by protocol/dav/server_search.h, and keeps only
-// one that opens to its own login; else the user types it (engine/calendar/typed_servers.h). Answers of WebDAV servers
-// are read by protocol/dav/multistatus.h alone: nothing but a whole one counts, since a list that seems empty deletes
-// everything here.
+// groups gives it back. New cards go there last: another device may have brought the same person, or made a group of
+// that name, and both are one. What the user does to contacts enters by SyncContact (sync_contact.h), and goes there
+// some seconds later; where new contacts, groups and imports belong says address_books.h. An account of which no server
+// is known finds it when the contacts tab is opened (find_contact_server.h), as the calendars do, by
+// protocol/dav/server_search.h, and keeps only one that opens to its own login; else the user types it
+// (engine/calendar/typed_servers.h). Answers of WebDAV servers are read by protocol/dav/multistatus.h alone: nothing
+// but a whole one counts, since a list that seems empty deletes everything here.
 
 #include <map>
 #include <memory>

@@ -155,7 +155,7 @@ void SyncDownlinkContactFlow::DoNext() {
   if (!all_fetched) return DoFetch();
   if (!deleted_.empty()) return DoDelete();
   if (!readded_.empty()) return DoReadd();
-  DoSaveCtag();
+  DoMerge();
 }
 
 void SyncDownlinkContactFlow::DoFetch() {
@@ -214,24 +214,25 @@ void SyncDownlinkContactFlow::DoKeep() {
   context_->cards.ForgetEtags(std::exchange(lost_cards_, {}), Then([this] { DoNext(); }));
 }
 
-void SyncDownlinkContactFlow::DoSaveCtag() {
-  if (!complete_) {  // the next run lists again
-    LOG(WARNING) << "Contact downlink," << ToText(*context_->param) << ", the server left cards out";
-    return DoMerge();
-  }
-  context_->param->ctag = new_ctag_;
-  context_->SaveConfig(Then([this] { DoMerge(); }));
-}
-
-// An upload that came between would show others both, and half of what is merged.
+// An upload that came between would show others both, and half of what is merged. The tag comes last: a client that
+// ends before it lists and merges again.
 void SyncDownlinkContactFlow::DoMerge() {
-  if (!changed_any_ || context_->param->enterprise) return Finish(nullptr);
+  if (context_->param->enterprise) return DoSaveCtag();
   LOG(INFO) << "Contact downlink merge.";
   const auto done = [this](const Ids& removed, const Ids& merged, const Ids& groups) {
     LOG(INFO) << "Contact downlink did merge " << removed.size() << " " << merged.size() << " " << groups.size();
-    Finish(nullptr);
+    DoSaveCtag();
   };
   storage::ContactMerger::MergeContacts(weak_.Bind(done));
+}
+
+void SyncDownlinkContactFlow::DoSaveCtag() {
+  if (!complete_) {  // the next run lists again
+    LOG(WARNING) << "Contact downlink," << ToText(*context_->param) << ", the server left cards out";
+    return Finish(nullptr);
+  }
+  context_->param->ctag = new_ctag_;
+  context_->SaveConfig(Then([this] { Finish(nullptr); }));
 }
 
 void SyncDownlinkContactFlow::Finish(const shared::ErrorPtr& error) {

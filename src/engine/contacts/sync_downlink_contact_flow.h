@@ -43,9 +43,9 @@ class SyncDownlinkContactFlow {
   void DoSave();
   void DoDelete();
   void DoReadd();
-  void DoKeep();  // what the server has lost
-  void DoSaveCtag();
+  void DoKeep();   // what the server has lost
   void DoMerge();  // duplicates
+  void DoSaveCtag();
   void Finish(const shared::ErrorPtr& error);
 
   void Run(ContactSyncRequests::Request request);

@@ -55,9 +55,7 @@ void SyncUplinkContactFlow::Start() {
 void SyncUplinkContactFlow::DidReadChanged(Cards cards, const shared::ErrorPtr& error) {
   if (error) Log(error);
   uploads_ = std::move(cards);
-  const auto waits = [this](const entity::VCard& card) {
-    return !new_groups_ && card.Type == entity::kContactGroup && card.Etag.empty();
-  };
+  const auto waits = [this](const entity::VCard& card) { return !new_cards_ && card.Etag.empty(); };
   has_left_any_ = std::erase_if(uploads_, waits) > 0;
   std::ranges::reverse(uploads_);
   const std::set<int64_t>& refused = platform::Lazy<RefusedCards>::Get()->ids;

@@ -15,9 +15,10 @@ namespace qx {
 // error. UI thread.
 class SyncUplinkContactFlow {
  public:
-  // new_groups: those go, too, of which the server does not know. It may have one of the same name to join them to.
-  SyncUplinkContactFlow(std::shared_ptr<const ContactSyncContext> context, bool new_groups, DoneCallback done)
-      : context_(std::move(context)), new_groups_(new_groups), done_(std::move(done)) {}
+  // new_cards: those go, too, of which the server does not know. It may have the same person or group by another UID,
+  // which its listing shows.
+  SyncUplinkContactFlow(std::shared_ptr<const ContactSyncContext> context, bool new_cards, DoneCallback done)
+      : context_(std::move(context)), new_cards_(new_cards), done_(std::move(done)) {}
   void Start();  // once
   // At its end: the contact id of a card that the server does not take as it is; 0: none.
   int64_t refused() const { return refused_; }
@@ -44,7 +45,7 @@ class SyncUplinkContactFlow {
   bool EndsRun(const shared::ErrorPtr& error) const;
 
   const std::shared_ptr<const ContactSyncContext> context_;
-  const bool new_groups_;
+  const bool new_cards_;
   const DoneCallback done_;
   ContactSyncRequests::Request request_;
   Cards uploads_, deletes_;

@@ -202,18 +202,26 @@ TEST_F(ContactSyncTest, CardsAndGroupsTravelBothWays) {
   EXPECT_EQ(CountRequests("REPORT"), reports);  // nothing to fetch
 }
 
-TEST_F(ContactSyncTest, WhoIsInABookThatWasNeverListedDoesNotGetThereTwice) {
+TEST_F(ContactSyncTest, WhomAnotherDeviceHasBroughtDoesNotGetThereTwice) {
   PutThere("phone", "FN:Tom Baker\r\nN:Baker;Tom;;;\r\nORG:Inn;Bar\r\nEMAIL:tom@x\r\nBDAY:1980-01-02");
   PutThere("whole", "FN:Ann\r\nN:Li;Ann;;;\r\nORG:Inn\r\nEMAIL:ann@x");
   SetServer(server_.address(), Path());
   SaveHere(0, "a-new", "FN:Tom Baker\r\nN:Tom Baker;;;;\r\nORG:;\r\nEMAIL:tom@x\r\nTEL:1");
   SaveHere(0, "b-new", "FN:Ann\r\nN:Ann;;;;\r\nORG:;\r\nEMAIL:ann@x");
+  cache_->RemoveContacts(cache_->GetContactsOfAccount(account_));  // as a client has it that was restarted
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(Contacts(), "phone=Tom Baker whole=Ann ");
   EXPECT_EQ(CountRequests("PUT"), 3u);  // two are those of the test
   EXPECT_THAT(vcard::SplitLines(server_.Get(Path("phone.vcf"))),
               testing::IsSupersetOf({"N:Baker;Tom;;;", "ORG:Inn;Bar", "BDAY:1980-01-02", "TEL:1"}));
   EXPECT_THAT(server_.Get(Path("phone.vcf")), Not(HasSubstr("ORG:;")));
+
+  // Also into a book that was listed before.
+  PutThere("later", "FN:Bob\r\nN:;Bob;;;\r\nEMAIL:bob@x");
+  SaveHere(0, "c-new", "FN:Bob\r\nN:;Bob;;;\r\nEMAIL:bob@x");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(Contacts(), "later=Bob phone=Tom Baker whole=Ann ");
+  EXPECT_EQ(CountRequests("PUT"), 4u);  // that of the test
 }
 
 // Judged by the reader on which the server stands.
