@@ -25,8 +25,7 @@ class ContactMerger {
   using MergeCallback = std::function<void(const std::vector<int64_t>& removed, const std::vector<int64_t>& merged,
                                            const std::vector<int64_t>& groups)>;
   static void BatchMergeContacts(const std::vector<DuplicateContacts>& duplicates, MergeCallback callback);
-  // Merges the personal contacts that are stored twice. Who asks meanwhile gets the answer of the merge
-  // that runs.
+  // Merges the personal contacts that are stored twice. Who asks meanwhile gets the answer of the merge that runs.
   static void MergeContacts(MergeCallback callback);
 };
 

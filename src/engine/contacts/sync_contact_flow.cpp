@@ -16,6 +16,12 @@
 #include "shared/thread_manager.h"
 
 namespace qx {
+namespace {
+
+constexpr uint32_t kNoAnswer = -1, kUnauthorized = 401;
+
+}  // namespace
+
 void SyncContactFlow::Start(DoneCallback done) {
   callbacks_.push_back(std::move(done));
   if (std::exchange(started_, true)) return;
@@ -70,7 +76,9 @@ void SyncContactFlow::DidDownlink(bool enterprise, const shared::ErrorPtr& error
     return Finish(first_error_);
   }
   lost_ = downlink_->lost();
-  if (error || !(downlink_->CallsForUplink() || uplink_->has_left_any())) return DoEnterpriseDownlink();
+  // A server that answers, but cannot list its cards, gets new ones nevertheless: it may never be able to.
+  const bool is_away = error && (error->code == kNoAnswer || error->code == kUnauthorized);
+  if (is_away || !(downlink_->CallsForUplink() || uplink_->has_left_any())) return DoEnterpriseDownlink();
   uplinked_again_ = true;
   DoUplink();
 }
@@ -86,7 +94,6 @@ void SyncContactFlow::DoEnterpriseDownlink() {
 }
 
 ContactSyncProblem SyncContactFlow::FindProblem(const shared::ErrorPtr& error) const {
-  constexpr uint32_t kNoAnswer = -1, kUnauthorized = 401;
   const bool no_token = error && error->category == shared::Error::kLogic;
   if (error && (no_token || error->code == kUnauthorized)) {
     if (account_id_ == kLocalBook) return {};  // the cloud account itself asks for a new login

@@ -121,14 +121,21 @@ void ContactsMigrateHelper::DidFindAccount(int64_t account) {
     context_->AddLoss({.kind = Loss::kContact, .email = record && !common_ ? record->email : "", .name = contact});
   }
   if (account == 0) return done_(true);
-  shared::PostTaskForResult(
-      shared::QX_MAIN, [account] { return qx::GetBookForNewContact(account); },
-      binder_.Bind([this, account](int64_t book) { DidChooseBook(account, book); }));
+  // Another device may have brought the same people there. Where its server cannot be asked, they are joined when it
+  // can.
+  const auto here = platform::TaskRunner::Current();
+  const auto reply = binder_.Bind([this, account](int64_t book) { DidListBook(account, book); });
+  shared::PostTaskToMain([account, here, reply] {
+    const int64_t book = qx::GetBookForNewContact(account);
+    qx::SyncContactService::SyncAccount(book, [here, reply, book](const shared::ErrorPtr&) {
+      here->Post([reply = reply, book]() mutable { reply(book); });
+    });
+  });
 }
 
 // The cards lie in a database of their own, so they are stored before it is noted that they are: an import that ends in
 // between finds them.
-void ContactsMigrateHelper::DidChooseBook(int64_t account, int64_t book) {
+void ContactsMigrateHelper::DidListBook(int64_t account, int64_t book) {
   LOG(INFO) << "SaveContact: Contact scan end, Save contact start.";
   const auto save = [context = context_, old_book = old_book_, common = common_, account, book] {
     if (!storage::GetAccountStorage(account)) return true;  // removed by the user meanwhile

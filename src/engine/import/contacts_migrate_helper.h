@@ -21,7 +21,7 @@ class ContactsMigrateHelper {
  private:
   // The steps, in the order in which they run.
   void DidFindAccount(int64_t account);
-  void DidChooseBook(int64_t account, int64_t book);
+  void DidListBook(int64_t account, int64_t book);
 
   ContextPtr context_;
   bool common_ = false;

@@ -224,6 +224,18 @@ TEST_F(ContactSyncTest, WhomAnotherDeviceHasBroughtDoesNotGetThereTwice) {
   EXPECT_EQ(CountRequests("PUT"), 4u);  // that of the test
 }
 
+// One card that it cannot read suffices for that.
+TEST_F(ContactSyncTest, AServerThatCannotGiveItsCardsGetsNewOnes) {
+  const test::HttpServer broken([&](const test::HttpRequest& request) {
+    return request.body.contains("addressbook-multiget") ? test::HttpAnswer{500} : PassOn(request);
+  });
+  PutThere("phone", "FN:Tom\r\nN:;Tom;;;");
+  SetServer("127.0.0.1:" + std::to_string(broken.port()));
+  SaveHere(0, "new", "FN:Ann\r\nN:;Ann;;;");
+  EXPECT_NE(Sync(), nullptr);
+  EXPECT_THAT(server_.Get(Path("new.vcf")), HasSubstr("FN:Ann"));
+}
+
 // Judged by the reader on which the server stands.
 TEST_F(ContactSyncTest, AnotherReaderFindsInOurCardsWhatTheUserWrote) {
   PutThere("urn:uuid:4fbe", "FN:Ada\r\nN:Byron;Ada;Augusta,King;;\r\nORG:Frame\\, Light;Print\\; Web");
