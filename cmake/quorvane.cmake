@@ -12,8 +12,12 @@ if(MOLD)
   add_link_options(-fuse-ld=mold)
 endif()
 
+# Another compiler or library warns of more, which is no reason to leave its user without a client.
+if(DEFINED ENV{CI})
+  set(end_by_warning -Werror)
+endif()
 # The same flags everywhere, or the precompiled header could not be shared.
-add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra -Werror -Wno-unused-parameter
+add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra ${end_by_warning} -Wno-unused-parameter
                     -Wno-missing-field-initializers $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   # Vectors know the type of the records that they delete, and typeid may look at what a pointer points at.

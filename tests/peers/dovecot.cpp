@@ -11,6 +11,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 namespace test {
 namespace {
@@ -33,7 +34,10 @@ ssl_key = <KEY
 disable_plaintext_auth = no
 auth_mechanisms = plain login cram-md5
 auth_failure_delay = 0
-mail_location = maildir:%h/mail
+mail_location = maildir:~/mail
+mail_uid = UID
+mail_gid = GID
+mail_home = FOLDER/home/%{user}
 mail_fsync = never
 mailbox_idle_check_interval = 1 s
 mail_save_crlf = yes
@@ -51,13 +55,12 @@ namespace inbox {
     auto = create
   }
 }
-passdb {
+passdb users {
   driver = passwd-file
   args = scheme=plain username_format=%u FOLDER/users
 }
-userdb {
+userdb users {
   driver = static
-  args = uid=UID gid=GID home=FOLDER/home/%u
 }
 USERS
 service anvil {
@@ -105,7 +108,36 @@ bool IsRoot() {
   return getuid() == 0;
 }
 
+void Replace(const std::string& word, const std::string& value, std::string* text) {
+  for (size_t at = 0; (at = text->find(word, at)) != text->npos; at += value.size()) {
+    text->replace(at, word.size(), value);
+  }
+}
+
+// Since version 2.4 it wants to hear which version a configuration is for, and has other names for many settings.
+// The file has a line for each: the old words, "|", the new ones.
+void TranslateForNewVersion(std::string* configuration) {
+  std::istringstream lines(ReadText(FindPeer("dovecot-2.4.txt")));
+  for (std::string line; std::getline(lines, line);) {
+    Replace("\\n", "\n", &line);
+    const size_t bar = line.find('|');
+    Replace(line.substr(0, bar), line.substr(bar + 1), configuration);
+  }
+  configuration->insert(0, "dovecot_config_version = 2.4.0\ndovecot_storage_version = 2.4.0\n");
+}
+
 }  // namespace
+
+bool Dovecot::IsOldVersion() {
+  static const bool old = [] {
+    FILE* const said = popen("PATH=$PATH:/usr/sbin dovecot --version", "r");
+    char version[4] = {};
+    const bool read = said && fgets(version, sizeof version, said);
+    if (said) pclose(said);
+    return read && std::string(version) == "2.3";
+  }();
+  return old;
+}
 
 Dovecot::Dovecot(std::string settings) {
   for (int i = 0; i < 4; ++i) ports_.push_back(FindFreePort());
@@ -126,12 +158,9 @@ void Dovecot::WriteConfiguration(const std::string& settings) const {
   const Certificate certificate = CertificateAuthority::Get().Issue("IP:127.0.0.1,DNS:localhost");
   const bool root = IsRoot();
   std::string text = kConfiguration;
-  const auto fill = [&text](const std::string& word, const std::string& value) {
-    for (size_t at = 0; (at = text.find(word, at)) != text.npos; at += value.size()) {
-      text.replace(at, word.size(), value);
-    }
-  };
+  const auto fill = [&text](const std::string& word, const std::string& value) { Replace(word, value, &text); };
   fill("SETTINGS", settings);
+  if (!IsOldVersion()) TranslateForNewVersion(&text);
   fill("UID", std::to_string(root ? kNobody : getuid()));
   fill("GID", std::to_string(root ? kNobody : getgid()));
   const char* const kPorts[] = {"IMAP_PORT", "IMAPS_PORT", "POP3_PORT", "POP3S_PORT"};

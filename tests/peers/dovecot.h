@@ -13,9 +13,11 @@ namespace test {
 // STARTTLS, and one with TLS, with a certificate of our authority for 127.0.0.1 and localhost.
 class Dovecot {
  public:
-  // settings: more lines of its configuration, "imap_capability = IMAP4rev1".
+  // settings: more lines of its configuration, "imap_capability = IMAP4rev1", in the words of version 2.3. Those that
+  // newer ones call otherwise stand in dovecot-2.4.txt.
   explicit Dovecot(std::string settings = {});
   ~Dovecot();
+  static bool IsOldVersion();  // 2.3
 
   uint16_t imap_port() const { return ports_[0]; }
   uint16_t imaps_port() const { return ports_[1]; }

@@ -10,9 +10,21 @@
 namespace test {
 namespace {
 
-std::string MakeMailSettings(const std::string& file) {
-  return "auth_mechanisms = plain login xoauth2\npassdb {\n  driver = oauth2\n  mechanisms = xoauth2\n  args = " +
-         file + "\n}\n";
+// How the mail server asks whose a token is. Old ones read that from a file of its own.
+std::string MakeMailSettings(const std::string& provider, const std::string& file) {
+  const std::vector<std::string> questions = {
+      "introspection_mode = get",
+      "introspection_url = " + provider + "/who?access_token=", "username_attribute = username",
+      "active_attribute = active", "active_value = true"};
+  std::string own, all;
+  for (const std::string& line : questions) {
+    own += line + '\n';
+    all += "oauth2_" + line + '\n';
+  }
+  WriteText(file, own);
+  const bool reads_file = Dovecot::IsOldVersion();
+  return "auth_mechanisms = plain login xoauth2\npassdb tokens {\n  driver = oauth2\n  mechanisms = xoauth2\n" +
+         (reads_file ? "  args = " + file + "\n}\n" : "}\n" + all);
 }
 
 std::string MakeServers(const Dovecot& mails, const SmtpServer& sending, bool encrypted) {
@@ -29,12 +41,8 @@ std::string MakeServers(const Dovecot& mails, const SmtpServer& sending, bool en
 OAuthProvider::OAuthProvider(ChannelServices* services, const std::vector<std::string>& users, bool encrypted_mails)
     : port_(FindFreePort()), plain_port_(FindFreePort()), page_("https://localhost:" + std::to_string(port_)) {
   const std::string plain = "http://127.0.0.1:" + std::to_string(plain_port_);
-  const std::string file = folder_ / "oauth2.conf";
-  WriteText(file, "introspection_mode = get\nintrospection_url = " + plain +
-                      "/who?access_token=\nusername_attribute = username\nactive_attribute = active\n"
-                      "active_value = true\n");
   chmod(folder_.path().c_str(), 0755);
-  mails_.emplace(MakeMailSettings(file));
+  mails_.emplace(MakeMailSettings(plain, folder_ / "oauth2.conf"));
   const auto knows = [this](const std::string& user, const std::string& token) {
     return Ask("GET /who?access_token=" + token).find('"' + user + '"') != std::string::npos;
   };

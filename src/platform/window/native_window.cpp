@@ -53,6 +53,15 @@ Qt::WindowFlags GetFlags(const WindowOptions& options) {
   return flags;
 }
 
+// Newer versions of Qt advise activateWindow() instead, which only asks the display, and that may have nothing to
+// answer.
+void SetActiveWindow(QWidget* window) {
+  QT_WARNING_PUSH
+  QT_WARNING_DISABLE_DEPRECATED
+  QApplication::setActiveWindow(window);
+  QT_WARNING_POP
+}
+
 }  // namespace
 
 QWidget* GetWidget(WindowId id) {
@@ -268,7 +277,7 @@ void NativeWindow::Activate() {
   if (unmanaged) x11::Focus(winId());
   // Some displays say nothing when the focused window hides, and so nothing new when it comes back.
   if (!QApplication::activeWindow() && QGuiApplication::focusWindow() == windowHandle()) {
-    QApplication::setActiveWindow(this);
+    SetActiveWindow(this);
     UpdateFocus();
   }
 }
@@ -281,7 +290,7 @@ void NativeWindow::PassActivationOn() {
   for (NativeWindow* owner = Get(owner_); owner; owner = Get(owner->owner_)) {
     if (!owner->isVisible() || owner->isMinimized() || !owner->takes_focus_) continue;
     owner->activateWindow();
-    QApplication::setActiveWindow(owner);
+    SetActiveWindow(owner);
     leaves_ = true;  // no disabled owner gives it back to this one
     UpdateFocus();
     leaves_ = false;
