@@ -114,11 +114,16 @@ void Replace(const std::string& word, const std::string& value, std::string* tex
   }
 }
 
-// Since version 2.4 it wants to hear which version a configuration is for, and has other names for many settings.
-// The file has a line for each: the old words, "|", the new ones.
+// Since version 2.4 it has other names for many settings. A line for each: the old words, "|", the new ones.
+constexpr char kNewWords[] =
+#include "tests/peers/dovecot-2.4.inc"
+    ;
+
+// It also wants to hear which version a configuration is for.
 void TranslateForNewVersion(std::string* configuration) {
-  std::istringstream lines(ReadText(FindPeer("dovecot-2.4.txt")));
+  std::istringstream lines(kNewWords);
   for (std::string line; std::getline(lines, line);) {
+    if (line.empty()) continue;
     Replace("\\n", "\n", &line);
     const size_t bar = line.find('|');
     Replace(line.substr(0, bar), line.substr(bar + 1), configuration);

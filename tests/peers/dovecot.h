@@ -14,7 +14,7 @@ namespace test {
 class Dovecot {
  public:
   // settings: more lines of its configuration, "imap_capability = IMAP4rev1", in the words of version 2.3. Those that
-  // newer ones call otherwise stand in dovecot-2.4.txt.
+  // newer ones call otherwise stand in dovecot-2.4.inc.
   explicit Dovecot(std::string settings = {});
   ~Dovecot();
   static bool IsOldVersion();  // 2.3
