@@ -89,9 +89,40 @@ std::string MoveDate(std::string_view name, std::string_view item, const Calenda
   return name == "BYMONTH" ? MoveNumber(item, from.month, to.month, 0, 0) : std::string(item);
 }
 
-std::string MoveRule(std::string rule, const CalendarTime& from, const CalendarTime& to) {
+// The day so many days after each that the rule names, whatever the month: the Thursday before the last Friday is not
+// always the last Thursday. "BYMONTHDAY" without zero, which is between the months.
+std::string ShiftMonthDays(std::string rule, const RecurrenceRule& read, int64_t days) {
+  std::vector<int> month_days = read.month_days;
+  if (month_days.empty()) {
+    const int position = read.days[0].position;
+    const int first = position > 0 ? position * 7 - 6 : position * 7;
+    for (int i = 0; i < 7; ++i) month_days.push_back(first + i);
+    rule += ";BYMONTHDAY=0";  // takes them below
+  }
+  std::string numbers;
+  for (const int day : month_days) {
+    int moved = day + static_cast<int>(days);
+    if (day > 0 && moved <= 0) --moved;
+    if (day < 0 && moved >= 0) ++moved;
+    if (std::abs(moved) <= 31) numbers += (numbers.empty() ? "" : ",") + std::to_string(moved);
+  }
+  return ChangeItems(rule, [&](std::string_view name, std::string_view item) {
+    if (name == "BYDAY") return ShiftWeekday(item.substr(std::max<size_t>(item.size(), 2) - 2), days);
+    return name == "BYMONTHDAY" ? numbers : std::string(item);
+  });
+}
+
+// `keeps_day`: by the calendar here.
+std::string MoveRule(std::string rule, const CalendarTime& from, const CalendarTime& to, bool keeps_day) {
   const std::optional<RecurrenceRule> read = ical::ParseRecurrenceRule(rule);
-  if (!read || CountDay(from) == CountDay(to) || !read->set_positions.empty()) return rule;
+  const int64_t days = CountDay(to) - CountDay(from);
+  if (!read || days == 0 || !read->set_positions.empty()) return rule;
+  const int position = read->days.size() == 1 ? read->days[0].position : 0;
+  const bool in_days = !read->days.empty() && position == 0 && read->month_days.size() > 1;
+  if (read->frequency == RecurrenceRule::kMonthly && std::abs(days) < 7 &&
+      (in_days || (keeps_day && position != 0 && read->month_days.empty()))) {
+    return ShiftMonthDays(rule, *read, days);
+  }
   // Months differ in length: in another one the start alone would not say the day.
   if (read->frequency == RecurrenceRule::kMonthly && read->days.empty() && read->month_days.empty() &&
       from.month != to.month) {
@@ -187,7 +218,8 @@ void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
   first.hour = new_time.hour;
   first.minute = new_time.minute;
   first.second = new_time.second;
-  series->RRule = MoveRule(series->RRule, old_time, new_time);
+  const bool keeps_day = CountDay(platform::ToLocal(from * 1000)) == CountDay(platform::ToLocal(to * 1000));
+  series->RRule = MoveRule(series->RRule, old_time, new_time, keeps_day);
   // The start counts as an occurrence, whatever the rule says: so it has to be one.
   int64_t clock = platform::FromUtc(first) / 1000;
   if (const auto moved = ical::ParseRecurrenceRule(series->RRule)) {

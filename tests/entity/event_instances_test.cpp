@@ -132,6 +132,15 @@ TEST_F(EventInstancesTest, ASeriesFromElsewhereKeepsItsDaysHereAtAnotherHour) {
     EXPECT_EQ(ical::FormatUtc(found.at(old[1])), tuesday);
   }
 
+  // The evening before the last Friday is not always the last Thursday, also when the hour is changed again.
+  ical::Event last = Parse("DTSTART;TZID=Asia/Shanghai:20250530T080000\nRRULE:FREQ=MONTHLY;BYDAY=-1FR");
+  const Texts hours[] = {{"20250529T140000Z", "20250626T140000Z", "20250724T140000Z", "20250828T140000Z"},
+                         {"20250530T010000Z", "20250627T010000Z", "20250725T010000Z", "20250829T010000Z"}};
+  MoveSeries(Time("20250529T200000"), Time("20250529T100000"), &last);
+  EXPECT_EQ(List(last, "20250501", "20250901"), hours[0]) << last.RRule;
+  MoveSeries(Time("20250626T100000"), Time("20250626T210000"), &last);
+  EXPECT_EQ(List(last, "20250501", "20250901"), hours[1]) << last.RRule;
+
   // At noon there it is midnight here, and in winter the day before.
   const ical::Event noon = Parse("DTSTART;TZID=Asia/Shanghai:20250609T123000\nRRULE:FREQ=WEEKLY;BYDAY=MO,WE");
   ical::Event morning = noon;

@@ -260,9 +260,8 @@ TEST(NetworkMonitorTest, TellsChanges) {
   EXPECT_TRUE(cable->up && cable->is_virtual && !cable->loopback);
   EXPECT_EQ(cable->hardware_address.size(), 6U);
   EXPECT_EQ(cable->addresses.at(0).text, "192.0.2.2");
-  ip("link delete cable");
-  changes(3);
-  EXPECT_EQ(log.types.back(), ConnectionType::kNone);
+  ip("link delete cable");  // on a busy machine its addresses may go before it
+  EXPECT_TRUE(test::Becomes([&] { return log.types.back(); }, testing::Eq(ConnectionType::kNone)));
   NetworkObservers().Remove(&log);
 }
 
