@@ -140,9 +140,42 @@ Merged MergeAll(const std::vector<DuplicateContacts>& duplicates) {
   return all;
 }
 
+std::set<std::string> GetTelephones(const Card& card) {
+  std::set<std::string> telephones;
+  for (const auto& tel : card.detail->tels) telephones.insert(tel.value);
+  return telephones;
+}
+
+// Without an address a name says little. But who was brought here while the server was away, and says nothing that one
+// of his name and telephones there does not, is that one.
+void FindNamesakes(ContactsStorage* storage, const qx::ContactInfos& people, std::vector<DuplicateContacts>* found) {
+  std::map<std::pair<int64_t, std::string>, std::vector<int64_t>> names;
+  for (const qx::ContactInfoPtr& person : people) {
+    if (person->emails.empty()) names[{person->contact.AccountId, person->contact.Name}].push_back(person->contact.CID);
+  }
+  for (const auto& [name, cids] : names) {
+    if (cids.size() < 2 || name.second.empty()) continue;
+    std::vector<Card> fresh;
+    std::map<std::set<std::string>, std::vector<Card>> there;
+    for (const int64_t cid : cids) {
+      Card card = ReadCard(storage, cid);
+      if (!card.detail) continue;
+      card.row.Etag.empty() ? fresh.push_back(std::move(card)) : there[GetTelephones(card)].push_back(std::move(card));
+    }
+    for (const Card& card : fresh) {
+      const std::vector<Card>& known = there[GetTelephones(card)];
+      const auto same = std::ranges::find_if(known, [&](const Card& one) {
+        return vcard::MergeCards(one.row.Raw, {card.row.Raw}) == vcard::MergeCards(one.row.Raw, {});
+      });
+      if (same != known.end()) found->push_back({{same->row.CID, card.row.CID}, {}});
+    }
+  }
+}
+
 // In the cache are only those that a window has listed. On QX_DB.
 std::vector<DuplicateContacts> FindDuplicates() {
-  ContactExProvider* const provider = ContactsStorage::GetInstance()->contact_ex_provider();
+  ContactsStorage* const storage = ContactsStorage::GetInstance();
+  ContactExProvider* const provider = storage->contact_ex_provider();
   std::vector<entity::ContactEx> contacts;
   if (provider) provider->GetContactsByType(entity::kPersonalContact, &contacts);
   qx::ContactInfos people;
@@ -154,6 +187,7 @@ std::vector<DuplicateContacts> FindDuplicates() {
   }
   std::vector<DuplicateContacts> duplicates;
   for (std::vector<int64_t>& cids : qx::FindDuplicateContacts(people)) duplicates.emplace_back(std::move(cids));
+  FindNamesakes(storage, people, &duplicates);
   return duplicates;
 }
 

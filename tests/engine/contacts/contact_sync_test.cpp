@@ -224,6 +224,25 @@ TEST_F(ContactSyncTest, WhomAnotherDeviceHasBroughtDoesNotGetThereTwice) {
   EXPECT_EQ(CountRequests("PUT"), 4u);  // that of the test
 }
 
+// They were brought while the server was away. Who says more than the other, or has another number, may be somebody
+// else.
+TEST_F(ContactSyncTest, WithoutAnAddressTheSamePersonIsOneWithAllThatTheOtherSays) {
+  PutThere("phone", "FN:Tom Baker\r\nN:Baker;Tom;;;\r\nTEL;TYPE=CELL:1\r\nBDAY:1980-01-02");
+  PutThere("ann", "FN:Ann\r\nN:;Ann;;;\r\nTEL:2");
+  PutThere("bob", "FN:Bob\r\nN:;Bob;;;\r\nTEL:3");
+  SaveHere(0, "new", "FN:Tom Baker\r\nN:Tom Baker;;;;\r\nTEL:1");
+  SaveHere(0, "other-ann", "FN:Ann\r\nN:;Ann;;;");
+  SaveHere(0, "other-bob", "FN:Bob\r\nN:;Bob;;;\r\nTEL:3\r\nNOTE:son");
+  SaveHere(0, "friends", "FN:Friends\r\nN:Friends;;;;\r\nX-QX-ADDRESSBOOK-KIND:group\r\nX-QX-ADDRESSBOOK-MEMBER:new");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(Contacts(), "ann=Ann bob=Bob other-ann=Ann other-bob=Bob phone=Tom Baker ");
+  EXPECT_EQ(server_.Get(Path("new.vcf")), "");
+  EXPECT_THAT(server_.Get(Path("phone.vcf")), HasSubstr("BDAY:1980-01-02"));
+  EXPECT_THAT(server_.Get(Path("friends.vcf")), HasSubstr("MEMBER:phone"));
+  EXPECT_EQ(Sync(), nullptr);  // those that have gone up are there now, too
+  EXPECT_EQ(Contacts(), "ann=Ann bob=Bob other-ann=Ann other-bob=Bob phone=Tom Baker ");
+}
+
 // One card that it cannot read suffices for that.
 TEST_F(ContactSyncTest, AServerThatCannotGiveItsCardsGetsNewOnes) {
   const test::HttpServer broken([&](const test::HttpRequest& request) {
