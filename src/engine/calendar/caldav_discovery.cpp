@@ -166,7 +166,8 @@ void CalDavDiscovery::DidFailPrincipal(const std::string& path, const shared::Er
     return DoStoreServer({});
   }
   const bool was_well_known = path == kWellKnown;
-  if (was_well_known && !configured_path_.empty()) return DoGetPrincipal(configured_path_);
+  const bool has_other = !configured_path_.empty() && configured_path_ != path;  // some answer where they are found
+  if (was_well_known && has_other) return DoGetPrincipal(configured_path_);
   if (was_well_known && error->code == 404) {
     LOG(INFO) << "Well-known 404 for host : " << server_.host;
     if (server_.is_google) return DoGetPrincipal(server_.google_prefix + server_.user + "/user/");

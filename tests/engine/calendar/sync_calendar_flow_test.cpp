@@ -44,9 +44,10 @@ class SyncCalendarFlowTest : public testing::Test {
     account_ = test::AddOfflineAccount(&*client_, "anna");
     UseServer(server_.address());
   }
-  void UseServer(const std::string& host) {
+  void UseServer(const std::string& host, const std::string& path = "") {
     entity::CalendarConfig config;
     config.host = host;
+    config.path = path;
     cache::SetCalendarConfig(account_, &config);
   }
 
@@ -844,6 +845,13 @@ TEST_F(SyncCalendarFlowTest, TheUserTypesAServerThatIsNotFound) {
   none.Store(account_, stored);
   EXPECT_TRUE(std::get<0>(stored.Wait()));
   EXPECT_EQ(GetServerToShow(*cache::GetAccountConfig(account_), DavService::kCalendars), "");
+}
+
+// Some have no other address than the one at which they are looked for.
+TEST_F(SyncCalendarFlowTest, AServerThatFailsWhereItWasFoundIsLeftAlone) {
+  const test::HttpServer failing([](const test::HttpRequest&) { return test::HttpAnswer{500}; });
+  UseServer("127.0.0.1:" + std::to_string(failing.port()), "/.well-known/caldav");
+  EXPECT_EQ(Sync(), 500);
 }
 
 // A server in maintenance, or a proxy that wants a login.
