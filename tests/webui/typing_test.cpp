@@ -205,6 +205,8 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {2, {"Down", "Backspace", "beside 891", "tool setBold", "Delete"}},
       {2, {"Down", "tool setBold", "Shift+Enter", "Delete"}},
       {3, {"carry 670", "tool setBold", "type d", "Enter", "type jk"}},
+      {1, {"click 8", "tool setBold", "Enter", "Backspace"}},
+      {3, {"type a_b", "Left", "Left", "tool setBold", "Enter", "type x", "Enter", "Backspace"}},
   };
   for (const auto& [text, steps] : found) {
     Steps done = steps;

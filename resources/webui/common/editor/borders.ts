@@ -40,7 +40,7 @@ export function crossBorder(editor: Editor, forward: boolean): boolean {
   const entersTable = part === otherPart && !cell && !!other;
   if (!entersTable) squire.setSelection(range);
   if (part !== otherPart) {
-    const blank = [part, left, lineAt(root, there)].find(row => row && row !== root && isEmpty(row));
+    const blank = [part, left, lineAt(root, there)].find(row => row && row !== root && !row.matches("td, th") && isEmpty(row));
     if (blank) removeBlank(editor, blank, range);
     return true;
   }

@@ -4,7 +4,7 @@ import type { Editor } from "./editor";
 import { copyBeside, elementAt, isEmpty, isInLine, lettersOf, lineAt } from "./lines";
 import { separateQuote } from "./quotes";
 
-const formats = "b, strong, i, em, u, ins, s, strike, del, font, span:not([contenteditable])";
+export const formats = "b, strong, i, em, u, ins, s, strike, del, font, span:not([contenteditable])";
 
 // Of an empty line the end stands in the format that was. It would come again with the next line.
 function freeLineEnd({ root, squire }: Editor): void {

@@ -4,7 +4,7 @@ import { el } from "../dom";
 import { crossBorder } from "./borders";
 import type { Editor } from "./editor";
 import { atEdge, copyBeside, elementAt, lettersOf, line, lineAt } from "./lines";
-import { formatsAt, goOnIn, leaveEmptyFormat, takeFormatAlong } from "./formats";
+import { formats, formatsAt, goOnIn, leaveEmptyFormat, takeFormatAlong } from "./formats";
 import { linkAddress } from "./links";
 import { clearCells, selectedCells } from "./table";
 
@@ -108,16 +108,37 @@ function makeLineBesideTable(editor: Editor): void {
   });
 }
 
+// Ordinary blanks are none at the edges of a line, and would be missing when lines are joined again. The engine does not
+// find those beyond the mark of a format.
+function keepBlanksBesideCaret(editor: Editor): void {
+  const { startContainer: place, startOffset } = editor.squire.getSelection();
+  if (!(place instanceof Text)) return;
+  for (const forward of [false, true]) {
+    const leaves = document.createTreeWalker(lineAt(editor.root, place));
+    leaves.currentNode = place;
+    let text = place;
+    let [start, end] = forward ? [startOffset, place.length] : [0, startOffset];
+    for (;;) {
+      const letter = text.data.slice(start, end).search(forward ? /[^\u200B]/ : /[^\u200B]\u200B*$/);
+      if (letter >= 0) {
+        if (text.data[start + letter] === " ") text.replaceData(start + letter, 1, "\u00A0");
+        break;
+      }
+      let next: Node | null;
+      do next = forward ? leaves.nextNode() : leaves.previousNode();
+      while (next instanceof Element && next.matches(formats));
+      if (!(next instanceof Text)) break;
+      [text, start, end] = [next, 0, next.length];
+    }
+  }
+  editor.setCaret(place, startOffset);
+}
+
 function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak"): void {
   editor.change(() => {
     removeSelected(editor);
-    const { startContainer: node, startOffset } = editor.squire.getSelection();
-    const isCode = elementAt(node).closest("pre");
-    if (!isCode && node instanceof Text && node.data[startOffset - 1] === " ") {
-      // An ordinary blank is none at the end of a line, and would be missing when the lines are joined again.
-      node.replaceData(startOffset - 1, 1, "\u00A0");
-      editor.setCaret(node, startOffset);
-    }
+    const isCode = elementAt(editor.squire.getSelection().startContainer).closest("pre");
+    if (!isCode) keepBlanksBesideCaret(editor);
     linkAddress(editor);
     const written = formatsAt(editor);
     const goBack = leaveEmptyFormat(editor);

@@ -27,7 +27,9 @@ export function edgeOfLine(node: Node, next: "previousSibling" | "nextSibling"):
 }
 
 export function lineAt(root: HTMLElement, node: Node): HTMLElement {
-  const line = elementAt(node).closest<HTMLElement>("div, p, li, h1, h2, h3, h4, h5, h6, pre");
+  const line = elementAt(node).closest<HTMLElement>(
+    "div, p, li, td, th, blockquote, center, address, h1, h2, h3, h4, h5, h6, pre",
+  );
   return line && root.contains(line) ? line : root;
 }
 
