@@ -46,6 +46,16 @@ page("a template keeps its marks whole", "/pages/mailTemplate/mailTemplate.html"
   );
 });
 
+page("a signature copied into a template is text of it", "/pages/mailTemplate/mailTemplate.html", editor, async () => {
+  cmd.focusEditor();
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/html", '<p>See you</p><div class="qx-signature" data-given="Lin">Lin</div>');
+  document.getElementById("text").dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  mailtemplate.getContent();
+  const [{ content }] = calls("ui.saveMailTemplateContent");
+  ok(content.includes("Lin") && !content.includes("qx-signature"), content); // or a mail's own would take its place
+});
+
 page("a template of the product stays as it is", "/pages/mailTemplate/mailTemplate_common.html", editor, async () => {
   mailtemplate.webui("initMailTemplate", { htmlContent: "<div>纪要</div>" });
   cmd.focusEditor();

@@ -141,6 +141,11 @@ function read(root) {
 const isPiece = sign => sign === "▣" || sign === "◆"; // a picture, or the mark of a template: a click selects it
 const write = signs => signs.map(one => one.sign).join("");
 
+function depthOf(place) {
+  const around = place.closest("li, blockquote");
+  return around ? 1 + depthOf(around.parentElement) : 0;
+}
+
 function look() {
   const root = document.activeElement?.closest(".writing") ?? document.getElementById("text");
   const editors = [...document.querySelectorAll(".writing:not([hidden])")];
@@ -173,7 +178,7 @@ function look() {
     own: write(own),
     first: signs.indexOf(own[0]),
     isInTable: !!around.closest("td, th"),
-    isInside: !!around.closest("li, blockquote"),
+    depth: depthOf(around),
     isInSignature: !!around.closest(".qx-signature"),
     besideTable: beside.some(isWhole), // where one writes on a line of its own
     from,
@@ -278,7 +283,9 @@ function foresee(after) {
   const insert = text => {
     const texts = [change(from, to, text)];
     const isEmpty = [signs[from - 1], signs[to]].every(one => !one || one.sign === "\n");
-    if (text === "\n" && ((isEmpty && before.isInside) || before.besideTable)) texts.push(change(from, to)); // it leads out
+    // On an empty item of a list it leads out, also on one that Return itself has emptied: as Delete and Return do.
+    const leadsOut = isEmpty && after.depth < before.depth;
+    if (text === "\n" && (leadsOut || before.besideTable)) texts.push(change(from, to));
     if (before.besideTable)
       texts.push(change(from, to, `${text}\n`), change(from, to, `\n${text}`), change(from - 1, from - 1, text));
     if (picked !== null)
@@ -300,7 +307,7 @@ function foresee(after) {
   if (verb === "Backspace") return remove(from - 1, from);
   if (verb === "Delete") return remove(from, from + 1);
   if (verb === "Control+x") return selected ? { texts: [change(from, to)], caret: from, loose } : { texts: [same] };
-  if (verb === "Control+v" && copied === null) return { texts: [after], loose: true };
+  if (verb === "Control+v" && copied === null) return { texts: [after.text], loose: true };
   if (verb === "Control+v") return { texts: [change(from, to, copied)], loose: true };
   if (verb === "carry") {
     if (!selected || (dropped >= from && dropped <= to)) return { texts: [same] };
@@ -388,7 +395,7 @@ function judgeStep(after) {
     const [got, wanted] = [after, before].map(one => own(one.text));
     return got === wanted ? "" : `the user's own text is ${differ(got, wanted)}`;
   }
-  const { texts, caret, loose } = foresee(after.text);
+  const { texts, caret, loose } = foresee(after);
   const compare = loose ? flat : step.endsWith("_") ? text => text : trimmed;
   const found = texts.findIndex(text => compare(text) === compare(after.text));
   if (found < 0) return `the text is ${differ(after.text, texts[0])}`;
@@ -407,7 +414,7 @@ function judgeStep(after) {
   if (clicked && after.from === after.to) {
     if (clicked.verb === "click" && !isPiece(clicked.sign) && Math.abs(after.from - clicked.index - 0.5) > 1)
       return `the caret stands ${after.from - clicked.index} behind the click`;
-    if (clicked.verb === "beside" && after.isInSignature && "writeMail" in window) return "the caret stands in the signature";
+    if (clicked.verb === "beside" && after.isInSignature) return "the caret stands in the signature";
   }
   return "";
 }

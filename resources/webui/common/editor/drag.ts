@@ -39,7 +39,7 @@ export function handleDrags(editor: Editor): void {
         const end = squire.getSelection();
         squire.setSelection(squire._getRangeAndRemoveBookmark(from)!);
         if (!event.ctrlKey) removeSelected(editor);
-        makeCopiedText(root, parts);
+        makeCopiedText(editor, parts);
         squire.setSelection(end);
       });
       editor.showCaret();

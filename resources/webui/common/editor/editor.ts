@@ -28,7 +28,7 @@ export interface EditorOptions {
   fontFamily: string;
   fontSize?: string;
   onChange?: () => void; // by the user, once for each change
-  takesPictures?: boolean; // native code makes files of pasted ones
+  isMail?: boolean; // pasted pictures become its files, and it may have a signature
 }
 
 // Of the letters' size. It leaves with the mail.
@@ -58,7 +58,7 @@ export class Editor {
   readonly commands: Commands;
   readonly brush: FormatBrush;
   private readonly toolbar: ToolbarState;
-  readonly takesPictures: boolean;
+  readonly isMail: boolean;
   private readonly onChange: () => void;
   private quiet = false;
   changes = false; // the text is no longer what the last state says
@@ -73,7 +73,7 @@ export class Editor {
     root.style.lineHeight = lineHeight;
     root.style.color = getComputedStyle(root).color; // the engine writes it into joined lines, name and all
     this.onChange = options.onChange ?? (() => {});
-    this.takesPictures = options.takesPictures ?? false;
+    this.isMail = options.isMail ?? false;
     // Keys can come before the page hears that it has the focus. Squire would not know where they have led the caret.
     for (const kind of ["keydown", "beforeinput"])
       root.addEventListener(kind, () => (this.squire._isFocused = true), true);

@@ -85,13 +85,13 @@ function makeText(signature: HTMLElement): void {
 }
 
 // What was copied or dragged out of a signature or an answered mail passes for neither: the next signature or template
-// would take its place, or stand above it. But the user may cut out his own signature and put it elsewhere.
-export function makeCopiedText(root: HTMLElement, copied: Iterable<HTMLElement>): void {
+// would take its place, or stand above it. But the user may cut out his own signature and put it elsewhere in a mail.
+export function makeCopiedText({ root, isMail }: Editor, copied: Iterable<HTMLElement>): void {
   for (const part of copied) {
     if (part.matches(".qx-original")) part.removeAttribute("class");
     const isOther = (one: HTMLElement) => one !== part && !isEmpty(one);
-    if (part.matches(".qx-signature") && (part.dataset.given === undefined || findOwn(root, ".qx-signature").some(isOther)))
-      makeText(part);
+    const isOwn = isMail && part.dataset.given !== undefined && !findOwn(root, ".qx-signature").some(isOther);
+    if (part.matches(".qx-signature") && !isOwn) makeText(part);
   }
 }
 

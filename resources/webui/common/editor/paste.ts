@@ -101,7 +101,7 @@ export function addLineBehindTable(piece: DocumentFragment): void {
 // that they were copied. They lose their size, so that the user sees them.
 export function preparePasted(piece: DocumentFragment, editor: Editor): void {
   addLineBehindTable(piece);
-  makeCopiedText(editor.root, partsOf(piece));
+  makeCopiedText(editor, partsOf(piece));
   // The ground of another mail stays there: it would be seen here, but not by who receives this one.
   for (const { style } of piece.querySelectorAll<HTMLElement>("[style*='quorvane:']")) style.backgroundImage = "";
   for (const picture of piece.querySelectorAll("img")) {
@@ -114,11 +114,11 @@ export function preparePasted(piece: DocumentFragment, editor: Editor): void {
       for (const name of ["width", "height"])
         if (!(parseInt(picture.getAttribute(name) ?? "") >= 16)) picture.removeAttribute(name);
     }
-    if (elsewhere && editor.takesPictures) void takePicture(picture, elsewhere, editor);
+    if (elsewhere && editor.isMail) void takePicture(picture, elsewhere, editor);
     else if (elsewhere && !url) picture.remove();
     if (!picture.src.startsWith("quorvane:")) continue;
     for (const name of ["style", "width", "height"]) picture.removeAttribute(name);
-    if (editor.takesPictures) void takePicture(picture, picture.src, editor);
+    if (editor.isMail) void takePicture(picture, picture.src, editor);
     else picture.remove();
   }
 }

@@ -59,7 +59,7 @@ const files = new FileArea(byId("files"));
 const text = byId("text"),
   root = byId("below"); // asked now: a mail may use the same name
 text.classList.add("writing");
-const options = { ...fonts, takesPictures: true, onChange: () => tell("ui.setEditTextChanged") };
+const options = { ...fonts, isMail: true, onChange: () => tell("ui.setEditTextChanged") };
 const editor = new Editor(text, options);
 
 // After every key the engine reads the whole text that has the focus. A long original gets an editor of its own, so
