@@ -39,6 +39,7 @@ class MailTabPage : public TabPage {
   virtual int64_t GetCurrentAccountId() const = 0;  // 0: none, or all together
   virtual entity::Mailbox GetCurrentMailbox() const = 0;
   virtual entity::MailMetaPtr GetShownMail() const = 0;  // in the read view; null: none
+  virtual entity::MailMetaPtr GetAnsweredMail() = 0;     // that is chosen, whatever still stands there
 
   // The folder tree.
   virtual void SelectMailbox(int64_t account, const std::string& mailbox, int64_t mail) = 0;  // mail 0: none

@@ -90,6 +90,7 @@ class MailPage final : public MailTabPage {
   int64_t GetCurrentAccountId() const override;
   entity::Mailbox GetCurrentMailbox() const override;
   entity::MailMetaPtr GetShownMail() const override { return GetSelection().shown; }
+  entity::MailMetaPtr GetAnsweredMail() override;
   void SelectMailbox(int64_t account, const std::string& mailbox, int64_t mail) override;
   void SelectMailboxes(const entity::Mailboxes& mailboxes) override;
   entity::Mailboxes GetTreeMailboxes() const override;

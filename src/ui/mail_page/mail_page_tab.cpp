@@ -120,6 +120,11 @@ void MailPage::WriteMail() {
 }
 
 // Who is among the folders does not mean a mail, nor who has come to a button above the list by the keys.
+entity::MailMetaPtr MailPage::GetAnsweredMail() {
+  list_->EndMove();
+  return GetSelection().answered();
+}
+
 void MailPage::DeleteSelectedMails() {
   const Control* focused = GetWindow()->GetFocusControl();
   const bool is_button = focused && focused->GetFocusRing() == FocusRing::kButton;

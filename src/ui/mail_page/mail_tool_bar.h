@@ -29,7 +29,7 @@ struct MailSelection {
   entity::MailMetaPtr first() const;
   // That the user answers or passes on: the open one, as with the keys. A newer one of its conversation may be his own
   // word on an invitation, or have come while he was reading.
-  entity::MailMetaPtr answered() const { return shown ? shown : first(); }
+  entity::MailMetaPtr answered() const { return shown || type == kSeveralRows ? shown : first(); }
   // Which mails the others mean.
   entity::MailMetas GetMeant(RowPart part) const { return single ? entity::MailMetas{single} : mails(part); }
   entity::MailMetas mails(RowPart part = RowPart::kAll) const;  // of all selected rows

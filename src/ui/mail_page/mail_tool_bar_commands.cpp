@@ -27,6 +27,7 @@ void Count(const std::string& event) {
 }  // namespace
 
 bool MailToolBar::OnClicked(const std::string& name) {
+  list_->EndMove();
   const entity::MailMetaPtr mail = selection_.first();
   if (!mail) return true;
   const bool promotion = selection_.type == kPromotionCollection;

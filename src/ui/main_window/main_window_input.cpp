@@ -150,11 +150,11 @@ bool MainWindow::RunMailShortcut(int shortcut, bool held) {
       return true;
     case qx::kShortcutReply:
     case qx::kShortcutReplyAll:
-      AnswerReceivedMail(page->GetShownMail(),
+      AnswerReceivedMail(page->GetAnsweredMail(),
                          shortcut == qx::kShortcutReply ? MailWriteType::Reply : MailWriteType::ReplyAll);
       return true;
     case qx::kShortcutForward:
-      if (!page->IsSearchFocused()) AnswerReceivedMail(page->GetShownMail(), MailWriteType::Forward);
+      if (!page->IsSearchFocused()) AnswerReceivedMail(page->GetAnsweredMail(), MailWriteType::Forward);
       return true;
     case qx::kShortcutSearchMail:
       if (!page->IsSearchFocused()) page->FocusSearch();

@@ -240,7 +240,7 @@ TEST_F(MailPageTest, MailsAreListedSelectedDeletedAndTakenBack) {
   EXPECT_FALSE(test::IsShown(window_, "btn_undo"));
 }
 
-TEST_F(MailPageTest, TheMailOfAnArrowKeyIsReadWhicheverKeyIsLetGoFirst) {
+TEST_F(MailPageTest, TheMailOfAnArrowKeyIsReadWhicheverKeyIsLetGoFirstAndAnsweredBeforeThat) {
   Store(5);
   Open();
   ASSERT_TRUE(test::Becomes([&] { return Count(); }, 5));
@@ -252,7 +252,10 @@ TEST_F(MailPageTest, TheMailOfAnArrowKeyIsReadWhicheverKeyIsLetGoFirst) {
   window.OnKey({.key = platform::kKeyDown});
   window.OnKey({.down = false, .key = platform::kKeyShift});
   window.OnKey({.down = false, .key = platform::kKeyDown});
-  EXPECT_NE(page_->GetShownMail(), first);
+  const entity::MailMetaPtr second = page_->GetShownMail();
+  EXPECT_NE(second, first);
+  window.OnKey({.key = platform::kKeyDown});
+  EXPECT_NE(page_->GetAnsweredMail(), second) << "the key is still held";
 }
 
 TEST_F(MailPageTest, KeysWithShiftSelectSeveralMailsAndReadNone) {

@@ -48,6 +48,7 @@ class RecordingMailPage final : public RecordingTab<ui::MailTabPage> {
   int64_t GetCurrentAccountId() const override { return mailbox.account_id; }
   entity::Mailbox GetCurrentMailbox() const override { return mailbox; }
   entity::MailMetaPtr GetShownMail() const override { return shown; }
+  entity::MailMetaPtr GetAnsweredMail() override { return shown; }
   void SelectMailbox(int64_t, const std::string& id, int64_t mail) override {
     Note("select " + id + " " + std::to_string(mail));
   }
