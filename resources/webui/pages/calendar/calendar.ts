@@ -38,13 +38,10 @@ const findCalendar = (id: number) =>
   accounts.flatMap(account => account.calendarList).find(one => one.calendarId === id);
 
 const hourCycle = () => (setting.is24HoursFormat ? "h23" : "h12"); // noon is "下午12:00"
-const clock = (date: Date) =>
-  date.toLocaleTimeString("zh-CN", {
-    hour: "numeric",
-    minute: "2-digit",
-    hourCycle: hourCycle(),
-    timeZone: "UTC",
-  });
+const makeClock = (hourCycle: "h23" | "h12") =>
+  new Intl.DateTimeFormat("zh-CN", { hour: "numeric", minute: "2-digit", hourCycle, timeZone: "UTC" });
+const clocks = { h23: makeClock("h23"), h12: makeClock("h12") }; // one for each event would take most of the time
+const clock = (date: Date) => clocks[hourCycle()].format(date);
 
 let holidays = new Map<string, string>(); // by day
 const dayCorner = (date: Date): HTMLElement => {
