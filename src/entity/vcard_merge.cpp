@@ -209,9 +209,9 @@ std::string MergeEdits(std::string_view base, std::string_view card, std::string
 bool AreOfTwo(std::string_view card, std::string_view other) {
   constexpr std::string_view kNames[] = {"BDAY", "ANNIVERSARY", "GENDER", "TEL"};
   // Of numbers the last digits: not everybody writes the country or the century.
-  const auto get_values = [](std::string_view text, std::string_view name) {
+  const auto get_values = [](const Lines& lines, std::string_view name) {
     std::set<std::string> values;
-    for (const Line& line : ReadCard(text)) {
+    for (const Line& line : lines) {
       if (line.item.name != name || SaysNothing(line)) continue;
       const std::string value = platform::ToLowerAscii(line.item.value.substr(0, line.item.value.find('T')));
       std::string digits = value;
@@ -221,8 +221,9 @@ bool AreOfTwo(std::string_view card, std::string_view other) {
     }
     return values;
   };
+  const Lines here = ReadCard(card), there = ReadCard(other);
   return std::ranges::any_of(kNames, [&](std::string_view name) {
-    const std::set<std::string> one = get_values(card, name), two = get_values(other, name);
+    const std::set<std::string> one = get_values(here, name), two = get_values(there, name);
     return !one.empty() && !two.empty() &&
            std::ranges::none_of(one, [&](const std::string& value) { return two.contains(value); });
   });
