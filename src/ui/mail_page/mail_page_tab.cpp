@@ -119,12 +119,12 @@ void MailPage::WriteMail() {
   if (account > 0) ui::WriteMail(account);
 }
 
-// Who is among the folders does not mean a mail, nor who has come to a button above the list by the keys.
 entity::MailMetaPtr MailPage::GetAnsweredMail() {
   list_->EndMove();
   return GetSelection().answered();
 }
 
+// Who is among the folders does not mean a mail, nor who has come to a button above the list by the keys.
 void MailPage::DeleteSelectedMails() {
   const Control* focused = GetWindow()->GetFocusControl();
   const bool is_button = focused && focused->GetFocusRing() == FocusRing::kButton;
