@@ -706,6 +706,76 @@ TEST_F(CloudAccountTest, AnAddressThatAnotherComputerTakesAwayAndAddsAgainKeepsI
   }
 }
 
+// The first one removes it with its data, and the user keeps it on the second. Each has made a rule that the other
+// lacked.
+TEST_F(CloudAccountTest, TwoComputersHaveAllRulesOfBothAfterOneHasAddedAnAddressAgain) {
+  const std::filesystem::path folder = homes_[0].path();
+  const auto tell = [&](const char* what) { test::WriteText(folder / what, ""); };
+  const auto hears = [&](const char* what) {
+    return test::RunUntil([&] { return std::filesystem::exists(folder / what); }, 60000);
+  };
+  const auto add_rule = [](int64_t account, const std::string& value, int64_t time) {
+    FilterManager::Rules rules = FilterManager::GetInstance()->GetRules(account);
+    rules.push_back({});
+    rules.back().conditions = {{.type = 3, .value = value}};
+    rules.back().operations = {{.type = 1}};
+    rules.back().timestamp = time;
+    FilterManager::GetInstance()->set_rules(account, rules);
+    SyncRulesToCloud(account);
+    CloudSyncer::Run();
+  };
+  const auto has_rules = [](int64_t account, const std::multiset<std::string>& wanted) {
+    const auto read = [account] {
+      std::multiset<std::string> values;
+      for (const auto& rule : FilterManager::GetInstance()->GetRules(account)) {
+        values.insert(rule.conditions.at(0).value + (rule.disable ? "(off)" : ""));
+      }
+      return values;
+    };
+    return test::Becomes(read, wanted, 60000);
+  };
+  test::ClientProcess first(homes_[0].path(), [&](test::Client& client) {
+    Computer computer(&services_, &client);
+    int64_t account = test::AddOfflineAccount(&client, kEmail);
+    computer.LogIn(kMobile);
+    add_rule(account, "first", 7);
+    client.TellStep();
+    EXPECT_TRUE(has_rules(account, {"first", "second"}));
+    const auto removed = client.Expect<std::function<void(bool)>>();
+    AccountLifeSpan::DoRemove(account, true, removed);
+    EXPECT_TRUE(std::get<0>(removed.Wait()));
+    CloudService::HandleRelateEmails({}, {kEmail}, {});
+    EXPECT_TRUE(hears("kept"));
+    account = test::AddOfflineAccount(&client, kEmail);
+    CloudLifespan::GetInstance()->AfterAddAccount(cache::GetAccount(account)->meta);
+    add_rule(account, "third", 9);
+    EXPECT_TRUE(has_rules(account, {"first", "second", "third"}));
+    tell("first agrees");
+    EXPECT_TRUE(hears("second agrees"));
+  });
+  test::ClientProcess second(
+      homes_[1].path(),
+      [&](test::Client& client) {
+        Computer computer(&services_, &client);
+        const int64_t account = test::AddOfflineAccount(&client, kEmail);
+        computer.LogIn(kMobile);
+        EXPECT_TRUE(has_rules(account, {"first"}));
+        notify::CloudNotificationDelegate observer;
+        observer.OnRelatedEmailsRemoved = [&](const auto&) {
+          CloudLifespan::GetInstance()->DontRemoveFromCloud(kEmail);
+          tell("kept");
+        };
+        add_rule(account, "second", 8);
+        EXPECT_TRUE(has_rules(account, {"first", "second", "third"}));
+        tell("second agrees");
+        EXPECT_TRUE(hears("first agrees"));
+      },
+      true);
+  EXPECT_TRUE(first.WaitForSteps(1));
+  second.LetGo();
+  EXPECT_TRUE(first.Wait(120000) && second.Wait(120000));
+}
+
 // His login has expired, and he cannot prove that the account is his.
 TEST_F(CloudAccountTest, ARebuiltAccountBeginsWithoutWhatTheFormerOneHad) {
   test::Client client(homes_[0].path());
