@@ -222,14 +222,14 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, storage::Acco
   page->has_more = answer->more_available;
   page->is_empty = answer->added.empty() && answer->changed.empty() && answer->deleted.empty();
   page->is_idle = page->is_empty || answer->sync_key == page->key;
-  const auto queued = ReadQueuedChanges(storage);
-  if (!queued || !TakeUnheard(mailbox, storage, answer, page)) return false;
+  if (!TakeUnheard(mailbox, storage, answer, page)) return false;
   for (const auto& mail : page->mails) {
     mail->meta->Mailbox = mailbox.Id;
     mail->meta->UpdateAtMe(page->address);
   }
   if (!page->mails.empty()) page->saved = SaveListedMails(mailbox, 0, page->mails);
-  if (page->saved.error) return false;
+  const auto queued = ReadQueuedChanges(storage);  // some have got new ids with that
+  if (page->saved.error || !queued) return false;
   for (const auto& mail : page->mails) {
     const bool is_cut = std::ranges::any_of(mail->contents, [](const auto& content) { return !content->OrigBody; });
     if (is_cut && mail->meta->LocalId != 0) page->cut.push_back(mail->meta->LocalId);
