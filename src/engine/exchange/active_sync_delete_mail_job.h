@@ -22,7 +22,7 @@ class ActiveSyncDeleteMailJob {
   void DoDelete(const entity::Mailbox& mailbox, const Ids& ids, DoneCallback done);
 
   bool has_listed_trash_ = false;
-  FolderTurns::Turn turn_;
+  AccountTurns::Turn turn_;
   ExchangeCommand move_;
   CollectionSync sync_;
   platform::WeakBinder weak_;

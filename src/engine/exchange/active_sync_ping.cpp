@@ -48,6 +48,7 @@ ActiveSyncPing::ActiveSyncPing(int64_t account) : account_(account), most_folder
 void ActiveSyncPing::Start() {
   weak_.Invalidate();
   timer_.Stop();
+  turn_.reset();
   command_.reset();
   folders_.clear();
   retry_delay_ = kFirstDelay;
@@ -81,10 +82,21 @@ void ActiveSyncPing::DoPing() {
     for (const std::string& id : folders) command.folders.push_back({id});
   }
   folders_ = folders;
+  AccountTurns::GetInstance()->Wait(account_, false, weak_.Bind([this, command](AccountTurns::Turn turn) {
+    turn_ = std::move(turn);
+    Send(command);
+  }));
+}
+
+// Nobody else speaks while the server takes it in.
+void ActiveSyncPing::Send(const as::PingRequestSerializer& command) {
+  constexpr int64_t kBeginMs = 300;
+  timer_.Start(kBeginMs, [this] { turn_.reset(); });
   started_at_ = platform::TicksMs();
   command_ = std::make_unique<ExchangeCommand>();
-  command_->Run(account_, std::move(command),
+  command_->Run(account_, command,
                 weak_.Bind([this](const std::shared_ptr<as::PingResponse>& answer, const shared::ErrorPtr& error) {
+                  turn_.reset();
                   DidPing(answer, error);
                 }));
 }

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/exchange/account_turns.h"
 #include "engine/exchange/exchange_command.h"
 #include "entity/mailbox.h"
 #include "platform/base/timer.h"
@@ -28,6 +29,7 @@ class ActiveSyncPing {
  private:
   // The steps, in the order in which they run.
   void DoPing();
+  void Send(const as::PingRequestSerializer& command);
   void DidPing(const std::shared_ptr<as::PingResponse>& answer, const shared::ErrorPtr& error);
   void BringIntoStep(std::set<std::string> changed);
   void DidBringIntoStep(const shared::ErrorPtr& error);
@@ -47,6 +49,7 @@ class ActiveSyncPing {
   int retry_delay_ = 10;                      // seconds
   int quick_answers_ = 0;                     // one after the other
   int64_t started_at_ = 0;                    // ticks
+  AccountTurns::Turn turn_;                   // while a request begins
   std::unique_ptr<ExchangeCommand> command_;  // null: nobody waits
   platform::Timer timer_;
   platform::WeakBinder weak_;

@@ -5,6 +5,7 @@
 
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_scheduler.h"
+#include "engine/frame/flow_table.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "model/lookup/mail_cache_util.h"
@@ -80,10 +81,14 @@ void CollectionSync::Hurry() {
   if (waits_for_turn_ && !job_->urgent) WaitForTurn(true);
 }
 
-// Who waits twice gives the second turn back.
+// Who waits twice gives the second turn back. What the user did goes before what others did, but first the folder is
+// heard: some servers never tell what others have done to a mail that is changed from here.
 void CollectionSync::WaitForTurn(bool urgent) {
+  using enum as::SyncRequestSerializer::Mode;
+  const bool is_change = job_->mode == kChange || job_->mode == kDelete;
   waits_for_turn_ = true;
-  FolderTurns::GetInstance()->Wait(job_->mailbox, urgent, weak_.Bind([this](FolderTurns::Turn turn) {
+  urgent |= is_change && GetHeardFolders().contains(job_->mailbox);
+  AccountTurns::GetInstance()->Wait(job_->mailbox.account_id, urgent, weak_.Bind([this](AccountTurns::Turn turn) {
     if (!std::exchange(waits_for_turn_, false)) return;
     turn_ = std::move(turn);
     DoPrepare();
@@ -218,10 +223,12 @@ void CollectionSync::End(const shared::ErrorPtr& error) {
 }
 
 void CollectionSync::SyncFoldersFirst(const shared::ErrorPtr& error) {
+  if (job_->names_ids) return End(error);
   has_synced_folders_ = true;
+  turn_.reset();
   SyncFolders(job_->mailbox.account_id, 2,
               weak_.Bind([this, error](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
-                fault ? End(error) : DoPrepare();
+                fault ? End(error) : WaitForTurn(job_->urgent);
               }));
 }
 

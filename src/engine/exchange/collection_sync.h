@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
+#include "engine/exchange/account_turns.h"
 #include "engine/exchange/exchange_command.h"
-#include "engine/exchange/folder_turns.h"
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
 #include "platform/base/timer.h"
@@ -75,7 +75,7 @@ class CollectionSync {
 
   std::shared_ptr<const Job> job_;
   DoneCallback done_;
-  FolderTurns::Turn turn_;
+  AccountTurns::Turn turn_;
   bool waits_for_turn_ = false;
   bool gets_first_key_ = false, has_synced_folders_ = false;
   std::string first_key_;  // of a folder that begins anew

@@ -5,7 +5,7 @@
 namespace qx {
 
 // Mail of an office, over ActiveSync. Each folder has a key: the server tells what has happened there since it was
-// given out, so a listing brings everything, and whoever speaks of a folder waits for his turn (folder_turns.h).
+// given out, so a listing brings everything, and whoever speaks of a folder waits for his turn (account_turns.h).
 class ExchangeServer final : public MailServer {
  public:
   void CheckLogin(const entity::AccountConfig& config, int priority, DoneCallback done) override;

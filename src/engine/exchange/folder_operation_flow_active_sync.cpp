@@ -90,18 +90,13 @@ void FolderOperationFlowActiveSync::DoCreate(const RequestPtr& request) {
   });
 }
 
-// Some servers find none of its mails while the folder gets its name: nobody lists it then.
 void FolderOperationFlowActiveSync::DoRename(const RequestPtr& request) {
   as::FolderUpdateRequestSerializer command;
   command.server_id = request->folder.mailbox_id;
   command.parent_id = cache::GetMailboxById(account_.id, request->folder.mailbox_id).Parent;
   command.display_name = request->folder.display_name;
-  const auto rename = [=, this](FolderTurns::Turn turn) {
-    request->uplink_hold = std::move(turn);
-    Run(request, command, as::StatusOf::kFolderUpdate,
-        [=, this](const as::FolderChangeResponse&) { TakeNewName(request); });
-  };
-  FolderTurns::GetInstance()->Wait({account_.id, request->folder.mailbox_id}, true, weak_.Bind(rename));
+  Run(request, std::move(command), as::StatusOf::kFolderUpdate,
+      [=, this](const as::FolderChangeResponse&) { TakeNewName(request); });
 }
 
 // The server deletes it with all that still lies there. What comes into it from then on waits for the end.

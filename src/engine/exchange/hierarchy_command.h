@@ -6,14 +6,14 @@
 #include <string>
 #include <utility>
 
+#include "engine/exchange/account_turns.h"
 #include "engine/exchange/exchange_command.h"
-#include "engine/exchange/folder_turns.h"
 #include "protocol/base/error_meaning.h"
 
 namespace qx {
 
 // A command for the folders of an account: a list of them, or a new, renamed or deleted one. Each names the key that
-// the answer to the one before it has brought, so they wait for each other. From its turn on the object has the folders
+// the answer to the one before it has brought, so they wait for each other. From its turn on the object has the server
 // for itself: keep it until the new key is stored. UI thread; who destroys it hears nothing more.
 //
 // Many servers tell of each change once, and not of the client's own. So while a command is under way no key is known:
@@ -34,8 +34,7 @@ class HierarchyCommand {
       }));
     };
     if (turn_) return send();
-    constexpr const char* kFolderList = "";  // no folder's id
-    FolderTurns::GetInstance()->Wait({account, kFolderList}, false, weak_.Bind([this, send](FolderTurns::Turn turn) {
+    AccountTurns::GetInstance()->Wait(account, true, weak_.Bind([this, send](AccountTurns::Turn turn) {
       turn_ = std::move(turn);
       send();
     }));
@@ -67,7 +66,7 @@ class HierarchyCommand {
   static void SetKey(int64_t account, const std::string& key, const std::function<void(bool stored)>& done);
 
   bool starts_over_ = false, lists_all_ = false;
-  FolderTurns::Turn turn_;
+  AccountTurns::Turn turn_;
   ExchangeCommand command_;
   platform::WeakBinder weak_;
 };

@@ -27,16 +27,16 @@ void MailFinder::DoAsk() {
     const Callback done = done_;  // it may delete this
     return done(nullptr, Answer(answer_));
   }
-  const MailboxKey folder(account_, places_.front().mailbox);
+  const std::string folder = places_.front().mailbox;
   as::FindMailsRequestSerializer command;
-  command.folder_id = folder.mailbox_id;
+  command.folder_id = folder;
   std::vector<storage::ServerPlace> asked;
-  while (!places_.empty() && places_.front().mailbox == folder.mailbox_id && asked.size() < kMostAtOnce) {
+  while (!places_.empty() && places_.front().mailbox == folder && asked.size() < kMostAtOnce) {
     command.mail_ids.push_back(places_.front().remote_id);
     asked.push_back(std::move(places_.front()));
     places_.erase(places_.begin());
   }
-  FolderTurns::GetInstance()->Wait(folder, false, weak_.Bind([=, this](FolderTurns::Turn turn) {
+  AccountTurns::GetInstance()->Wait(account_, false, weak_.Bind([=, this](AccountTurns::Turn turn) {
     turn_ = std::move(turn);
     command_.Run(
         account_, command,

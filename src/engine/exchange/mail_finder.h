@@ -4,8 +4,8 @@
 #include <functional>
 #include <vector>
 
+#include "engine/exchange/account_turns.h"
 #include "engine/exchange/exchange_command.h"
-#include "engine/exchange/folder_turns.h"
 #include "protocol/exchange/mail_commands.h"
 #include "storage/mail/server_ids.h"
 
@@ -30,7 +30,7 @@ class MailFinder {
   std::vector<storage::ServerPlace> places_;  // still to be asked for
   Answer answer_;
   Callback done_;
-  FolderTurns::Turn turn_;
+  AccountTurns::Turn turn_;
   ExchangeCommand command_;
   platform::WeakBinder weak_;
 };

@@ -138,11 +138,10 @@ void SyncUplinkLoopActiveSync::Move(const Batch& moves, const std::string& targe
     turn_.reset();
     error ? done(error) : DidMoveMails(*answer, target, done);
   };
-  FolderTurns::GetInstance()->Wait({account().id, moves.front().Mailbox}, false,
-                                   weak_.Bind([=, this](FolderTurns::Turn turn) {
-                                     turn_ = std::move(turn);
-                                     move_command_.Run(account().id, command, weak_.Bind(did_move));
-                                   }));
+  AccountTurns::GetInstance()->Wait(account().id, true, weak_.Bind([=, this](AccountTurns::Turn turn) {
+    turn_ = std::move(turn);
+    move_command_.Run(account().id, command, weak_.Bind(did_move));
+  }));
 }
 
 // Another client has deleted it while mails were on their way there. It gets another id, and the moves know it.
@@ -303,7 +302,7 @@ void SyncUplinkLoopActiveSync::MoveUnseen(const Batch& unseen, const std::string
   const entity::Mailbox mailbox{.account_id = account().id, .Id = unseen.front().Mailbox};
   if (doubtful_.insert(mailbox.Id).second) return done(MakeTryAgainError());
   doubtful_.erase(mailbox.Id);
-  FolderTurns::GetInstance()->Wait(mailbox, false, weak_.Bind([=, this](FolderTurns::Turn turn) {
+  AccountTurns::GetInstance()->Wait(account().id, true, weak_.Bind([=, this](AccountTurns::Turn turn) {
     turn_ = std::move(turn);
     ForgetFolder(mailbox, weak_.Bind([=, this](bool forgotten) {
       turn_.reset();

@@ -63,7 +63,7 @@ class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
   std::set<std::string> changed_;  // folders to be listed
   platform::Timer listing_timer_;
   std::set<std::string> doubtful_;  // folders in which the last pass did not find mails
-  FolderTurns::Turn turn_;          // while mails are moved
+  AccountTurns::Turn turn_;         // while mails are moved
   ExchangeCommand move_command_;
   Batch moving_;                                        // what that moves
   bool has_waiting_ = false, has_moved_again_ = false;  // of this batch

@@ -150,16 +150,7 @@ HttpAnswer StrictExchange::Answer(const HttpRequest& request) {
   const std::string command = request.target.substr(request.target.find("Cmd=") + 4);
   std::unique_lock lock(mutex_);
   requests_.emplace_back(command, request.body);
-  if (std::optional<Element> body = as::ReadWbxml(request.body); body && command == "Sync") {
-    Element* const collections = body->Find("AirSync:Collections");
-    if (collections) NoticeOverlaps(TextOf(collections->Find("AirSync:Collection"), "AirSync:CollectionId"), &lock);
-  }
-  if (std::optional<Element> body = as::ReadWbxml(request.body); body && command == "MoveItems") {
-    NoticeOverlaps(TextOf(body->Find("Move:Move"), "Move:SrcFldId"), &lock);
-  }
-  if (std::optional<Element> body = as::ReadWbxml(request.body); body && command == "FolderUpdate") {
-    NoticeOverlaps(TextOf(&*body, "FolderHierarchy:ServerId"), &lock);
-  }
+  if (command == "Sync" || command == "MoveItems" || command.starts_with("Folder")) NoticeOverlaps(&lock);
   if (auto& next = next_[command]; !next.empty()) {
     auto [answer, does_it] = std::move(next.front());
     next.pop_front();
@@ -169,12 +160,12 @@ HttpAnswer StrictExchange::Answer(const HttpRequest& request) {
   return Do(command, request);
 }
 
-void StrictExchange::NoticeOverlaps(const std::string& folder, std::unique_lock<std::mutex>* lock) {
-  if (!busy_.insert(folder).second) has_overlapped_ = true;
+void StrictExchange::NoticeOverlaps(std::unique_lock<std::mutex>* lock) {
+  has_overlapped_ |= std::exchange(is_busy_, true);
   lock->unlock();
   usleep(20'000);
   lock->lock();
-  busy_.erase(folder);
+  is_busy_ = false;
 }
 
 HttpAnswer StrictExchange::Do(const std::string& command, const HttpRequest& request) {

@@ -14,7 +14,7 @@
 namespace test {
 
 // A small ActiveSync server that keeps to the protocol where SOGo does not: each folder knows its last two keys, and
-// answers an older one with status 3; a policy has to be accepted; two commands of one folder at once are noticed.
+// answers an older one with status 3; a policy has to be accepted; two commands at once are noticed.
 // Tests lay answers before its own.
 class StrictExchange {
  public:
@@ -64,7 +64,7 @@ class StrictExchange {
 
   HttpAnswer Answer(const HttpRequest& request);
   HttpAnswer Do(const std::string& command, const HttpRequest& request);
-  void NoticeOverlaps(const std::string& folder, std::unique_lock<std::mutex>* lock);
+  void NoticeOverlaps(std::unique_lock<std::mutex>* lock);
   std::string Sync(as::Element* request);
   std::string SyncFolder(const std::string& id, as::Element* request);
   std::string SyncFolders(as::Element* request);
@@ -79,10 +79,10 @@ class StrictExchange {
   std::map<std::string, Folder> folders_ = {{"in", {"Inbox", 2}}, {"bin", {"Trash", 4}}, {"out", {"Sent", 5}}};
   std::vector<Change> folder_changes_ = {{Change::kAdd, "in"}, {Change::kAdd, "bin"}, {Change::kAdd, "out"}};
   Key folder_key_;
-  std::set<std::string> busy_;  // folders for which a command runs
   int last_key_ = 0, last_id_ = 0;
   std::string policy_ = "0";
-  bool tells_policy_by_status_ = false, has_overlapped_ = false, finds_mails_ = true, tells_missing_targets_ = true;
+  bool tells_policy_by_status_ = false, is_busy_ = false, has_overlapped_ = false, finds_mails_ = true,
+       tells_missing_targets_ = true;
   std::vector<std::string> sent_;
   std::set<std::string> sent_ids_;  // that the clients gave them
   std::map<std::string, std::deque<std::pair<HttpAnswer, bool>>> next_;

@@ -89,7 +89,7 @@ class StrictExchangeTest : public testing::Test {
     account_ = client_->AddAccount(std::move(account));
     SyncFolders();
   }
-  void TearDown() override { EXPECT_FALSE(server_->has_overlapped()) << "two commands of one folder at once"; }
+  void TearDown() override { EXPECT_FALSE(server_->has_overlapped()) << "two commands at once"; }
   void SyncFolders() {
     const auto synced = client_->Expect<SyncFoldersCallback>();
     qx::SyncFolders(account_, 2, synced);
@@ -404,6 +404,30 @@ TEST_F(StrictExchangeTest, AMailThatAnotherDevicePutsWhereTheUserHasMovedItFromG
   }));
   EXPECT_THAT(List(third), ElementsAre("mail!"));
   EXPECT_THAT(List(archive), IsEmpty());
+}
+
+TEST_F(StrictExchangeTest, AMailThatAnotherDeviceTakesOutAndPutsBackGoesWhereTheUserWantsIt) {
+  const std::string work = server_->AddFolder("Work"), third = server_->AddFolder("Third");
+  server_->Deliver("in", MakeMessage("mail"));
+  AddAccount();
+  List("in");
+  server_->AnswerNext("MoveItems", {503});
+  Move("mail", work);
+  std::string from = work;
+  for (const std::string& to : {std::string("in"), third}) {
+    MarkMoved(Find(from, "mail"), to);
+    ASSERT_TRUE(test::Becomes([&] { return Find(to, "mail").size(); }, 1));
+    from = to;
+  }
+  server_->Remove("in", "mail");
+  server_->Deliver("in", MakeMessage("mail"));
+  List("in");
+  EXPECT_TRUE(test::RunUntil([&] {
+    SyncUp();
+    return !server_->Subjects(third).empty();
+  }));
+  EXPECT_THAT(List(third), ElementsAre("mail!"));
+  EXPECT_THAT(List("in"), IsEmpty());
 }
 
 TEST_F(StrictExchangeTest, AMoveThatIsTakenBackLeavesNoMailThatAnotherDeviceHasMovedAway) {
