@@ -1,6 +1,5 @@
 // build.mjs FOLDER    leaves there what webui.zip holds, pages/ and common/, and NOTICES.txt
-import { build, transform } from "esbuild";
-import { createHash } from "node:crypto";
+import { build } from "esbuild";
 import { cp, mkdir, readFile, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
@@ -12,8 +11,8 @@ const drawings = path.join(here, "../images/drawings");
 const skins = path.join(here, "../images/skins.tsv");
 const engine = "chrome102";
 
-const makePolicy = inlineScript =>
-  `default-src 'none'; script-src 'self' ${inlineScript}; style-src 'self' 'unsafe-inline'; ` +
+const policy =
+  "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; " +
   "img-src 'self' http: https: data:; font-src 'self' data:; connect-src 'self'; frame-src 'self'; " +
   "form-action 'none'; base-uri 'none'";
 
@@ -54,20 +53,15 @@ async function write(name, text) {
 }
 
 // A page says <html data-page>: it gets the policy, the shared styles, and its own where it has them. Addresses are
-// absolute, since native code loads some pages under the address of another. One that says data-first-keys begins with
-// first_keys.js: in the text, and before the styles, for which scripts wait.
+// absolute, since native code loads some pages under the address of another.
 async function finishPage(name, files) {
   let html = await readFile(path.join(here, name), "utf8");
   if (html.includes("<html data-page")) {
     const base = name.slice(0, -".html".length);
-    const keepsKeys = html.includes(" data-first-keys");
-    const { code: script } = await transform(await readFile(path.join(here, "common/first_keys.js")), { minify: true });
-    const hash = createHash("sha256").update(script).digest("base64");
     const styles = ["common/letters.css", "common/palette.css", "common/kit.css", "common/icons.css", `${base}.css`];
     const head = [
       `<meta charset="utf-8">`,
-      `<meta http-equiv="Content-Security-Policy" content="${makePolicy(keepsKeys ? `'sha256-${hash}'` : "")}">`,
-      ...(keepsKeys ? [`<script>${script}</script>`] : []),
+      `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
       ...styles
         .filter(file => file === "common/icons.css" || files.has(file))
         .map(file => `<link rel="stylesheet" href="/${file}">`),

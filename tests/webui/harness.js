@@ -69,7 +69,7 @@ document.addEventListener("readystatechange", async () => {
     for (const [id, value] of Object.entries(one.data ?? {})) {
       document.getElementById(id).textContent = JSON.stringify(value);
     }
-    if (one.typed) document.getElementById("ahead").value = one.typed;
+    if (one.typed) window.name = `ahead ${one.typed}`;
   } else if (document.readyState === "complete") {
     const errors = [];
     addEventListener("error", event => errors.push(event.message));

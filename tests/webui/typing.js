@@ -153,7 +153,9 @@ function look() {
   const signs = editors.flatMap((one, i) => (i ? [end(editors[i - 1]), ...read(one)] : read(one)));
   const own = signs.filter(one => root.contains(one.node));
   const range = getSelection().rangeCount ? getSelection().getRangeAt(0).cloneRange() : document.createRange();
+  const mark = placeOf(range.startContainer)?.closest("[contenteditable=false]");
   if (/^(?:IMG|BR)$/.test(range.startContainer.nodeName)) range.setStartBefore(range.startContainer);
+  else if (mark && range.collapsed && !range.startOffset) range.setStartBefore(mark); // where the next key leads it
   const count = start => {
     const place = range.cloneRange();
     place.collapse(start);

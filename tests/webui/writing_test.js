@@ -35,7 +35,7 @@ page(
     writeMail.cursorFocus();
     type("！");
     same([...text().children].slice(0, 2).map(line => line.textContent).join("|"), "你好，|明天见！");
-    same(document.getElementById("ahead"), null, "the field");
+    same(window.name.startsWith("ahead"), false, "it would come again");
   },
 );
 

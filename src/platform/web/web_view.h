@@ -79,6 +79,7 @@ class WebView {
   virtual Rect ScreenRect() const = 0;
   virtual void SetVisible(bool visible) = 0;
   virtual void SetInputEnabled(bool enabled) = 0;  // false: no pointer, no keys
+  virtual void HoldKeys(bool hold) = 0;            // true: what is typed reaches the page when it is false again
   virtual void SetCovered(bool covered) = 0;       // its background is all that one sees; the page goes on
   virtual void Focus() = 0;
   virtual void SetZoom(double factor) = 0;

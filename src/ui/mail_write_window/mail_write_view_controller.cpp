@@ -71,6 +71,7 @@ MailWriteViewController::MailWriteViewController(MailWriteView* view, MailWriteV
 
 void MailWriteViewController::InitController(bool has_browser) {
   if (!has_browser) return Fail("There is no browser");
+  view()->HoldKeys(true);
   view()->GetAppHost()->SetWebReadyCallback(ToWeakCallback([this](const std::string& params) { OnWebReady(params); }));
   if (!model_.fetch || !model_.mail) return DoBuildPage();
   waiting_page_.Start(kWaitingPageDelayMs, ToWeakCallback([this] {
@@ -81,7 +82,8 @@ void MailWriteViewController::InitController(bool has_browser) {
 }
 
 void MailWriteViewController::OnWebReady(const std::string& params) {
-  if (!editor_loaded_) return;
+  view()->HoldKeys(false);
+  if (!editor_loaded_) return;  // the page that waits
   const bool again = IsWebReady(kDefaultWebReadyKey);
   WebViewController::OnWebReady(params);
   if (!again && loaded_) loaded_(true);
@@ -158,6 +160,7 @@ void MailWriteViewController::LoadPage(const std::string& html) {
   if (html.empty()) return Fail("Loading mail write normal viewer html failed");
   ResetWebReady();
   editor_loaded_ = true;
+  view()->HoldKeys(true);
   view()->InstallContextMenu();
   view()->LoadString(html, qx::MakePageUrl(qx::WebUiPage::kWriteMail));
 }
@@ -165,6 +168,7 @@ void MailWriteViewController::LoadPage(const std::string& html) {
 void MailWriteViewController::Fail(const char* why) {
   LOG(ERROR) << "MailWriteViewController : " << why;
   waiting_page_.Stop();
+  view()->HoldKeys(false);
   if (loaded_) loaded_(false);
 }
 

@@ -136,6 +136,7 @@ std::string MailWriteWindow::GetSenderAddress() const {
 void MailWriteWindow::SetInitialFocus() {
   if (rows_->GetCount() == 0) return rows_->SetFocus();
   if (subject_->GetText().empty()) return subject_->SetFocus();
+  view_->SetFocus();  // also when the desktop gives the keys to this window only later
   view_->SetEditFocus();
 }
 

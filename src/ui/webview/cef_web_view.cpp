@@ -188,6 +188,10 @@ void CefWebView::EnableBrowserWindow(bool enabled) {
   if (browser_) browser_->SetInputEnabled(enabled);
 }
 
+void CefWebView::HoldKeys(bool hold) {
+  if (browser_) browser_->HoldKeys(hold);
+}
+
 void CefWebView::CoverBrowser(bool covered) {
   if (browser_) browser_->SetCovered(covered);
 }

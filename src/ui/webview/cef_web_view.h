@@ -52,6 +52,7 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   void ExecuteJavaScript(const std::string& script, platform::web::WebView::ScriptResult result);  // it always comes
 
   void EnableBrowserWindow(bool enabled);  // false: no pointer, no keys
+  void HoldKeys(bool hold);                // what is typed reaches the page when it is false again
   void CoverBrowser(bool covered);         // the page goes on unseen
   bool IsBrowserVisible() const;
   void SetFocusToBrowser();

@@ -107,6 +107,12 @@ TEST(View, KeysGoToTheOwnerFirst) {
   platform::testing::Press('E');
   EXPECT_TRUE(browser.WaitFor("field.value", "ace"));
 
+  browser.view->HoldKeys(true);
+  platform::testing::Press('F');
+  ASSERT_TRUE(browser.Open(test::PageUrl("field")));  // for which they wait
+  browser.view->HoldKeys(false);
+  EXPECT_TRUE(browser.WaitFor("field.value", "f"));
+
   browser.Eval("document.activeElement.blur(); ''");
   platform::testing::Press(platform::kKeyF1);
   browser.Eval("''");

@@ -69,6 +69,15 @@ class PageView::Widget : public QWebEngineView {
 
   void set_input_enabled(bool enabled) { input_enabled_ = enabled; }
 
+  void HoldKeys(bool hold) {
+    holds_keys_ = hold;
+    if (hold) return;
+    for (const std::unique_ptr<QKeyEvent>& key : std::exchange(held_keys_, {})) {
+      if (input_ && key->type() == QEvent::KeyPress) AnnounceKey(*key);
+      if (input_) static_cast<QObject*>(input_)->event(key.get());  // past this filter
+    }
+  }
+
   // A page that is hidden in another way would lose the keys, and draw nothing until it is seen.
   void SetCovered(bool covered, const QColor& color) {
     if (!covered) return delete cover_;
@@ -83,6 +92,8 @@ class PageView::Widget : public QWebEngineView {
  protected:
   // The engine makes a new widget for its input whenever it changes the renderer.
   bool event(QEvent* event) override {
+    const bool is_key = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+    if (!input_ && is_key && HeldKey(*static_cast<QKeyEvent*>(event))) return true;
     const bool taken = QWebEngineView::event(event);
     WatchInput();
     return taken;
@@ -103,12 +114,14 @@ class PageView::Widget : public QWebEngineView {
         return true;
       case QEvent::KeyPress: {
         const QKeyEvent& key = *static_cast<QKeyEvent*>(event);
-        if (listener_->OnKey(ToKeyEvent(key, true))) return true;
+        if (listener_->OnKey(ToKeyEvent(key, true)) || HeldKey(key)) return true;
         if (input_) AnnounceKey(key);
         return false;
       }
-      case QEvent::KeyRelease:
-        return listener_->OnKey(ToKeyEvent(*static_cast<QKeyEvent*>(event), false));
+      case QEvent::KeyRelease: {
+        const QKeyEvent& key = *static_cast<QKeyEvent*>(event);
+        return listener_->OnKey(ToKeyEvent(key, false)) || HeldKey(key);
+      }
       case QEvent::Wheel:
         return listener_->OnWheel(ToWheelEvent(*static_cast<QWheelEvent*>(event)));
       case QEvent::FocusIn:
@@ -186,6 +199,11 @@ class PageView::Widget : public QWebEngineView {
     if (input_) input_->installEventFilter(this);
   }
 
+  bool HeldKey(const QKeyEvent& key) {
+    if (holds_keys_) held_keys_.emplace_back(key.clone());
+    return holds_keys_;
+  }
+
   void AnnounceKey(const QKeyEvent& key) {
     QKeyEvent announced(QEvent::ShortcutOverride, key.key(), key.modifiers(), key.nativeScanCode(),
                         key.nativeVirtualKey(), key.nativeModifiers(), key.text(), key.isAutoRepeat(), key.count());
@@ -213,7 +231,8 @@ class PageView::Widget : public QWebEngineView {
 
   const Listener listener_;
   QPointer<QWidget> input_, cover_;
-  bool input_enabled_ = true, has_files_ = false;
+  std::vector<std::unique_ptr<QKeyEvent>> held_keys_;
+  bool input_enabled_ = true, has_files_ = false, holds_keys_ = false;
 };
 
 struct PageView::Held {
@@ -238,6 +257,10 @@ void PageView::SetPage(const PagePtr& page) {
 
 void PageView::SetInputEnabled(bool enabled) {
   if (held_->widget) held_->widget->set_input_enabled(enabled);
+}
+
+void PageView::HoldKeys(bool hold) {
+  if (held_->widget) held_->widget->HoldKeys(hold);
 }
 
 void PageView::SetCovered(bool covered, const QColor& color) {

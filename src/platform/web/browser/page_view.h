@@ -20,6 +20,7 @@ class PageView {
   const PagePtr& page() const { return page_; }
   void SetPage(const PagePtr& page);   // in place of the one before, which goes
   void SetInputEnabled(bool enabled);  // false: no pointer, no keys
+  void HoldKeys(bool hold);
   void SetCovered(bool covered, const QColor& color);
   void LeaveWindow();  // hidden, for whoever still needs it
 

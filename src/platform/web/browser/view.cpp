@@ -50,6 +50,7 @@ class View final : public WebView {
   Rect ScreenRect() const override;
   void SetVisible(bool visible) override;
   void SetInputEnabled(bool enabled) override;
+  void HoldKeys(bool hold) override;
   void SetCovered(bool covered) override;
   void Focus() override;
   void SetZoom(double factor) override;
@@ -355,6 +356,10 @@ void View::SetVisible(bool visible) {
 
 void View::SetInputEnabled(bool enabled) {
   if (view_) view_->SetInputEnabled(enabled);
+}
+
+void View::HoldKeys(bool hold) {
+  if (view_) view_->HoldKeys(hold);
 }
 
 void View::SetCovered(bool covered) {
