@@ -194,7 +194,7 @@ let before, step; // what look() has seen, and what is done next
 let copied, picked, clicked; // the text on the clipboard; the place of a picture that was clicked on; the last click
 let dropped; // where what was selected is dropped
 let undone = null; // the text to which undoing leads next; null: nobody knows, letters are undone by words
-let toolUsed = 0;
+let toolsShow = false; // what the tool has done
 let onlyOwn; // how texts are compared
 let isBold; // what is typed next; undefined: nobody has said so
 const histories = new Map(); // of each editor: the texts that undoing may lead to, and the place of this one
@@ -206,6 +206,7 @@ addEventListener("error", event => errors.push(event.message));
 console.error = (...values) => errors.push(values.map(one => one?.stack ?? String(one)).join(" "));
 
 async function start() {
+  while (!document.hasFocus()) await new Promise(requestAnimationFrame); // a busy machine gives it later
   if ("writeMail" in window) writeMail.cursorFocus();
   else cmd.focusEditor();
   before = look();
@@ -255,7 +256,8 @@ function prepare(next) {
   if (!document.activeElement.closest(".writing")) before.root.focus(); // Shift+Tab leads out
   if (verb === "tool") {
     cmd[number]();
-    toolUsed = performance.now();
+    toolsShow = false; // on a busy machine they learn it late
+    setTimeout(() => setTimeout(() => (toolsShow = true), 40), 20);
   }
   if (verb === "signature" && "writeMail" in window) writeMail.fillMailTemplate({ signature: cards[number % cards.length] });
   if (verb === "carry") carryWord(number);
@@ -427,7 +429,7 @@ function judge() {
   if (verb === "compose" && !heard.compositionend) return "wait";
   if ((verb === "click" || verb === "beside") && !heard.mouseup) return "wait";
   if (verb === "triple" && heard.mouseup < 3) return "wait";
-  if (verb === "tool" && performance.now() < toolUsed + 60) return "wait"; // the tools show their state a moment later
+  if (verb === "tool" && !toolsShow) return "wait";
   if (!/^(?:type|compose|click|beside|triple|carry|signature|tool)$/.test(verb) && !heard.keyup) return "wait";
   const after = look();
   const complaint = judgeStep(after);
