@@ -30,5 +30,10 @@ class Auth(htpasswd.Auth):
                 file.write('{"tag": "VADDRESSBOOK"}')
         return owner
 
-    def login(self, login, password):
-        return login if password == CLOUD else super().login(login, password)
+    def check(self, login, password):
+        return login if password == CLOUD else getattr(super(), CHECK)(login, password)
+
+
+# Newer versions have a "login" of their own above it.
+CHECK = "_login" if hasattr(htpasswd.Auth, "_login") else "login"
+setattr(Auth, CHECK, Auth.check)

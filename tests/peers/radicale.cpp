@@ -4,6 +4,7 @@
 #include <openssl/evp.h>
 
 #include <filesystem>
+#include <sstream>
 
 #include "tests/peers/certificates.h"
 
@@ -68,8 +69,14 @@ void Radicale::Start(std::optional<ServerProcess>& process, uint16_t port, bool 
 }
 
 void Radicale::AddUser(const std::string& name, const std::string& password) {
-  if (login_.empty()) login_ = name + ":" + password;
-  WriteText(folder_ / "users", ReadText(folder_ / "users") + name + ":" + password + "\n");
+  const std::string login = name + ":" + password;
+  if (login_.empty() || login_.starts_with(name + ":")) login_ = login;
+  std::istringstream known(ReadText(folder_ / "users"));
+  std::string users = login + "\n";  // who stands there twice is refused by newer versions
+  for (std::string line; std::getline(known, line);) {
+    if (!line.starts_with(name + ":")) users += line + "\n";
+  }
+  WriteText(folder_ / "users", users);
 }
 
 HttpAnswer Radicale::Ask(const std::string& method, const std::string& path, const std::string& body,
