@@ -116,6 +116,7 @@ def main():
                 continue
             taken.append(libraries / name)
             take(source, taken[-1])
+            run("patchelf", "--remove-rpath", str(taken[-1]))  # what it needs lies beside it
         return taken
 
     plugins = [path for name in SETUP for path in (qt / "plugins").glob(name)]
