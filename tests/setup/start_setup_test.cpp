@@ -80,21 +80,25 @@ TEST_F(StartSetupTest, ADownloadThatEndedEarlyRunsNothing) {
 }
 
 // Some desktops have no other box than one that breaks no lines.
-TEST_F(StartSetupTest, WhoLacksALibraryReadsAllOfWhatToDo) {
+TEST_F(StartSetupTest, WhoseSystemIsTooOldOrLacksALibraryReadsAllOfWhatToDo) {
   std::filesystem::create_directory(folder_ / "bin");
   WriteProgram(folder_ / "bin/xmessage",
                "#!/bin/sh\nfor text; do :; done\necho \"$text\" >\"$SAID.part\"\n"
                "/bin/mv \"$SAID.part\" \"$SAID\"\n");
   const test::Environment desktop{{{"PATH", folder_ / "bin"}, {"DISPLAY", ":1"}}};
-  EXPECT_EQ(Run(Pack("exit 127\n"), "--verbose-logging"), 127);
-  ASSERT_TRUE(test::RunUntil([&] { return std::filesystem::exists(folder_ / "said"); }));
-  std::istringstream text(test::ReadText(folder_ / "said"));
-  bool names_package = false;
-  for (std::string line; std::getline(text, line);) {
-    EXPECT_LT(line.size(), 80u);
-    names_package |= line.contains("libegl1");
+  for (const auto& [code, hint] : {std::pair(127, "libegl1"), std::pair(1, "newer")}) {
+    SCOPED_TRACE(hint);
+    std::filesystem::remove(folder_ / "said");
+    EXPECT_EQ(Run(Pack("exit " + std::to_string(code) + "\n"), "--verbose-logging"), code);
+    ASSERT_TRUE(test::RunUntil([&] { return std::filesystem::exists(folder_ / "said"); }));
+    std::istringstream text(test::ReadText(folder_ / "said"));
+    bool gives_hint = false;
+    for (std::string line; std::getline(text, line);) {
+      EXPECT_LT(line.size(), 80u);
+      gives_hint |= line.contains(hint);
+    }
+    EXPECT_TRUE(gives_hint);
   }
-  EXPECT_TRUE(names_package);
 }
 
 }  // namespace

@@ -32,6 +32,7 @@ __attribute__((section(".qxversion"), used, retain)) const char kVersion[] = QUO
 
 constexpr int kNoArchive = 13, kNotStarted = 22;
 constexpr int kNotLoaded = 127;    // the code of a program that lacks a library of the system
+constexpr int kTooOldSystem = 1;   // that of one made for a newer libc; setup has no such code
 constexpr int64_t kStoredAt = 32;  // where a 7z archive has the content of its first file
 
 bool WriteEntry(archive* reader, archive_entry* entry, const std::string& path) {
@@ -115,6 +116,12 @@ int main(int argc, char** argv) {
   for (const auto folder :
        {platform::KnownFolder::kTemp, platform::KnownFolder::kRuntime, platform::KnownFolder::kData}) {
     const auto result = RunSetupIn(platform::GetKnownFolder(folder), &file, setup, packed, command);
+    if (result == kTooOldSystem) {
+      tell(
+          "Quorvane's setup cannot start: it was made for a newer system than this one. Please update the system, or "
+          "ask "
+          "for a Quorvane that was made on a system as old as yours.");
+    }
     if (result == kNotLoaded) {
       tell(
           "Quorvane's setup cannot start: a library of the system is missing, most likely libEGL.so.1. On Debian and "
