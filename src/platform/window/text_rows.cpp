@@ -51,11 +51,23 @@ int ToDocument(const QTextBlock& block, int inside) {
   return block.position() + inside;
 }
 
+// Newer versions of Qt take objects for letters unless somebody is named who handles them. The layout itself does.
+class ObjectHandler final : public QObject, public QTextObjectInterface {
+  Q_OBJECT
+  Q_INTERFACES(QTextObjectInterface)
+
+ public:
+  QSizeF intrinsicSize(QTextDocument*, int, const QTextFormat&) override { return {}; }
+  void drawObject(QPainter*, const QRectF&, QTextDocument*, int, const QTextFormat&) override {}
+};
+
 }  // namespace
 
 class TextRows::Layout final : public QAbstractTextDocumentLayout {
  public:
-  explicit Layout(QTextDocument* document) : QAbstractTextDocumentLayout(document) {}
+  explicit Layout(QTextDocument* document) : QAbstractTextDocumentLayout(document) {
+    registerHandler(QTextFormat::UserObject, &object_handler_);
+  }
 
   void SetFont(const FontPtr& font) {
     font_ = font;
@@ -106,6 +118,7 @@ class TextRows::Layout final : public QAbstractTextDocumentLayout {
   void AddRows(const QTextBlock& block);
   void PaintGround(Canvas* canvas, const Row& row, const SelectedRange& selection);
 
+  ObjectHandler object_handler_;
   FontPtr font_ = GetFont({});
   int width_ = 0;
   Qt::AlignmentFlag align_ = Qt::AlignLeft;
@@ -366,3 +379,5 @@ std::vector<std::pair<int, int>> TextRows::GetObjects(const QTextDocument& docum
 }
 
 }  // namespace platform
+
+#include "text_rows.moc"
