@@ -13,10 +13,10 @@
 #include "platform/base/time.h"
 #include "platform/base/timer.h"
 
-// libdbus keeps one buffer for ever, fontconfig its settings, and Qt's plugin for desktop portals may end before the
-// first answer to it.
+// libdbus keeps one buffer for ever, fontconfig its settings, and two of Qt's plugins may end before a desktop portal
+// has answered their first question.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-  return "leak:libdbus-1\nleak:libfontconfig\nleak:libqxdgdesktopportal";
+  return "leak:libdbus-1\nleak:libfontconfig\nleak:libqxdgdesktopportal\nleak:libqxcb";
 }
 
 // It takes a thread's variables of a loaded library for preceded by their size when they lie right behind the begin of
