@@ -119,8 +119,7 @@ int main(int argc, char** argv) {
     if (result == kTooOldSystem) {
       tell(
           "Quorvane's setup cannot start: it was made for a newer system than this one. Please update the system, or "
-          "ask "
-          "for a Quorvane that was made on a system as old as yours.");
+          "ask for a Quorvane that was made on a system as old as yours.");
     }
     if (result == kNotLoaded) {
       tell(
