@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <set>
 #include <string>
 #include <string_view>
@@ -40,9 +41,11 @@ void WriteVCard(const entity::ContactDetail& contact, std::string* text);
 // like stay the ones that are read; notes are joined. A second name or birthday, for which servers refuse a card,
 // comes as X-QX-OTHER-N and so on.
 std::string MergeCards(std::string_view card, const std::vector<std::string_view>& others);
-// Whether two cards with one name and one address are of two people: their birthdays differ, say, or all of their
-// telephone numbers.
-bool AreOfTwo(std::string_view card, std::string_view other);
+// What tells people with one name and one address apart. Two cards are of two when their birthdays differ, say, or all
+// of their telephone numbers.
+using Traits = std::array<std::set<std::string>, 4>;
+Traits ReadTraits(std::string_view card);
+bool AreOfTwo(const Traits& one, const Traits& other);
 // What became of `base` in two places: what one of them deleted is gone, what one added is there. Where both changed a
 // line of which a card has one, that of `card` is read, and the other comes as above. A base of several cards, one
 // behind the other: `card` came of one of them, nobody knows which.

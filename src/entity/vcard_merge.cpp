@@ -206,27 +206,29 @@ std::string MergeEdits(std::string_view base, std::string_view card, std::string
   return MergeCards(WriteCard(merged), {added});
 }
 
-bool AreOfTwo(std::string_view card, std::string_view other) {
+Traits ReadTraits(std::string_view card) {
   constexpr std::string_view kNames[] = {"BDAY", "ANNIVERSARY", "GENDER", "TEL"};
-  // Of numbers the last digits: not everybody writes the country or the century.
-  const auto get_values = [](const Lines& lines, std::string_view name) {
-    std::set<std::string> values;
-    for (const Line& line : lines) {
-      if (line.item.name != name || SaysNothing(line)) continue;
-      const std::string value = platform::ToLowerAscii(line.item.value.substr(0, line.item.value.find('T')));
-      std::string digits = value;
-      std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
-      const size_t most = name == "TEL" ? 8 : 4;
-      values.insert(digits.empty() ? value : digits.substr(digits.size() - std::min(most, digits.size())));
-    }
-    return values;
-  };
-  const Lines here = ReadCard(card), there = ReadCard(other);
-  return std::ranges::any_of(kNames, [&](std::string_view name) {
-    const std::set<std::string> one = get_values(here, name), two = get_values(there, name);
-    return !one.empty() && !two.empty() &&
-           std::ranges::none_of(one, [&](const std::string& value) { return two.contains(value); });
-  });
+  static_assert(std::size(kNames) == std::tuple_size_v<Traits>);
+  Traits traits;
+  for (const Line& line : ReadCard(card)) {
+    const auto name = std::ranges::find(kNames, line.item.name);
+    if (name == std::end(kNames) || SaysNothing(line)) continue;
+    const std::string value = platform::ToLowerAscii(line.item.value.substr(0, line.item.value.find('T')));
+    // Of numbers the last digits: not everybody writes the country or the century.
+    std::string digits = value;
+    std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
+    const size_t most = *name == "TEL" ? 8 : 4;
+    traits[name - kNames].insert(digits.empty() ? value : digits.substr(digits.size() - std::min(most, digits.size())));
+  }
+  return traits;
+}
+
+bool AreOfTwo(const Traits& one, const Traits& other) {
+  for (size_t i = 0; i < one.size(); ++i) {
+    const auto is_there = [&](const std::string& value) { return other[i].contains(value); };
+    if (!one[i].empty() && !other[i].empty() && std::ranges::none_of(one[i], is_there)) return true;
+  }
+  return false;
 }
 
 std::string ReplaceMembers(std::string_view group, const std::set<std::string>& old_uids, const std::string& uid) {

@@ -188,7 +188,9 @@ TEST(VCardTest, TwoWithOneNameAndAddressMayBeTwoPeople) {
                {"BDAY:1950-05-05", "BDAY:--0505", false},
                {"BDAY:", "BDAY:1985-06-06", false},
                {"BDAY:1950-05-05\nTEL:1", "BDAY:19850606\nTEL:1", true}};
-  for (const auto& [one, other, two] : cases) EXPECT_EQ(vcard::AreOfTwo(one, other), two) << one << " " << other;
+  for (const auto& [one, other, two] : cases) {
+    EXPECT_EQ(vcard::AreOfTwo(vcard::ReadTraits(one), vcard::ReadTraits(other)), two) << one << " " << other;
+  }
 }
 
 TEST(VCardTest, Groups) {

@@ -56,10 +56,16 @@ std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector
   // Other clients merge the same cards. If each kept another one, both would be deleted. They do not know one that was
   // never on the server.
   std::ranges::stable_sort(cards, {}, [](const Card& card) { return std::pair(card.row.Etag.empty(), card.row.Href); });
+  // Each is compared with all others. What is too much for once waits for the next time.
+  constexpr size_t kMostTraits = 200;
   std::vector<Card> person;
+  std::set<vcard::Traits> known;
   for (Card& card : cards) {
-    const auto is_other = [&](const Card& one) { return vcard::AreOfTwo(one.row.Raw, card.row.Raw); };
-    if (std::ranges::none_of(person, is_other)) person.push_back(std::move(card));
+    const vcard::Traits traits = vcard::ReadTraits(card.row.Raw);
+    const auto is_other = [&](const vcard::Traits& one) { return vcard::AreOfTwo(one, traits); };
+    if (!known.contains(traits) && (known.size() == kMostTraits || std::ranges::any_of(known, is_other))) continue;
+    known.insert(traits);
+    person.push_back(std::move(card));
   }
   return person;
 }
