@@ -155,7 +155,7 @@ function look() {
   const range = getSelection().rangeCount ? getSelection().getRangeAt(0).cloneRange() : document.createRange();
   const mark = placeOf(range.startContainer)?.closest("[contenteditable=false]");
   if (/^(?:IMG|BR)$/.test(range.startContainer.nodeName)) range.setStartBefore(range.startContainer);
-  else if (mark && range.collapsed && !range.startOffset) range.setStartBefore(mark); // where the next key leads it
+  else if (mark && range.collapsed && !range.startOffset) range.setStartBefore(mark); // where the next letter stands
   const count = start => {
     const place = range.cloneRange();
     place.collapse(start);
@@ -181,6 +181,7 @@ function look() {
     first: signs.indexOf(own[0]),
     isInTable: !!around.closest("td, th"),
     depth: depthOf(around),
+    isInMark: !!mark,
     isInSignature: !!around.closest(".qx-signature"),
     besideTable: beside.some(isWhole), // where one writes on a line of its own
     from,
@@ -327,7 +328,7 @@ function foresee(after) {
   // Below a list there is always a line to go on.
   if (verb === "tool") return { texts: [same, `${same}\n`], loose: selected || before.besideTable };
   const steps = { Left: -1, Right: 1 }[verb];
-  if (!steps || selected || before.besideTable) return { texts: [same], loose: verb === "beside" }; // which may begin a line
+  if (!steps || selected || before.besideTable || before.isInMark) return { texts: [same], loose: verb === "beside" }; // which may begin a line
   const { sign = " ", border } = before.ownSigns[from - before.first + (steps < 0 ? -1 : 0)] ?? {};
   return { texts: [same], caret: sign === " " || border ? undefined : from + steps };
 }

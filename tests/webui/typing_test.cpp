@@ -206,6 +206,7 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {2, {"Down", "tool setBold", "Shift+Enter", "Delete"}},
       {3, {"carry 670", "tool setBold", "type d", "Enter", "type jk"}},
       {1, {"click 8", "tool setBold", "Enter", "Backspace"}},
+      {3, {"Control+a", "tool insertUnorderedList"}},
       {3, {"type a_b", "Left", "Left", "tool setBold", "Enter", "type x", "Enter", "Backspace"}},
   };
   for (const auto& [text, steps] : found) {

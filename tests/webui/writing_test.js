@@ -347,6 +347,26 @@ page(
   },
 );
 
+page(
+  "all gets another look, and the quoted mail keeps the styles of its sender",
+  path,
+  { data: compose({ type: "forward", reference }, "<style>p { color: rgb(1, 2, 3) }</style><p>原文</p>") },
+  () => {
+    getSelection().selectAllChildren(text());
+    cmd.setBold();
+    same(getComputedStyle([...text().querySelectorAll("p")].at(-1)).color, "rgb(1, 2, 3)");
+    cmd.insertOrderedList();
+    ok(!text().innerText.includes("rgb"), text().innerText);
+  },
+);
+
+page("the line that Return begins is seen", path, { data: compose({ type: "normal" }) }, () => {
+  cmd.focusEditor();
+  for (let i = 0; i < 60; ++i) enter();
+  const { bottom } = text().lastElementChild.getBoundingClientRect();
+  ok(bottom <= innerHeight, `it ends at ${bottom} of ${innerHeight}`);
+});
+
 page("a new line in a signature makes no second one", path, { data: compose({ type: "normal", signature: "Lin" }) }, async () => {
   cmd.focusEditor();
   getSelection().collapse(document.querySelector(".qx-signature").firstChild, 3);

@@ -118,6 +118,20 @@ function chooseLinesByClicks({ root, squire }: Editor): void {
   });
 }
 
+// The styles of an answered mail are no line of it.
+function aroundStyles<T extends Node>(act: (piece: DocumentFragment) => T): (piece: DocumentFragment) => T {
+  return piece => {
+    const styles = [...piece.querySelectorAll("style")].map(style => ({ style, place: style.parentNode! }));
+    for (const { style } of styles) style.remove();
+    const made = act(piece);
+    for (const { style, place } of styles.reverse()) {
+      const around = made.contains(place) ? place : made;
+      around.insertBefore(style, around.firstChild);
+    }
+    return made;
+  };
+}
+
 export function changeChosenLines(editor: Editor): void {
   chooseLinesByClicks(editor);
   const { squire } = editor;
@@ -140,7 +154,7 @@ export function changeChosenLines(editor: Editor): void {
       });
       const around = cell ?? editor.root;
       const hadEnd = around.lastChild?.nodeName === "BR";
-      modifyBlocks.call(within, act);
+      modifyBlocks.call(within, aroundStyles(act));
       if (!hadEnd && around.lastChild?.nodeName === "BR") around.lastChild.remove(); // it held the emptied text open
     };
     editor.change(() => {

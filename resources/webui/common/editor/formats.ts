@@ -103,6 +103,11 @@ export function holdLinesOpen(root: HTMLElement): void {
   }
 }
 
+// Squire takes the styles of an answered mail for letters of it.
+function mendStyles(root: HTMLElement): void {
+  for (const style of root.querySelectorAll("style")) if (style.firstElementChild) style.textContent = style.textContent;
+}
+
 export function keepFormats(editor: Editor): void {
   const { root, squire } = editor;
   const { changeFormat, _removeZWS: removeMarks } = squire;
@@ -112,6 +117,7 @@ export function keepFormats(editor: Editor): void {
   };
   squire.changeFormat = (...change) => {
     changeFormat.apply(squire, change);
+    editor.quietly(() => mendStyles(root));
     editor.quietly(() => freeLineEnd(editor));
     if (squire.getSelection().collapsed) editor.keepLine(); // beside a table there is none
     separateQuote(editor);

@@ -148,6 +148,7 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
     takeFormatAlong(editor);
     goBack ? goBack() : goOnIn(editor, written);
   });
+  editor.showCaret();
 }
 
 function remove(editor: Editor, forward: boolean, word: boolean): void {
@@ -183,6 +184,7 @@ export function handleKeys(editor: Editor): void {
         if (key === "Delete" && shiftKey && !collapsed) return; // the engine cuts
         event.preventDefault();
         remove(editor, key === "Delete", ctrlKey);
+        editor.showCaret();
       } else if (/^.$/u.test(key) && !ctrlKey && !collapsed) {
         event.stopImmediatePropagation(); // Squire would take the text apart, and tables with it
         removeSelected(editor);
