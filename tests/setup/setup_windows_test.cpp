@@ -6,6 +6,7 @@
 
 #include "install/install_service.h"
 #include "install/result.h"
+#include "platform/base/exit_manager.h"
 #include "platform/window/desktop_loop.h"
 #include "platform/window/testing.h"
 #include "setup/msg_box.h"
@@ -51,6 +52,7 @@ class SetupWindowsTest : public testing::Test {
     return window->FindControl<ui::Label>(name)->GetText();
   }
 
+  const platform::ExitManager exit_manager_;
   const test::TemporaryFolder home_;
   const test::Environment environment_{{{"HOME", home_.path()},
                                         {"XDG_CONFIG_HOME", {}},
