@@ -93,8 +93,8 @@ void PollNotification::OnAccountRemoved(const entity::AccountMeta& account) {
 
 void PollNotification::OnMailboxesAdded(int64_t account, const std::vector<std::string>& added) {
   entity::Mailboxes appeared = MailboxUtil::GetWatchedMailboxes(account);
-  std::erase_if(appeared,
-                [&](const entity::Mailbox& mailbox) { return std::ranges::find(added, mailbox.Id) == added.end(); });
+  const std::set<std::string_view> ids(added.begin(), added.end());
+  std::erase_if(appeared, [&](const entity::Mailbox& mailbox) { return !ids.contains(mailbox.Id); });
   if (!appeared.empty()) BringHome(account, appeared);
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 
 #include "platform/base/ascii.h"
 #include "protocol/imap/imap_session.h"
@@ -10,18 +11,21 @@ namespace {
 constexpr std::string_view kInbox = "INBOX";
 
 // Nothing that the server says of it proves that it is there.
-bool IsDoubtful(const IMAPFolder& folder, const std::vector<IMAPFolder>& all) {
+bool IsDoubtful(const IMAPFolder& folder, const std::set<std::string_view>& paths) {
   const bool tells_news = (folder.flags & (kFolderMarked | kFolderUnmarked)) != 0;
   if (!folder.IsSelectable() || !folder.delimiter || tells_news || folder.path == kInbox) return false;
   const std::string below = folder.path + folder.delimiter;
-  return std::ranges::any_of(all, [&](const IMAPFolder& other) { return other.path.starts_with(below); });
+  const auto next = paths.lower_bound(below);
+  return next != paths.end() && next->starts_with(below);
 }
 
 // As long as there is a folder below it, Dovecot lists a deleted one as if it could be opened.
 ErrorCode CloseDeletedParents(IMAPSession* session, std::vector<IMAPFolder>* folders) {
+  std::set<std::string_view> paths;
+  for (const IMAPFolder& folder : *folders) paths.insert(folder.path);
   std::vector<IMAPFolder*> doubtful;
   for (IMAPFolder& folder : *folders) {
-    if (IsDoubtful(folder, *folders)) doubtful.push_back(&folder);
+    if (IsDoubtful(folder, paths)) doubtful.push_back(&folder);
   }
   std::map<std::string, FolderStatus> statuses;
   ErrorCode code = doubtful.empty() ? ErrorCode::None : session->ReadStatuses({}, false, &statuses);
