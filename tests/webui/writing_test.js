@@ -386,6 +386,20 @@ page("a pasted signature stays when the user chooses another one of his own", pa
   same(text().textContent.replace(/\s+/g, " ").trim(), "See you on Monday.TomLin Xiao");
 });
 
+page("a composition that was given up needs no undo", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  type("one");
+  await wait(0);
+  text().dispatchEvent(new CompositionEvent("compositionstart", { bubbles: true }));
+  type("x");
+  await wait(0);
+  document.execCommand("delete");
+  text().dispatchEvent(new CompositionEvent("compositionend", { data: "", bubbles: true }));
+  await wait(0);
+  press("z", { ctrlKey: true });
+  same(text().textContent, "");
+});
+
 page("an undo takes back what was written in one place", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   webui("insertTable", { row: 1, col: 3 });

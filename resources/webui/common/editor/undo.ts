@@ -120,6 +120,13 @@ export function keepStates(editor: Editor): void {
     });
   };
   for (const kind of ["beforeinput", "compositionstart"]) root.addEventListener(kind, rememberBeginning, true);
+  // A composition that was given up leaves nothing to undo. Squire hears of its letters a moment later.
+  root.addEventListener("compositionend", ({ data }) => {
+    if (data) return;
+    setTimeout(() => {
+      if (squire._undoStack[squire._undoIndex]?.startsWith(`${root.innerHTML}<!--`)) squire._isInUndoState = true;
+    });
+  });
   const { _recordUndoState: record, undo, redo } = squire;
   const save = (replace?: boolean) => {
     record.call(squire, undefined!, replace); // without a selection it leaves the text alone
