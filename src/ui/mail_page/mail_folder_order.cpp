@@ -64,17 +64,18 @@ entity::Mailboxes::iterator FindPlace(entity::Mailboxes* ordered, int type) {
   return !ordered->empty() && ordered->front().Type == type ? ordered->begin() : ordered->end();
 }
 
-// Each folder is below one that is there, or at the top; so is what is below itself.
+// Each folder is below one that is there, or at the top; so is what is below itself, or deeper than anybody looks.
 void MendParents(entity::Mailboxes* mailboxes) {
+  constexpr size_t kMostLevels = 100;
   std::map<std::string, std::string> parents;
   for (const entity::Mailbox& mailbox : *mailboxes) parents[mailbox.Id] = mailbox.IsTopLevel() ? "" : mailbox.Parent;
   for (entity::Mailbox& mailbox : *mailboxes) {
     std::string& parent = parents[mailbox.Id];
     std::set<std::string> seen{mailbox.Id};
     std::string above = parent;
-    while (parents.contains(above) && seen.insert(above).second) above = parents[above];
-    const bool in_circle = parents.contains(above);
-    if (in_circle || !parents.contains(parent)) parent.clear();
+    while (parents.contains(above) && seen.size() < kMostLevels && seen.insert(above).second) above = parents[above];
+    const bool has_no_top = parents.contains(above);
+    if (has_no_top || !parents.contains(parent)) parent.clear();
     mailbox.Parent = parent;
   }
 }

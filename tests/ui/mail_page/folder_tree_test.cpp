@@ -1,3 +1,5 @@
+#include <ranges>
+
 #include "engine/folders/renamed_mailboxes.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
@@ -79,6 +81,23 @@ TEST(FolderOrderTest, WhatShowsAndWhere) {
        "a b b>c"},
   };
   for (const auto& c : kCases) EXPECT_EQ(Order(ui::ArrangeFolders(c.folders, c.saved, c.gmail)), c.expected) << c.what;
+}
+
+TEST(FolderOrderTest, NoneLiesDeeperThanAnybodyLooks) {
+  constexpr int kLevels = 1000;
+  entity::Mailboxes folders;
+  for (int i = 0; i < kLevels; ++i) {
+    folders.push_back(MakeFolder(1, std::to_string(i), entity::kUserFolder, i == 0 ? "" : std::to_string(i - 1)));
+  }
+  std::map<std::string, int> levels;
+  for (bool grows = true; grows;) {
+    grows = false;
+    for (const Mailbox& folder : ui::ArrangeFolders(folders, {}, false)) {
+      const int level = folder.Parent.empty() ? 1 : levels[folder.Parent] + 1;
+      grows |= std::exchange(levels[folder.Id], level) != level;
+    }
+  }
+  EXPECT_LE(std::ranges::max(levels | std::views::values), 100);
 }
 
 class FolderTreeTest : public test::WindowTest {
