@@ -101,6 +101,7 @@ void FillParts(const ContactDetailItem& line, std::string Record::*const (&parts
 }
 
 bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
+  constexpr size_t kMostFields = 100;  // of a kind: windows have a control for each. The others stay in the card
   if (line.name == kOthersKind || line.name == kOthersMember) return false;  // of something that is no group
   if (line.name == "KIND" && platform::ToLowerAscii(line.value) == "group") return false;  // of version 4.0
   if (line.name == "BEGIN" || line.name == "END") {
@@ -119,7 +120,7 @@ bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
     if (!IsBlank(further)) contact->org.further = further;
     return true;
   }
-  if (line.name == "ADR") {
+  if (line.name == "ADR" && contact->addresses.size() < kMostFields) {
     contact->flags |= kAddress;
     FillParts(line, kAddressParts, &ContactPostalAddress::street, &contact->addresses.emplace_back());
     return true;
@@ -131,7 +132,8 @@ bool TakeLine(ContactDetailItem line, ContactDetail* contact) {
     contact->*known->item = std::move(line);
     return true;
   }
-  if (const auto* known = std::ranges::find(kLists, line.name, &ListProperty::name); known != std::end(kLists)) {
+  const auto* const known = std::ranges::find(kLists, line.name, &ListProperty::name);
+  if (known != std::end(kLists) && (known->flag == kMember || (contact->*known->items).size() < kMostFields)) {
     contact->flags |= known->flag;
     line.value = known->flag == kMember ? ReadUid(line.value) : Unescape(line.value);
     (contact->*known->items).push_back(std::move(line));

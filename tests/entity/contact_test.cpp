@@ -76,6 +76,20 @@ TEST(VCardTest, CardsOfAPhone) {
 }
 
 // Each with an edit of the name: what the card says besides stays in the words of the program that wrote it.
+TEST(VCardTest, AllNumbersStayHoweverFewOfThemAreShown) {
+  std::string text = "FN:x\r\n";
+  for (int i = 0; i < 150; ++i) text += "TEL:" + std::to_string(i) + "\r\nADR:;;" + std::to_string(i) + ";;;;\r\n";
+  ContactDetail contact;
+  ASSERT_TRUE(vcard::ReadLines(text, &contact));
+  EXPECT_EQ(contact.tels.size(), 100u);
+  EXPECT_EQ(contact.addresses.size(), 100u);
+  const std::string written = Rewrite(text);
+  for (int i = 0; i < 150; ++i) {
+    EXPECT_TRUE(written.contains("\r\nTEL:" + std::to_string(i) + "\r\n")) << i;
+    EXPECT_TRUE(written.contains("\r\nADR:;;" + std::to_string(i) + ";;;;\r\n")) << i;
+  }
+}
+
 TEST(VCardTest, AnEditLeavesTheOtherLinesAsTheyCame) {
   const std::pair<const char*, const char*> kLines[] = {
       {"UID:urn:uuid:4fbe8971-0bc3", nullptr},
