@@ -75,7 +75,6 @@ TEST(VCardTest, CardsOfAPhone) {
   EXPECT_TRUE(contact.others.empty());
 }
 
-// Each with an edit of the name: what the card says besides stays in the words of the program that wrote it.
 TEST(VCardTest, AllNumbersStayHoweverFewOfThemAreShown) {
   std::string text = "FN:x\r\n";
   for (int i = 0; i < 150; ++i) text += "TEL:" + std::to_string(i) + "\r\nADR:;;" + std::to_string(i) + ";;;;\r\n";
@@ -90,6 +89,7 @@ TEST(VCardTest, AllNumbersStayHoweverFewOfThemAreShown) {
   }
 }
 
+// Each with an edit of the name: what the card says besides stays in the words of the program that wrote it.
 TEST(VCardTest, AnEditLeavesTheOtherLinesAsTheyCame) {
   const std::pair<const char*, const char*> kLines[] = {
       {"UID:urn:uuid:4fbe8971-0bc3", nullptr},
