@@ -43,8 +43,11 @@ void WriteVCard(const entity::ContactDetail& contact, std::string* text);
 std::string MergeCards(std::string_view card, const std::vector<std::string_view>& others);
 // What tells people with one name and one address apart. Two cards are of two when their birthdays differ, say, or all
 // of their telephone numbers.
-using Traits = std::array<std::set<std::string>, 4>;
-Traits ReadTraits(std::string_view card);
+struct Traits {
+  Traits(std::string_view card);
+  auto operator<=>(const Traits&) const = default;
+  std::array<std::set<std::string>, 4> values;
+};
 bool AreOfTwo(const Traits& one, const Traits& other);
 // What became of `base` in two places: what one of them deleted is gone, what one added is there. Where both changed a
 // line of which a card has one, that of `card` is read, and the other comes as above. A base of several cards, one

@@ -206,10 +206,9 @@ std::string MergeEdits(std::string_view base, std::string_view card, std::string
   return MergeCards(WriteCard(merged), {added});
 }
 
-Traits ReadTraits(std::string_view card) {
+Traits::Traits(std::string_view card) {
   constexpr std::string_view kNames[] = {"BDAY", "ANNIVERSARY", "GENDER", "TEL"};
-  static_assert(std::size(kNames) == std::tuple_size_v<Traits>);
-  Traits traits;
+  static_assert(std::size(kNames) == std::tuple_size_v<decltype(values)>);
   for (const Line& line : ReadCard(card)) {
     const auto name = std::ranges::find(kNames, line.item.name);
     if (name == std::end(kNames) || SaysNothing(line)) continue;
@@ -218,15 +217,15 @@ Traits ReadTraits(std::string_view card) {
     std::string digits = value;
     std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
     const size_t most = *name == "TEL" ? 8 : 4;
-    traits[name - kNames].insert(digits.empty() ? value : digits.substr(digits.size() - std::min(most, digits.size())));
+    values[name - kNames].insert(digits.empty() ? value : digits.substr(digits.size() - std::min(most, digits.size())));
   }
-  return traits;
 }
 
 bool AreOfTwo(const Traits& one, const Traits& other) {
-  for (size_t i = 0; i < one.size(); ++i) {
-    const auto is_there = [&](const std::string& value) { return other[i].contains(value); };
-    if (!one[i].empty() && !other[i].empty() && std::ranges::none_of(one[i], is_there)) return true;
+  for (size_t i = 0; i < one.values.size(); ++i) {
+    const std::set<std::string>&here = one.values[i], &there = other.values[i];
+    const auto is_there = [&](const std::string& value) { return there.contains(value); };
+    if (!here.empty() && !there.empty() && std::ranges::none_of(here, is_there)) return true;
   }
   return false;
 }

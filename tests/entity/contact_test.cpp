@@ -203,7 +203,7 @@ TEST(VCardTest, TwoWithOneNameAndAddressMayBeTwoPeople) {
                {"BDAY:", "BDAY:1985-06-06", false},
                {"BDAY:1950-05-05\nTEL:1", "BDAY:19850606\nTEL:1", true}};
   for (const auto& [one, other, two] : cases) {
-    EXPECT_EQ(vcard::AreOfTwo(vcard::ReadTraits(one), vcard::ReadTraits(other)), two) << one << " " << other;
+    EXPECT_EQ(vcard::AreOfTwo(vcard::Traits(one), vcard::Traits(other)), two) << one << " " << other;
   }
 }
 

@@ -61,7 +61,7 @@ std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector
   std::vector<Card> person;
   std::set<vcard::Traits> known;
   for (Card& card : cards) {
-    const vcard::Traits traits = vcard::ReadTraits(card.row.Raw);
+    const vcard::Traits traits(card.row.Raw);
     const auto is_other = [&](const vcard::Traits& one) { return vcard::AreOfTwo(one, traits); };
     if (!known.contains(traits) && (known.size() == kMostTraits || std::ranges::any_of(known, is_other))) continue;
     known.insert(traits);
