@@ -5,30 +5,46 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
+#include <set>
+#include <string>
 
+#include "engine/frame/flow_table.h"
 #include "platform/base/exit_manager.h"
+#include "platform/base/timer.h"
 #include "platform/base/weak.h"
 
 namespace qx {
 
 // Each command for a folder, or for the list of them, names the key that the answer to the one before it has brought.
-// And of commands for different folders that come together some servers forget which mails they have told of: they
-// never tell then that these are gone. So whoever lists, fetches, marks, moves or deletes waits for his turn at the
-// server of the account, and keeps it until the new key is stored. UI thread.
+// So whoever lists, fetches, marks, moves or deletes waits for his turn at the folder, and keeps it until the new key
+// is stored. And of commands for different folders that come together some servers forget which mails they have told
+// of: they never tell then that these are gone. So an account has one turn at a time, unless it takes long: a large
+// mail, or a server that does not answer, must not keep the user from his other folders. UI thread.
 class AccountTurns {
  public:
   static AccountTurns* GetInstance() { return platform::Lazy<AccountTurns>::Get(); }
 
-  using Turn = std::shared_ptr<void>;  // while it lives the server is its owner's alone
+  using Turn = std::shared_ptr<void>;  // while it lives the folder is its owner's alone
   using Ready = std::function<void(Turn turn)>;
   // urgent: the user waits for it, so it goes before the others.
-  void Wait(int64_t account, bool urgent, Ready ready);
+  void Wait(const MailboxKey& folder, bool urgent, Ready ready);
 
  private:
+  struct Waiting {
+    std::string folder;
+    Ready ready;
+  };
+  struct Server {
+    std::deque<Waiting> waiting;
+    std::set<std::string> taken;         // folders
+    std::optional<std::string> speaker;  // the one of them for which the others wait
+    platform::Timer limit;
+  };
   void Next(int64_t account);
-  Turn MakeTurn(int64_t account);
+  void End(const MailboxKey& folder);
 
-  std::map<int64_t, std::deque<Ready>> waiting_;  // an entry: it is somebody's turn
+  std::map<int64_t, Server> servers_;  // by account
   platform::WeakBinder weak_;
 };
 

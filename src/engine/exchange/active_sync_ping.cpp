@@ -82,7 +82,8 @@ void ActiveSyncPing::DoPing() {
     for (const std::string& id : folders) command.folders.push_back({id});
   }
   folders_ = folders;
-  AccountTurns::GetInstance()->Wait(account_, false, weak_.Bind([this, command](AccountTurns::Turn turn) {
+  constexpr const char* kPing = "Ping";  // no folder's id
+  AccountTurns::GetInstance()->Wait({account_, kPing}, false, weak_.Bind([this, command](AccountTurns::Turn turn) {
     turn_ = std::move(turn);
     Send(command);
   }));

@@ -34,7 +34,8 @@ class HierarchyCommand {
       }));
     };
     if (turn_) return send();
-    AccountTurns::GetInstance()->Wait(account, true, weak_.Bind([this, send](AccountTurns::Turn turn) {
+    constexpr const char* kFolderList = "";  // no folder's id
+    AccountTurns::GetInstance()->Wait({account, kFolderList}, true, weak_.Bind([this, send](AccountTurns::Turn turn) {
       turn_ = std::move(turn);
       send();
     }));

@@ -979,6 +979,25 @@ TEST_F(StrictExchangeTest, AFolderLivesOnWhateverTheServerSaysOfItsKey) {
   EXPECT_LT(server_->Requests("Sync").size(), asked + 10);
 }
 
+TEST_F(StrictExchangeTest, AFolderForWhichTheServerDoesNotAnswerKeepsNobodyFromTheOthers) {
+  const std::string work = server_->AddFolder("Work");
+  AddAccount();
+  List("in");
+  List(work);
+  server_->Deliver(work, MakeMessage("mail"));
+  std::promise<void> done;
+  const size_t asked = server_->Requests("Sync").size();
+  server_->AnswerNext("Sync", {.talk = [&](test::Peer&) { done.get_future().wait(); }});
+  const auto listed = client_->Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxById(account_, "in"), {}, kAllMails, 2, listed);
+  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("Sync").size(); }, testing::Gt(asked)));
+  EXPECT_THAT(List(work), ElementsAre("mail!"));
+  Change("MoveItems", [&] { MarkMoved(Find(work, "mail"), "bin"); });
+  EXPECT_THAT(server_->Subjects("bin"), ElementsAre("mail!"));
+  done.set_value();
+  EXPECT_FALSE(std::get<0>(listed.Wait()));
+}
+
 TEST_F(StrictExchangeTest, AMailIsFetchedOnceHoweverManyWantIt) {
   std::string lines;
   for (int i = 0; i < 5000; ++i) lines += "A long text has many lines.\r\n";
