@@ -140,10 +140,10 @@ bool Window::PressButton(const platform::PointerEvent& event) {
 
 void Window::ReleaseButton(platform::Button button) {
   if (button != pressed_) return;
-  // A window manager that takes a press first makes the pointer leave. The control lights up again, so it has to hear
-  // the next leaving.
+  // A press may come without a move: from a finger, after a drop, or after a window manager has taken it first and made
+  // the pointer leave. The control lights up, so it has to hear the next leaving.
   const WeakFlag alive = GetWeakFlag();
-  if (capture_ && !entered_) Hover(FindControlAtPoint(mouse_));
+  if (capture_) Hover(FindControlAtPoint(mouse_));
   Control* const control = alive.expired() ? nullptr : std::exchange(capture_, nullptr);
   if (!control) return;
   if (button == platform::Button::kRight) {

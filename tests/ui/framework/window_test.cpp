@@ -75,6 +75,21 @@ TEST_F(WindowTest, OneButtonOfThePointerCounts) {
   EXPECT_EQ(heard, "b menu ");
 }
 
+// A finger, or a click after a drop: what was under the pointer before hears nothing in between.
+TEST_F(WindowTest, WhatWasPressedWithoutAMoveGoesDarkAgain) {
+  SkinWindow window(R"(<HBox><Button name="a" width="50" height="50" /><Button name="b" width="50" height="50" />
+      <Button name="c" width="50" height="50" /></HBox>)");
+  using platform::PointerEvent;
+  window.OnPointer({.type = PointerEvent::kMove, .position = {9, 9}});
+  for (const auto type : {PointerEvent::kDown, PointerEvent::kUp}) {
+    window.OnPointer({.type = type, .button = platform::Button::kLeft, .position = {59, 9}});
+  }
+  EXPECT_EQ(window.FindControl("a")->GetState(), ui::kStateNormal);
+  EXPECT_EQ(window.FindControl("b")->GetState(), ui::kStateHot);
+  window.OnPointer({.type = PointerEvent::kMove, .position = {109, 9}});
+  EXPECT_EQ(window.FindControl("b")->GetState(), ui::kStateNormal);
+}
+
 // The window is destroyed in whatever a control hears.
 TEST_F(WindowTest, CallbacksDestroyTheWindow) {
   const ui::Point place{25, 25};
