@@ -46,6 +46,19 @@ struct PrintGate : platform::ShowGate {
   mutable int prints = 0;
 };
 
+// Nothing is seen in the window from `top` on, but for its frame.
+bool IsBlank(const Window& window, int top = 0) {
+  const platform::ImagePtr screen = test::act::Grab(window.GetHandle());
+  constexpr int kEdge = 4;
+  for (int y = top + kEdge; y < screen->height() - kEdge; ++y) {
+    const uint32_t* const row = screen->pixels() + y * screen->width();
+    if (std::any_of(row + kEdge, row + screen->width() - kEdge, [&](uint32_t one) { return one != row[kEdge]; })) {
+      return false;
+    }
+  }
+  return true;
+}
+
 class MailReadViewTest : public test::WindowTest {
  protected:
   void SetUp() override {
@@ -561,6 +574,14 @@ TEST_F(MailReadViewTest, PrintsWhenTheTextHasCome) {
   EXPECT_EQ(gate.prints, 3);
 }
 
+TEST_F(MailReadViewTest, ThePreviewOfAPrintStaysInSight) {
+  constexpr int kCaption = 50;
+  WindowEx* const preview = ShowPrintPreview(Store("Lunch", "<p>Dear Anna"));
+  ASSERT_TRUE(test::RunUntil([&] { return !IsBlank(*preview, kCaption); }, 20000));
+  Pause(1000);
+  EXPECT_FALSE(IsBlank(*preview, kCaption));
+}
+
 TEST_F(MailReadViewTest, AGuideStandsInForAMail) {
   auto* const guide = new GuideView;
   window_->FindControl<Box>("root")->Add(guide);
@@ -646,17 +667,7 @@ TEST_F(MailReadViewTest, NoMailStopsTheReading) {
 // Else whoever deletes what he sees would delete another one.
 TEST_F(MailReadViewTest, WhileThePageIsBusyItDoesNotShowTheMailBefore) {
   const auto first = Store("Lunch", "<p>Dear Anna"), second = Store("Dinner", "<p>Dear Bert");
-  const auto is_blank = [&] {
-    const platform::ImagePtr screen = test::act::Grab(window_->GetHandle());
-    constexpr int kEdge = 2;
-    for (int y = kEdge; y < screen->height() - kEdge; ++y) {
-      const uint32_t* const row = screen->pixels() + y * screen->width();
-      if (std::any_of(row + kEdge, row + screen->width() - kEdge, [&](uint32_t one) { return one != row[kEdge]; })) {
-        return false;
-      }
-    }
-    return true;
-  };
+  const auto is_blank = [&] { return IsBlank(*window_); };
   Show({first});
   ASSERT_TRUE(Shows("Dear Anna") && test::RunUntil([&] { return !is_blank(); }));
   view_->ExecuteJavaScript("for (const end = Date.now() + 3000; Date.now() < end;);");

@@ -223,8 +223,10 @@ void MailReadViewController::NotifyWebuiShowMail() {
 }
 
 // While the engine is busy with another text the mails before go on being seen, but every key means these already.
+// The preview of a print never shows another mail.
 void MailReadViewController::CoverUntilShown() {
   constexpr int64_t kPatienceMs = 300;
+  if (model_->page_mode() == MailReadView::kPrintPage) return;
   ++shown_sets_;
   cover_timer_.Start(kPatienceMs, [this] { view()->CoverBrowser(true); });
 }
