@@ -36,6 +36,9 @@ add_link_options(-Wl,--as-needed)
 if(QUORVANE_SANITIZE)
   # Sanitized code confuses the compiler's own search for uninitialised values.
   add_compile_options(-O1 $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized> -D_GLIBCXX_ASSERTIONS)
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang" AND CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 17)
+    add_compile_options(-fno-builtin-memchr)  # clang 19 finds no byte above 127 among several
+  endif()
 endif()
 if(NOT QUORVANE_SANITIZE OR QUORVANE_SANITIZE STREQUAL "thread")
   # g++ 12 takes joined strings for overflows when it optimises.
