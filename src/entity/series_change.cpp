@@ -16,6 +16,7 @@ using ical::RecurrenceRule;
 using platform::CalendarTime;
 
 constexpr int64_t kDay = 86'400;
+constexpr int kLongestMonth = 31;
 constexpr const char* kWeekdays[] = {"SU", "MO", "TU", "WE", "TH", "FR", "SA"};
 
 int GetMonthLength(const CalendarTime& day) {
@@ -89,14 +90,18 @@ std::string MoveDate(std::string_view name, std::string_view item, const Calenda
   return name == "BYMONTH" ? MoveNumber(item, from.month, to.month, 0, 0) : std::string(item);
 }
 
-// The day so many days after each that the rule names, whatever the month: the Thursday before the last Friday is not
-// always the last Thursday. "BYMONTHDAY" without zero, which is between the months.
+// The day so many days after each that the rule names: the Thursday before the last Friday is not always the last
+// Thursday. "BYMONTHDAY" without zero, which is between the months. Where the length of a month decides, no rule says
+// it exactly: in 40 years the day after the fourth Friday is missing 5 times, and 27 times there is one before a fifth
+// Friday that the month just lacks.
 std::string ShiftMonthDays(std::string rule, const RecurrenceRule& read, int64_t days) {
   std::vector<int> month_days = read.month_days;
   if (month_days.empty()) {
     const int position = read.days[0].position;
     const int first = position > 0 ? position * 7 - 6 : position * 7;
-    for (int i = 0; i < 7; ++i) month_days.push_back(first + i);
+    for (int day = first; day < first + 7; ++day) {
+      if (std::abs(day) <= kLongestMonth) month_days.push_back(day);
+    }
     rule += ";BYMONTHDAY=0";  // takes them below
   }
   std::string numbers;
@@ -104,7 +109,8 @@ std::string ShiftMonthDays(std::string rule, const RecurrenceRule& read, int64_t
     int moved = day + static_cast<int>(days);
     if (day > 0 && moved <= 0) --moved;
     if (day < 0 && moved >= 0) ++moved;
-    if (std::abs(moved) <= 31) numbers += (numbers.empty() ? "" : ",") + std::to_string(moved);
+    if (std::abs(moved) > kLongestMonth) moved -= day > 0 ? kLongestMonth : -kLongestMonth;
+    numbers += (numbers.empty() ? "" : ",") + std::to_string(moved);
   }
   return ChangeItems(rule, [&](std::string_view name, std::string_view item) {
     if (name == "BYDAY") return ShiftWeekday(item.substr(std::max<size_t>(item.size(), 2) - 2), days);
@@ -161,6 +167,12 @@ std::vector<int64_t> ListOccurrences(ical::Event series, int64_t until) {
   std::vector<int64_t> starts;
   for (const EventInstance& one : GetInstances(series, {series.DTStart, until}, {})) starts.push_back(one.start);
   return starts;
+}
+
+int64_t FindNearest(const std::vector<int64_t>& starts, int64_t time) {
+  const auto next = std::ranges::lower_bound(starts, time);
+  const bool is_before = next == starts.end() || (next != starts.begin() && time - next[-1] < *next - time);
+  return is_before ? next[-1] : *next;
 }
 
 bool HasWeekday(const RecurrenceRule& rule, int weekday) {
@@ -250,16 +262,16 @@ std::map<int64_t, int64_t> FindOccurrences(const ical::Event& before, const ical
   const int64_t reach = std::max<int64_t>(after.DTStart - before.DTStart, 0) + 400 * kDay;
   // Listed once: thousands of starts may be asked for.
   const int64_t last = std::ranges::max(starts) + kDay;
-  const std::vector<int64_t> old = ListOccurrences(before, last), now = ListOccurrences(after, last + reach);
+  const std::vector<int64_t> old = ListOccurrences(before, last + reach), now = ListOccurrences(after, last + reach);
   const auto find = [&](int64_t start) -> std::optional<int64_t> {
     if (has_several_days) return FindInWeek(AddDays(ReadClock(before, start), shift), *old_rule, after, *rule, now);
     if (!is_alike) {  // another repetition: what falls on it stays
       return std::ranges::binary_search(now, start) ? std::optional(start) : std::nullopt;
     }
-    const auto place = std::ranges::lower_bound(old, start);
-    const auto index = static_cast<size_t>(place - old.begin());
-    const bool is_there = place != old.end() && *place == start && index < now.size() && now[index] < start + reach;
-    return is_there ? std::optional(now[index]) : std::nullopt;
+    if (now.empty() || !std::ranges::binary_search(old, start)) return std::nullopt;
+    // Both may leave out months: the 31st is not in each.
+    const int64_t moved = after.DTStart - before.DTStart, place = FindNearest(now, start + moved);
+    return FindNearest(old, place - moved) == start ? std::optional(place) : std::nullopt;
   };
   for (const int64_t start : starts) {
     if (const auto place = find(before.AllDay ? ical::GetDayStart(start) : start)) found.emplace(start, *place);

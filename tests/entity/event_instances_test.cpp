@@ -94,6 +94,12 @@ TEST_F(EventInstancesTest, OccurrencesAreFoundAgainInAMovedSeries) {
        "20250531T100000Z",
        {{"20250701T090000Z", "20250630T100000Z"}, {"20250901T090000Z", "20250831T100000Z"}}},
       {"DTSTART:20250601T090000Z\nRRULE:FREQ=MONTHLY", "20250701T090000Z", "20250628T090000Z", "20250628T090000Z", {}},
+      // Not each month has a 31st.
+      {"DTSTART:20250131T090000Z\nRRULE:FREQ=MONTHLY;BYMONTHDAY=31",
+       "20250131T090000Z",
+       "20250130T100000Z",
+       "20250130T100000Z",
+       {{"20250531T090000Z", "20250530T100000Z"}, {"20250831T090000Z", "20250830T100000Z"}}},
   };
   for (const Move& move : moves) {
     const ical::Event before = Parse(move.lines);
@@ -140,6 +146,10 @@ TEST_F(EventInstancesTest, ASeriesFromElsewhereKeepsItsDaysHereAtAnotherHour) {
   EXPECT_EQ(List(last, "20250501", "20250901"), hours[0]) << last.RRule;
   MoveSeries(Time("20250626T100000"), Time("20250626T210000"), &last);
   EXPECT_EQ(List(last, "20250501", "20250901"), hours[1]) << last.RRule;
+  ical::Event fifth = Parse("DTSTART;TZID=Asia/Shanghai:20250530T080000\nRRULE:FREQ=MONTHLY;BYDAY=5FR");
+  const Texts fifths = {"20250529T140000Z", "20250828T140000Z", "20251030T140000Z", "20260129T140000Z"};
+  MoveSeries(Time("20250529T200000"), Time("20250529T100000"), &fifth);
+  EXPECT_EQ(List(fifth, "20250501", "20260301"), fifths) << fifth.RRule;
 
   // At noon there it is midnight here, and in winter the day before.
   const ical::Event noon = Parse("DTSTART;TZID=Asia/Shanghai:20250609T123000\nRRULE:FREQ=WEEKLY;BYDAY=MO,WE");

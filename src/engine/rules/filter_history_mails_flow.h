@@ -17,8 +17,8 @@ namespace qx {
 // Nothing is forwarded.
 class FilterHistoryMailsFlow final : public MissionComplete {
  public:
-  // No mails: all that lie in folders into which users sort mail, but for what was thrown away. No rules: those that
-  // the account has at each batch.
+  // No mails: all that lie in folders into which users sort mail. No rules: those that the account has at each batch.
+  // No rule moves what was thrown away.
   FilterHistoryMailsFlow(int64_t account, std::vector<int64_t> mails, FilterManager::Rules rules, DoneCallback done);
   void Start();
   void Abort(const shared::ErrorPtr& error);  // a batch that is under way still counts
