@@ -32,9 +32,15 @@ void MailFreeFlowActiveSync::LookFor(const Places& places, Outcomes found) {
   });
 }
 
+// In parts: a server may need minutes for thousands, and nobody else gets at the folder meanwhile.
 void ActiveSyncMailFreeDelete::DeleteOnServer(const MailboxSpaceEntry& entry,
                                               const std::vector<std::string>& remote_ids, DoneCallback done) {
-  job_.Run(entry.mailbox, remote_ids, std::move(done));
+  constexpr size_t kMostAtOnce = 100;
+  const auto next = remote_ids.begin() + std::min(kMostAtOnce, remote_ids.size());
+  job_.Run(entry.mailbox, {remote_ids.begin(), next},
+           [=, this, &entry, rest = std::vector(next, remote_ids.end())](const shared::ErrorPtr& error) {
+             error || rest.empty() ? done(error) : DeleteOnServer(entry, rest, done);
+           });
 }
 
 }  // namespace qx

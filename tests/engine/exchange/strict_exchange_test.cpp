@@ -885,8 +885,8 @@ TEST_F(StrictExchangeTest, SpaceIsFreedAndTheMailsStayHere) {
   EXPECT_THAT(server_->Subjects("in"), IsEmpty());
   EXPECT_THAT(List("in"), UnorderedElementsAre("kept!", "deleted!"));
 
-  server_->Deliver("in", MakeMessage("new"));
-  EXPECT_EQ(List("in").size(), 3u);
+  for (int i = 0; i < 150; ++i) server_->Deliver("in", MakeMessage("new " + std::to_string(i)));
+  EXPECT_EQ(List("in").size(), 152u);
   EXPECT_EQ(free(MailSpaceMode::kDelete), MailSpaceResult::kDone);
   EXPECT_THAT(server_->Subjects("in"), IsEmpty());
 }
