@@ -38,8 +38,8 @@ void WriteVCard(const entity::ContactDetail& contact, std::string* text);
 
 // These work on the text, line by line, because a record has no room for all that a card may say.
 // The card with every line of the others that it lacks, compared by name and value. Its own UID, name, title and their
-// like stay the ones that are read; notes are joined. A second name or birthday, for which servers refuse a card,
-// comes as X-QX-OTHER-N and so on.
+// like stay the ones that are read, by other programs, too; notes are joined. A second name or birthday, for which
+// servers refuse a card, or a second company comes as X-QX-OTHER-N and so on.
 std::string MergeCards(std::string_view card, const std::vector<std::string_view>& others);
 // What tells people with one name and one address apart. Two cards are of two when their birthdays differ, say, or all
 // of their telephone numbers.

@@ -20,11 +20,11 @@ constexpr std::string_view kMemberNames[] = {"X-QX-ADDRESSBOOK-MEMBER", "X-ADDRE
 constexpr std::string_view kUuid = "urn:uuid:";  // by which the second names them
 // What tells of the card, not of the person. A card has one of each.
 constexpr std::string_view kOfTheCard[] = {"BEGIN", "END", "VERSION", "UID", "REV", "PRODID"};
-// A card may have only one of each.
-constexpr std::string_view kSingle[] = {"FN", "N", "BDAY", "ANNIVERSARY", "GENDER", "KIND"};
+// A card may have only one of each or, from ORG on, programs differ in which they show.
+constexpr std::string_view kSingle[] = {"FN", "N", "BDAY", "ANNIVERSARY", "GENDER", "KIND", "ORG", "TITLE", "ROLE"};
 constexpr std::string_view kOther = "X-QX-OTHER-";
 // Of these the last one is read.
-constexpr std::string_view kReadOnce[] = {"ORG", "TITLE", "ROLE", "GROUPING", "MARKED", "NOTE"};
+constexpr std::string_view kReadOnce[] = {"GROUPING", "MARKED", "NOTE"};
 
 bool IsOneOf(const auto& names, std::string_view name) {
   return std::ranges::find(names, name) != std::end(names);

@@ -113,8 +113,8 @@ TEST_F(AddressBookTest, AMergedCardLacksNoLine) {
        "NOTE:third\r\nTEL:1\r\nitem1.TEL:2\r\nitem1.X-LABEL:home\r\nEND:VCARD\r\n",
        "BEGIN:VCARD\nUID:3\nNOTE:third\nLABEL;ENCODING=QUOTED-PRINTABLE:a=\nb\nX-OWN;A=\"b:c\":d\\,e\nEND:VCARD\n"});
   EXPECT_EQ(merged,
-            "BEGIN:VCARD\r\nUID:1\r\nFN:Bo\r\nTITLE:Boss\r\nTITLE:Cook\r\nORG:a;b;c\r\nMARKED:1\r\nEMAIL:bo@x\r\n"
-            "NOTE:first\\nsecond\\nthird\r\nitem1.TEL:1\r\nitem1.X-LABEL:home\r\n"
+            "BEGIN:VCARD\r\nUID:1\r\nFN:Bo\r\nTITLE:Cook\r\nORG:a;b;c\r\nMARKED:1\r\nEMAIL:bo@x\r\n"
+            "NOTE:first\\nsecond\\nthird\r\nitem1.TEL:1\r\nitem1.X-LABEL:home\r\nX-QX-OTHER-TITLE:Boss\r\n"
             "m1-item1.TEL:2\r\nm1-item1.X-LABEL:home\r\nLABEL;ENCODING=QUOTED-PRINTABLE:ab\r\n"
             "X-OWN;A=\"b:c\":d\\,e\r\nEND:VCARD\r\n");
 }
