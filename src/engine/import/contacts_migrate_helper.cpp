@@ -48,8 +48,9 @@ bool SaveGroup(const entity::ContactDetail& card, qx::StoredContacts* stored) {
   return ContactsStorage::GetInstance()->SaveContact(&row, false) && qx::ReadStoredContact(row.CID, stored);
 }
 
-// All of them or, after a failure, none. Who is there already stays one, and what was brought once does not come again.
-bool SaveBook(const MigrationContext& context, const OldAddressBook& old_book, int64_t book,
+// All of them or, after a failure, none. Who is there already stays one, and what was brought once does not come again:
+// but for a book that the import has just made.
+bool SaveBook(const MigrationContext& context, const OldAddressBook& old_book, int64_t book, bool is_new,
               qx::StoredContacts* stored) {
   storage::ContactExProvider* const contacts = ContactsStorage::GetInstance()->contact_ex_provider();
   std::vector<std::pair<int64_t, std::string>> pairs;
@@ -63,7 +64,7 @@ bool SaveBook(const MigrationContext& context, const OldAddressBook& old_book, i
   return ContactsStorage::GetInstance()->ExecuteInTransaction([&] {
     qx::BookWriter writer(book, GetNewStatus());
     // Who has none of them left wants them anew.
-    const bool is_kept = std::ranges::any_of(old_book.contacts, [&](const entity::ContactDetail& contact) {
+    const bool is_kept = !is_new && std::ranges::any_of(old_book.contacts, [&](const entity::ContactDetail& contact) {
       return known.contains(contact.uid.value) || writer.Has(contact);
     });
     const auto is_wanted = [&](const std::string& uid) {
@@ -140,7 +141,8 @@ void ContactsMigrateHelper::DidListBook(int64_t account, int64_t book) {
   const auto save = [context = context_, old_book = old_book_, common = common_, account, book] {
     if (!storage::GetAccountStorage(account)) return true;  // removed by the user meanwhile
     qx::StoredContacts stored;
-    if (!SaveBook(*context, *old_book, book, &stored)) return false;
+    const bool is_new = !common && book == account && !context->GetAccount()->wasHere;
+    if (!SaveBook(*context, *old_book, book, is_new, &stored)) return false;
     shared::PostTaskToMain([stored] { ShowStoredContacts(stored); });
     for (const entity::ContactDetail& contact : old_book->contacts) context->SetBrought(contact.uid.value);
     for (const OldAddressBook::Group& group : old_book->groups) context->SetBrought(group.uid);

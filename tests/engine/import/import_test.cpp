@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "engine/accounts/account_life_span.h"
 #include "engine/calendar/default_calendars.h"
 #include "engine/import/migration.h"
 #include "engine/import/old_data.h"
@@ -77,7 +78,11 @@ class ImportTest : public testing::Test {
 
   // Until it has ended. False: by an error.
   bool Import(const std::string& path) {
-    return !test::RunImport(path, {.accounts_imported = [this](const auto& accounts) { outcomes_ = accounts; },
+    return !test::RunImport(path, {.accounts_imported =
+                                       [this](const auto& accounts) {
+                                         outcomes_ = accounts;
+                                         if (on_accounts_) on_accounts_();
+                                       },
                                    .finished = [this](const std::set<Loss>& losses, size_t) { losses_ = losses; }});
   }
 
@@ -103,6 +108,7 @@ class ImportTest : public testing::Test {
   const test::TemporaryFolder profile_, old_;
   std::string accounts_;
   std::vector<AccountOutcome> outcomes_;
+  std::function<void()> on_accounts_;
   std::set<Loss> losses_;
 };
 
@@ -400,6 +406,34 @@ TEST_F(ImportTest, WhatTheUserDeletesFromAnImportStaysAway) {
   client.OnDb([id = read_names()["工作"]] { return storage::GetCalendarProvider()->RemoveCalendar(id); });
   ASSERT_TRUE(Import(old_.path()));
   EXPECT_EQ(ReadEvents(&client).size(), 3u);
+}
+
+// He has removed it with its data. That a few of its people are in the new address book, from a server, says nothing.
+TEST_F(ImportTest, WhoBeginsAgainWithAnAccountGetsAllItsContacts) {
+  AddOldAccount(12, "wang@letterbox.example", {{"account_type", "2"}});
+  WriteGlobal();
+  test::OldAddressBookWriter own;
+  for (const char* name : {"Anna", "Bert"}) {
+    own.Add(name, std::string(name) + "1@example.org",
+            "Name:" + std::string(name) + "\nEmails:" + name + "1@example.org\n");
+  }
+  own.Write(old_ / "Mail/wang@letterbox.example/address");
+  test::Client client(profile_.path());
+  ASSERT_TRUE(Import(old_.path()));
+  const auto find = [] { return cache::FindAccountByEmail("wang@letterbox.example")->meta.id; };
+  const auto removed = client.Expect<std::function<void(bool)>>();
+  qx::AccountLifeSpan::DoRemove(find(), true, removed);
+  ASSERT_TRUE(std::get<0>(removed.Wait()));
+  ASSERT_THAT(ReadContacts(&client), IsEmpty());
+  on_accounts_ = [&] {
+    client.OnDb([id = find()] {
+      entity::VCard anna = {.AccountId = id, .Type = entity::kPersonalContact, .Etag = "1"};
+      anna.Raw = "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:Anna\r\nEMAIL:Anna1@example.org\r\nEND:VCARD\r\n";
+      return storage::ContactsStorage::GetInstance()->SaveContact(&anna, true);
+    });
+  };
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_THAT(ReadContacts(&client), UnorderedElementsAre("Anna", "Bert"));
 }
 
 TEST_F(ImportTest, WhatWasLostIsToldAlsoWhenTheClientEndsBeforeTheAccountIsDone) {
