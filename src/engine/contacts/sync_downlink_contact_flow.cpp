@@ -59,8 +59,9 @@ void SyncDownlinkContactFlow::DoListLocalCards() {
     // Cards that the server had lost may be there again.
     const bool misses_any = std::ranges::any_of(
         local_, [](const entity::VCard& card) { return card.Etag.empty() && card.Status == entity::kCardInStep; });
-    if (new_ctag_ == context_->param->ctag && !local_.empty() && !misses_any) return Finish(nullptr);
-    DoQueryServerCards();
+    if (new_ctag_ != context_->param->ctag || local_.empty() || misses_any) return DoQueryServerCards();
+    const bool has_new = std::ranges::any_of(local_, [](const entity::VCard& card) { return card.Etag.empty(); });
+    has_new ? DoMerge() : Finish(nullptr);  // who is new here may be there already
   }));
 }
 

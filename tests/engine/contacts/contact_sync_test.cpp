@@ -221,7 +221,11 @@ TEST_F(ContactSyncTest, WhomAnotherDeviceHasBroughtDoesNotGetThereTwice) {
   SaveHere(0, "c-new", "FN:Bob\r\nN:;Bob;;;\r\nEMAIL:bob@x");
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(Contacts(), "later=Bob phone=Tom Baker whole=Ann ");
-  EXPECT_EQ(CountRequests("PUT"), 4u);  // that of the test
+  EXPECT_EQ(CountRequests("PUT"), 4u);                         // that of the test
+  SaveHere(0, "d-new", "FN:Bob\r\nN:;Bob;;;\r\nEMAIL:bob@x");  // where nothing has changed since
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(Contacts(), "later=Bob phone=Tom Baker whole=Ann ");
+  EXPECT_EQ(CountRequests("PUT"), 4u);
 }
 
 // They were brought while the server was away. Who says more than the other, or has another number, may be somebody
