@@ -16,6 +16,7 @@
 #include "platform/base/log.h"
 #include "platform/files/files.h"
 #include "shared/csv_reader.h"
+#include "shared/text.h"
 #include "shared/thread_manager.h"
 #include "storage/contacts/contact_ex_provider.h"
 #include "storage/contacts/contacts_storage.h"
@@ -65,10 +66,12 @@ FilePtr ReadRecords(const std::string& path, std::vector<int> fields) {
 }
 
 // The same person twice has the same key: of name and addresses or, without any, of name and telephones.
-std::string MakeKey(const std::string& name, const std::set<std::string>& addresses,
+std::string MakeKey(std::string_view name, const std::set<std::string>& addresses,
                     const std::set<std::string>& telephones) {
-  std::string key = name;
-  for (const std::string& one : addresses.empty() ? telephones : addresses) key += '\n' + platform::ToLowerAscii(one);
+  std::set<std::string> values;
+  for (const std::string& one : addresses.empty() ? telephones : addresses) values.insert(platform::ToLowerAscii(one));
+  std::string key(shared::TrimAscii(name));
+  for (const std::string& value : values) key += '\n' + value;
   return key;
 }
 
@@ -195,10 +198,13 @@ std::string BookWriter::FindUid(const std::string& uid) const {
 }
 
 // Whether the stored contact is this one. With an address it gets what it lacks; else it must say all of it already.
-bool BookWriter::Join(const entity::ContactDetail& contact, const std::string& text, int64_t cid) const {
+// differs: asks for one that has another birthday, or other numbers, which may have changed. But where the import has
+// both, they are father and son.
+bool BookWriter::Join(const entity::ContactDetail& contact, const std::string& text, int64_t cid, bool differs) const {
   storage::ContactsStorage* const storage = storage::ContactsStorage::GetInstance();
   entity::VCard row;
-  if (!storage->vcard_provider()->GetVCard(cid, &row)) return false;
+  if ((differs && met_.contains(cid)) || !storage->vcard_provider()->GetVCard(cid, &row)) return false;
+  if (vcard::AreOfTwo(vcard::Traits(row.Raw), vcard::Traits(text)) != differs) return false;
   std::string joined = vcard::MergeCards(row.Raw, {text});
   if (joined == vcard::MergeCards(row.Raw, {})) return true;
   if (contact.emails.empty()) return false;
@@ -211,9 +217,14 @@ bool BookWriter::Add(const entity::ContactDetail& contact, StoredContacts* store
   entity::VCard row{
       .AccountId = book_, .Status = status_, .Type = entity::kPersonalContact, .Href = contact.uid.value + ".vcf"};
   vcard::WriteVCard(contact, &row.Raw);
-  const auto [begin, end] = known_.equal_range(MakeKey(contact));
-  for (auto known = begin; known != end; ++known) {
-    if (!Join(contact, row.Raw, known->second)) continue;
+  constexpr int64_t kMostNamesakes = 50;  // each is read and compared
+  const auto [begin, last] = known_.equal_range(MakeKey(contact));
+  const auto end = std::ranges::next(begin, kMostNamesakes, last);
+  for (const bool differs : {false, true}) {
+    const auto known =
+        std::find_if(begin, end, [&](const auto& known) { return Join(contact, row.Raw, known.second, differs); });
+    if (known == end) continue;
+    met_.insert(known->second);
     if (!ReadStoredContact(known->second, stored)) return false;
     uids_[contact.uid.value] = stored->contacts.back()->contact.Uid;
     return true;
@@ -222,6 +233,7 @@ bool BookWriter::Add(const entity::ContactDetail& contact, StoredContacts* store
     return false;
   }
   known_.emplace(MakeKey(contact), row.CID);
+  met_.insert(row.CID);
   return true;
 }
 

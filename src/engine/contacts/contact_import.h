@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,18 +25,18 @@ class BookWriter {
   std::string FindUid(const std::string& uid) const;  // the one that a contact has there, which was added with this
 
  private:
-  bool Join(const entity::ContactDetail& contact, const std::string& text, int64_t cid) const;
+  bool Join(const entity::ContactDetail& contact, const std::string& text, int64_t cid, bool differs) const;
 
   const int64_t book_;
   const entity::CardStatus status_;
   std::multimap<std::string, int64_t> known_;  // contact ids
+  std::set<int64_t> met_;                      // those of them whom it was given
   std::map<std::string, std::string> uids_;    // of those that were there already
 };
 
 // Brings the contacts of a file into an address book, and into a group if the user likes. Those that are there already
-// stay one: a file may come a second time. It asks
-// while it runs, and answers once. Whoever destroys it hears nothing more; what was being stored is still stored, and
-// shown. UI thread.
+// stay one: a file may come a second time. It asks while it runs, and answers once. Whoever destroys it hears nothing
+// more; what was being stored is still stored, and shown. UI thread.
 class ContactImport {
  public:
   // An error: the file cannot be read. -1 and -1: the user gave up.

@@ -10,6 +10,8 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
 
 class ContactImportTest : public test::ContactTest {
  protected:
@@ -21,6 +23,15 @@ class ContactImportTest : public test::ContactTest {
     import.ImportVCF({path});
     const auto& [error, imported, failed] = done.Wait();
     EXPECT_TRUE(!error && imported > 0 && failed == 0);
+  }
+  std::vector<std::string> ReadCards() {  // of people
+    std::vector<entity::VCard> rows;
+    client_.OnDb([&] { return Storage()->vcard_provider()->GetVCardsOfAccount(-1, false, std::nullopt, true, &rows); });
+    std::vector<std::string> cards;
+    for (const entity::VCard& row : rows) {
+      if (row.Type == kPersonal) cards.push_back(row.Raw);
+    }
+    return cards;
   }
   // "Group: member, …"
   std::vector<std::string> Groups() {
@@ -62,11 +73,24 @@ TEST_F(ContactImportTest, AFileThatComesTwiceMakesNobodyTwice) {
   Import(ann + end + bob);
   Import(ann + "TEL:3\n" + end + bob + "BEGIN:VCARD\nFN:Ann\nEMAIL:other@x.example\nEND:VCARD\n");
   EXPECT_THAT(Groups(), ElementsAre("Friends: Ann"));
-  std::vector<entity::VCard> cards;
-  client_.OnDb([&] { return Storage()->vcard_provider()->GetVCardsOfAccount(-1, false, std::nullopt, true, &cards); });
-  std::erase_if(cards, [](const entity::VCard& card) { return card.Type != kPersonal; });
+  const std::vector<std::string> cards = ReadCards();
   ASSERT_EQ(cards.size(), 3u);
-  EXPECT_THAT(cards[0].Raw, testing::AllOf(testing::HasSubstr("TEL:1"), testing::HasSubstr("TEL:3")));
+  EXPECT_THAT(cards[0], testing::AllOf(HasSubstr("TEL:1"), HasSubstr("TEL:3")));
+}
+
+// Whoever is in a file twice with other numbers is two people. Who is here with another number may have changed it.
+TEST_F(ContactImportTest, FatherAndSonStayTwoAndAPersonWithANewNumberIsOne) {
+  const std::string head = "BEGIN:VCARD\nFN:Hans\nEMAIL:a@x\nEMAIL:Berg@x\n", end = "END:VCARD\n";
+  Import(head + "TEL:11\n" + end);
+  const std::string father = "BEGIN:VCARD\nFN:Hans \nEMAIL:berg@x\nEMAIL:A@x\nTEL:22\nBDAY:1950-05-05\n" + end;
+  const std::string son = head + "TEL:33\nBDAY:1985-06-06\n" + end;
+  for (const std::string& file : {father + son, son + father}) {
+    Import(file);
+    std::vector<std::string> cards = ReadCards();
+    ASSERT_EQ(cards.size(), 2u);
+    EXPECT_THAT(cards[0], testing::AllOf(HasSubstr("TEL:11"), HasSubstr("TEL:22"), HasSubstr("BDAY:1950-05-05")));
+    EXPECT_THAT(cards[1], testing::AllOf(HasSubstr("TEL:33"), Not(HasSubstr("TEL:22"))));
+  }
 }
 
 // Each column would be a row of a window.
