@@ -82,7 +82,8 @@ class ServerCopies {
 
  private:
   // One that no other mail has taken, rather that of the same folder: whoever wrote to himself has two. One that the
-  // user has deleted since it was listed comes last. Null: there is none.
+  // user has deleted since it was listed comes last. A script sends many within a second, of which the subject tells
+  // the right one. Null: there is none.
   bool FindCopy(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& earlier,
                 entity::MailMetaPtr* copy) const {
     entity::MailMetas mails;
@@ -92,7 +93,8 @@ class ServerCopies {
       return is_other || !MayBe(*mail, earlier);
     });
     const auto best = std::ranges::min_element(mails, {}, [&](const entity::MailMetaPtr& mail) {
-      return std::tuple(mail->Mailbox != target.Id, mail->Deleted, std::abs(mail->ReceivedDate - earlier.ReceivedDate));
+      return std::tuple(mail->Mailbox != target.Id, mail->Deleted, mail->Subject != earlier.Subject,
+                        std::abs(mail->ReceivedDate - earlier.ReceivedDate));
     });
     if (best != mails.end()) *copy = *best;
     return true;

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <ranges>
 
 #include "engine/downlink/sync_downlink_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
@@ -202,22 +203,23 @@ TEST_P(ImportBesideServerTest, WhatWasMovedSinceIsThereOnceThoughTheServerWasAwa
   }
 }
 
-// Scanners, faxes and scripts send all their mails so.
+// Scanners, faxes and scripts send all their mails so, some within a second.
 TEST_P(ImportBesideServerTest, MailsThatShareAMessageIdKeepEachItsText) {
   WriteFolders("1\t-1\t1\tI");
+  const std::vector<std::string> pages = {"10", "11", "12", "12 again", "12 last"};
+  const auto make = [](const std::string& page) {
+    return "Subject: " + page + "\r\nMessage-ID: <scan@x>\r\nDate: Mon, 5 Jan 2026 " + page.substr(0, 2) +
+           ":00:00 +0000\r\n\r\nText of " + page + "\r\n";
+  };
+  for (const std::string& page : pages | std::views::reverse) server_.Deliver(kUser, "INBOX", make(page));
   {
     test::OldFolder in(old_ / "acc/in");
-    for (const char* page : {"1", "2", "3"}) {
-      const std::string scan = "Subject: " + std::string(page) + "\r\nMessage-ID: <scan@x>\r\nDate: Mon, 5 Jan 2026 1" +
-                               page + ":00:00 +0000\r\n\r\nText of " + page + "\r\n";
-      server_.Deliver(kUser, "INBOX", scan);
-      in.Add(scan, {.sent = 1000 + page[0]});
-    }
+    for (const std::string& page : pages) in.Add(make(page), {.sent = 1000 + page[1]});
   }
   Start();
   Prepare(client_.get(), account_, entity::kImap, 3);
   EXPECT_FALSE(Import());
-  EXPECT_EQ(Sync().size(), 3u);
+  EXPECT_EQ(Sync().size(), pages.size());
   for (const entity::MailMetaPtr& mail : client_->ReadStoredMails(account_, "INBOX")) {
     ASSERT_TRUE(mail->Summary) << mail->Subject;
     EXPECT_EQ(*mail->Summary, "Text of " + mail->Subject);
