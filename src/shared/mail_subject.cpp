@@ -1,6 +1,7 @@
 #include "shared/mail_subject.h"
 
 #include <algorithm>
+#include <span>
 
 #include "platform/base/ascii.h"
 #include "shared/text.h"
@@ -33,12 +34,16 @@ constexpr std::string_view kPrefixes[] = {"回复",
                                           "已读回执",
                                           "Read Receipt"};
 
-bool RemovePrefix(std::string_view* subject) {
+// They are shown, but belong to what they answer.
+constexpr std::string_view kAutomaticPrefixes[] = {"Automatic reply", "自动回复",      "自動回覆",
+                                                   "自動回復",        "Out of Office", "Undeliverable"};
+
+bool RemovePrefix(std::span<const std::string_view> prefixes, std::string_view* subject) {
   for (const std::string_view colon : {":", "："}) {
     const size_t end = subject->find(colon);
     if (end == subject->npos) continue;
     const std::string_view prefix = TrimAscii(subject->substr(0, end));
-    if (std::ranges::none_of(kPrefixes, [&](auto known) { return platform::EqualsIgnoringCase(known, prefix); })) {
+    if (std::ranges::none_of(prefixes, [&](auto known) { return platform::EqualsIgnoringCase(known, prefix); })) {
       continue;
     }
     *subject = TrimAscii(subject->substr(end + colon.size()));
@@ -68,7 +73,7 @@ bool RemoveMark(std::string_view* subject) {
 std::string StripSubject(std::string_view subject) {
   const std::string visible = KeepVisibleLine(subject);
   std::string_view rest = visible;
-  while (RemovePrefix(&rest)) {
+  while (RemovePrefix(kPrefixes, &rest)) {
   }
   return std::string(rest);
 }
@@ -77,7 +82,9 @@ std::string GetTopic(std::string_view subject) {
   constexpr int kMostMarks = 30;  // each has the rest looked through
   const std::string visible = KeepVisibleLine(subject);
   std::string_view rest = visible;
-  for (int marks = 0; marks < kMostMarks && (RemovePrefix(&rest) || RemoveMark(&rest));) ++marks;
+  for (int marks = 0; marks < kMostMarks &&
+                      (RemovePrefix(kPrefixes, &rest) || RemovePrefix(kAutomaticPrefixes, &rest) || RemoveMark(&rest));)
+    ++marks;
   for (const std::string_view none : {"(No subject)", "（无主题）"}) {  // as answers name it
     if (rest == none) return {};
   }

@@ -16,61 +16,74 @@ namespace {
 
 constexpr size_t kMostReferences = 20;  // of which one looks for the mail
 
+// Of the mails with that topic that name a mail which is not here, or has another one.
+std::string MakeKey(const std::string& topic, const std::string& named) {
+  return topic + ' ' + named;
+}
+
+std::string GetFirstNamed(const entity::MailMeta& mail) {
+  for (const entity::TextList* ids : {&mail.ReferenceIds, &mail.InReplyTos}) {
+    if (!ids->items().empty()) return ids->items().front();
+  }
+  return {};
+}
+
 }  // namespace
 
 bool Conversations::Join(entity::MailMeta* mail) {
-  std::set<std::string> keys{mail->Topicid, mail->MessageId};  // answers that came before it know it by the second
+  const std::string topic = shared::GetTopic(mail->Subject);
+  std::set<std::string> keys;
   std::string answered;
-  if (!ReadKeyOfAnswered(*mail, &answered) || !ReadKeysOfAnswers(*mail, &keys)) return false;
-  if (!answered.empty()) mail->Topicid = answered;
+  if (!ReadKeysOfAnswered(*mail, topic, &answered, &keys) || !ReadKeysOfAnswers(*mail, topic, &keys)) return false;
+  if (!answered.empty()) {
+    mail->Topicid = answered;
+  } else if (const std::string named = GetFirstNamed(*mail); !named.empty()) {
+    mail->Topicid = MakeKey(topic, named);
+  } else if (mail->Topicid.empty() && !keys.empty()) {
+    mail->Topicid = *keys.begin();
+  }
+  if (!mail->MessageId.empty()) keys.insert(MakeKey(topic, mail->MessageId));
   const std::string& own = mail->Topicid.empty() ? mail->MessageId : mail->Topicid;
-  keys.erase("");
   keys.erase(own);
-  return std::ranges::all_of(keys, [&](const std::string& key) {
-    bool joins = false;
-    return MayJoin(key, own, mail->LocalId, shared::GetTopic(mail->Subject), &joins) && (!joins || Rename(key, own));
-  });
+  return std::ranges::all_of(keys, [&](const std::string& key) { return Rename(key, own); });
 }
 
-// Nothing changes when it is not here.
-bool Conversations::ReadKeyOfAnswered(const entity::MailMeta& mail, std::string* key) {
+// `key`: that of the nearest one.
+bool Conversations::ReadKeysOfAnswered(const entity::MailMeta& mail, const std::string& topic, std::string* key,
+                                       std::set<std::string>* keys) {
   const std::vector<std::string>&answered = mail.InReplyTos.items(), &references = mail.ReferenceIds.items();
   std::vector<std::string> ids(answered.begin(), answered.end());
   std::ranges::copy(references | std::views::reverse | std::views::take(kMostReferences), std::back_inserter(ids));
   std::set<std::string> asked{"", mail.MessageId};
-  for (const std::string& id : ids) {
-    if (!asked.insert(id).second) continue;
+  const auto read = [&](const std::string& id) {
+    if (!asked.insert(id).second) return true;
     const StatementUse statement = answered_.Use([this] {
-      return table_->PrepareSelect({"IFNULL(NULLIF(Topicid,''),MessageId)"}, "WHERE MessageId=? LIMIT 1");
+      return table_->PrepareSelect({"IFNULL(NULLIF(Topicid,''),MessageId)", "Subject"}, "WHERE MessageId=? LIMIT 1");
     });
-    if (!statement || !statement->BindText(0, id)) return false;
-    if (ReadFirstValue(statement.get(), key)) return true;
-    if (!statement->ok()) return false;
+    return statement && statement->BindText(0, id) && ReadRows(statement.get(), [&](const Statement& row) {
+             if (shared::GetTopic(row.GetText(1)) != topic) return;
+             if (key->empty()) *key = row.GetText(0);
+             keys->emplace(row.GetText(0));
+           });
+  };
+  for (const std::string& id : ids) {
+    if (!read(id)) return false;
+    if (!key->empty()) break;
   }
-  return true;
+  return references.empty() || read(references.front());
 }
 
-bool Conversations::ReadKeysOfAnswers(const entity::MailMeta& mail, std::set<std::string>* keys) {
+bool Conversations::ReadKeysOfAnswers(const entity::MailMeta& mail, const std::string& topic,
+                                      std::set<std::string>* keys) {
   if (mail.MessageId.empty()) return true;
   // The first condition lets the index serve.
   const StatementUse statement = answers_.Use([this] {
     return table_->PrepareSelect({"Topicid", "Subject"}, "WHERE InReplyTos<>'' AND InReplyTos=? AND Topicid<>''");
   });
-  const std::string topic = shared::GetTopic(mail.Subject);
   return statement && statement->BindText(0, entity::TextList({mail.MessageId}).stored()) &&
          ReadRows(statement.get(), [&](const Statement& row) {
            if (shared::GetTopic(row.GetText(1)) == topic) keys->emplace(row.GetText(0));
          });
-}
-
-bool Conversations::MayJoin(const std::string& from, const std::string& to, int64_t mail, const std::string& topic,
-                            bool* joins) {
-  std::optional<std::string> there, here;
-  if (!ReadTopic(from, mail, &there)) return false;
-  if (there != topic) return true;
-  if (!ReadTopic(to, mail, &here)) return false;
-  *joins = here.value_or(topic) == topic;
-  return true;
 }
 
 bool Conversations::ReadTopic(const std::string& key, int64_t mail, std::optional<std::string>* topic) {

@@ -14,9 +14,9 @@ class MailMetaTable;
 // Which mails are one conversation: those with the same key, Topicid, or MessageId where that is empty. A mail brings
 // the first of its references as its Topicid. That alone does not hold a conversation together: programs cut the
 // references, name only the mail that they answer, or begin with one that nobody here has; and mails come in any order.
-// So a mail also follows the one that it answers, and those that answer it. Whoever has seen the ids of two mails can
-// name both: what joins two conversations has the subject of both, and an answer with another one stands in the one
-// that it answers. QX_DB.
+// So a mail also follows the one that it answers, and those that answer it. But whoever has seen a mail's id can name
+// it, and who deletes an advertisement deletes its conversation: a mail with another subject begins one of its own,
+// which has the named id and that subject as its key. QX_DB.
 class Conversations {
  public:
   explicit Conversations(const MailMetaTable* table) : table_(table) {}
@@ -26,9 +26,10 @@ class Conversations {
   bool JoinStored();  // what former versions have kept apart
 
  private:
-  bool ReadKeyOfAnswered(const entity::MailMeta& mail, std::string* key);
-  bool ReadKeysOfAnswers(const entity::MailMeta& mail, std::set<std::string>* keys);
-  bool MayJoin(const std::string& from, const std::string& to, int64_t mail, const std::string& topic, bool* joins);
+  // All of them look only at mails with that topic.
+  bool ReadKeysOfAnswered(const entity::MailMeta& mail, const std::string& topic, std::string* key,
+                          std::set<std::string>* keys);
+  bool ReadKeysOfAnswers(const entity::MailMeta& mail, const std::string& topic, std::set<std::string>* keys);
   // That of its first mail: an answer may have another one. None: `mail` is alone there.
   bool ReadTopic(const std::string& key, int64_t mail, std::optional<std::string>* topic);
   bool Rename(const std::string& from, const std::string& to);

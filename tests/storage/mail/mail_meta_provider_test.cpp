@@ -294,22 +294,24 @@ TEST_F(MailMetaProviderTest, AnswersAreInTheConversationOfWhatTheyAnswer) {
 }
 
 // Whoever got an answer from the user knows the ids of both.
-TEST_F(MailMetaProviderTest, OnlyAMailWithTheSubjectOfBothJoinsTwoConversations) {
+TEST_F(MailMetaProviderTest, AMailJoinsOnlyConversationsWithItsSubject) {
   const struct {
     const char *subject, *first, *second;
-    bool joins;
-  } cases[] = {{"Re: Dinner", "Dinner", "Re: Dinner", true},
-               {"答复: [friends] dinner", "Dinner", "AW: Re[2]: Dinner", true},
-               {"回复：（无主题）", "", "Re:", true},
-               {"Buy now", "Dinner", "Lisbon", false},
-               {"Re: Lisbon", "Dinner", "Lisbon", false},
-               {"", "Dinner", "Lisbon", false},
-               {"Buy now", "", "", false}};
+    const char* one;  // with which the mail is one conversation
+  } cases[] = {{"Re: Dinner", "Dinner", "Re: Dinner", "123"},
+               {"答复: [friends] dinner", "Dinner", "AW: Re[2]: Dinner", "123"},
+               {"自动回复: Re: Dinner", "Dinner", "Re: Dinner", "123"},
+               {"回复：（无主题）", "", "Re:", "123"},
+               {"Re: Lisbon", "Dinner", "Lisbon", "23"},
+               {"Re: Dinner", "Dinner", "Lisbon", "13"},
+               {"Buy now", "Dinner", "Lisbon", "3"},
+               {"Buy now", "Dinner", "Dinner", "3"},
+               {"", "Dinner", "Lisbon", "3"},
+               {"Buy now", "", "", "3"}};
   Open(entity::kImap);
   int number = 0;
-  for (const auto& [subject, first, second, joins] : cases) {
-    for (const std::string order : {"123", "213", "132", "231", "312", "321"}) {
-      if (joins && !order.ends_with('3')) continue;
+  for (const auto& [subject, first, second, one] : cases) {
+    for (const std::string order : {"123", "213", "132", "312", "321"}) {
       const std::string mark = std::to_string(++number);
       std::map<char, MailPtr> mails;
       for (const char which : order) {
@@ -326,10 +328,39 @@ TEST_F(MailMetaProviderTest, OnlyAMailWithTheSubjectOfBothJoinsTwoConversations)
         const entity::MailMetaPtr mail = Get(mails[which]->LocalId);
         return mail->Topicid.empty() ? mail->MessageId : mail->Topicid;
       };
-      EXPECT_EQ(key('1') == key('2'), joins) << subject << ", " << first << ", " << second << ", " << order;
-      EXPECT_TRUE(key('3') == key('1') || key('3') == key('2')) << "an answer is with what it answers";
+      std::string with;
+      for (const char which : {'1', '2', '3'}) {
+        if (key(which) == key('3')) with += which;
+      }
+      EXPECT_EQ(with, one) << subject << ", " << first << ", " << second << ", " << order;
     }
   }
+}
+
+// Whichever comes first, as on a new computer.
+TEST_F(MailMetaProviderTest, WhoNamesHisAnswerAnewBeginsAConversation) {
+  Open(entity::kImap);
+  std::string order = "abcd";
+  do {
+    std::map<char, MailPtr> mails;
+    const auto name = [&](const char* id) { return id + order; };
+    for (const char which : order) {
+      entity::MailMeta mail{.Subject = which < 'c' ? "Lisbon" : "Re: Porto",
+                            .MessageId = name(std::string(1, which).c_str())};
+      if (which != 'a') mail.ReferenceIds = std::vector{name("a")};
+      if (which != 'a') mail.Topicid = name("a");
+      if (which == 'd') mail.ReferenceIds = std::vector{name("a"), name("c")};
+      if (which != 'a') mail.InReplyTos = std::vector{name(which == 'd' ? "c" : "a")};
+      mails[which] = Add(mail);
+    }
+    const auto key = [&](char which) {
+      const entity::MailMetaPtr mail = Get(mails[which]->LocalId);
+      return mail->Topicid.empty() ? mail->MessageId : mail->Topicid;
+    };
+    EXPECT_EQ(key('a'), key('b')) << order;
+    EXPECT_EQ(key('c'), key('d')) << order;
+    EXPECT_NE(key('a'), key('c')) << order;
+  } while (std::ranges::next_permutation(order).found);
 }
 
 TEST_F(MailMetaProviderTest, EachLongConversationIsWhole) {
