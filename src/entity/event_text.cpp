@@ -43,6 +43,18 @@ std::string JoinPlaces(const std::vector<int>& places, const char* unit) {
   return Join(items);
 }
 
+// "第1天至第7天、倒数第1天"
+std::string JoinDays(const std::vector<int>& days) {
+  std::vector<std::string> items;
+  for (size_t begin = 0, end; begin < days.size(); begin = end) {
+    for (end = begin + 1; end < days.size() && days[end] == days[end - 1] + 1; ++end) {
+    }
+    const std::string first = JoinPlaces({days[begin]}, "天");
+    items.push_back(end == begin + 1 ? first : first + "至" + JoinPlaces({days[end - 1]}, "天"));
+  }
+  return Join(items);
+}
+
 std::string JoinWeekdays(const RecurrenceRule& rule) {
   std::vector<std::string> items;
   for (const auto& [day, place] : rule.days) {
@@ -65,6 +77,7 @@ std::string DescribePositions(const RecurrenceRule& rule) {
 }
 
 std::string DescribeMonth(const RecurrenceRule& rule) {
+  if (!rule.days.empty() && !rule.month_days.empty()) return JoinDays(rule.month_days) + "的" + DescribePositions(rule);
   if (!rule.set_positions.empty() || !rule.days.empty()) return DescribePositions(rule);
   return AddOf(JoinPlaces(rule.month_days, "天"));
 }

@@ -90,6 +90,12 @@ std::string MoveDate(std::string_view name, std::string_view item, const Calenda
   return name == "BYMONTH" ? MoveNumber(item, from.month, to.month, 0, 0) : std::string(item);
 }
 
+// "BYDAY=TH;BYMONTHDAY=1,2,3,4,5,6,7"
+bool HasWeekdaysIn(const RecurrenceRule& rule) {
+  return rule.frequency == RecurrenceRule::kMonthly && !rule.days.empty() && rule.days[0].position == 0 &&
+         rule.month_days.size() > 1;
+}
+
 // The day so many days after each that the rule names: the Thursday before the last Friday is not always the last
 // Thursday. "BYMONTHDAY" without zero, which is between the months. Where the length of a month decides, no rule says
 // it exactly: in 40 years the day after the fourth Friday is missing 5 times, and 27 times there is one before a fifth
@@ -123,10 +129,9 @@ std::string MoveRule(std::string rule, const CalendarTime& from, const CalendarT
   const std::optional<RecurrenceRule> read = ical::ParseRecurrenceRule(rule);
   const int64_t days = CountDay(to) - CountDay(from);
   if (!read || days == 0 || !read->set_positions.empty()) return rule;
-  const int position = read->days.size() == 1 ? read->days[0].position : 0;
-  const bool in_days = !read->days.empty() && position == 0 && read->month_days.size() > 1;
-  if (read->frequency == RecurrenceRule::kMonthly && std::abs(days) < 7 &&
-      (in_days || (keeps_day && position != 0 && read->month_days.empty()))) {
+  const bool has_place = read->frequency == RecurrenceRule::kMonthly && read->days.size() == 1 &&
+                         read->days[0].position != 0 && read->month_days.empty();
+  if (std::abs(days) < 7 && (HasWeekdaysIn(*read) || (keeps_day && has_place))) {
     return ShiftMonthDays(rule, *read, days);
   }
   // Months differ in length: in another one the start alone would not say the day.
@@ -205,6 +210,8 @@ std::string GetRuleHere(const ical::Event& series) {
   const CalendarTime here = series.AllDay ? there : platform::ToLocal(series.DTStart * 1000);
   const int64_t days = CountDay(here) - CountDay(there);
   if (days == 0) return series.RRule;
+  const std::optional<RecurrenceRule> read = ical::ParseRecurrenceRule(series.RRule);
+  if (read && HasWeekdaysIn(*read)) return ShiftMonthDays(series.RRule, *read, days);
   return ChangeItems(series.RRule, [&](std::string_view name, std::string_view item) {
     return name == "BYDAY" ? ShiftWeekday(item, days) : MoveDate(name, item, there, here);
   });

@@ -20,6 +20,8 @@ TEST(EventTextTest, RulesInWords) {
       {"FREQ=MONTHLY;BYDAY=SU;BYSETPOS=-1,2,-3", "每月第2个星期、倒数第3个星期、倒数第1个星期的周日"},
       {"FREQ=MONTHLY;BYDAY=2TU;COUNT=6", "每月第2个周二，共6次"},
       {"FREQ=MONTHLY;BYDAY=MO,-1FR", "每月周一、倒数第1个周五"},
+      {"FREQ=MONTHLY;BYDAY=FR;BYMONTHDAY=13", "每月第13天的周五"},
+      {"FREQ=MONTHLY;BYDAY=TH;BYMONTHDAY=-1,1,2,3,4,5,6", "每月倒数第1天、第1天至第6天的周四"},
       {"freq=yearly;bymonth=3;byday=su;bysetpos=2", "每年3月第2个星期的周日"},
       {"FREQ=YEARLY;BYMONTH=3,4;BYMONTHDAY=5", "每年3月、4月的第5天"},
       {"FREQ=YEARLY;BYWEEKNO=-1", "每年的倒数第1周"},
@@ -64,6 +66,8 @@ TEST(EventTextTest, RulesOfOtherZones) {
       {"20261230T210000", "America/New_York", "FREQ=WEEKLY;BYDAY=WE,SA", "每周的周四、周日"},
       {"20261230T090000", "America/New_York", "FREQ=WEEKLY;BYDAY=WE", "每周的周三"},
       {"20261230T030000", "Pacific/Auckland", "FREQ=WEEKLY;BYDAY=WE", "每周的周二"},
+      {"20261226T210000", "America/New_York", "FREQ=MONTHLY;BYDAY=SA;BYMONTHDAY=22,23,24,25,26,27,28",
+       "每月第23天至第29天的周日"},
       {"20261231T210000", "America/New_York", "FREQ=YEARLY;BYMONTH=12;BYMONTHDAY=31", "每年1月的第1天"},
       {"20261230T210000", "America/New_York", "FREQ=DAILY", "每天"},
   };

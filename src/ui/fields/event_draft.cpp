@@ -63,8 +63,7 @@ bool IsUnusual(const std::string& rule) {
   return !read || read->count != 0 || !read->set_positions.empty() || read->month_days.size() > 1 ||
          (!read->month_days.empty() && read->month_days.front() < 0) ||
          (read->days.size() > 1 && !rule.contains("MO,TU,WE,TH,FR")) ||
-         (read->frequency == ical::RecurrenceRule::kYearly && names_weekdays) ||
-         (read->frequency == ical::RecurrenceRule::kDaily && names_weekdays);
+         (names_weekdays && read->frequency != ical::RecurrenceRule::kWeekly);
 }
 
 }  // namespace
