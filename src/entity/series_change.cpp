@@ -231,7 +231,9 @@ void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
     old_time = AddDays(old_time, days);
     first = AddDays(first, days);
   }
-  const int days = static_cast<int>(CountDay(new_time) - CountDay(old_time));
+  // No rule names the days beside "the last workday": they stay those of its zone, at the new hour.
+  const bool is_fixed = rule && !rule->set_positions.empty();
+  const int days = is_fixed ? 0 : static_cast<int>(CountDay(new_time) - CountDay(old_time));
   const bool others_stay = has_several_days && days % 7 != 0;
   if (!others_stay || (first.weekday == old_time.weekday && days < 0)) first.day += days;
   first.hour = new_time.hour;
