@@ -46,6 +46,7 @@ std::string MergeCards(std::string_view card, const std::vector<std::string_view
 struct Traits {
   Traits(std::string_view card);
   auto operator<=>(const Traits&) const = default;
+  std::set<std::string>& telephones() { return values.back(); }
   std::array<std::set<std::string>, 4> values;
 };
 bool AreOfTwo(const Traits& one, const Traits& other);

@@ -214,8 +214,11 @@ bool BookWriter::Join(const entity::ContactDetail& contact, const std::string& t
 }
 
 bool BookWriter::Add(const entity::ContactDetail& contact, StoredContacts* stored) {
-  entity::VCard row{
-      .AccountId = book_, .Status = status_, .Type = entity::kPersonalContact, .Href = contact.uid.value + ".vcf"};
+  entity::VCard row{.AccountId = book_,
+                    .Status = status_,
+                    .Type = entity::kPersonalContact,
+                    .Href = contact.uid.value + ".vcf",
+                    .MergeTag = kBrought};
   vcard::WriteVCard(contact, &row.Raw);
   constexpr int64_t kMostNamesakes = 50;  // each is read and compared
   const auto [begin, last] = known_.equal_range(MakeKey(contact));

@@ -15,6 +15,8 @@
 
 namespace qx {
 
+constexpr uint8_t kBrought = 2;  // entity::VCard::MergeTag of a person whom an import has added
+
 // Puts people into an address book, each once. Who is there already, by name and addresses, stays and gets what he
 // lacks; without an address only who says all of it already is the same one. QX_DB, within a transaction.
 class BookWriter {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "engine/contacts/address_books.h"
+#include "engine/contacts/contact_import.h"
 #include "entity/vcard.h"
 #include "model/lookup/contact_factory.h"
 #include "model/lookup/contact_order.h"
@@ -56,12 +57,17 @@ std::vector<Card> ReadMergeableCards(ContactsStorage* storage, const std::vector
   // Other clients merge the same cards. If each kept another one, both would be deleted. They do not know one that was
   // never on the server.
   std::ranges::stable_sort(cards, {}, [](const Card& card) { return std::pair(card.row.Etag.empty(), card.row.Href); });
+  // Whom an import has brought before the server was known may have another number there. Where there are more of that
+  // name, their numbers tell who is who.
+  const bool may_have_changed = cards.size() == 2 && !cards[0].row.Etag.empty() && cards[1].row.Etag.empty() &&
+                                cards[1].row.MergeTag == qx::kBrought;
   // Each is compared with all others. What is too much for once waits for the next time.
   constexpr size_t kMostTraits = 200;
   std::vector<Card> person;
   std::set<vcard::Traits> known;
   for (Card& card : cards) {
-    const vcard::Traits traits(card.row.Raw);
+    vcard::Traits traits(card.row.Raw);
+    if (may_have_changed) traits.telephones().clear();
     const auto is_other = [&](const vcard::Traits& one) { return vcard::AreOfTwo(one, traits); };
     if (!known.contains(traits) && (known.size() == kMostTraits || std::ranges::any_of(known, is_other))) continue;
     known.insert(traits);

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "engine/calendar/typed_servers.h"
+#include "engine/contacts/contact_import.h"
 #include "engine/contacts/enterprise_book.h"
 #include "engine/contacts/group_card.h"
 #include "engine/contacts/refused_login.h"
@@ -226,6 +227,23 @@ TEST_F(ContactSyncTest, WhomAnotherDeviceHasBroughtDoesNotGetThereTwice) {
   EXPECT_EQ(Sync(), nullptr);
   EXPECT_EQ(Contacts(), "later=Bob phone=Tom Baker whole=Ann ");
   EXPECT_EQ(CountRequests("PUT"), 4u);
+}
+
+// As before a server that is known, so before one that is found later. But a son whom the user adds himself is another.
+TEST_F(ContactSyncTest, WhoWasImportedWithAnOldNumberIsOneWithThatOfTheServer) {
+  const std::string tom = "FN:Tom\r\nN:;Tom;;;\r\nEMAIL:tom@x\r\n", ann = "FN:Ann\r\nN:;Ann;;;\r\nEMAIL:ann@x\r\n";
+  PutThere("tom", tom + "TEL:11111111");
+  PutThere("ann", ann + "TEL:11111111");
+  client_.OnDb([&] {
+    BookWriter writer(account_, entity::kCardToBeUploaded);
+    StoredContacts stored;
+    entity::ContactDetail old(kPersonal);
+    return vcard::ReadLines(MakeCard("old", tom + "TEL:22222222"), &old) && writer.Add(old, &stored);
+  });
+  SaveHere(0, "son", ann + "TEL:22222222");
+  EXPECT_EQ(Sync(), nullptr);
+  EXPECT_EQ(Contacts(), "ann=Ann son=Ann tom=Tom ");
+  EXPECT_THAT(server_.Get(Path("tom.vcf")), AllOf(HasSubstr("TEL:11111111"), HasSubstr("TEL:22222222")));
 }
 
 // They were brought while the server was away. Who says more than the other, or has another number, may be somebody
