@@ -46,6 +46,15 @@ page("a template keeps its marks whole", "/pages/mailTemplate/mailTemplate.html"
   );
 });
 
+page("what takes the place of a mark will be as bold as the words around it", "/pages/mailTemplate/mailTemplate.html", editor, () => {
+  webui("initMailTemplate", { htmlContent: '<div>Dear <span class="qx-macro" data-macro="receiver">收件人姓名</span></div>' });
+  const text = document.getElementById("text");
+  cmd.focusEditor();
+  getSelection().selectAllChildren(text);
+  cmd.setBold();
+  ok(text.querySelector("b > .qx-macro"), text.innerHTML);
+});
+
 page("a signature copied into a template is text of it", "/pages/mailTemplate/mailTemplate.html", editor, async () => {
   cmd.focusEditor();
   const clipboardData = new DataTransfer();

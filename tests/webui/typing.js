@@ -142,7 +142,7 @@ const isPiece = sign => sign === "▣" || sign === "◆"; // a picture, or the m
 const write = signs => signs.map(one => one.sign).join("");
 
 function depthOf(place) {
-  const around = place.closest("li, blockquote");
+  const around = place.closest("ul, ol, blockquote");
   return around ? 1 + depthOf(around.parentElement) : 0;
 }
 
@@ -183,7 +183,7 @@ function look() {
     depth: depthOf(around),
     isInMark: !!mark,
     isInSignature: !!around.closest(".qx-signature"),
-    besideTable: beside.some(isWhole), // where one writes on a line of its own
+    besideTable: around.matches("table") || beside.some(isWhole), // where one writes on a line of its own
     from,
     to,
     spansCells: new Set(signs.slice(from, to).map(({ node }) => placeOf(node).closest("td, th"))).size > 1,
@@ -197,6 +197,7 @@ let dropped; // where what was selected is dropped
 let undone = null; // the text to which undoing leads next; null: nobody knows, letters are undone by words
 let toolsShow = false; // what the tool has done
 let onlyOwn; // how texts are compared
+let hasNewLines; // by a tool or the Tab key: undoing them leads to where the selection was
 let isBold; // what is typed next; undefined: nobody has said so
 const histories = new Map(); // of each editor: the texts that undoing may lead to, and the place of this one
 const historyOf = ({ root, own }) => histories.get(root) ?? histories.set(root, { texts: [own], at: 0 }).get(root);
@@ -212,7 +213,7 @@ async function start() {
   else cmd.focusEditor();
   before = look();
   historyOf(before);
-  onlyOwn = false;
+  onlyOwn = hasNewLines = false;
   isBold = undefined;
   undone = null;
   copied = null; // what was there before is seen when it is pasted
@@ -254,6 +255,7 @@ function prepare(next) {
   for (const kind in heard) heard[kind] = 0;
   clicked = null;
   const [verb, number] = step.split(" ");
+  hasNewLines ||= /Tab|insert|dent$/.test(step);
   if (!document.activeElement.closest(".writing")) before.root.focus(); // Shift+Tab leads out
   if (verb === "tool") {
     cmd[number]();
@@ -325,8 +327,10 @@ function foresee(after) {
     const { texts } = insert("    ");
     return selected ? { texts: [same], loose: true } : { texts: [...texts, same], loose: before.isInTable };
   }
-  // Below a list there is always a line to go on.
-  if (verb === "tool") return { texts: [same, `${same}\n`], loose: selected || before.besideTable };
+  if (verb === "tool") {
+    const end = before.first + before.ownSigns.length; // below a list there is always a line to go on
+    return { texts: [same, change(end, end, "\n")], loose: selected || before.besideTable };
+  }
   const steps = { Left: -1, Right: 1 }[verb];
   if (!steps || selected || before.besideTable || before.isInMark) return { texts: [same], loose: verb === "beside" }; // which may begin a line
   const { sign = " ", border } = before.ownSigns[from - before.first + (steps < 0 ? -1 : 0)] ?? {};
@@ -351,6 +355,18 @@ const comparable = () => (onlyOwn ? own : text => text);
 const isBack = () =>
   before.root.id !== "text" || comparable()(before.own) === comparable()(historyOf(before).texts[0]);
 
+// Does the caret stand outside of what is different now?
+function leavesChange(after) {
+  const [now, was] = [after, before].map(({ signs }) => signs.map(one => one.sign));
+  const countAlike = (a, b) => {
+    const end = a.findIndex((sign, i) => sign !== b[i]);
+    return end < 0 ? a.length : end;
+  };
+  const start = countAlike(now, was);
+  const end = now.length - countAlike(now.reverse(), was.reverse());
+  return after.from < Math.min(start, end) || after.from > Math.max(start, end);
+}
+
 function judgeUndo(after) {
   isBold = undefined;
   const compare = comparable();
@@ -365,6 +381,8 @@ function judgeUndo(after) {
   if (text === compare(texts[at])) return "";
   const found = step === "Control+z" ? known.map(compare).lastIndexOf(text) : known.map(compare).indexOf(text);
   if (found < 0) return `leads to no ${direction} text: ${differ(after.own, texts[at])}`;
+  if (!onlyOwn && !hasNewLines && leavesChange(after))
+    return `the caret stands away from what was ${step === "Control+z" ? "undone" : "done again"}`;
   if (at > whole && found < whole) return `takes back more than what was typed last: ${differ(after.own, texts[whole])}`;
   history.at = step === "Control+z" ? found : at + 1 + found;
   return "";
@@ -413,9 +431,12 @@ function judgeStep(after) {
   }
   const format = judgeBold(after);
   if (format) return format;
-  const chosen = write(after.signs.slice(after.from, after.to));
-  if (step.startsWith("triple") && !isPiece(clicked.sign) && chosen.includes("\n"))
-    return `three clicks choose more than a line: ${JSON.stringify(chosen)}`;
+  if (step.startsWith("triple") && clicked && !isPiece(clicked.sign)) {
+    const above = write(before.signs.slice(0, clicked.index)).split("\n").length - 1;
+    const line = before.text.split("\n")[above];
+    const chosen = write(after.signs.slice(after.from, after.to));
+    if (trimmed(chosen) !== trimmed(line)) return `three clicks choose ${JSON.stringify(chosen)}, not ${JSON.stringify(line)}`;
+  }
   if (clicked && after.from === after.to) {
     if (clicked.verb === "click" && !isPiece(clicked.sign) && Math.abs(after.from - clicked.index - 0.5) > 1)
       return `the caret stands ${after.from - clicked.index} behind the click`;

@@ -208,6 +208,21 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {1, {"click 8", "tool setBold", "Enter", "Backspace"}},
       {3, {"Control+a", "tool insertUnorderedList"}},
       {3, {"type a_b", "Left", "Left", "tool setBold", "Enter", "type x", "Enter", "Backspace"}},
+      {0, {"type a", "Shift+Enter", "type b", "Enter", "type c", "Up", "Home", "Shift+Down", "Delete"}},
+      {0, {"compose 你", "type hov", "Control+z"}},
+      {0, {"click 642", "signature 904", "Enter", "type e"}},
+      {0, {"type ab", "Left", "Shift+Right", "Control+x", "Control+v", "type k", "Control+z"}},
+      {0,
+       {"type T", "Shift+Left", "Control+x", "click 0", "Backspace", "Shift+Right", "Control+v", "type k",
+        "Control+z"}},
+      {0, {"Control+a", "signature 101", "Backspace"}},
+      {6, {"beside 268", "type ia", "tool setBold", "carry 517", "type a", "Enter", "click 305"}},
+      {5, {"type a", "triple 8"}},
+      {5, {"triple 3"}},
+      {3, {"click 14", "Home", "Shift+Down", "Shift+Right", "Control+c", "beside 929", "Control+v", "Up", "Enter"}},
+      {6, {"Control+a", "type yy", "tool insertOrderedList"}},
+      {5, {"carry 663", "Enter", "Backspace"}},
+      {5, {"click 5", "tool setBold", "Enter"}},
   };
   for (const auto& [text, steps] : found) {
     Steps done = steps;

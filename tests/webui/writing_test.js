@@ -367,6 +367,40 @@ page("the line that Return begins is seen", path, { data: compose({ type: "norma
   ok(bottom <= innerHeight, `it ends at ${bottom} of ${innerHeight}`);
 });
 
+page("a broken or joined line keeps its place among the others", path, { data: compose({ type: "normal" }) }, async () => {
+  cmd.focusEditor();
+  for (const [html, act, wanted] of [
+    ["<ul><li><p>ab|cd</p><p>ef</p></li></ul>", enter, "ab/cd/ef"],
+    ["<ul><li><p>ab|cd</p><ul><li>ef</li></ul></li></ul>", enter, "ab/cd/ef"],
+    ["<div>ab<br>|cd</div><div>|ef</div>", () => press("Delete"), "ab/ef"],
+    [`<div>ab<span>${picture(9, 9)}|</span></div><div>cd</div>`, () => press("Delete"), "ab▣cd"],
+    [`<div>ab<b>${picture(9, 9)}</b></div><div>|cd</div>`, () => press("Backspace"), "ab▣cd"],
+  ]) {
+    text().innerHTML = html.replaceAll("|", "<hr>");
+    const marks = text().querySelectorAll("hr");
+    const range = document.createRange();
+    range.setStartBefore(marks[0]);
+    range.setEndAfter([...marks].at(-1));
+    getSelection().removeAllRanges();
+    getSelection().addRange(range);
+    for (const mark of marks) mark.remove();
+    text().normalize();
+    act();
+    for (const one of text().querySelectorAll("img")) one.replaceWith("▣");
+    same(text().innerText.replace(/\s+/g, "/").replace(/\/$/, ""), wanted, html);
+  }
+});
+
+page("formats that are chosen one after another all hold, also when a menu had the keys", path, { data: compose({ type: "normal" }) }, () => {
+  cmd.focusEditor();
+  cmd.setBold();
+  text().blur();
+  cmd.setForeColor("ff0000");
+  type("x");
+  const { color, fontWeight } = getComputedStyle(getSelection().anchorNode.parentElement);
+  same([color, fontWeight], ["rgb(255, 0, 0)", "700"]);
+});
+
 page("a new line in a signature makes no second one", path, { data: compose({ type: "normal", signature: "Lin" }) }, async () => {
   cmd.focusEditor();
   getSelection().collapse(document.querySelector(".qx-signature").firstChild, 3);

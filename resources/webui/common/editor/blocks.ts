@@ -4,19 +4,22 @@
 import { el } from "../dom";
 import type { Editor } from "./editor";
 import { edgeOfLine, isEmpty, isInLine, line } from "./lines";
+import { withPicturesForMarks } from "./marks";
 import { cellOf, contentsOf, selectedCells } from "./table";
 
 const rows = "div:not([class^=qx-]), p, center, address, h1, h2, h3, h4, h5, h6";
 
+const hasLetters = (text: string) => /[^ \t\r\n]/.test(text); // or blanks that stay
+
 const isSeen = (node: Node) =>
   node instanceof Text
-    ? node.data.trim() !== "" && node.parentNode!.nodeName !== "STYLE"
+    ? hasLetters(node.data) && node.parentNode!.nodeName !== "STYLE"
     : (node as Element).matches("img, br");
 
 // The last of what the selection shows. Null: blanks of its first line.
 function lastSeen(root: HTMLElement, { endContainer: place, endOffset }: Range): Node | null {
   const leaves = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
-  if (place instanceof Text && place.data.slice(0, endOffset).trim()) return place;
+  if (place instanceof Text && hasLetters(place.data.slice(0, endOffset))) return place;
   let last: Node | null = place.childNodes[endOffset - 1] ?? null;
   while (last?.lastChild) last = last.lastChild;
   leaves.currentNode = last ?? place;
@@ -107,14 +110,22 @@ function giveBlocks({ root, squire }: Editor, each: boolean): void {
   squire._docWasChanged(); // it remembers what a line is
 }
 
-// Three clicks choose a line for what takes its place. With its end the next line would join that: a signature, or the
-// mail that is answered.
-function chooseLinesByClicks({ root, squire }: Editor): void {
+// Three clicks choose lines for what takes their place. The engine adds the end, so the next line would join that: a
+// signature, or the mail that is answered. And it stops at a mention.
+function chooseLinesByClicks(editor: Editor): void {
+  const { root, squire } = editor;
+  const choose = (lines: Range) => {
+    leaveNextLine(root, lines);
+    const selection = getSelection()!;
+    selection.collapse(lines.startContainer, lines.startOffset);
+    selection.modify("move", "backward", "paragraphboundary");
+    selection.extend(lines.endContainer, lines.endOffset);
+    selection.modify("extend", "forward", "paragraphboundary");
+    return squire.getSelection();
+  };
   root.addEventListener("click", ({ detail }) => {
     if (detail < 3) return;
-    const range = squire.getSelection();
-    leaveNextLine(root, range);
-    squire.setSelection(range);
+    editor.quietly(() => squire.setSelection(withPicturesForMarks(root, squire.getSelection(), choose)));
   });
 }
 

@@ -4,7 +4,7 @@ import { el } from "../dom";
 import type { Editor } from "./editor";
 import { removeSelected } from "./keys";
 import { atEdge, elementAt, isInLine } from "./lines";
-import { typeNames } from "./paste";
+import { inheritType, typeNames } from "./paste";
 
 const isBlank = (node: Node) => node instanceof Text && !node.data.trim();
 
@@ -14,8 +14,7 @@ function flatten(piece: ParentNode): void {
   for (const block of piece.querySelectorAll<HTMLElement>("div:not(.qx-signature)")) {
     const [only, ...others] = [...block.childNodes].filter(node => !isBlank(node));
     if (others.length || !(only instanceof HTMLElement) || !only.matches("div:not(.qx-signature), p, ul, ol")) continue;
-    for (const name of passedOn)
-      if (!only.style.getPropertyValue(name)) only.style.setProperty(name, block.style.getPropertyValue(name));
+    inheritType(only, block, passedOn);
     block.replaceWith(only);
   }
 }

@@ -182,15 +182,22 @@ export class Editor {
   // Squire begins a new one with each blank alone, wherever the words are. In Chinese there is none between them.
   private endStepsWhereTheCaretLeaves(): void {
     let composing = false; // its letters are none yet
+    let composed = false; // what was written last
     const leave = () => {
+      composed = false;
       if (!composing && !this.squire._isInUndoState) this.endStep();
     };
     const compose = () => {
       leave();
       composing = true;
     };
+    const endComposition = () => {
+      composing = false;
+      composed = true;
+    };
     this.root.addEventListener("compositionstart", compose, true);
-    this.root.addEventListener("compositionend", () => (composing = false), true);
+    this.root.addEventListener("compositionend", endComposition, true);
+    this.root.addEventListener("beforeinput", () => composed && leave(), true);
     this.root.addEventListener("pointerdown", leave, true);
     this.root.addEventListener(
       "keydown",

@@ -2,6 +2,7 @@
 import { el } from "../dom";
 import type { Editor } from "./editor";
 import { copyBeside, elementAt, isEmpty, isInLine, lettersOf, lineAt } from "./lines";
+import { withPicturesForMarks } from "./marks";
 import { separateQuote } from "./quotes";
 
 export const formats = "b, strong, i, em, u, ins, s, strike, del, font, span:not([contenteditable])";
@@ -69,16 +70,17 @@ export function formatsAt({ squire }: Editor): Element[] {
 export function goOnIn(editor: Editor, written: Element[]): void {
   const { startContainer: text, startOffset } = editor.squire.getSelection();
   if (!(text instanceof Text) || startOffset || !lettersOf(text)) return;
-  const here = formatsAt(editor);
   const describe = (list: Element[]) => list.map(one => (one.cloneNode(false) as Element).outerHTML).join("");
-  if (describe(here) === describe(written)) return;
+  if (describe(formatsAt(editor)) === describe(written)) return;
   const mark = document.createTextNode("\u200B");
   const format = written.reduceRight<Node>((inner, one) => {
     const copy = one.cloneNode(false);
     copy.appendChild(inner);
     return copy;
   }, mark);
-  (here[0] ?? text).before(format);
+  let next: ChildNode = text;
+  while (!next.previousSibling && next.parentElement!.matches(formats)) next = next.parentElement!;
+  next.before(format);
   editor.squire._mayHaveZWS = true;
   editor.setCaret(mark, 1);
 }
@@ -115,6 +117,13 @@ export function keepFormats(editor: Editor): void {
     if (squire._mayHaveZWS) editor.quietly(() => holdLinesOpen(root));
     removeMarks.call(squire);
   };
+  squire.removeEventListener("blur", removeMarks); // who opens a tool's menu goes on with the formats that he has chosen
+  // Around a mark the format holds for what will stand in its place.
+  const { _addFormat: add, _removeFormat: remove } = squire;
+  squire._addFormat = (tag, attributes, at) =>
+    withPicturesForMarks(root, at, range => add.call(squire, tag, attributes, range));
+  squire._removeFormat = (tag, attributes, at, partial) =>
+    withPicturesForMarks(root, at, range => remove.call(squire, tag, attributes, range, partial));
   squire.changeFormat = (...change) => {
     changeFormat.apply(squire, change);
     editor.quietly(() => mendStyles(root));

@@ -3,7 +3,7 @@
 import type { Editor } from "./editor";
 import { removeSelected } from "./keys";
 import { copyBeside, elementAt, endOffset, isEmpty, line } from "./lines";
-import { keepTypeWithin } from "./paste";
+import { inheritType, keepTypeWithin } from "./paste";
 
 const blocks =
   "address, article, blockquote, center, dd, div, dl, dt, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, ul";
@@ -33,6 +33,12 @@ function lastLine(piece: Node): Element | null {
 // In a list each line is an item.
 function asItems(row: Element, item: Element): Element[] {
   if (row.matches("ul, ol")) return [...row.children];
+  const lines = [...row.children];
+  if (row.matches("div") && lines.length && [...row.childNodes].every(isBlock)) {
+    const items = lines.flatMap(line => asItems(line, item)) as HTMLElement[];
+    for (const one of items) inheritType(one, row as HTMLElement);
+    return items;
+  }
   const own = item.cloneNode(false) as Element;
   own.append(...(row.matches("div, p") ? row.childNodes : [row]));
   return [own];

@@ -3,9 +3,10 @@
 import { el } from "../dom";
 import { crossBorder } from "./borders";
 import type { Editor } from "./editor";
-import { atEdge, copyBeside, elementAt, lettersOf, line, lineAt } from "./lines";
+import { atEdge, copyBeside, elementAt, isEmpty, lettersOf, line, lineAt } from "./lines";
 import { formats, formatsAt, goOnIn, leaveEmptyFormat, takeFormatAlong } from "./formats";
 import { linkAddress } from "./links";
+import { wholeMarks, withPicturesForMarks } from "./marks";
 import { clearCells, selectedCells } from "./table";
 
 // Is there nothing of the text on this side of the selection?
@@ -14,47 +15,55 @@ function isEdge(root: HTMLElement, range: Range, start: boolean): boolean {
   return !lettersOf(piece).trim() && !piece.querySelector("img, hr");
 }
 
-// With others in their places, and the selection where it was.
-function exchange({ squire }: Editor, pieces: Element[], others: Element[]): void {
-  const { startContainer, startOffset, endContainer, endOffset } = squire.getSelection();
-  pieces.forEach((piece, i) => piece.replaceWith(others[i]));
-  const range = document.createRange();
-  range.setStart(startContainer, startOffset);
-  range.setEnd(endContainer, endOffset);
-  squire.setSelection(range);
-}
-
-// Beside a mention, which cannot be edited, the engine takes the rest of the line away or breaks it twice, and of one in
-// a line that joins another it leaves mere text. So for this moment there are pictures, which it keeps as they are. They are
-// known by their access keys: what comes from others is cleaned of those.
-function execute(editor: Editor, command: "delete" | "forwardDelete" | "insertParagraph" | "insertLineBreak"): void {
-  const { root } = editor;
-  const { endContainer: text, endOffset } = editor.squire.getSelection();
-  // An ordinary blank that is left alone before a picture or a mention is none at the start of a line.
-  if (text instanceof Text && /^.? $/u.test(text.data.slice(endOffset))) text.replaceData(text.length - 1, 1, "\u00A0");
-  const marks = [...root.querySelectorAll("[contenteditable=false]")];
-  if (!marks.length) return void document.execCommand(command);
-  const places = marks.map((_, i) => el("img", { src: "data:,", width: 9, height: 9, accessKey: String(i) }));
-  exchange(editor, marks, places);
-  document.execCommand(command);
-  const left = [...root.querySelectorAll<HTMLElement>("img[accesskey]")]; // copies of those
-  exchange(
-    editor,
-    left,
-    left.map(place => marks[Number(place.accessKey)]),
-  );
-}
-
-// The mention that the key takes as a whole.
-function markBeside({ startContainer, startOffset }: Range, root: HTMLElement, forward: boolean): Element | null {
-  let node: Node = startContainer;
-  let next: Node | null = node.childNodes[forward ? startOffset : startOffset - 1] ?? null;
-  if (node instanceof Text && startOffset !== (forward ? node.length : 0)) return null;
+// What stands right before the selection in its line, or right behind it.
+function nodeBeside(range: Range, root: HTMLElement, forward: boolean): Node | null {
+  let node: Node = forward ? range.endContainer : range.startContainer;
+  const offset = forward ? range.endOffset : range.startOffset;
+  let next: Node | null = node.childNodes[forward ? offset : offset - 1] ?? null;
+  if (node instanceof Text && offset !== (forward ? node.length : 0)) return null;
   while (!next && node !== root && !(node instanceof Element && getComputedStyle(node).display !== "inline")) {
     next = forward ? node.nextSibling : node.previousSibling;
     node = node.parentNode!;
   }
-  return next instanceof Element && next.matches("[contenteditable=false]") ? next : null;
+  return next;
+}
+
+// What joins a line that ends in a picture within a format, the engine puts before that.
+function deleteInOrder({ root, squire }: Editor, command: "delete" | "forwardDelete"): void {
+  const before = squire.getSelection();
+  const picture = [...root.querySelectorAll("img")].filter(one => before.comparePoint(one, 0) < 0).at(-1);
+  document.execCommand(command);
+  const caret = squire.getSelection();
+  if (!picture?.isConnected || caret.comparePoint(picture, 0) <= 0) return;
+  let format: Element = picture;
+  while (format.parentElement!.matches(formats)) format = format.parentElement!;
+  caret.insertNode(format);
+  caret.collapse(false);
+  squire.setSelection(caret);
+}
+
+// Beside a mention, which cannot be edited, the engine takes the rest of the line away or breaks it twice, and of one in
+// a line that joins another it leaves mere text.
+function execute(editor: Editor, command: "delete" | "forwardDelete" | "insertParagraph" | "insertLineBreak"): void {
+  const { root, squire } = editor;
+  const { endContainer: text, endOffset } = squire.getSelection();
+  // An ordinary blank that is left alone before a picture or a mention is none at the start of a line.
+  if (text instanceof Text && /^.? $/u.test(text.data.slice(endOffset))) text.replaceData(text.length - 1, 1, "\u00A0");
+  const isRemoval = command === "delete" || command === "forwardDelete";
+  const run = () => (isRemoval ? deleteInOrder(editor, command) : void document.execCommand(command));
+  if (!root.querySelector(wholeMarks)) return run();
+  const left = withPicturesForMarks(root, squire.getSelection(), range => {
+    squire.setSelection(range);
+    run();
+    return squire.getSelection();
+  });
+  squire.setSelection(left);
+}
+
+// The mention that the key takes as a whole.
+function markBeside(range: Range, root: HTMLElement, forward: boolean): Element | null {
+  const next = nodeBeside(range, root, forward);
+  return next instanceof Element && next.matches(wholeMarks) ? next : null;
 }
 
 // Who drags from the midst of a mention selects a part of it, and it goes as a whole. Or the engine would take the letter
@@ -70,6 +79,17 @@ export function selectWholeMarks({ root, squire }: Editor, range: Range): void {
   if (first || last) squire.setSelection(range);
 }
 
+// Behind the end of a line in its block the engine would join what follows the selection with the line above.
+function removeLines(editor: Editor, range: Range): void {
+  const { root, squire } = editor;
+  const end = nodeBeside(range, root, false);
+  const isAlone = end?.nodeName === "BR" && lineAt(root, range.startContainer) !== lineAt(root, range.endContainer);
+  if (isAlone) range.setStartBefore(end);
+  squire.setSelection(range);
+  execute(editor, "delete");
+  if (isAlone) execute(editor, "insertLineBreak");
+}
+
 // As one step to undo with what takes its place.
 export function removeSelected(editor: Editor): void {
   const { root, squire } = editor;
@@ -83,7 +103,7 @@ export function removeSelected(editor: Editor): void {
     if (cells.length) clearCells(editor, cells);
     else if (range.commonAncestorContainer === root && isEdge(root, range, true) && isEdge(root, range, false))
       editor.empty();
-    else execute(editor, "delete");
+    else removeLines(editor, range);
     for (const cell of root.querySelectorAll("td:empty, th:empty")) cell.append(line());
     if (first.isConnected && !first.firstChild) first.append(el("br")); // the engine leaves nothing in it
     editor.keepLine();
@@ -111,7 +131,10 @@ function makeLineBesideTable(editor: Editor): void {
 // Ordinary blanks are none at the edges of a line, and would be missing when lines are joined again. The engine does not
 // find those beyond the mark of a format.
 function keepBlanksBesideCaret(editor: Editor): void {
-  const { startContainer: place, startOffset } = editor.squire.getSelection();
+  let { startContainer: place, startOffset } = editor.squire.getSelection();
+  const [last, next] = [place.childNodes[startOffset - 1], place.childNodes[startOffset]];
+  if (last instanceof Text) [place, startOffset] = [last, last.length];
+  else if (next instanceof Text) [place, startOffset] = [next, 0];
   if (!(place instanceof Text)) return;
   for (const forward of [false, true]) {
     const leaves = document.createTreeWalker(lineAt(editor.root, place));
@@ -134,6 +157,18 @@ function keepBlanksBesideCaret(editor: Editor): void {
   editor.setCaret(place, startOffset);
 }
 
+// Of an item with several blocks the engine takes only the rest of the first one to the new item.
+function takeBlocksAlong(editor: Editor, row: Element): void {
+  const item = row.parentElement?.closest("li"); // none: the row has gone
+  const next = elementAt(editor.squire.getSelection().startContainer).closest("li");
+  if (!item || !next || item.nextElementSibling !== next) return;
+  const rest = document.createRange();
+  rest.selectNodeContents(item);
+  rest.setStartAfter(row);
+  const piece = rest.extractContents();
+  if (piece.querySelector("br") || !isEmpty(piece)) next.append(piece);
+}
+
 function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak"): void {
   editor.change(() => {
     removeSelected(editor);
@@ -143,8 +178,10 @@ function breakLine(editor: Editor, command: "insertParagraph" | "insertLineBreak
     const written = formatsAt(editor);
     const goBack = leaveEmptyFormat(editor);
     // Or there would be two signatures, or two texts of a mail, each with half of the lines.
-    const isInPart = lineAt(editor.root, editor.squire.getSelection().startContainer).matches("[class^=qx-]");
+    const row = lineAt(editor.root, editor.squire.getSelection().startContainer);
+    const isInPart = row.matches("[class^=qx-]");
     execute(editor, isCode || isInPart ? "insertLineBreak" : command);
+    takeBlocksAlong(editor, row);
     takeFormatAlong(editor);
     goBack ? goBack() : goOnIn(editor, written);
   });

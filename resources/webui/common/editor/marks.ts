@@ -21,6 +21,33 @@ export const makeMark = (name: MarkName) =>
 export const makeMention = (name: string, email: string) =>
   el("span", { className: "qx-at", contentEditable: "false", data: { email } }, `@${name || email}`);
 
+export const wholeMarks = "[contenteditable=false]";
+
+// With others in their places, and the range where it was.
+function exchange(range: Range, pieces: Element[], others: Element[]): void {
+  const { startContainer, startOffset, endContainer, endOffset } = range;
+  const [first, last] = [startContainer, endContainer].map(node => pieces.findIndex(piece => piece.contains(node)));
+  pieces.forEach((piece, i) => piece.replaceWith(others[i]));
+  first < 0 ? range.setStart(startContainer, startOffset) : range.setStartBefore(others[first]);
+  last < 0 ? range.setEnd(endContainer, endOffset) : range.setEndAfter(others[last]);
+}
+
+// Neither the engine nor Squire takes a mark for one piece. So for this moment there are pictures, which both keep as
+// they are. They are known by their access keys: what comes from others is cleaned of those.
+export function withPicturesForMarks(root: HTMLElement, range: Range, change: (range: Range) => Range): Range {
+  const marks = [...root.querySelectorAll(wholeMarks)];
+  const places = marks.map((_, i) => el("img", { src: "data:,", width: 9, height: 9, accessKey: String(i) }));
+  exchange(range, marks, places);
+  const changed = change(range);
+  const left = [...root.querySelectorAll<HTMLElement>("img[accesskey]")]; // copies of those
+  exchange(
+    changed,
+    left,
+    left.map(place => marks[Number(place.accessKey)]),
+  );
+  return changed;
+}
+
 // Puts an element into the place of each `word` in the user's own text.
 export function replaceWord(root: Node, word: string, make: () => HTMLElement): void {
   const texts = document.createNodeIterator(root, NodeFilter.SHOW_TEXT);

@@ -65,6 +65,12 @@ export function readPasted(html: string): DocumentFragment {
 
 export const typeNames = ["color", "background-color", "font-family", "font-size", "font-style", "font-weight"];
 
+// Of what stood around it before.
+export function inheritType({ style }: HTMLElement, around: HTMLElement, names = typeNames): void {
+  for (const name of names)
+    if (!style.getPropertyValue(name)) style.setProperty(name, around.style.getPropertyValue(name));
+}
+
 // A line that joins another would leave its own type behind.
 export function keepTypeWithin(row: HTMLElement): void {
   const type = el("span");

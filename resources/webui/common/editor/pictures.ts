@@ -42,9 +42,9 @@ export function handlePictures(editor: Editor): void {
   document.addEventListener("selectionchange", show);
   new ResizeObserver(show).observe(root);
 
-  root.addEventListener("click", ({ target, shiftKey }) => {
+  root.addEventListener("click", ({ target, shiftKey, detail }) => {
     const one = (target as Element).closest("img, [contenteditable=false]");
-    if (!one?.parentElement!.isContentEditable || shiftKey) return;
+    if (!one?.parentElement!.isContentEditable || shiftKey || detail > 2) return;
     const range = document.createRange();
     range.selectNode(one);
     editor.squire.focus().setSelection(range);

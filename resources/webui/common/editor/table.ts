@@ -64,8 +64,9 @@ export function clearCells(editor: Editor, cells: HTMLTableCellElement[]): void 
     piece.deleteContents();
     if (isEmpty(cell)) cell.replaceChildren(line());
   }
-  if (startContainer.isConnected) editor.setCaret(startContainer, startOffset);
-  else editor.setCaret(cells[0].firstChild!);
+  const [first] = cells;
+  if (isEmpty(first)) editor.setCaret(first.firstChild!); // the new line
+  else editor.setCaret(startContainer, startOffset);
 }
 
 async function removeCells(editor: Editor, cells: HTMLTableCellElement[]): Promise<void> {

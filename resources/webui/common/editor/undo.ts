@@ -38,6 +38,9 @@ function countBefore(end: Node | null, parent: Node): number {
 
 // The way from the root to a place: which child, which of its children, and how far in that.
 function wayTo(root: Node, [node, offset]: Place): number[] {
+  let text: Node | null = node.childNodes[offset - 1] ?? null;
+  while (text instanceof Text && !text.length) text = text.previousSibling;
+  if (text instanceof Text) return wayTo(root, [text, text.length]); // which may go on behind the place
   let last = offset;
   if (node instanceof Text) {
     for (let before = node.previousSibling; before instanceof Text; before = before.previousSibling) last += before.length;

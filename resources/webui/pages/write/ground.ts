@@ -58,8 +58,11 @@ export function handleGround(editor: Editor, page: HTMLElement): () => void {
   const leaveSignature = () => {
     const { startContainer, startOffset, collapsed } = editor.squire.getSelection();
     const signature = findSignature(root);
-    if (!collapsed || !signature || startContainer !== signature) return;
-    if (signature.childNodes[startOffset] instanceof HTMLTableElement) return writeBefore(editor, signature);
+    const next = startContainer.childNodes[startOffset];
+    if (!collapsed || !signature) return;
+    if (next === signature) return writeBefore(editor, signature); // it has just taken the place of another one
+    if (startContainer !== signature) return;
+    if (next instanceof HTMLTableElement) return writeBefore(editor, signature);
     if (!(signature.childNodes[startOffset - 1] instanceof HTMLTableElement)) return;
     const behind = line();
     editor.quietly(() => signature.after(behind));
