@@ -121,9 +121,10 @@ void MailNotificationFlow::DidLookForChanges(bool everywhere, const shared::Erro
   if (error) return Finish();
   looked_everywhere_ |= everywhere;
   push_ = false;
+  std::set<std::string> waiting;
+  for (const entity::Mailbox& mailbox : queue_) waiting.insert(mailbox.Id);
   for (const entity::Mailbox& mailbox : changed) {
-    const bool waits = std::ranges::find(queue_, mailbox.Id, &entity::Mailbox::Id) != queue_.end();
-    if (!waits) queue_.push_back(mailbox);
+    if (waiting.insert(mailbox.Id).second) queue_.push_back(mailbox);
   }
   Next();
 }

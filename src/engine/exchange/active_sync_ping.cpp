@@ -117,9 +117,13 @@ void ActiveSyncPing::DidPing(const std::shared_ptr<as::PingResponse>& answer, co
     case kExpired:
       retry_delay_ = kFirstDelay;
       return GoOn();
-    case kChanges:
+    case kChanges: {
+      std::set<std::string> changed(folders_.begin(), folders_.end());
+      std::erase_if(changed,
+                    [&](const std::string& id) { return std::ranges::count(answer->changed_folders, id) == 0; });
       retry_delay_ = kFirstDelay;
-      return BringIntoStep({answer->changed_folders.begin(), answer->changed_folders.end()});
+      return BringIntoStep(std::move(changed));
+    }
     case kInterval: {
       constexpr int kMost = 3540;  // that the protocol knows
       const int wanted = std::min(answer->heartbeat_interval, kMost);

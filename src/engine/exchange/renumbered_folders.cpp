@@ -11,13 +11,20 @@
 namespace qx {
 namespace {
 
+using MailboxesById = std::map<std::string_view, const entity::Mailbox*>;
+MailboxesById SortById(const entity::Mailboxes& mailboxes) {
+  MailboxesById by_id;
+  for (const entity::Mailbox& mailbox : mailboxes) by_id.emplace(mailbox.Id, &mailbox);
+  return by_id;
+}
+
 // What a folder is, whatever its id.
-std::string GetPlace(const entity::Mailbox& mailbox, const entity::Mailboxes& all, int depth = 0) {
+std::string GetPlace(const entity::Mailbox& mailbox, const MailboxesById& all, int depth = 0) {
   constexpr int kMostDepth = 32;
   if (mailbox.Type >= entity::kInbox && mailbox.Type <= entity::kDeletedItems) return std::to_string(mailbox.Type);
-  const auto parent = std::ranges::find(all, mailbox.Parent, &entity::Mailbox::Id);
-  const bool is_below = depth < kMostDepth && !mailbox.Parent.empty() && parent != all.end();
-  return (is_below ? GetPlace(*parent, all, depth + 1) : "") + "\n" + mailbox.DisplayName;
+  const auto parent = all.find(mailbox.Parent);
+  const bool is_below = depth < kMostDepth && parent != all.end();
+  return (is_below ? GetPlace(*parent->second, all, depth + 1) : "") + "\n" + mailbox.DisplayName;
 }
 
 bool Rename(storage::AccountStorage* storage, const std::string& id, const entity::Mailbox& mailbox,
@@ -38,11 +45,12 @@ bool TakeNewFolderIds(storage::AccountStorage* storage, const entity::Mailboxes&
     return mailbox.SyncState != entity::kOnServer || mailbox.Type <= entity::kUnclassified;
   });
   std::map<std::string, entity::Mailbox> by_place;
-  for (const entity::Mailbox& mailbox : listed) by_place.emplace(GetPlace(mailbox, listed), mailbox);
+  const MailboxesById listed_by_id = SortById(listed), known_by_id = SortById(known);
+  for (const entity::Mailbox& mailbox : listed) by_place.emplace(GetPlace(mailbox, listed_by_id), mailbox);
   std::vector<std::pair<entity::Mailbox, std::optional<entity::Mailbox>>> changes;  // before and after
   bool has_new_ids = false;
   for (const entity::Mailbox& mailbox : known) {
-    const auto now = by_place.extract(GetPlace(mailbox, known));
+    const auto now = by_place.extract(GetPlace(mailbox, known_by_id));
     if (now && now.mapped().Id == mailbox.Id) continue;
     has_new_ids |= !now.empty();
     changes.emplace_back(mailbox, now ? std::optional(now.mapped()) : std::nullopt);

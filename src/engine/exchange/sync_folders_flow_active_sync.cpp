@@ -1,6 +1,7 @@
 #include "engine/exchange/sync_folders_flow_active_sync.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "engine/exchange/exchange_account.h"
@@ -26,30 +27,38 @@ constexpr const char* kName = "qx::SyncFoldersFlowActiveSync";
 constexpr int kKeyMismatch = 9, kInboxType = 2;
 
 // What the user has chosen for a folder, and the key of its mails, stay.
-bool StoreFolder(storage::MailboxProvider* provider, const entity::Mailboxes& known, const entity::Mailbox& folder) {
-  const auto found = std::ranges::find(known, folder.Id, &entity::Mailbox::Id);
-  if (found == known.end()) return provider->InsertMailbox(folder);
-  const bool is_same = found->DisplayName == folder.DisplayName && found->Parent == folder.Parent;
+bool StoreFolder(storage::MailboxProvider* provider, const entity::Mailbox& folder) {
+  entity::Mailbox known;
+  if (!provider->GetMailbox(folder.Id, &known)) return provider->InsertMailbox(folder);
+  const bool is_same = known.DisplayName == folder.DisplayName && known.Parent == folder.Parent;
   return (is_same || provider->UpdateMailboxPath(folder.Id, folder.Id, folder.Parent, folder.DisplayName)) &&
-         (found->SyncState == entity::kOnServer || provider->UpdateSyncState(folder.Id, entity::kOnServer));
+         (known.SyncState == entity::kOnServer || provider->UpdateSyncState(folder.Id, entity::kOnServer));
 }
 
 // With a folder go those below it, unless they have another place now.
-entity::Mailboxes SelectGone(const entity::Mailboxes& known, const entity::Mailboxes& present,
-                             const std::vector<std::string>& deleted, bool is_full) {
-  std::set<std::string> ids(deleted.begin(), deleted.end());
+entity::Mailboxes SelectGone(entity::Mailboxes known, const entity::Mailboxes& present,
+                             std::vector<std::string> deleted, bool is_full) {
+  std::set<std::string> listed;
+  for (const entity::Mailbox& mailbox : present) listed.insert(mailbox.Id);
+  std::erase_if(known, [&](const entity::Mailbox& mailbox) {
+    const bool is_of_server = mailbox.SyncState == entity::kOnServer && mailbox.Type > entity::kUnclassified;
+    return !is_of_server || listed.contains(mailbox.Id);
+  });
+  if (is_full) return known;
+  const std::set<std::string> named(deleted.begin(), deleted.end());
+  std::multimap<std::string, entity::Mailbox> going_with;  // itself, or its parent
+  for (const entity::Mailbox& mailbox : known) {
+    going_with.emplace(named.contains(mailbox.Id) ? mailbox.Id : mailbox.Parent, mailbox);
+  }
   entity::Mailboxes gone;
-  for (size_t before = 1; before != gone.size();) {
-    before = gone.size();
-    for (const entity::Mailbox& mailbox : known) {
-      const bool is_listed = std::ranges::find(present, mailbox.Id, &entity::Mailbox::Id) != present.end();
-      const bool is_gone = is_full || ids.contains(mailbox.Id) || ids.contains(mailbox.Parent);
-      const bool is_of_server = mailbox.SyncState == entity::kOnServer && mailbox.Type > entity::kUnclassified;
-      if (!is_of_server || is_listed || !is_gone) continue;
-      if (std::ranges::find(gone, mailbox.Id, &entity::Mailbox::Id) != gone.end()) continue;
-      ids.insert(mailbox.Id);
-      gone.push_back(mailbox);
+  while (!deleted.empty()) {
+    const auto [begin, end] = going_with.equal_range(deleted.back());
+    deleted.pop_back();
+    for (auto each = begin; each != end; ++each) {
+      gone.push_back(each->second);
+      deleted.push_back(each->second.Id);
     }
+    going_with.erase(begin, end);
   }
   return gone;
 }
@@ -112,7 +121,7 @@ SyncFoldersFlowActiveSync::Stored SyncFoldersFlowActiveSync::Store(int64_t accou
     entity::Mailboxes known;
     return (!is_full || TakeNewFolderIds(storage, present, &stored.renamed)) && provider->ReadMailboxes(&known) &&
            std::ranges::all_of(SelectGone(known, present, answer.deleted, is_full), remove) &&
-           std::ranges::all_of(present, [&](const auto& folder) { return StoreFolder(provider, known, folder); }) &&
+           std::ranges::all_of(present, [&](const auto& folder) { return StoreFolder(provider, folder); }) &&
            ChangeStoredExchangeServer(storage, [&](auto* server) { server->sync_key = answer.sync_key; });
   });
   if (!stored.done) return stored;

@@ -64,10 +64,13 @@ std::optional<FolderSyncResponse> FolderSyncRequestSerializer::Parse(std::string
 
 std::vector<entity::Mailbox> FolderSyncItemsToMailboxes(const std::vector<FolderSyncItem>& items) {
   constexpr int kOfUser = 1, kSent = 5, kMailsOfUser = 12;
+  constexpr size_t kMostText = 10'000;
   std::vector<entity::Mailbox> mailboxes;
   for (const FolderSyncItem& item : items) {
     const int type = item.folder_type;
     if ((type < kOfUser || type > kSent) && type != kMailsOfUser) continue;
+    // Here a folder without an id is none.
+    if (item.server_id.empty() || item.server_id.size() + item.display_name.size() > kMostText) continue;
     entity::Mailbox& mailbox = mailboxes.emplace_back();
     mailbox.account_kind = entity::kActiveSync;
     mailbox.Id = item.server_id;

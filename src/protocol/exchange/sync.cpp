@@ -174,6 +174,13 @@ void ReadResponses(Element* responses, SyncCollectionResult* collection) {
   }
 }
 
+// A hundred were asked for, and all that come are stored together.
+bool HasTooManyItems(Element* collection) {
+  constexpr size_t kMostItems = 10'000;
+  const auto is_long = [](const Element* items) { return items && items->children.size() > kMostItems; };
+  return is_long(collection->Find("AirSync:Commands")) || is_long(collection->Find("AirSync:Responses"));
+}
+
 SyncCollectionResult ReadCollection(Element* element) {
   SyncCollectionResult collection;
   element->Read("AirSync:Status", &collection.status);
@@ -210,7 +217,10 @@ std::optional<SyncResponse> SyncRequestSerializer::Parse(std::string_view body) 
   root->Read("AirSync:Status", &response.status);
   root->Read("AirSync:Limit", &response.limit);
   if (Element* const list = root->Find("AirSync:Collections")) {
-    for (Element& each : list->children) response.collections.push_back(ReadCollection(&each));
+    for (Element& each : list->children) {
+      if (HasTooManyItems(&each)) return {};
+      response.collections.push_back(ReadCollection(&each));
+    }
   }
   return response;
 }

@@ -95,7 +95,10 @@ entity::Mailboxes ArrangeFolders(entity::Mailboxes mailboxes, const FolderPositi
   };
   std::ranges::stable_sort(mailboxes, {}, find_position);
   entity::Mailboxes ordered;
+  constexpr size_t kMostOfUser = 10'000;  // each is a row, also when a server makes up a million
+  size_t of_user = 0;
   for (entity::Mailbox& mailbox : mailboxes) {
+    if (mailbox.Type == entity::kUserFolder && ++of_user > kMostOfUser) continue;
     if (mailbox.Type != entity::kUserFolder) mailbox.Parent.clear();
     const auto place = saved.contains(mailbox.Id) ? ordered.end() : FindPlace(&ordered, mailbox.Type);
     ordered.insert(place, std::move(mailbox));

@@ -1143,6 +1143,21 @@ TEST_F(StrictExchangeTest, PingAsksForLessWhereARelayEndsLongRequests) {
   EXPECT_LT(std::stoi(second), std::stoi(first));
 }
 
+TEST_F(StrictExchangeTest, PingGoesOnWhateverFoldersTheServerMakesUp) {
+  AddAccount();
+  as::WbxmlWriter news;
+  news.Add("Ping:Ping", [&] {
+    news.Add("Ping:Status", 2);
+    news.Add("Ping:Folders", [&] {
+      for (int id = 0; id < 200'000; ++id) news.Add("Ping:Folder", id);
+    });
+  });
+  server_->AnswerNext("Ping", {200, news.Take()});
+  ActiveSyncPing ping(account_);
+  ping.Start();
+  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("Ping").size(); }, testing::Ge(2)));
+}
+
 TEST_F(StrictExchangeTest, PingDoesWhatItsStatusAsksFor) {
   AddAccount();
   const auto answer = [&](int status, as::Tag tag = "Ping:MaxFolders", int value = 1) {

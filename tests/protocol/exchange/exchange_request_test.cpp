@@ -101,6 +101,10 @@ TEST_F(ExchangeRequestTest, EveryByteOfAMailArrives) {
   for (int i = 0; i < 5; ++i) body += std::string("\x83\0", 2);
   body += "\x01\x01";
   EXPECT_FALSE(ReadWbxml(body));
+  body = MakeSync([](WbxmlWriter* mails) {
+    for (int i = 0; i < 100'000; ++i) mails->Add("AirSync:Add");
+  });
+  EXPECT_FALSE(Ask(SyncRequestSerializer())) << "it would keep the store busy for minutes";
   body = "";  // nothing is new
   EXPECT_TRUE(Ask(SyncRequestSerializer())->collections.empty());
   EXPECT_FALSE(Ask(FolderSyncRequestSerializer()));
@@ -149,6 +153,13 @@ TEST_F(ExchangeRequestTest, SaysWhoAsksAndWhat) {
     EXPECT_THAT(xml, HasSubstr("<AirSync:WindowSize>100<"));
     EXPECT_EQ(xml.contains("AirSync:GetChanges"), key == "5");
   }
+}
+
+// Ids name what the client asks for, and none is the account itself.
+TEST(FolderSyncTest, AFolderWithoutAnIdIsNone) {
+  const auto mailboxes = FolderSyncItemsToMailboxes({{"", "", "Nameless", 12}, {"1", "0", "Work", 12}});
+  ASSERT_EQ(mailboxes.size(), 1u);
+  EXPECT_EQ(mailboxes[0].Id, "1");
 }
 
 TEST_F(ExchangeRequestTest, FailuresReachWhoCanRepairThem) {
