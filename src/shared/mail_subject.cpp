@@ -1,7 +1,7 @@
 #include "shared/mail_subject.h"
 
 #include <algorithm>
-#include <span>
+#include <utility>
 
 #include "platform/base/ascii.h"
 #include "shared/text.h"
@@ -34,16 +34,12 @@ constexpr std::string_view kPrefixes[] = {"回复",
                                           "已读回执",
                                           "Read Receipt"};
 
-// They are shown, but belong to what they answer.
-constexpr std::string_view kAutomaticPrefixes[] = {"Automatic reply", "自动回复",      "自動回覆",
-                                                   "自動回復",        "Out of Office", "Undeliverable"};
-
-bool RemovePrefix(std::span<const std::string_view> prefixes, std::string_view* subject) {
+bool RemovePrefix(std::string_view* subject) {
   for (const std::string_view colon : {":", "："}) {
     const size_t end = subject->find(colon);
     if (end == subject->npos) continue;
     const std::string_view prefix = TrimAscii(subject->substr(0, end));
-    if (std::ranges::none_of(prefixes, [&](auto known) { return platform::EqualsIgnoringCase(known, prefix); })) {
+    if (std::ranges::none_of(kPrefixes, [&](auto known) { return platform::EqualsIgnoringCase(known, prefix); })) {
       continue;
     }
     *subject = TrimAscii(subject->substr(end + colon.size()));
@@ -52,20 +48,27 @@ bool RemovePrefix(std::span<const std::string_view> prefixes, std::string_view* 
   return false;
 }
 
-// "[list]", "AW:", "Re[2]:"
+// Answers, forwarded and automatic mails of each language and program end what they add with a colon.
+size_t FindTitle(std::string_view subject) {
+  constexpr std::string_view kWideColon = "：";
+  const auto is_digit = [&](size_t at) { return at < subject.size() && subject[at] >= '0' && subject[at] <= '9'; };
+  size_t colon = subject.rfind(':');
+  while (colon != subject.npos && is_digit(colon - 1) && is_digit(colon + 1)) {  // 19:30
+    colon = subject.rfind(':', colon - 1);
+  }
+  const size_t wide = subject.rfind(kWideColon);
+  return std::max(colon == subject.npos ? 0 : colon + 1, wide == subject.npos ? 0 : wide + kWideColon.size());
+}
+
+// "[list]", "【外部邮件】"
 bool RemoveMark(std::string_view* subject) {
-  constexpr size_t kLongest = 4;
-  const auto is_letter = [](char c) { return platform::ToLowerAscii(c) >= 'a' && platform::ToLowerAscii(c) <= 'z'; };
-  const size_t word = std::ranges::find_if_not(*subject, is_letter) - subject->begin();
-  std::string_view rest = subject->substr(word);
-  if (word > kLongest) return false;
-  const bool has_brackets = rest.starts_with('[') && rest.contains(']');
-  if (has_brackets) rest.remove_prefix(rest.find(']') + 1);
-  const bool has_colon = rest.starts_with(':') && (word > 0 || has_brackets);
-  if (has_colon) rest.remove_prefix(1);
-  if (!has_brackets && !has_colon) return false;
-  *subject = TrimAscii(rest);
-  return true;
+  for (const auto& [open, close] : {std::pair<std::string_view, std::string_view>{"[", "]"}, {"【", "】"}}) {
+    const size_t end = subject->starts_with(open) ? subject->find(close) : subject->npos;
+    if (end == subject->npos || end + close.size() == subject->size()) continue;
+    *subject = TrimAscii(subject->substr(end + close.size()));
+    return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -73,18 +76,16 @@ bool RemoveMark(std::string_view* subject) {
 std::string StripSubject(std::string_view subject) {
   const std::string visible = KeepVisibleLine(subject);
   std::string_view rest = visible;
-  while (RemovePrefix(kPrefixes, &rest)) {
+  while (RemovePrefix(&rest)) {
   }
   return std::string(rest);
 }
 
 std::string GetTopic(std::string_view subject) {
-  constexpr int kMostMarks = 30;  // each has the rest looked through
   const std::string visible = KeepVisibleLine(subject);
-  std::string_view rest = visible;
-  for (int marks = 0; marks < kMostMarks &&
-                      (RemovePrefix(kPrefixes, &rest) || RemovePrefix(kAutomaticPrefixes, &rest) || RemoveMark(&rest));)
-    ++marks;
+  std::string_view rest = TrimAscii(std::string_view(visible).substr(FindTitle(visible)));
+  while (RemoveMark(&rest)) {
+  }
   for (const std::string_view none : {"(No subject)", "（无主题）"}) {  // as answers name it
     if (rest == none) return {};
   }

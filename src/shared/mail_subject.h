@@ -7,8 +7,7 @@ namespace shared {
 
 // As it is shown, without "Re:", "Fwd:" and their kin.
 std::string StripSubject(std::string_view subject);
-// What the subjects of a conversation have in common: also without what mailing lists and programs in other languages
-// put before them. "": it has none.
+// What the subjects of a conversation have in common, whatever programs and mailing lists put before it. "": nothing.
 std::string GetTopic(std::string_view subject);
 
 }  // namespace shared

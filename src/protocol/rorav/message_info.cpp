@@ -224,6 +224,7 @@ void FillMailMetaFromMessageInfo(std::string_view address, const MessageInfo& in
   meta->Summary = info.summary;
   meta->MessageId = WithoutBrackets(info.hmid);
   meta->Topicid = WithoutBrackets(info.root_reference.empty() ? info.hmid : info.root_reference);
+  if (meta->Topicid != meta->MessageId) meta->ReferenceIds = std::vector{meta->Topicid};  // until its text is here
   meta->ShowOneRcpt = info.show_one_recipient;
   meta->ViduduzeTag = info.tags;
   meta->ExtraInfos = MakeExtraInfo(info);

@@ -35,10 +35,16 @@ bool Conversations::Join(entity::MailMeta* mail) {
   std::set<std::string> keys;
   std::string answered;
   if (!ReadKeysOfAnswered(*mail, topic, &answered, &keys) || !ReadKeysOfAnswers(*mail, topic, &keys)) return false;
+  const std::string named = GetFirstNamed(*mail), &root = named.empty() ? mail->MessageId : named;
+  std::optional<std::string> others;  // whose key is that id alone
+  if (answered.empty() && !root.empty() && !ReadTopic(root, mail->LocalId, &others)) return false;
   if (!answered.empty()) {
     mail->Topicid = answered;
-  } else if (const std::string named = GetFirstNamed(*mail); !named.empty()) {
+  } else if (!named.empty()) {
     mail->Topicid = MakeKey(topic, named);
+    if (others == topic) keys.insert(named);  // by a former version
+  } else if (others && others != topic) {
+    mail->Topicid = MakeKey(topic, mail->MessageId);  // somebody else's id
   } else if (mail->Topicid.empty() && !keys.empty()) {
     mail->Topicid = *keys.begin();
   }

@@ -29,6 +29,10 @@ class MailMetaProviderTest : public AccountFixture {
     mails_->GetMailMeta(id, &meta, RowScope::kAll);
     return meta;
   }
+  std::string GetKey(const MailPtr& mail) {  // of its conversation
+    const entity::MailMetaPtr stored = Get(mail->LocalId);
+    return stored->Topicid.empty() ? stored->MessageId : stored->Topicid;
+  }
 
   AccountStorage* storage_ = nullptr;
   MailMetaProvider* mails_ = nullptr;
@@ -300,7 +304,9 @@ TEST_F(MailMetaProviderTest, AMailJoinsOnlyConversationsWithItsSubject) {
     const char* one;  // with which the mail is one conversation
   } cases[] = {{"Re: Dinner", "Dinner", "Re: Dinner", "123"},
                {"答复: [friends] dinner", "Dinner", "AW: Re[2]: Dinner", "123"},
-               {"自动回复: Re: Dinner", "Dinner", "Re: Dinner", "123"},
+               {"自动答复: Re: Dinner", "Dinner", "Re: Dinner", "123"},
+               {"【外部邮件】轉寄：Dinner 19:30", "Réponse automatique : Dinner 19:30", "Dinner 19:30", "123"},
+               {"Sale until 20:30", "Dinner 19:30", "Dinner 19:30", "3"},
                {"回复：（无主题）", "", "Re:", "123"},
                {"Re: Lisbon", "Dinner", "Lisbon", "23"},
                {"Re: Dinner", "Dinner", "Lisbon", "13"},
@@ -324,17 +330,38 @@ TEST_F(MailMetaProviderTest, AMailJoinsOnlyConversationsWithItsSubject) {
                                   .Topicid = one})
                            : Add({.Subject = which == '1' ? first : second, .MessageId = which == '1' ? one : two});
       }
-      const auto key = [&](char which) {
-        const entity::MailMetaPtr mail = Get(mails[which]->LocalId);
-        return mail->Topicid.empty() ? mail->MessageId : mail->Topicid;
-      };
       std::string with;
       for (const char which : {'1', '2', '3'}) {
-        if (key(which) == key('3')) with += which;
+        if (GetKey(mails[which]) == GetKey(mails['3'])) with += which;
       }
       EXPECT_EQ(with, one) << subject << ", " << first << ", " << second << ", " << order;
     }
   }
+}
+
+TEST_F(MailMetaProviderTest, WhoTakesTheIdOfAMailStandsBesideItsConversation) {
+  Open(entity::kImap);
+  for (const bool stranger_first : {false, true}) {
+    const std::string id = stranger_first ? "first" : "second";
+    const auto add_stranger = [&] { return Add({.Subject = "Buy now", .MessageId = id}); };
+    MailPtr stranger = stranger_first ? add_stranger() : nullptr;
+    const MailPtr mail = Add({.Subject = "Dinner", .MessageId = id});
+    if (!stranger) stranger = add_stranger();
+    const MailPtr answer = Add({.Subject = "Re: Dinner", .InReplyTos = std::vector{id}});
+    EXPECT_EQ(GetKey(answer), GetKey(mail)) << id;
+    EXPECT_NE(GetKey(answer), GetKey(stranger)) << id;
+  }
+}
+
+TEST_F(MailMetaProviderTest, AnAnswerJoinsWhatAFormerVersionHasNamedAfterAMailThatIsNotHere) {
+  Open(entity::kImap);
+  const MailPtr old = Add({.Subject = "Re: Dinner", .MessageId = "old", .Topicid = "gone"});
+  const MailPtr answer =
+      Add({.Subject = "Re: Dinner", .MessageId = "new", .ReferenceIds = std::vector<std::string>{"gone"}});
+  const MailPtr stranger =
+      Add({.Subject = "Buy now", .MessageId = "other", .ReferenceIds = std::vector<std::string>{"gone"}});
+  EXPECT_EQ(GetKey(old), GetKey(answer));
+  EXPECT_NE(GetKey(old), GetKey(stranger));
 }
 
 // Whichever comes first, as on a new computer.
@@ -353,13 +380,9 @@ TEST_F(MailMetaProviderTest, WhoNamesHisAnswerAnewBeginsAConversation) {
       if (which != 'a') mail.InReplyTos = std::vector{name(which == 'd' ? "c" : "a")};
       mails[which] = Add(mail);
     }
-    const auto key = [&](char which) {
-      const entity::MailMetaPtr mail = Get(mails[which]->LocalId);
-      return mail->Topicid.empty() ? mail->MessageId : mail->Topicid;
-    };
-    EXPECT_EQ(key('a'), key('b')) << order;
-    EXPECT_EQ(key('c'), key('d')) << order;
-    EXPECT_NE(key('a'), key('c')) << order;
+    EXPECT_EQ(GetKey(mails['a']), GetKey(mails['b'])) << order;
+    EXPECT_EQ(GetKey(mails['c']), GetKey(mails['d'])) << order;
+    EXPECT_NE(GetKey(mails['a']), GetKey(mails['c'])) << order;
   } while (std::ranges::next_permutation(order).found);
 }
 
