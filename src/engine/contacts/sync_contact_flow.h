@@ -48,9 +48,8 @@ struct ContactSyncProblem {
 };
 
 // Brings the address books of one account, or that of the cloud account (kLocalBook), into step with their CardDAV
-// server: first what the user did here, then what
-// others did there, then what has come of both, then the company's book. An error of one step does not end the others.
-// UI thread.
+// server: first what the user did here, then what others did there, then what has come of both, then the company's
+// book. An error of one step does not end the others. UI thread.
 class SyncContactFlow final : public MissionComplete {
  public:
   using TellProblem = std::function<void(const ContactSyncProblem& problem)>;

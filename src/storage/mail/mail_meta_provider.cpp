@@ -178,19 +178,6 @@ bool MailMetaProvider::FindSameMessages(const entity::MessageIdentity& message, 
   return read && GetMailMetasByIds(ids, mails, scope);
 }
 
-bool MailMetaProvider::GetMailMetasByMessageIds(const std::set<std::string>& message_ids,
-                                                std::map<std::string, entity::MailMetaPtr>* metas) {
-  metas->clear();
-  const StatementPtr statement = table_->PrepareSelectRecords(
-      "WHERE MessageId=? AND MessageId<>'' AND Deleted=0 AND IFNULL(Imported,0)=0 ORDER BY +LocalId LIMIT 1");
-  const bool read = ForEachInSavepoint(connection_, statement.get(), message_ids, [&](const std::string& message_id) {
-    return statement->BindText(0, message_id) &&
-           ReadRows(statement.get(), [&](const Statement& row) { (*metas)[message_id] = ReadMail(row); });
-  });
-  if (!read) metas->clear();
-  return read;
-}
-
 bool MailMetaProvider::GetConversationRows(const std::string& mailbox, int64_t before, int count, int filter,
                                            std::vector<ConversationRow>* rows) {
   rows->clear();

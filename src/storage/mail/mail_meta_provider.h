@@ -59,9 +59,6 @@ class MailMetaProvider {
                                entity::MailMetas* metas);
   // All that are the same message, see entity::IsSameMessage; the mail itself, too, when it is stored.
   bool FindSameMessages(const entity::MessageIdentity& message, RowScope scope, entity::MailMetas* mails);
-  // For each id the first live mail that is not an imported one.
-  bool GetMailMetasByMessageIds(const std::set<std::string>& message_ids,
-                                std::map<std::string, entity::MailMetaPtr>* metas);
   // The newest mails that make up `count` conversations; pages as above.
   bool GetConversationRows(const std::string& mailbox, int64_t before, int count, int filter,
                            std::vector<ConversationRow>* rows);
