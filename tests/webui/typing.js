@@ -355,16 +355,19 @@ const comparable = () => (onlyOwn ? own : text => text);
 const isBack = () =>
   before.root.id !== "text" || comparable()(before.own) === comparable()(historyOf(before).texts[0]);
 
-// Does the caret stand outside of what is different now?
+// Does the caret stand outside of what is different now? Of equal letters in a row it may be any.
 function leavesChange(after) {
   const [now, was] = [after, before].map(({ signs }) => signs.map(one => one.sign));
-  const countAlike = (a, b) => {
-    const end = a.findIndex((sign, i) => sign !== b[i]);
-    return end < 0 ? a.length : end;
+  const countAlike = () => {
+    const end = now.findIndex((sign, i) => sign !== was[i]);
+    return end < 0 ? now.length : end;
   };
-  const start = countAlike(now, was);
-  const end = now.length - countAlike(now.reverse(), was.reverse());
-  return after.from < Math.min(start, end) || after.from > Math.max(start, end);
+  const more = Math.max(0, now.length - was.length);
+  const above = countAlike();
+  now.reverse();
+  was.reverse();
+  const below = now.length - countAlike();
+  return after.from < Math.min(above, below - more) || after.from > Math.max(above + more, below);
 }
 
 function judgeUndo(after) {

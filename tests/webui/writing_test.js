@@ -367,6 +367,15 @@ page("the line that Return begins is seen", path, { data: compose({ type: "norma
   ok(bottom <= innerHeight, `it ends at ${bottom} of ${innerHeight}`);
 });
 
+page("an undo leaves the answered mail as it came", path, { data: compose({ type: "reply", reference }, "<div></div><p></p><p>原文</p>") }, async () => {
+  cmd.focusEditor();
+  const { innerHTML: original } = text().querySelector(".qx-original");
+  type("x");
+  await wait(0);
+  press("z", { ctrlKey: true });
+  same([text().firstChild.textContent, text().querySelector(".qx-original").innerHTML], ["", original]);
+});
+
 page("a broken or joined line keeps its place among the others", path, { data: compose({ type: "normal" }) }, async () => {
   cmd.focusEditor();
   for (const [html, act, wanted] of [

@@ -2,7 +2,6 @@
 // finished, where redo leads, and where the next change began, where undo leads. Squire marks the selection by elements
 // within the text. Parted by them, that forgets the places that others hold in it, such as both ends of a drag.
 import type Squire from "squire-rte";
-import { el } from "../dom";
 import type { Editor } from "./editor";
 import { line } from "./lines";
 
@@ -84,7 +83,6 @@ export function keepStates(editor: Editor): void {
   squire._setRawHTML = html => {
     root.innerHTML = html.replace(places, "");
     if (!root.firstChild) root.append(line());
-    for (const empty of root.querySelectorAll("div:empty, p:empty, li:empty")) empty.append(el("br"));
     const ways = places.exec(html)?.[1].split(";") ?? [];
     const [start, end, next = null] = ways.map(way => follow(root, way.split(",").map(Number)));
     began = next;
@@ -136,6 +134,7 @@ export function keepStates(editor: Editor): void {
     forgetOldest(squire);
   };
   squire._recordUndoState = (range, replace) => {
+    rememberBeginning();
     save(replace);
     squire._saveRangeToBookmark(range); // who calls this goes on with it
     return squire;
