@@ -58,7 +58,8 @@ bool EditToolbar::OnClick(const EventArgs& args) {
 bool EditToolbar::RunCommand(const std::string& name) {
   if (name == "btn_box_brush") {
     view_->FormatPainter();
-    qx::Statistics::IncreaseCount("op_format_paint_used_count");
+    const bool gives_back = shared::JsonRead(state_).Get("enableFormatPainter", false);
+    if (!gives_back) qx::Statistics::IncreaseCount("op_format_paint_used_count");
   } else if (name == "btn_box_bold") {
     view_->SetBold();
   } else if (name == "btn_box_italics") {

@@ -50,6 +50,19 @@ TEST_F(EditorPopupsTest, ToolsWithoutRoomStandInAWindowOfTheirOwn) {
   EXPECT_EQ(FindOpen<ui::ToolbarMoreWindow>(), nullptr);
 }
 
+TEST_F(EditorPopupsTest, ToolsWithoutRoomStayWhileTheMenuOfOneIsOpen) {
+  auto* const window = new ui::ToolbarMoreWindow("", true);
+  ASSERT_TRUE(window->ShowAt(host_->GetHandle(), {ui::kToolFontSize}, {500, 200}));
+  act::Settle();
+  auto* const menu = new ui::MenuEx(host_->GetHandle());
+  ASSERT_TRUE(menu->Init("mail_write_fontsize.xml", {450, 240}));
+  menu->AdjustPosition();
+  act::Settle();
+  EXPECT_NE(FindOpen<ui::ToolbarMoreWindow>(), nullptr);
+  act::Press(platform::kKeyEscape);
+  EXPECT_TRUE(Becomes([] { return FindOpen<ui::ToolbarMoreWindow>() == nullptr; }, true));
+}
+
 TEST_F(EditorPopupsTest, TheBarComesToRestAtEveryWidth) {
   HostWindow* const window = HostWindow::Open(R"(<VBox><Include source="mail_write_window/edit_tools.xml" /></VBox>)");
   ui::EditToolbar toolbar(window, {}, {});

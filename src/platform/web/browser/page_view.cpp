@@ -93,7 +93,7 @@ class PageView::Widget : public QWebEngineView {
   // The engine makes a new widget for its input whenever it changes the renderer.
   bool event(QEvent* event) override {
     const bool is_key = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
-    if (!input_ && is_key && HeldKey(*static_cast<QKeyEvent*>(event))) return true;
+    if (!input_ && is_key && holds_keys_ && TakesKey(*static_cast<QKeyEvent*>(event))) return true;
     const bool taken = QWebEngineView::event(event);
     WatchInput();
     return taken;
@@ -112,15 +112,12 @@ class PageView::Widget : public QWebEngineView {
       case QEvent::ShortcutOverride:
         event->accept();
         return true;
-      case QEvent::KeyPress: {
-        const QKeyEvent& key = *static_cast<QKeyEvent*>(event);
-        if (listener_->OnKey(ToKeyEvent(key, true)) || HeldKey(key)) return true;
-        if (input_) AnnounceKey(key);
-        return false;
-      }
+      case QEvent::KeyPress:
       case QEvent::KeyRelease: {
         const QKeyEvent& key = *static_cast<QKeyEvent*>(event);
-        return listener_->OnKey(ToKeyEvent(key, false)) || HeldKey(key);
+        if (TakesKey(key)) return true;
+        if (input_ && key.type() == QEvent::KeyPress) AnnounceKey(key);
+        return false;
       }
       case QEvent::Wheel:
         return listener_->OnWheel(ToWheelEvent(*static_cast<QWheelEvent*>(event)));
@@ -199,7 +196,9 @@ class PageView::Widget : public QWebEngineView {
     if (input_) input_->installEventFilter(this);
   }
 
-  bool HeldKey(const QKeyEvent& key) {
+  // The client comes first; what it leaves may have to wait for the page.
+  bool TakesKey(const QKeyEvent& key) {
+    if (listener_->OnKey(ToKeyEvent(key, key.type() == QEvent::KeyPress))) return true;
     if (holds_keys_) held_keys_.emplace_back(key.clone());
     return holds_keys_;
   }

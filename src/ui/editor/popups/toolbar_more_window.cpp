@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ui/editor/popups/toolbar_buttons.h"
+#include "ui/menu/menu_ex.h"
 
 namespace ui {
 
@@ -41,7 +42,11 @@ bool ToolbarMoreWindow::OnKey(const platform::KeyEvent& event) {
 }
 
 void ToolbarMoreWindow::OnFocus(bool focused) {
-  if (!focused) Close(1);
+  if (!focused) {
+    MenuEx::RunWhenClosed(ToWeakCallback([this] {
+      if (platform::GetActiveWindow() != GetHandle()) Close(1);  // else it was pressed while the menu was open
+    }));
+  }
   WindowEx::OnFocus(focused);
 }
 

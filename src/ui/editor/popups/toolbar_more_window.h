@@ -7,7 +7,7 @@
 
 namespace ui {
 
-// The tools that find no room in the tool bar. It goes when it loses the focus.
+// The tools that find no room in the tool bar. It goes when it loses the focus, but waits for the menu of a tool.
 class ToolbarMoreWindow final : public WindowEx {
  public:
   ToolbarMoreWindow(std::string toolbar_state, bool align_right);
