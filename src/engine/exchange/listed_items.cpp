@@ -8,6 +8,7 @@
 #include "entity/mail_summary.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
+#include "protocol/mime/header_text.h"
 #include "protocol/mime/message_parser.h"
 #include "storage/mail/save_mail.h"
 
@@ -38,7 +39,7 @@ void TakeHeader(const as::AddSyncItem& item, entity::MailMeta* mail) {
   TakeWhereEmpty(entity::ParseMailAddressList(item.to), &mail->Tos);
   TakeWhereEmpty(entity::ParseMailAddressList(item.cc), &mail->Ccs);
   TakeWhereEmpty(entity::ParseMailAddressList(item.bcc), &mail->Bccs);
-  TakeWhereEmpty(item.subject, &mail->Subject);
+  TakeWhereEmpty(mime::DecodeHeaderText(item.subject), &mail->Subject);
 }
 
 int64_t EstimateSize(const as::AddSyncItem& item) {
