@@ -89,6 +89,7 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void SyncMailbox(const entity::Mailbox& mailbox);                      // when it is the one that shows
   // conversations: the other mails of theirs; null: they have to be read first.
   void OnNewMails(int64_t account, const entity::MailMetas& mails, const entity::MailMetas* conversations = nullptr);
+  void MergeConversations(const entity::MailMetas& mails);  // with their members, once these are read
   void AddNewMailTips(const entity::MailMetas& mails);
   void MarkNewMailsSeen();  // after scrolling
 
@@ -140,7 +141,6 @@ class MailController final : public Controller<MailList, MailModel, cache::MailI
   void DownlinkNewMails(const MailListKey& key);
   // page: they are all that the store has of that span.
   void MergeMails(const entity::MailMetas& mails, bool filtered = true, const UnlistedRows::Span* page = nullptr);
-  void MergeConversations(const entity::MailMetas& mails);  // with their members, once these are read
 
   // An operation that the user can take back.
   HiddenMails::List MakeHiddenList();

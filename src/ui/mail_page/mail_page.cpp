@@ -252,13 +252,23 @@ void MailPage::RefreshInPlace(const std::function<void(MailModel* model)>& regro
   if (model->GetCount() == 0) return;
   const MailInfos selected = list_->GetSelectedRows();
   const MailList::Anchor anchor = list_->GetScrollAnchor();
+  std::vector<cache::MailId> parted;
+  for (const MailInfoPtr& row : model->GetRows()) {
+    if (row->type != kMailRow) std::ranges::copy(row->GetMailIds(), std::back_inserter(parted));
+  }
   regroup(model);
+  std::erase_if(parted, [&](const cache::MailId& mail) {
+    const MailInfoPtr row = model->FindRow(mail);
+    return !row || row->type != kMailRow;
+  });
   controller_->RestoreSelection(selected);
   list_->Refresh();
   list_->RestoreScrollAnchor(anchor);
   const MailInfos& rows = list_->GetSelectedRows();
   const bool has_left = selected.size() == 1 && rows.size() == 1 && selected.front()->type != kMailRow;
   if (has_left && rows.front()->type == kMailRow) UpdateReadPane();  // it is no longer read as part of a collection
+  // The user's answers to them lie in another folder, and were in no row.
+  if (!parted.empty() && controller_->IsConversationMode()) controller_->MergeConversations(model->GetMetas(parted));
   controller_->CheckLoadMore();
   if (!model->unlisted().empty()) controller_->CountRows();
 }

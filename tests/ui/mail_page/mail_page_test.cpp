@@ -326,6 +326,25 @@ TEST_F(MailPageTest, OneRowStaysChosenWhenARuleGathersItsMailOrLetsGo) {
   EXPECT_EQ(page_->GetSelection().count, 1u);
 }
 
+TEST_F(MailPageTest, AConversationThatARuleLetsGoHasTheUsersAnswersAgain) {
+  Store(3);
+  client_.OnDb([&] {
+    const entity::MailMeta answer{.ReceivedDate = platform::NowMs(), .Mailbox = "Sent", .Topicid = "t0"};
+    return storage::GetAccountStorage(account_)->mailmeta_provider()->InsertMailMetas(
+        {std::make_shared<entity::MailMeta>(answer)});
+  });
+  Open();
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 3));
+  page_->TakeFocus();
+  test::act::Press(platform::kKeyDown);
+  const auto count_chosen = [&] { return page_->GetSelection().mails().size(); };
+  ASSERT_TRUE(test::Becomes(count_chosen, 2u));
+  qx::AddSenderAggregationRule(account_, "a0@b.example");
+  ASSERT_TRUE(test::Becomes(count_chosen, 1u));
+  qx::RemoveAggregationRule(account_, page_->GetSelection().key);
+  EXPECT_TRUE(test::Becomes(count_chosen, 2u));
+}
+
 TEST_F(MailPageTest, TheMenuOfARowIsForItsMailAsItIs) {
   Store(5);
   Open();
