@@ -20,6 +20,7 @@
 #include "ui/mail_export/mail_attach_export_window.h"
 #include "ui/mail_export/save_mails_as.h"
 #include "ui/mail_write_window/compose.h"
+#include "ui/mail_write_window/mail_subject.h"
 #include "ui/msgbox/msg_box.h"
 #include "ui/utils/mail_window_util.h"
 #include "ui/utils/mail_windows.h"
@@ -31,6 +32,11 @@ using Handler = MailMenuHandler;
 
 void Count(const std::string& event) {
   qx::Statistics::IncreaseCount(event);
+}
+
+// Its answers have that, too.
+std::string GetCommonSubject(const entity::MailMeta& mail) {
+  return std::string(StripSubjectPrefixes(mail.Subject));
 }
 
 // Whether the mails of this sender are advertising.
@@ -201,13 +207,13 @@ bool MailMenuHandler::OnMenuSingleCallback(platform::WindowId owner, const entit
       MoveAllOfSender(owner, *mail, from, false);
       break;
     case kMoveSubject:
-      ShowMoveSubjectWindow(owner, account, mail->Subject, from);
+      ShowMoveSubjectWindow(owner, account, GetCommonSubject(*mail), from);
       break;
     case kAggregateSender:
       AggregateMailsOfContact(owner, account, mail->Froms.mail, GetMailCorrespondentText(*mail), from);
       break;
     case kAggregateSubject:
-      ShowAggregationSubjectWindow(owner, account, mail->Subject, from);
+      ShowAggregationSubjectWindow(owner, account, GetCommonSubject(*mail), from);
       break;
     case kHideMailPhoto:
       Count("op_portrait_mail_list_hide_photo");
@@ -297,11 +303,11 @@ bool MailMenuHandler::OnXMenuCallback(platform::WindowId owner, CollectionKind k
     case kMoveSubject: {
       const qx::MailManageRule rule = qx::GetMailManageRule(account, rule_key);
       const bool by_subject = rule.Type == qx::MailManageRule::kSubject;
-      ShowMoveSubjectWindow(owner, account, by_subject ? rule.Value : mails.front()->Subject, from);
+      ShowMoveSubjectWindow(owner, account, by_subject ? rule.Value : GetCommonSubject(*mails.front()), from);
       break;
     }
     case kAggregateSubject:
-      ShowAggregationSubjectWindow(owner, account, mails.front()->Subject, from);
+      ShowAggregationSubjectWindow(owner, account, GetCommonSubject(*mails.front()), from);
       break;
     case kUnaggregate:
       if (kind != kConversation) {

@@ -9,8 +9,9 @@
 namespace ui {
 namespace {
 
-constexpr std::string_view kPrefixes[] = {"回复：", "回覆：", "回復：", "答复：", "答復：",
-                                          "转发：", "轉發：", "re:",    "fw:",    "fwd:"};
+constexpr std::string_view kPrefixes[] = {"回复：", "回覆：", "回復：", "答复：", "答復：", "转发：",
+                                          "轉發：", "回复:",  "回覆:",  "回復:",  "答复:",  "答復:",
+                                          "转发:",  "轉發:",  "re:",    "fw:",    "fwd:"};
 
 constexpr std::string_view kUpdatePrefixes[] = {"Meeting updated:", "会议更新："};
 

@@ -10,13 +10,10 @@ namespace {
 TEST(MailSubject, HasOnePrefixHoweverOftenItWasAnswered) {
   using enum MailWriteType;
   const std::tuple<MailWriteType, const char*, bool, const char*> cases[] = {
-      {Reply, "Re: Re: seats", true, "Re: seats"},
-      {ReplyAll, "回复：RE:fwd: seats", false, "回复：seats"},
-      {Forward, "答复： 座位", false, "转发：座位"},
-      {Reply, "Re: ", true, "Re: (No subject)"},
-      {Reply, "", false, "回复：（无主题）"},
-      {Reply, "Results", true, "Re: Results"},
-      {MeetingChange, "Re: 会议更新：周会", false, "会议更新：周会"},
+      {Reply, "Re: Re: seats", true, "Re: seats"},   {ReplyAll, "回复：RE:fwd: seats", false, "回复：seats"},
+      {Forward, "答复： 座位", false, "转发：座位"}, {Reply, "答复: 回复: 座位", false, "回复：座位"},
+      {Reply, "Re: ", true, "Re: (No subject)"},     {Reply, "", false, "回复：（无主题）"},
+      {Reply, "Results", true, "Re: Results"},       {MeetingChange, "Re: 会议更新：周会", false, "会议更新：周会"},
       {Edit, "Re: a\r\nBcc: b", true, "Re: aBcc: b"}};
   for (const auto& [type, source, english, subject] : cases) EXPECT_EQ(MakeSubject(type, source, english), subject);
   EXPECT_TRUE(IsLatinSubject("Re: Seats 4"));
