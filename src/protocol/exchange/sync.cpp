@@ -174,11 +174,14 @@ void ReadResponses(Element* responses, SyncCollectionResult* collection) {
   }
 }
 
-// A hundred were asked for, and all that come are stored together.
-bool HasTooManyItems(Element* collection) {
-  constexpr size_t kMostItems = 10'000;
-  const auto is_long = [](const Element* items) { return items && items->children.size() > kMostItems; };
-  return is_long(collection->Find("AirSync:Commands")) || is_long(collection->Find("AirSync:Responses"));
+// A hundred were asked for, and all that come are read and stored together. Deletions cost little.
+bool HasTooManyMails(Element* collection) {
+  constexpr ptrdiff_t kMostMails = 20'000;
+  const auto count = [](const Element* items) {
+    const auto is_mail = [](const Element& item) { return item.tag != Tag("AirSync:Delete"); };
+    return items ? std::ranges::count_if(items->children, is_mail) : 0;
+  };
+  return count(collection->Find("AirSync:Commands")) + count(collection->Find("AirSync:Responses")) > kMostMails;
 }
 
 SyncCollectionResult ReadCollection(Element* element) {
@@ -218,7 +221,7 @@ std::optional<SyncResponse> SyncRequestSerializer::Parse(std::string_view body) 
   root->Read("AirSync:Limit", &response.limit);
   if (Element* const list = root->Find("AirSync:Collections")) {
     for (Element& each : list->children) {
-      if (HasTooManyItems(&each)) return {};
+      if (HasTooManyMails(&each)) return {};
       response.collections.push_back(ReadCollection(&each));
     }
   }
