@@ -23,13 +23,16 @@ export const makeMention = (name: string, email: string) =>
 
 export const wholeMarks = "[contenteditable=false]";
 
-// With others in their places, and the range where it was.
+// With others in their places, and the range where it was. What reaches into one takes it in as a whole.
 function exchange(range: Range, pieces: Element[], others: Element[]): void {
   const { startContainer, startOffset, endContainer, endOffset } = range;
   const [first, last] = [startContainer, endContainer].map(node => pieces.findIndex(piece => piece.contains(node)));
+  const startsBehind = startOffset > 0 && startOffset === startContainer.textContent!.length;
   pieces.forEach((piece, i) => piece.replaceWith(others[i]));
-  first < 0 ? range.setStart(startContainer, startOffset) : range.setStartBefore(others[first]);
-  last < 0 ? range.setEnd(endContainer, endOffset) : range.setEndAfter(others[last]);
+  if (first < 0) range.setStart(startContainer, startOffset);
+  else startsBehind ? range.setStartAfter(others[first]) : range.setStartBefore(others[first]);
+  if (last < 0) range.setEnd(endContainer, endOffset);
+  else endOffset ? range.setEndAfter(others[last]) : range.setEndBefore(others[last]);
 }
 
 // Neither the engine nor Squire takes a mark for one piece. So for this moment there are pictures, which both keep as
