@@ -202,6 +202,12 @@ void Compose(const std::string& steps, const std::string& result) {
   }
 }
 
+bool TakesCompositions() {
+  QInputMethodQueryEvent query(Qt::ImEnabled);
+  if (QObject* target = QGuiApplication::focusObject()) QCoreApplication::sendEvent(target, &query);
+  return query.value(Qt::ImEnabled).toBool();
+}
+
 void Correct(int from, int length, const std::string& text) {
   QObject* target = QGuiApplication::focusObject();
   if (!target) return;

@@ -24,6 +24,7 @@ void Press(int key, Modifiers modifiers = {});  // to what has the focus
 void Type(const std::string& text);
 void Correct(int from, int length, const std::string& text);        // what an input method does to typed text
 void Compose(const std::string& steps, const std::string& result);  // one character of `steps` after the other
+bool TakesCompositions();                                           // else an input method leaves the keys as they are
 void Close(WindowId id);                                            // as the desktop asks for it
 ImagePtr Grab(WindowId id);                                         // with the views in it
 void SetDpi(int dpi);                                               // open windows hear OnScale

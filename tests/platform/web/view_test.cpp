@@ -107,11 +107,17 @@ TEST(View, KeysGoToTheOwnerFirst) {
   platform::testing::Press('E');
   EXPECT_TRUE(browser.WaitFor("field.value", "ace"));
 
+  test::AddPage("blank", "");
+  ASSERT_TRUE(browser.Open(test::PageUrl("blank")));
+  EXPECT_FALSE(platform::testing::TakesCompositions());
   browser.view->HoldKeys(true);
   platform::testing::Press('F');
+  ASSERT_TRUE(platform::testing::TakesCompositions());
+  platform::testing::Compose("ni", "你");
+  platform::testing::Press('G');
   ASSERT_TRUE(browser.Open(test::PageUrl("field")));  // for which they wait
   browser.view->HoldKeys(false);
-  EXPECT_TRUE(browser.WaitFor("field.value", "f"));
+  EXPECT_TRUE(browser.WaitFor("field.value", "f你g"));
 
   browser.Eval("document.activeElement.blur(); ''");
   platform::testing::Press(platform::kKeyF1);

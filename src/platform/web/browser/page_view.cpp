@@ -3,6 +3,7 @@
 #include <QAbstractEventDispatcher>
 #include <QDragEnterEvent>
 #include <QGuiApplication>
+#include <QInputMethod>
 #include <QMimeData>
 #include <QPointer>
 #include <QWebEngineContextMenuRequest>
@@ -71,10 +72,11 @@ class PageView::Widget : public QWebEngineView {
 
   void HoldKeys(bool hold) {
     holds_keys_ = hold;
+    QGuiApplication::inputMethod()->update(Qt::ImEnabled);
     if (hold) return;
-    for (const std::unique_ptr<QKeyEvent>& key : std::exchange(held_keys_, {})) {
-      if (input_ && key->type() == QEvent::KeyPress) AnnounceKey(*key);
-      if (input_) static_cast<QObject*>(input_)->event(key.get());  // past this filter
+    for (const std::unique_ptr<QEvent>& held : std::exchange(held_keys_, {})) {
+      if (input_ && held->type() == QEvent::KeyPress) AnnounceKey(static_cast<const QKeyEvent&>(*held));
+      if (input_) static_cast<QObject*>(input_)->event(held.get());  // past this filter
     }
   }
 
@@ -119,6 +121,14 @@ class PageView::Widget : public QWebEngineView {
         if (input_ && key.type() == QEvent::KeyPress) AnnounceKey(key);
         return false;
       }
+      // An input method leaves the keys alone where there is no text, and there is none yet.
+      case QEvent::InputMethodQuery:
+        if (!holds_keys_) return false;
+        static_cast<QObject*>(input_)->event(event);
+        static_cast<QInputMethodQueryEvent*>(event)->setValue(Qt::ImEnabled, true);
+        return true;
+      case QEvent::InputMethod:
+        return Holds(*event);
       case QEvent::Wheel:
         return listener_->OnWheel(ToWheelEvent(*static_cast<QWheelEvent*>(event)));
       case QEvent::FocusIn:
@@ -198,8 +208,11 @@ class PageView::Widget : public QWebEngineView {
 
   // The client comes first; what it leaves may have to wait for the page.
   bool TakesKey(const QKeyEvent& key) {
-    if (listener_->OnKey(ToKeyEvent(key, key.type() == QEvent::KeyPress))) return true;
-    if (holds_keys_) held_keys_.emplace_back(key.clone());
+    return listener_->OnKey(ToKeyEvent(key, key.type() == QEvent::KeyPress)) || Holds(key);
+  }
+
+  bool Holds(const QEvent& event) {
+    if (holds_keys_) held_keys_.emplace_back(event.clone());
     return holds_keys_;
   }
 
@@ -230,7 +243,7 @@ class PageView::Widget : public QWebEngineView {
 
   const Listener listener_;
   QPointer<QWidget> input_, cover_;
-  std::vector<std::unique_ptr<QKeyEvent>> held_keys_;
+  std::vector<std::unique_ptr<QEvent>> held_keys_;
   bool input_enabled_ = true, has_files_ = false, holds_keys_ = false;
 };
 
