@@ -65,9 +65,10 @@ async function finishPage(name, files) {
       ...styles
         .filter(file => file === "common/icons.css" || files.has(file))
         .map(file => `<link rel="stylesheet" href="/${file}">`),
-      ...(files.has(`${base}.ts`) ? [`<script defer src="/${base}.js"></script>`] : []),
     ];
     html = html.replace(/<html data-page([^>]*)>/, (_, rest) => `<html lang="zh-CN"${rest}>\n${head.join("\n")}`);
+    // At the end, since the engine lets a deferred one run before the styles are there.
+    if (files.has(`${base}.ts`)) html += `<script src="/${base}.js"></script>\n`;
   }
   await write(name, html);
 }

@@ -6,7 +6,13 @@ const asked = []; // [{ method, params }]
 let answers = {};
 
 function page(name, path, setting, run) {
-  cases.push({ name, path, run, ...setting });
+  const index = cases.push({ name, path, run, ...setting }) - 1;
+  if (String(index) !== number) return;
+  answers = setting.answers ?? {};
+  for (const [id, value] of Object.entries(setting.data ?? {})) {
+    document.getElementById(id).textContent = JSON.stringify(value);
+  }
+  if (setting.typed) window.name = `ahead ${setting.typed}`;
 }
 
 function appHostRequest(query) {
@@ -63,22 +69,14 @@ let result = "";
 const number = new URLSearchParams(location.search).get("case");
 document.addEventListener("readystatechange", async () => {
   const one = cases[number];
-  if (!one) return;
-  if (document.readyState === "interactive") {
-    answers = one.answers ?? {};
-    for (const [id, value] of Object.entries(one.data ?? {})) {
-      document.getElementById(id).textContent = JSON.stringify(value);
-    }
-    if (one.typed) window.name = `ahead ${one.typed}`;
-  } else if (document.readyState === "complete") {
-    const errors = [];
-    addEventListener("error", event => errors.push(event.message));
-    addEventListener("unhandledrejection", event => errors.push(String(event.reason)));
-    try {
-      await one.run();
-      result = errors.length ? errors.join("; ") : "done";
-    } catch (error) {
-      result = error.stack ?? String(error);
-    }
+  if (!one || document.readyState !== "complete") return;
+  const errors = [];
+  addEventListener("error", event => errors.push(event.message));
+  addEventListener("unhandledrejection", event => errors.push(String(event.reason)));
+  try {
+    await one.run();
+    result = errors.length ? errors.join("; ") : "done";
+  } catch (error) {
+    result = error.stack ?? String(error);
   }
 });

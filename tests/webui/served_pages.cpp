@@ -38,7 +38,7 @@ void ServePages(const std::string& script, const SchemeRequestPtr& request) {
   }
   if (!fs::exists(file)) return request->NotFound();
   std::string text = ReadText(file);
-  const size_t own_script = text.find("<script defer");
+  const size_t own_script = text.find("<script src");
   if (path.starts_with("pages/") && own_script != std::string::npos) {
     text.insert(own_script, "<script src=\"/harness.js\"></script><script src=\"/cases.js\"></script>");
   }

@@ -1,7 +1,9 @@
 // Runs the cases of *_test.js, each in its page and the real engine, with harness.js in the place of native code.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
+#include <thread>
 
 #include "tests/platform/web/browser.h"
 #include "tests/webui/served_pages.h"
@@ -42,6 +44,24 @@ std::vector<std::string> FindCases() {
   }
   std::sort(found.begin(), found.end());
   return found;
+}
+
+// The engine itself would let some run before.
+TEST(Page, BeginsWhenItsStylesAreThere) {
+  std::jthread late;
+  platform::web::SetSchemeHandler([&late](const SchemeRequestPtr& request) {
+    if (request->url().ends_with(".html")) {
+      return request->Answer("text/html", test::ReadText(fs::path(WEBUI_PAGES) / "pages/write/writemail.html"));
+    }
+    if (!request->url().ends_with("/palette.css")) return test::ServePages("writing_test.js", request);
+    late = std::jthread([request] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(500));
+      test::ServePages("", request);
+    });
+  });
+  test::Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("pages/write/writemail.html")));
+  EXPECT_EQ(browser.Eval("document.querySelector('#text').style.color"), "rgb(27, 38, 38)");
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Pages, testing::ValuesIn(FindCases()),
