@@ -31,7 +31,8 @@ const paperStyle =
   "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
 const laidOut = 'font: medium/normal Arial, "Noto Sans CJK SC", sans-serif';
 const plain = 'font: 14px/1.75 "Noto Sans CJK SC", sans-serif; overflow-wrap: break-word';
-const plainLines = ":host > div:not([dir]), :host > div > div:not([dir]) { unicode-bidi: plaintext }";
+const plainParts =
+  ":where(a) { color: #$accent } :host > div:not([dir]), :host > div > div:not([dir]) { unicode-bidi: plaintext }";
 // As browsers have it in a text without a document type.
 const oldTables =
   ":where(table) { font-size: medium; font-weight: normal; font-style: normal; " +
@@ -98,7 +99,7 @@ export class Sheet {
     const style = el(
       "style",
       null,
-      `:host { ${type} } ${type === plain ? plainLines : ""} ${byOldRules ? oldTables : ""} ${paperStyle}`,
+      `:host { ${type} } ${type === plain ? plainParts : ""} ${byOldRules ? oldTables : ""} ${paperStyle}`,
     );
     source.querySelector("style[data-own]")?.remove(); // mail.css
     const text = quote(source.documentElement.outerHTML, byOldRules);
