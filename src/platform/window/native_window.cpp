@@ -239,18 +239,20 @@ void NativeWindow::UpdateFocus() {
       }
     }
     NativeWindow* focused = Of(QApplication::focusWidget());
-    if (active && !active->told_active_) {
-      active->told_active_ = true;
-      activation_asked_for = 0;
-      active->Tell([](WindowClient& client) { client.OnActivate(true); });
-      continue;
-    }
     const auto find = [](bool NativeWindow::*told, NativeWindow* but) {
       for (const auto& [id, window] : windows) {
         if (window->*told && window != but) return window;
       }
       return static_cast<NativeWindow*>(nullptr);
     };
+    if (active && !active->told_active_) {
+      const NativeWindow* const left = find(&NativeWindow::told_active_, active);
+      if (!left || !left->leaves_) active->came_from_ = left ? left->id_ : 0;
+      active->told_active_ = true;
+      activation_asked_for = 0;
+      active->Tell([](WindowClient& client) { client.OnActivate(true); });
+      continue;
+    }
     if (NativeWindow* window = find(&NativeWindow::told_active_, active)) {
       window->told_active_ = false;
       window->Tell([](WindowClient& client) { client.OnActivate(false); });
@@ -282,20 +284,25 @@ void NativeWindow::Activate() {
   }
 }
 
-// Without a window manager nobody else does it, and with one it may choose another program's window.
+// Without a window manager nobody else does it, and with one it may choose another program's window. Who was writing
+// when a box came above the main window goes on with that, or his next letters would be commands there.
 void NativeWindow::PassActivationOn() {
   if (QApplication::activeWindow() != this) return;
   // What a menu's item has just brought forward must not end up behind the menu's owner.
   if (const NativeWindow* next = Get(activation_asked_for); next && next != this && next->isVisible()) return;
-  for (NativeWindow* owner = Get(owner_); owner; owner = Get(owner->owner_)) {
-    if (!owner->isVisible() || owner->isMinimized() || !owner->takes_focus_) continue;
-    owner->activateWindow();
-    SetActiveWindow(owner);
-    leaves_ = true;  // no disabled owner gives it back to this one
-    UpdateFocus();
-    leaves_ = false;
-    return;
-  }
+  const auto takes = [](const NativeWindow* window) {
+    return window->isVisible() && !window->isMinimized() && window->takes_focus_;
+  };
+  NativeWindow* next = Get(owner_);
+  while (next && !takes(next)) next = Get(next->owner_);
+  if (!next) return;
+  NativeWindow* const earlier = Get(came_from_);
+  if (earlier && earlier->kind_ == WindowOptions::kMain && earlier->enabled_ && takes(earlier)) next = earlier;
+  next->activateWindow();
+  SetActiveWindow(next);
+  leaves_ = true;  // no disabled owner gives it back to this one
+  UpdateFocus();
+  leaves_ = false;
 }
 
 void NativeWindow::FitOutNativeHalf() {

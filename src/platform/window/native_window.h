@@ -139,9 +139,10 @@ class NativeWindow final : public QWidget {
   const WindowId owner_;
   const WindowOptions::Kind kind_;
   const bool takes_focus_;
-  int calls_ = 0;        // that run now
-  bool ending_ = false;  // Destroy has begun: only OnDestroy follows
-  bool leaves_ = false;  // another window gets its activation
+  int calls_ = 0;           // that run now
+  bool ending_ = false;     // Destroy has begun: only OnDestroy follows
+  bool leaves_ = false;     // another window gets its activation
+  WindowId came_from_ = 0;  // the one that was active before it; 0: another program's
   bool enabled_ = true;
 
   QImage buffer_;  // what was painted below a view; given back when nothing has changed for a while

@@ -122,7 +122,9 @@ MainWindowSending::~MainWindowSending() {
 void MainWindowSending::OnFailure(int64_t account, int64_t mail, const std::string& subject,
                                   const qx::SendFailure& failure) {
   const auto sent = sent_by_themselves_.extract({account, mail});
-  if (sent.empty() || failure.kind != entity::kServerMissing) return ShowFailure(account, mail, subject, failure);
+  if (sent.empty() || failure.kind != entity::kServerMissing) {
+    return ShowFailure(account, mail, subject, failure, HowToTell());
+  }
   const bool had_box = sent.mapped();  // without it he would take the mail for sent
   if (had_box) ShowFailure(account, mail, subject, failure, platform::Show::kNoActivate);
 }
@@ -130,7 +132,13 @@ void MainWindowSending::OnFailure(int64_t account, int64_t mail, const std::stri
 void MainWindowSending::AskLogin(int64_t account) {
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account);
   refused_[account] = config ? config->SMTPServerConfig : nullptr;
-  ShowVerifyFailedMsgBox(account);
+  ShowVerifyFailedMsgBox(account, HowToTell());
+}
+
+// Who has gone on to write another mail must not press a button here with his next Enter.
+platform::Show MainWindowSending::HowToTell() const {
+  const platform::WindowId active = platform::GetActiveWindow();
+  return active && active != window_->GetHandle() ? platform::Show::kNoActivate : platform::Show::kNormal;
 }
 
 void MainWindowSending::OnReport(const std::vector<qx::SendMailResult>& results) {

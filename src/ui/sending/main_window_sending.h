@@ -19,6 +19,7 @@
 #include "model/lookup/flow_types.h"
 #include "model/notify/delegates.h"
 #include "platform/base/weak.h"
+#include "platform/window/window.h"
 #include "ui/sending/waiting_mails.h"
 
 namespace ui {
@@ -38,6 +39,7 @@ class MainWindowSending {
  private:
   void OnFailure(int64_t account, int64_t mail, const std::string& subject, const qx::SendFailure& failure);
   void AskLogin(int64_t account);
+  platform::Show HowToTell() const;
   void OnVerified(int64_t account);
   void SendWaitingMails(int64_t account, const WaitingMails::Mails& mails);
   void OnReport(const std::vector<qx::SendMailResult>& results);

@@ -235,6 +235,18 @@ TEST_F(WindowTest, OfDialogsOverDialogsTheLastIsActive) {
 }
 
 // On a small screen the first size is often all there is.
+TEST_F(WindowTest, ABoxAboveAnotherWindowGivesTheKeysBackToTheOneThatHadThem) {
+  Recorder main, writing, box;
+  const WindowId main_id = MakeShown(&main);
+  const WindowId writing_id = MakeShown(&writing, {400, 100, 500, 200});
+  const WindowId box_id = MakeShown(&box, {450, 100, 500, 200}, {.owner = main_id});
+  EXPECT_EQ(GetActiveWindow(), box_id);
+  DestroyWindow(box_id);
+  act::Settle();
+  EXPECT_EQ(GetActiveWindow(), writing_id);
+  EXPECT_EQ(GetFocusedWindow(), writing_id);
+}
+
 TEST_F(WindowTest, AWindowThatWasPutOverTheWholeScreenKeepsThatPlace) {
   Recorder client;
   const WindowId id = MakeShown(&client);
