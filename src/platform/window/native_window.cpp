@@ -377,6 +377,7 @@ void NativeWindow::Show(platform::Show how) {
     const bool covers = kind_ == WindowOptions::kTool && geometry().contains(screen()->geometry());
     windowHandle()->setFlag(Qt::X11BypassWindowManagerHint, covers);
     setAttribute(Qt::WA_ShowWithoutActivating, !activate);
+    windowHandle()->setProperty("_q_showWithoutActivating", !activate);  // Qt does that for a new native half only
     show();
     if (covers) raise();
   }

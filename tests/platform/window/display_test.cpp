@@ -381,6 +381,23 @@ TEST_F(DisplayTest, AWindowThatAMenuBringsForwardStaysActive) {
 }
 
 // The display compares the times of those who ask for the focus.
+// A window manager gives the focus to a new window that tells of a key.
+TEST_F(DisplayTest, ABoxThatComesByItselfAsksForNoKeys) {
+  Recorder box;
+  const WindowId id = CreateWindow(&box, {.rect = {100, 100, 400, 300}});
+  ShowWindow(id, Show::kNoActivate);
+  act::Settle();
+  xcb_get_property_reply_t* const time =
+      xcb_get_property_reply(display_.connection(),
+                             xcb_get_property(display_.connection(), false, GetWidget(id)->winId(),
+                                              display_.Atom("_NET_WM_USER_TIME"), XCB_ATOM_CARDINAL, 0, 1),
+                             nullptr);
+  ASSERT_TRUE(time);
+  EXPECT_EQ(xcb_get_property_value_length(time), 4);
+  EXPECT_EQ(*static_cast<uint32_t*>(xcb_get_property_value(time)), 0u);
+  free(time);
+}
+
 TEST_F(DisplayTest, WhatCoversTheScreenTakesTheKeysBack) {
   Recorder client;
   const WindowId id = CreateWindow(&client, {.kind = WindowOptions::kTool, .rect = {0, 0, 1280, 800}});
