@@ -93,6 +93,7 @@ class Typing : public testing::Test {
 
   // What is wrong after the last step that was done; "": nothing. The steps behind it go.
   std::string Do(int text, Steps* steps) {
+    platform::SetClipboard({.text = "COPIED"});
     const std::string path = browser_.Eval("cases[" + std::to_string(text) + "].path");
     EXPECT_TRUE(browser_.Open(test::PageUrl(path.substr(1) + "?case=" + std::to_string(text))));
     browser_.view->Focus();

@@ -70,7 +70,7 @@ function markBeside(range: Range, root: HTMLElement, forward: boolean): Element 
 // before it.
 export function selectWholeMarks({ root, squire }: Editor, range: Range): void {
   const markAt = (node: Node) => {
-    const mark = elementAt(node).closest("[contenteditable=false]");
+    const mark = elementAt(node).closest(wholeMarks);
     return mark && mark !== root && root.contains(mark) ? mark : null;
   };
   const [first, last] = [markAt(range.startContainer), markAt(range.endContainer)];
