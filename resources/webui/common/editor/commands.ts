@@ -88,7 +88,11 @@ export function makeCommands(editor: Editor): Commands {
       link(url);
       squire.focus();
     },
-    insertImage: (url: string, name = "") => editor.insertInline(el("img", { src: url, alt: emojiOf(name) })),
+    insertImage: (url: string, name = "") => {
+      const picture = el("img", { src: url, alt: emojiOf(name) });
+      picture.addEventListener("load", () => editor.showCaret(), { once: true }); // it had no height before
+      editor.insertInline(picture);
+    },
     setFormatBrush: () => editor.brush.toggle(),
   };
 }
