@@ -39,6 +39,17 @@ page(
   },
 );
 
+page("a list that begins by itself has no blank before its first words", path, { data: compose({ type: "normal" }) }, () => {
+  for (const [mark, list] of [["1.", "OL"], ["*", "UL"]]) {
+    text().replaceChildren();
+    writeMail.cursorFocus();
+    type(mark);
+    key(text(), " ");
+    type("x");
+    same([text().querySelector("li").parentElement.nodeName, text().textContent], [list, "x"]);
+  }
+});
+
 // Without a change that native code hears of, closing the window would ask for nothing.
 page("an answer can be written and saved where the mail cannot be read", path, { data: { compose: undefined }, typed: "你好" }, () => {
   type("！");

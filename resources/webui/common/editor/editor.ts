@@ -13,7 +13,7 @@ import { handleCopies } from "./copy";
 import { handleDrags } from "./drag";
 import { holdLinesOpen, keepFormats } from "./formats";
 import { handleInsertions } from "./insert";
-import { handleKeys, removeSelected } from "./keys";
+import { handleBeginningsOfLists, handleKeys, removeSelected } from "./keys";
 import { edgeOfLine, elementAt, endOffset, isInLine, line } from "./lines";
 import { FormatBrush } from "./painter";
 import { preparePasted, readPasted, takeOutOfQuotation } from "./paste";
@@ -83,6 +83,7 @@ export class Editor {
     handleKeys(this);
     handleDrags(this);
     this.squire = makeSquire(root);
+    handleBeginningsOfLists(this);
     keepStates(this);
     keepFormats(this);
     handlePastedTabs(this);

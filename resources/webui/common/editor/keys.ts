@@ -250,3 +250,20 @@ export function handleKeys(editor: Editor): void {
     true,
   );
 }
+
+// A blank behind "1." or "*" begins a list. Squire would leave that blank in its first line.
+export function handleBeginningsOfLists(editor: Editor): void {
+  const { squire } = editor;
+  const press = squire._keyHandlers[" "]!;
+  squire.setKeyHandler(" ", (self, event, range) => {
+    press(self, event, range);
+    if (!event.defaultPrevented) return;
+    const first = lineAt(editor.root, squire.getSelection().startContainer);
+    if (first.matches("li, li *") && !lettersOf(first).trim()) {
+      editor.quietly(() => {
+        first.replaceChildren(el("br"));
+        editor.setCaret(first);
+      });
+    }
+  });
+}
