@@ -28,6 +28,10 @@ std::string GetFirstNamed(const entity::MailMeta& mail) {
   return {};
 }
 
+bool ReadTopicFrom(Statement* statement, std::optional<std::string>* topic) {
+  return ReadRows(statement, [&](const Statement& row) { *topic = shared::GetTopic(row.GetText(0)); });
+}
+
 }  // namespace
 
 bool Conversations::Join(entity::MailMeta* mail) {
@@ -35,9 +39,12 @@ bool Conversations::Join(entity::MailMeta* mail) {
   std::set<std::string> keys;
   std::string answered;
   if (!ReadKeysOfAnswered(*mail, topic, &answered, &keys) || !ReadKeysOfAnswers(*mail, topic, &keys)) return false;
-  const std::string named = GetFirstNamed(*mail), &root = named.empty() ? mail->MessageId : named;
-  std::optional<std::string> others;  // whose key is that id alone
-  if (answered.empty() && !root.empty() && !ReadTopic(root, mail->LocalId, &others)) return false;
+  const std::string named = GetFirstNamed(*mail);
+  std::optional<std::string> others;  // whose key is the id alone
+  if (answered.empty() && !(named.empty() ? ReadTopicOfFirst(mail->MessageId, mail->LocalId, &others)
+                                          : ReadTopic(named, mail->LocalId, &others))) {
+    return false;
+  }
   if (!answered.empty()) {
     mail->Topicid = answered;
   } else if (!named.empty()) {
@@ -92,23 +99,23 @@ bool Conversations::ReadKeysOfAnswers(const entity::MailMeta& mail, const std::s
          });
 }
 
-bool Conversations::ReadTopic(const std::string& key, int64_t mail, std::optional<std::string>* topic) {
+bool Conversations::ReadTopicOfFirst(const std::string& key, int64_t mail, std::optional<std::string>* topic) {
+  if (key.empty()) return true;
   const StatementUse first = first_subject_.Use([this] {
-    return table_->PrepareSelect({"Subject"}, "WHERE MessageId=? AND LocalId<>? AND IFNULL(Topicid,'')='' LIMIT 1");
+    return table_->PrepareSelect({"Subject"},
+                                 "WHERE MessageId=? AND LocalId<>? AND IFNULL(Topicid,'') IN ('',MessageId) LIMIT 1");
   });
+  return first && BindValues(first.get(), 0, key, mail) && ReadTopicFrom(first.get(), topic);
+}
+
+bool Conversations::ReadTopic(const std::string& key, int64_t mail, std::optional<std::string>* topic) {
+  if (!ReadTopicOfFirst(key, mail, topic)) return false;
+  if (*topic) return true;
   const StatementUse oldest = subject_.Use([this] {
     return table_->PrepareSelect({"Subject"},
                                  "WHERE Topicid<>'' AND Topicid=? AND LocalId<>? ORDER BY +ReceivedDate LIMIT 1");
   });
-  for (Statement* const statement : {first.get(), oldest.get()}) {
-    std::string subject;
-    if (!statement || !BindValues(statement, 0, key, mail)) return false;
-    const bool found = ReadFirstValue(statement, &subject);
-    if (!found && !statement->ok()) return false;
-    if (found) *topic = shared::GetTopic(subject);
-    if (found) return true;
-  }
-  return true;
+  return oldest && BindValues(oldest.get(), 0, key, mail) && ReadTopicFrom(oldest.get(), topic);
 }
 
 bool Conversations::Rename(const std::string& from, const std::string& to) {

@@ -30,7 +30,8 @@ class Conversations {
   bool ReadKeysOfAnswered(const entity::MailMeta& mail, const std::string& topic, std::string* key,
                           std::set<std::string>* keys);
   bool ReadKeysOfAnswers(const entity::MailMeta& mail, const std::string& topic, std::set<std::string>* keys);
-  // That of its first mail: an answer may have another one. None: `mail` is alone there.
+  // That of the mail with this id, or else of the oldest: an answer may have another one. None: `mail` is alone there.
+  bool ReadTopicOfFirst(const std::string& key, int64_t mail, std::optional<std::string>* topic);
   bool ReadTopic(const std::string& key, int64_t mail, std::optional<std::string>* topic);
   bool Rename(const std::string& from, const std::string& to);
 
