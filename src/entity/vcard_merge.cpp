@@ -195,12 +195,19 @@ std::string MergeEdits(std::string_view base, std::string_view card, std::string
   for (const Line& line : after) kept.insert(GetKey(line));
   Lines merged = ReadCard(card);
   const auto is_gone = [&](const Line& line) { return before.contains(GetKey(line)) && !kept.contains(GetKey(line)); };
-  // A changed name takes the place of the old one: there may be others, which would be shown instead.
-  const auto old_name =
-      std::ranges::find_if(merged, [&](const Line& line) { return line.item.name == "FN" && is_gone(line); });
-  const auto new_name = std::ranges::find_if(
-      after, [&](const Line& line) { return line.item.name == "FN" && !before.contains(GetKey(line)); });
-  if (old_name != merged.end() && new_name != after.end()) *old_name = *new_name;
+  // What has changed takes the place of the old one: there may be others, which would be shown instead. It may be one
+  // that was only remembered.
+  std::set<Key> shown;
+  for (const Line& line : merged) {
+    if (!line.item.name.starts_with(kOther)) shown.insert(GetKey(line));
+  }
+  for (const std::string_view name : kSingle) {
+    const auto old =
+        std::ranges::find_if(merged, [&](const Line& line) { return line.item.name == name && is_gone(line); });
+    const auto now = std::ranges::find_if(
+        after, [&](const Line& line) { return line.item.name == name && !shown.contains(GetKey(line)); });
+    if (old != merged.end() && now != after.end()) *old = *now;
+  }
   std::erase_if(merged, is_gone);
   const std::string added = WriteCard(TakeLackingLines(after, &in_all));
   return MergeCards(WriteCard(merged), {added});

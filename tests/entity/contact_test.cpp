@@ -190,6 +190,12 @@ TEST(VCardTest, EditsAfterLostAnswersAreNotTakenForTheWorkOfOthers) {
   EXPECT_EQ(vcard::MergeEdits(make("FN:Anna\r\nFN:安娜\r\n"), make("FN:Anna\r\nFN:安娜\r\nTEL:1\r\n"),
                               make("FN:Berta\r\nFN:安娜\r\n")),
             make("FN:Berta\r\nFN:安娜\r\nTEL:1\r\n"));
+  // Of several companies another one is shown, or one that was only remembered.
+  for (const auto& [before, edited] : {std::pair{"ORG:Bar\r\nORG:Inn\r\n", "ORG:Bar\r\nORG:Pub\r\n"},
+                                       {"ORG:Bar\r\nX-QX-OTHER-ORG:Inn\r\n", "ORG:Inn\r\nX-QX-OTHER-ORG:Inn\r\n"}}) {
+    EXPECT_EQ(vcard::MergeEdits(make(before), make(before + std::string("TEL:1\r\n")), make(edited)),
+              make(edited + std::string("TEL:1\r\n")));
+  }
 }
 
 TEST(VCardTest, TwoWithOneNameAndAddressMayBeTwoPeople) {
