@@ -231,9 +231,10 @@ void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
     old_time = AddDays(old_time, days);
     first = AddDays(first, days);
   }
-  // No rule names the days beside "the last workday": they stay those of its zone, at the new hour.
-  const bool is_fixed = rule && !rule->set_positions.empty();
-  const int days = is_fixed ? 0 : static_cast<int>(CountDay(new_time) - CountDay(old_time));
+  int days = static_cast<int>(CountDay(new_time) - CountDay(old_time));
+  // No rule names the days beside "the last workday": they stay those of its zone, at the new hour. From another week
+  // on it may begin.
+  if (rule && !rule->set_positions.empty() && std::abs(days) < 7) days = 0;
   const bool others_stay = has_several_days && days % 7 != 0;
   if (!others_stay || (first.weekday == old_time.weekday && days < 0)) first.day += days;
   first.hour = new_time.hour;
