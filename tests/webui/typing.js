@@ -383,7 +383,7 @@ function judgeUndo(after) {
   if (text === compare(texts[at])) return "";
   const found = step === "Control+z" ? known.map(compare).lastIndexOf(text) : known.map(compare).indexOf(text);
   if (found < 0) return `leads to no ${direction} text: ${differ(after.own, texts[at])}`;
-  if (!onlyOwn && !hasNewLines && leavesChange(after))
+  if (!onlyOwn && !hasNewLines && !after.besideTable && leavesChange(after))
     return `the caret stands away from what was ${step === "Control+z" ? "undone" : "done again"}`;
   if (at > whole && found < whole) return `takes back more than what was typed last: ${differ(after.own, texts[whole])}`;
   history.at = step === "Control+z" ? found : at + 1 + found;

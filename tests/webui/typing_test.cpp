@@ -219,6 +219,7 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {0, {"Control+a", "signature 101", "Backspace"}},
       {6, {"beside 268", "type ia", "tool setBold", "carry 517", "type a", "Enter", "click 305"}},
       {5, {"type a", "triple 8"}},
+      {0, {"Shift+Down", "type k", "Right", "type etl"}},
       {5, {"triple 3"}},
       {5, {"Right", "Right", "Right", "Right", "Right", "Shift+Enter", "triple 1"}},
       {3, {"click 14", "Home", "Shift+Down", "Shift+Right", "Control+c", "beside 929", "Control+v", "Up", "Enter"}},

@@ -68,7 +68,7 @@ export function handleGround(editor: Editor, page: HTMLElement): () => void {
     editor.quietly(() => signature.after(behind));
     editor.setCaret(behind);
   };
-  for (const kind of ["compositionstart", "paste"]) root.addEventListener(kind, leaveSignature, true);
+  for (const kind of ["beforeinput", "compositionstart", "paste"]) root.addEventListener(kind, leaveSignature, true);
   root.addEventListener(
     "keydown",
     ({ key, ctrlKey }) => {
