@@ -48,6 +48,11 @@ page("a list that begins by itself has no blank before its first words", path, {
     type("x");
     same([text().querySelector("li").parentElement.nodeName, text().textContent], [list, "x"]);
   }
+  text().innerHTML = `<div>${picture(9, 9)}*</div>`;
+  writeMail.cursorFocus();
+  getSelection().collapse(text().querySelector("div").lastChild, 1);
+  key(text(), " ");
+  ok(text().querySelector("li img"), text().innerHTML);
 });
 
 // Without a change that native code hears of, closing the window would ask for nothing.

@@ -259,7 +259,7 @@ export function handleBeginningsOfLists(editor: Editor): void {
     press(self, event, range);
     if (!event.defaultPrevented) return;
     const first = lineAt(editor.root, squire.getSelection().startContainer);
-    if (first.matches("li, li *") && !lettersOf(first).trim()) {
+    if (first.matches("li, li *") && !lettersOf(first).trim() && !first.querySelector("img")) {
       editor.quietly(() => {
         first.replaceChildren(el("br"));
         editor.setCaret(first);
