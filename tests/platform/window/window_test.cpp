@@ -234,7 +234,6 @@ TEST_F(WindowTest, OfDialogsOverDialogsTheLastIsActive) {
   EXPECT_EQ(GetFocusedWindow(), dialog_id);
 }
 
-// On a small screen the first size is often all there is.
 TEST_F(WindowTest, ABoxAboveAnotherWindowGivesTheKeysBackToTheOneThatHadThem) {
   Recorder main, writing, box;
   const WindowId main_id = MakeShown(&main);
@@ -247,6 +246,7 @@ TEST_F(WindowTest, ABoxAboveAnotherWindowGivesTheKeysBackToTheOneThatHadThem) {
   EXPECT_EQ(GetFocusedWindow(), writing_id);
 }
 
+// On a small screen the first size is often all there is.
 TEST_F(WindowTest, AWindowThatWasPutOverTheWholeScreenKeepsThatPlace) {
   Recorder client;
   const WindowId id = MakeShown(&client);
