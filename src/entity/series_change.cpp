@@ -90,6 +90,23 @@ std::string MoveDate(std::string_view name, std::string_view item, const Calenda
   return name == "BYMONTH" ? MoveNumber(item, from.month, to.month, 0, 0) : std::string(item);
 }
 
+// "BYDAY=MO;BYSETPOS=2" is how some programs write "BYDAY=2MO".
+std::string NamePlace(const std::string& rule) {
+  const std::optional<RecurrenceRule> read = ical::ParseRecurrenceRule(rule);
+  if (!read || read->frequency != RecurrenceRule::kMonthly || read->days.size() != 1 || read->days[0].position != 0 ||
+      read->set_positions.size() != 1 || !read->month_days.empty()) {
+    return rule;
+  }
+  std::string text;
+  for (const std::string_view part : SplitAndTrim(rule, ';')) {
+    if (!part.starts_with("BYSETPOS=")) text.append(text.empty() ? "" : ";").append(part);
+  }
+  const std::string place = std::to_string(read->set_positions[0]);
+  return ChangeItems(text, [&](std::string_view name, std::string_view item) {
+    return name == "BYDAY" ? place + std::string(item) : std::string(item);
+  });
+}
+
 // "BYDAY=TH;BYMONTHDAY=1,2,3,4,5,6,7"
 bool HasWeekdaysIn(const RecurrenceRule& rule) {
   return rule.frequency == RecurrenceRule::kMonthly && !rule.days.empty() && rule.days[0].position == 0 &&
@@ -218,6 +235,7 @@ std::string GetRuleHere(const ical::Event& series) {
 }
 
 void MoveSeries(int64_t from, int64_t to, ical::Event* series) {
+  series->RRule = NamePlace(series->RRule);
   const std::string zone = series->AllDay ? "" : series->TimeZone;
   const int64_t length = series->GetDurationSeconds();
   CalendarTime old_time = ReadClock(*series, from), first = ReadClock(*series, series->DTStart);
