@@ -220,6 +220,7 @@ TEST_F(Typing, WhatOnceLostATextIsDoneRight) {
       {6, {"beside 268", "type ia", "tool setBold", "carry 517", "type a", "Enter", "click 305"}},
       {5, {"type a", "triple 8"}},
       {0, {"Shift+Down", "type k", "Right", "type etl"}},
+      {0, {"tool setBold", "Shift+Left", "Control+c", "Control+v"}},
       {5, {"triple 3"}},
       {5, {"Right", "Right", "Right", "Right", "Right", "Shift+Enter", "triple 1"}},
       {3, {"click 14", "Home", "Shift+Down", "Shift+Right", "Control+c", "beside 929", "Control+v", "Up", "Enter"}},

@@ -3,7 +3,7 @@
 import { el } from "../dom";
 import type { Editor } from "./editor";
 import { removeSelected } from "./keys";
-import { atEdge, elementAt, isInLine } from "./lines";
+import { atEdge, elementAt, isEmpty, isInLine } from "./lines";
 import { inheritType, typeNames } from "./paste";
 
 const isBlank = (node: Node) => node instanceof Text && !node.data.trim();
@@ -59,10 +59,12 @@ export function handleCopies(editor: Editor): void {
       const { clipboardData } = event;
       const range = squire.getSelection();
       event.preventDefault();
-      if (range.collapsed || !clipboardData) return; // the clipboard keeps what it has
+      const text = clean(getSelection()!.toString()).replaceAll("\u00a0", " ");
       const piece = copyOf(editor, range);
+      // Of nothing the clipboard keeps what it has, also of the mark of a format.
+      if (range.collapsed || !clipboardData || (!text && isEmpty(piece))) return;
       if (piece.firstElementChild) clipboardData.setData("text/html", clean(el("div", null, piece).innerHTML));
-      clipboardData.setData("text/plain", clean(getSelection()!.toString()).replaceAll("\u00a0", " "));
+      clipboardData.setData("text/plain", text);
       if (kind === "cut") editor.change(() => removeSelected(editor));
     });
   }
