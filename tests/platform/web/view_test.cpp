@@ -109,7 +109,7 @@ TEST(View, KeysGoToTheOwnerFirst) {
 
   test::AddPage("blank", "");
   ASSERT_TRUE(browser.Open(test::PageUrl("blank")));
-  EXPECT_FALSE(platform::testing::TakesCompositions());
+  ASSERT_TRUE(test::Becomes(platform::testing::TakesCompositions, false));
   browser.view->HoldKeys(true);
   platform::testing::Press('F');
   ASSERT_TRUE(platform::testing::TakesCompositions());
