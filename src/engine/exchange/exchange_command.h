@@ -25,7 +25,7 @@ class ExchangeCommand final : public as::ExchangeHTTPErrorHandler {
     account_ = account;
     repeats_ = 0;
     may_log_in_ = false;
-    may_come_twice_ = command.command() & (as::kSync | as::kPing);
+    may_come_twice_ = command.command() & (as::kSync | as::kPing | as::kItemOperations);
     fail_ = [callback](const shared::ErrorPtr& error) { callback(nullptr, error); };
     send_ = [this, command = std::move(command), callback = std::move(callback)](const as::ServerPtr& server) {
       const auto attempt = std::make_shared<Serializer>(command);

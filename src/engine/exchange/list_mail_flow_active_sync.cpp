@@ -8,6 +8,7 @@
 #include "engine/exchange/active_sync_ping.h"
 #include "engine/exchange/exchange_account.h"
 #include "engine/exchange/listed_items.h"
+#include "engine/exchange/old_copies.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
@@ -172,7 +173,7 @@ void ListMailFlowActiveSync::ListPage() {
   const auto page = std::make_shared<Page>();
   page->address = user_address();
   page->keeps_vanished = config && config->MailBackupType != 0;
-  page->lists_all = filter == 0;
+  page->lists_all = lists_all_ = filter == 0;
   page->may_be_in_doubt = may_be_in_doubt_;
   page->unheard = GetUnheard(mailbox());
   CollectionSync::Job job{.mailbox = mailbox()};
@@ -319,6 +320,7 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
   const int64_t account = mailbox().account_id;
   Publish(page);
   GetUnheard(mailbox()) = page.unheard;
+  starts_over_ |= page.starts_over;
   // Where another device has put them the server tells only when it is asked for each folder.
   auto* const fetching = FlowManager::GetInstance()->Get<MailNotificationFlowScheduler>();
   const bool is_watched = !page.left.empty() && !page.starts_over && IsWatched(mailbox());
@@ -346,11 +348,16 @@ void ListMailFlowActiveSync::Publish(const Page& page) {
   if (!page.saved.mails.empty()) TellLists(page.saved.mails);
   MovedMarks::Of(account)->DidCome(page.saved.added);
   listed_.insert(listed_.end(), page.saved.mails.begin(), page.saved.mails.end());
+  added_.insert(added_.end(), page.saved.added.begin(), page.saved.added.end());
   if (!page.cut.empty()) GetMailFetchService()->PrefetchContents(account, page.cut, kBackground);
 }
 
 void ListMailFlowActiveSync::End(const shared::ErrorPtr& error) {
+  // So many at once come with a new account, from which nothing can have moved yet.
+  constexpr size_t kMostInNewFolder = 1000;
+  const bool is_first = starts_over_ && added_.size() > kMostInNewFolder;
   if (!error) MovedMarks::Of(mailbox().account_id)->DidList(mailbox().Id, begun_);
+  if (!error && !is_first && lists_all_) OldCopies::Of(mailbox().account_id)->Look(added_);
   InvokeCallback(error, listed_, error != nullptr);
   Complete();
 }

@@ -65,8 +65,10 @@ class ListMailFlowActiveSync final : public ListMailFlow {
 
   const int64_t begun_ = platform::TicksMs();
   std::unique_ptr<CollectionSync> sync_;
-  entity::MailMetas listed_;
+  entity::MailMetas listed_, added_;
+  bool starts_over_ = false;  // the folder is listed from its beginning
   bool may_be_in_doubt_ = true;
+  bool lists_all_ = true;
   int idle_pages_ = 0;  // one after the other
 };
 

@@ -31,27 +31,25 @@ bool ChangeStore(int64_t account, const std::vector<int64_t>& mails, bool keep) 
 }
 
 // A mail that moved has lost its UID, or has another one in another mailbox.
-bool SelectUnmoved(storage::AccountStorage* storage, const std::string& mailbox,
-                   const std::vector<storage::UidEntry>& missing, std::vector<int64_t>* unmoved) {
-  for (const storage::UidEntry& entry : missing) {
+bool SelectUnmoved(storage::AccountStorage* storage, const std::vector<storage::ServerPlace>& missing,
+                   std::vector<int64_t>* unmoved) {
+  for (const storage::ServerPlace& place : missing) {
     entity::MailMetas mail;  // none: deleted meanwhile
-    if (!storage->mailmeta_provider()->GetMailMetasByIds({entry.mail_id}, &mail)) return false;
-    const bool is_there =
-        !mail.empty() && mail[0]->Mailbox == mailbox && mail[0]->RemoteId == std::to_string(entry.uid);
-    if (is_there) unmoved->push_back(entry.mail_id);
+    if (!storage->mailmeta_provider()->GetMailMetasByIds({place.mail_id}, &mail)) return false;
+    const bool is_there = !mail.empty() && mail[0]->Mailbox == place.mailbox && mail[0]->RemoteId == place.remote_id;
+    if (is_there) unmoved->push_back(place.mail_id);
   }
   return true;
 }
 
 // None: nothing has changed.
-std::optional<std::vector<int64_t>> StoreMissingMails(const entity::Mailbox& mailbox,
-                                                      const std::vector<storage::UidEntry>& missing, bool kept,
-                                                      const AlsoStore& also) {
-  storage::AccountStorage* const storage = storage::GetAccountStorage(mailbox.account_id);
+std::optional<std::vector<int64_t>> StoreMissingMails(int64_t account, const std::vector<storage::ServerPlace>& missing,
+                                                      bool kept, const AlsoStore& also) {
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   std::vector<int64_t> mails;
   const bool stored = storage && storage->ExecuteInTransaction([&] {
-    return SelectUnmoved(storage, mailbox.Id, missing, &mails) &&
-           (mails.empty() || StoreVanishedMails(storage, mails, kept)) && (!also || also(storage));
+    return SelectUnmoved(storage, missing, &mails) && (mails.empty() || StoreVanishedMails(storage, mails, kept)) &&
+           (!also || also(storage));
   });
   return stored ? std::optional(mails) : std::nullopt;
 }
@@ -121,22 +119,29 @@ void RemoveMailsHere(int64_t account, const std::vector<int64_t>& mails, DoneCal
   ChangeMails(account, mails, false, std::move(done));
 }
 
-void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::UidEntry> missing, DoneCallback done,
-                        AlsoStore also) {
-  const int64_t account = mailbox.account_id;
+void RemoveMissingMails(const entity::Mailbox& mailbox, const std::vector<storage::UidEntry>& missing,
+                        DoneCallback done, AlsoStore also) {
+  std::vector<storage::ServerPlace> places;
+  for (const storage::UidEntry& entry : missing) {
+    places.push_back({entry.mail_id, mailbox.Id, std::to_string(entry.uid)});
+  }
+  RemoveMissingMails(mailbox.account_id, std::move(places), std::move(done), std::move(also));
+}
+
+void RemoveMissingMails(int64_t account, std::vector<storage::ServerPlace> missing, DoneCallback done, AlsoStore also) {
   storage::SyncCache::Changes changes;
   storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->GetAll(&changes);
   std::set<int64_t> queued;
   for (const entity::SyncInfo& change : changes) queued.insert(change.MailId);
-  std::erase_if(missing, [&](const storage::UidEntry& entry) { return queued.contains(entry.mail_id); });
+  std::erase_if(missing, [&](const storage::ServerPlace& place) { return queued.contains(place.mail_id); });
   if (missing.empty()) return done(nullptr);
   const bool kept = IsBackupKept(account);
   const auto reply = [account, kept, done](const std::optional<std::vector<int64_t>>& mails) {
     if (mails && !mails->empty()) TellVanishedMails(account, *mails, kept);
     done(mails ? nullptr : shared::MakeDatabaseError(0, kName, "Missing mails cannot be removed."));
   };
-  const auto store = [mailbox, missing = std::move(missing), kept, also = std::move(also)] {
-    return StoreMissingMails(mailbox, missing, kept, also);
+  const auto store = [account, missing = std::move(missing), kept, also = std::move(also)] {
+    return StoreMissingMails(account, missing, kept, also);
   };
   if (!shared::PostTaskForResult(shared::QX_DB, store, reply)) reply(std::nullopt);
 }

@@ -8,6 +8,7 @@
 #include "entity/mailbox.h"
 #include "model/lookup/flow_types.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/server_ids.h"
 
 namespace storage {
 class AccountStorage;
@@ -28,12 +29,14 @@ void TellVanishedMails(int64_t account, const std::vector<int64_t>& mails, bool 
 // The same for mails that go here in any case.
 void RemoveMailsHere(int64_t account, const std::vector<int64_t>& mails, DoneCallback done);
 
-// Of the mails that an IMAP server did not show when it was asked for these UIDs: those that still are what they were
-// then. What the user has moved or changed meanwhile stays. also: on QX_DB, in the same transaction, behind them; not
-// when all stay.
+// Of the mails that a server did not have in these places when it was asked for them: those that still are what they
+// were then. What the user has moved or changed meanwhile stays. also: on QX_DB, in the same transaction, behind them;
+// not when all stay.
 using AlsoStore = std::function<bool(storage::AccountStorage* storage)>;
-void RemoveMissingMails(const entity::Mailbox& mailbox, std::vector<storage::UidEntry> missing, DoneCallback done,
+void RemoveMissingMails(int64_t account, std::vector<storage::ServerPlace> missing, DoneCallback done,
                         AlsoStore also = {});
+void RemoveMissingMails(const entity::Mailbox& mailbox, const std::vector<storage::UidEntry>& missing,
+                        DoneCallback done, AlsoStore also = {});  // IMAP's
 
 // The user has moved these mails, and the server has them no more where they lay: no id will ever come for their rows.
 // They vanish, with what is queued for them. What may be the only copy that there ever was stays.

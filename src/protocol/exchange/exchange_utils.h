@@ -19,6 +19,7 @@ enum Command : uint32_t {
   kFolderUpdate = 0x1000,
   kMoveItems = 0x2000,
   kPing = 0x40000,
+  kItemOperations = 0x80000,
   kProvision = 0x100000,
 };
 uint32_t ParseCommandList(std::string_view text);  // "Sync,SendMail,…"; unknown names have no bit

@@ -78,6 +78,60 @@ std::optional<MoveItemsResponse> MoveItemsRequestSerializer::Parse(std::string_v
   return response;
 }
 
+// The first is asked for again behind the others: a folder that somebody renames meanwhile is not found then.
+RequestBody FindMailsRequestSerializer::MakeBody() const {
+  WbxmlWriter body;
+  const auto ask = [&](const std::string& id) {
+    body.Add("ItemOperations:Fetch", [&] {
+      body.Add("ItemOperations:Store", "Mailbox");
+      body.Add("AirSync:CollectionId", folder_id);
+      body.Add("AirSync:ServerId", id);
+      body.Add("ItemOperations:Options", [&] {
+        body.Add("ItemOperations:Schema", [&] {
+          body.Add("Email:To");
+          body.Add("Email:From");
+          body.Add("Email:Subject");
+        });
+      });
+    });
+  };
+  body.Add("ItemOperations:ItemOperations", [&] {
+    for (const std::string& id : mail_ids) ask(id);
+    if (!mail_ids.empty()) ask(mail_ids.front());
+  });
+  return {kWbxmlType, body.Take()};
+}
+
+std::optional<FindMailsResponse> FindMailsRequestSerializer::Parse(std::string_view body) const {
+  constexpr int kFound = 1, kNotFound = 6;
+  std::optional<Element> root = ReadWbxml(body);
+  if (!root || root->tag != Tag("ItemOperations:ItemOperations")) return {};
+  FindMailsResponse response;
+  root->Read("ItemOperations:Status", &response.status);
+  Element* const answers = root->Find("ItemOperations:Response");
+  if (response.status != kFound || !answers || answers->children.size() != mail_ids.size() + 1) return response;
+  std::set<std::string> found, missing;
+  for (Element& each : answers->children) {
+    int status = 0;
+    std::string id;
+    each.Read("ItemOperations:Status", &status);
+    each.Take("AirSync:ServerId", &id);
+    Element* const mail = each.Find("ItemOperations:Properties");
+    const bool is_answered = status == kFound && mail && !mail->children.empty();
+    // Some servers find every mail, and tell of one that is not there what goes without saying. Of a folder that they
+    // cannot read they tell nothing at all, and what stands before that does not count either.
+    const bool is_there =
+        is_answered && (mail->Find("Email:Subject") || mail->Find("Email:From") || mail->Find("Email:To"));
+    if (!is_answered && status != kNotFound) return response;
+    (is_there ? found : missing).insert(std::move(id));
+  }
+  // The folder came or went meanwhile.
+  if (std::ranges::any_of(found, [&](const std::string& id) { return missing.contains(id); })) return response;
+  response.found = std::move(found);
+  response.missing = std::move(missing);
+  return response;
+}
+
 RequestBody PingRequestSerializer::MakeBody() const {
   WbxmlWriter body;
   body.Add("Ping:Ping", [&] {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -45,6 +46,21 @@ struct MoveItemsRequestSerializer : CommandSerializer<MoveItemsResponse> {
   std::optional<Result> Parse(std::string_view body) const override;
 
   std::vector<MailMove> moves;
+};
+
+struct FindMailsResponse {
+  int status = 1;
+  std::set<std::string> found, missing;  // ids. Of mails in neither it has said nothing that counts
+};
+
+// Asks whether the mails of a folder are there; their texts do not come along.
+struct FindMailsRequestSerializer : CommandSerializer<FindMailsResponse> {
+  Command command() const override { return kItemOperations; }
+  RequestBody MakeBody() const override;
+  std::optional<Result> Parse(std::string_view body) const override;
+
+  std::string folder_id;
+  std::vector<std::string> mail_ids;
 };
 
 struct PingResponse {

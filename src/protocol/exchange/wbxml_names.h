@@ -36,6 +36,9 @@ inline constexpr CodePage kCodePages[] = {
      "Settings Status Get Set Oof OofState StartTime EndTime OofMessage AppliesToInternal AppliesToExternalKnown "
      "AppliesToExternalUnknown Enabled ReplyMessage BodyType DevicePassword Password DeviceInformation Model IMEI "
      "FriendlyName OS OSLanguage PhoneNumber UserInformation EmailAddresses SmtpAddress UserAgent"},
+    {20, "ItemOperations",
+     "ItemOperations Fetch Store Options Range Total Properties Data Status Response Version Schema - "
+     "EmptyFolderContents DeleteSubFolders UserName Password Move DstFldId ConversationId MoveAlways"},
     {21, "ComposeMail",
      "SendMail SmartForward SmartReply SaveInSentItems ReplaceMime - Source FolderId ItemId LongId InstanceId Mime "
      "ClientId Status AccountId"},

@@ -322,6 +322,25 @@ TEST_F(ExchangeServerTest, ItStartsOverWhenTheServerForgetsTheClient) {
   EXPECT_TRUE(test::Becomes([&] { return std::ranges::count(ReadServer("INBOX"), "one:F"); }, 1));
 }
 
+TEST_F(ExchangeServerTest, WhatTheServerDoesNotHaveAnyMoreGoesWhenItComesElsewhere) {
+  for (const char* const subject : {"moved", "twice"}) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(subject));
+  ASSERT_FALSE(AddAccount());
+  const entity::Mailbox inbox = Folder(entity::kInbox);
+  EXPECT_EQ(List(inbox).size(), 2u);
+  const auto created = client_->Expect<FolderOperationCallback>();
+  CreateFolder(account_, {}, {.display_name = "Work"}, 2, created);
+  EXPECT_FALSE(std::get<1>(created.Wait())) << shared::ToText(std::get<1>(created.Wait()));
+  const int64_t moved = Find(inbox, "moved")[0]->LocalId;
+  client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetRemoteId(moved, "999"); });
+  for (const char* const subject : {"moved", "twice"}) dovecot_.Deliver(kAnna, "Work", MakeMessage(subject));
+  EXPECT_THAT(List(Folder("Work")), UnorderedElementsAre("moved!", "twice!"));
+  EXPECT_TRUE(test::Becomes([&] { return Read(inbox); }, ElementsAre("twice!")));
+  test::RunUntil([] { return false; }, 1000);
+  EXPECT_THAT(Read(inbox), ElementsAre("twice!"));
+  EXPECT_THAT(Read(Folder("Work")), UnorderedElementsAre("moved!", "twice!"));
+  EXPECT_THAT(ReadServer("INBOX"), testing::Each(testing::Not(HasSubstr(":S")))) << "who asks has not read it";
+}
+
 TEST_F(ExchangeServerTest, WhatTheUserDeletesAndAnotherDeviceEmptiesFromTheTrashIsGone) {
   for (const char* const subject : {"gone", "stays"}) dovecot_.Deliver(kAnna, "INBOX", MakeMessage(subject));
   ASSERT_FALSE(AddAccount());

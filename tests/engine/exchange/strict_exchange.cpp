@@ -53,6 +53,11 @@ void StrictExchange::SetPolicy(const std::string& key, bool told_by_status) {
   tells_policy_by_status_ = told_by_status;
 }
 
+void StrictExchange::SetFindsMails(bool finds) {
+  const std::lock_guard lock(mutex_);
+  finds_mails_ = finds;
+}
+
 void StrictExchange::SetTellsMissingTargets(bool tells) {
   const std::lock_guard lock(mutex_);
   tells_missing_targets_ = tells;
@@ -177,6 +182,7 @@ HttpAnswer StrictExchange::Do(const std::string& command, const HttpRequest& req
   if (command == "Sync") return {200, Sync(&*body)};
   if (command == "FolderSync") return {200, SyncFolders(&*body)};
   if (command == "MoveItems") return {200, Move(&*body)};
+  if (command == "ItemOperations") return {200, FetchItems(&*body)};
   if (command.starts_with("Folder")) return {200, ChangeFolders(command, &*body)};
   if (command != "SendMail") return {501};
   if (!sent_ids_.insert(TextOf(&*body, "ComposeMail:ClientId")).second) {
@@ -188,6 +194,30 @@ HttpAnswer StrictExchange::Do(const std::string& command, const HttpRequest& req
   sent_.push_back(TextOf(&*body, "ComposeMail:Mime"));
   if (body->Find("ComposeMail:SaveInSentItems")) AddMail(&folders_.at("out"), {sent_.back(), true});
   return {200, ""};
+}
+
+// Without the texts.
+std::string StrictExchange::FetchItems(Element* request) {
+  constexpr int kFound = 1, kNotFound = 6;
+  WbxmlWriter body;
+  body.Add("ItemOperations:ItemOperations", [&] {
+    body.Add("ItemOperations:Status", 1);
+    body.Add("ItemOperations:Response", [&] {
+      for (Element& fetch : request->children) {
+        const std::string id = TextOf(&fetch, "AirSync:ServerId");
+        const auto folder = folders_.find(TextOf(&fetch, "AirSync:CollectionId"));
+        const bool is_there = finds_mails_ && folder != folders_.end() && folder->second.mails.contains(id);
+        body.Add("ItemOperations:Fetch", [&] {
+          body.Add("ItemOperations:Status", is_there ? kFound : kNotFound);
+          body.Add("AirSync:ServerId", id);
+          if (!is_there) return;
+          body.Add("ItemOperations:Properties",
+                   [&] { body.Add("Email:Subject", SubjectOf(folder->second.mails.at(id).message)); });
+        });
+      }
+    });
+  });
+  return body.Take();
 }
 
 std::string StrictExchange::Provision(Element* request) {

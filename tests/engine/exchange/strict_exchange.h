@@ -32,6 +32,7 @@ class StrictExchange {
   void ForgetClients();                                         // no key is known any more
   void Deliver(const std::string& folder, const std::string& message);
   void Remove(const std::string& folder, const std::string& subject, bool tells_it = true);
+  void SetFindsMails(bool finds);                  // when it is asked for single ones
   void SetTellsMissingTargets(bool tells);         // of moves; else it says that the mail is not there
   std::string AddFolder(const std::string& name);  // its id
   void RemoveFolder(const std::string& id);
@@ -69,6 +70,7 @@ class StrictExchange {
   std::string SyncFolders(as::Element* request);
   std::string ChangeFolders(const std::string& command, as::Element* request);
   std::string Move(as::Element* request);
+  std::string FetchItems(as::Element* request);
   std::string Provision(as::Element* request);
   void AddMail(Folder* folder, Mail mail);
   std::string NextKey() { return "k" + std::to_string(++last_key_); }
@@ -79,7 +81,8 @@ class StrictExchange {
   Key folder_key_;
   int last_key_ = 0, last_id_ = 0;
   std::string policy_ = "0";
-  bool tells_policy_by_status_ = false, is_busy_ = false, has_overlapped_ = false, tells_missing_targets_ = true;
+  bool tells_policy_by_status_ = false, is_busy_ = false, has_overlapped_ = false, finds_mails_ = true,
+       tells_missing_targets_ = true;
   std::vector<std::string> sent_;
   std::set<std::string> sent_ids_;  // that the clients gave them
   std::map<std::string, std::deque<std::pair<HttpAnswer, bool>>> next_;

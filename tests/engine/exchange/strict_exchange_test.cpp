@@ -1131,6 +1131,68 @@ TEST_F(StrictExchangeTest, AMarkFollowsTheMailThatAnotherDeviceMovesJustThen) {
   }
 }
 
+TEST_F(StrictExchangeTest, AMailThatHasLeftItsFolderWithoutAWordIsHereOnce) {
+  const std::string work = server_->AddFolder("Work");
+  std::vector<std::string> moved;
+  for (int i = 0; i < 40; ++i) moved.push_back("moved" + std::to_string(i));
+  for (const std::string& subject : moved) server_->Deliver("in", MakeMessage(subject));
+  server_->Deliver("in", MakeMessage("twice"));
+  AddAccount();
+  List("in");
+  List(work);
+  const auto move = [&](const std::string& subject) {
+    server_->Remove("in", subject, false);
+    server_->Deliver(work, MakeMessage(subject));
+  };
+  const auto asked = [&] { return server_->Requests("ItemOperations").size(); };
+
+  server_->AnswerNext("ItemOperations", {503});
+  move(moved[0]);
+  EXPECT_THAT(List(work), ElementsAre(moved[0] + "!"));
+  EXPECT_TRUE(test::Becomes(asked, 1));
+  test::RunUntil([] { return false; }, 300);
+  EXPECT_EQ(Read("in").size(), 41u) << "the server has said nothing";
+
+  std::for_each(moved.begin() + 1, moved.end(), move);
+  server_->Deliver(work, MakeMessage("twice"));
+  List(work);
+  EXPECT_TRUE(test::Becomes([&] { return Read("in"); }, ElementsAre("twice!")));
+  test::RunUntil([] { return false; }, 300);
+  EXPECT_EQ(Read(work).size(), 41u);
+  EXPECT_THAT(Read("in"), ElementsAre("twice!"));
+  EXPECT_LE(asked(), 6u);
+
+  server_->SetFindsMails(false);
+  for (const std::string subject : {"unfound", "unclear"}) {
+    const size_t before = asked();
+    as::WbxmlWriter fault;
+    fault.Add("ItemOperations:ItemOperations", [&] { fault.Add("ItemOperations:Status", 3); });
+    if (subject == "unclear") server_->AnswerNext("ItemOperations", {200, fault.Take()});
+    for (const std::string& folder : {std::string("in"), work}) Receive(folder, subject);
+    EXPECT_TRUE(test::Becomes(asked, before + 2));
+    test::RunUntil([] { return false; }, 300);
+    EXPECT_EQ(Find("in", subject).size() + Find(work, subject).size(), 2u) << "it has shown neither";
+  }
+
+  // The user has just changed the old one. It goes once the server has learnt that.
+  server_->SetFindsMails(true);
+  Receive("in", "changed");
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
+  std::shared_ptr<const void> hold = queue->Hold({Find("in", "changed").at(0)->LocalId});
+  SyncMail::MarkFlagged(Find("in", "changed"));
+  move("changed");
+  const size_t known = asked();
+  List(work);
+  EXPECT_TRUE(test::Becomes(asked, known + 2));
+  test::RunUntil([] { return false; }, 300);
+  EXPECT_EQ(Find("in", "changed").size(), 1u);
+  hold.reset();
+  EXPECT_TRUE(test::RunUntil([&] {
+    List(work);
+    return Find("in", "changed").empty();
+  }));
+}
+
 TEST_F(StrictExchangeTest, PingAsksForLessWhereARelayEndsLongRequests) {
   AddAccount();
   for (const test::HttpAnswer& answer : {test::HttpAnswer{504}, kNoAnswer}) server_->AnswerNext("Ping", answer);

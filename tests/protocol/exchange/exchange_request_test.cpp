@@ -162,6 +162,42 @@ TEST(FolderSyncTest, AFolderWithoutAnIdIsNone) {
   EXPECT_EQ(mailboxes[0].Id, "1");
 }
 
+// What a server does not say of a mail is no reason to call it gone.
+TEST(FindMailsTest, OnlyWhatTheServerSaysIsMissing) {
+  enum Answer { kMail, kNameless, kHusk, kNotFound, kFault, kNothing };
+  const auto find = [](const std::vector<Answer>& answers) {
+    FindMailsRequestSerializer command;
+    for (size_t i = 0; i + 1 < answers.size(); ++i) command.mail_ids.push_back(std::to_string(i));
+    WbxmlWriter body;
+    body.Add("ItemOperations:ItemOperations", [&] {
+      body.Add("ItemOperations:Status", 1);
+      body.Add("ItemOperations:Response", [&] {
+        for (size_t i = 0; i < answers.size(); ++i) {
+          body.Add("ItemOperations:Fetch", [&] {
+            body.Add("ItemOperations:Status", answers[i] == kNotFound ? 6 : answers[i] == kFault ? 3 : 1);
+            body.Add("AirSync:ServerId", std::to_string(i % command.mail_ids.size()));
+            if (answers[i] == kNotFound || answers[i] == kFault) return;
+            body.Add("ItemOperations:Properties", [&] {
+              if (answers[i] != kNothing) body.Add("Email:Read", 0);
+              if (answers[i] == kMail) body.Add("Email:From", "a@example.org");
+              if (answers[i] == kNameless) body.Add("Email:Subject");
+            });
+          });
+        }
+      });
+    });
+    return command.Parse(body.Take()).value().missing;
+  };
+  using testing::ElementsAre;
+  using testing::IsEmpty;
+  EXPECT_THAT(find({kHusk, kMail, kNameless, kNotFound, kHusk}), ElementsAre("0", "3"));
+  EXPECT_THAT(find({kMail, kHusk, kMail}), ElementsAre("1"));
+  EXPECT_THAT(find({kHusk, kHusk, kNothing}), IsEmpty()) << "the folder went meanwhile";
+  EXPECT_THAT(find({kHusk, kFault, kHusk}), IsEmpty());
+  EXPECT_THAT(find({kHusk, kHusk, kMail}), IsEmpty()) << "it was not readable for a moment";
+  EXPECT_THAT(find({kMail, kNotFound, kNotFound}), IsEmpty()) << "the folder went meanwhile";
+}
+
 TEST_F(ExchangeRequestTest, FailuresReachWhoCanRepairThem) {
   struct Handler : ExchangeHTTPErrorHandler {
     bool HandleHttpError(const http::Fetcher& fetcher) override {
