@@ -58,7 +58,7 @@ size_t FindEnd(std::string_view text, size_t begin) {
 namespace xml {
 
 size_t FindExcess(std::string_view text) {
-  constexpr size_t kLongestTag = 16 << 10, kLongestComment = 4 << 10, kMostElements = 1'000'000;
+  constexpr size_t kLongestTag = 16 << 10, kLongestComment = 4 << 10, kMostElements = 2'000'000;
   size_t elements = 0;
   for (size_t begin = 0, end = 0; (begin = text.find('<', end)) != text.npos;) {
     end = FindEnd(text, begin);

@@ -18,8 +18,9 @@ struct Element {
 };
 
 // Where a text has more than anybody means to say: a tag of more than 16 KB or a comment of 4 KB, for which the parser
-// takes the square of its length; the millionth element or attribute, as a list of 150,000 cards has it; or
-// declarations, which may give each element a thousand attributes. npos: nowhere.
+// takes the square of its length; more than two million elements and attributes, which fill some 500 MB (a list of
+// 150,000 cards has up to 1.4 million); or declarations, which may give each element a thousand attributes. npos:
+// nowhere.
 size_t FindExcess(std::string_view text);
 
 // None: it is broken, nests deeper than 256 or has too much. kWhatCanBeRead: up to the first fault, and on where that

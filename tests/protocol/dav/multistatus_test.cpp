@@ -65,17 +65,21 @@ TEST(MultistatusTest, TakesAsMuchAsAnyAddressBookHas) {
   const auto make = [](std::string_view property, int cards) {
     std::string text = "<multistatus>";
     for (int i = 0; i < cards; ++i) {
-      text.append("<response><href>/b/").append(std::to_string(i)).append("</href><propstat><prop>").append(property);
+      text.append("<response xmlns='DAV:'><href>/b/")
+          .append(std::to_string(i))
+          .append("</href><propstat><prop>")
+          .append(property);
       text.append("</prop><status>HTTP/1.1 200 OK</status></propstat></response>");
     }
     return text + "</multistatus>";
   };
-  const auto responses = ReadMultistatus(make("<getetag>1</getetag>", 100'000));
+  const auto responses =
+      ReadMultistatus(make("<getcontenttype>text/vcard</getcontenttype><getetag>1</getetag>", 150'000));
   ASSERT_TRUE(responses);
-  EXPECT_EQ(responses->size(), 100'000u);
+  EXPECT_EQ(responses->size(), 150'000u);
   for (const char* element : {"<b/><b/><b/>", "<b a='' b=''/>"}) {
     std::string many;
-    for (int i = 0; i < 350'000; ++i) many += element;
+    for (int i = 0; i < 700'000; ++i) many += element;
     EXPECT_FALSE(ReadMultistatus(make(many, 1)));
   }
 }
