@@ -113,13 +113,14 @@ bool Decode(std::string_view bytes, const std::string& name, bool strict, icu::U
     text->releaseBuffer(status == U_BUFFER_OVERFLOW_ERROR ? 0 : length);
     if (status != U_BUFFER_OVERFLOW_ERROR) break;
   }
-  const icu::Normalizer2* composer = icu::Normalizer2::getNFCInstance(status);
   if (U_FAILURE(status)) return false;
-  if (composer->spanQuickCheckYes(*text, status) != text->length()) {
+  // What cannot be composed is still the text.
+  const icu::Normalizer2* composer = icu::Normalizer2::getNFCInstance(status);
+  if (U_SUCCESS(status) && composer->spanQuickCheckYes(*text, status) != text->length()) {
     const std::u16string composed = Compose({text->getBuffer(), static_cast<size_t>(text->length())});
     text->setTo(composed.data(), static_cast<int32_t>(composed.size()));
   }
-  return U_SUCCESS(status);
+  return true;
 }
 
 bool IsDoubleByte(std::string_view name) {

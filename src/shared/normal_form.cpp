@@ -2,7 +2,6 @@
 
 #include <unicode/bytestream.h>
 #include <unicode/normalizer2.h>
-#include <unicode/uchar.h>
 #include <unicode/utf16.h>
 
 #include "shared/utf8.h"
@@ -11,12 +10,13 @@ namespace shared {
 namespace {
 
 // Calls use(begin, end) for one piece after the other. next(&at): the character there, behind which `at` moves.
-void ForEachPiece(size_t size, auto next, auto use) {
+void ForEachPiece(const icu::Normalizer2& form, size_t size, auto next, auto use) {
   constexpr size_t kMostMarks = 30;
   if (size <= kMostMarks) return use(size_t{0}, size);  // nearly every word
   for (size_t begin = 0, end = 0; begin < size; begin = end) {
+    // Also what is no mark may become one, or nothing, so that marks on both sides are sorted together.
     for (size_t marks = 0; end < size && marks < kMostMarks;)
-      marks = u_getCombiningClass(next(&end)) > 0 ? marks + 1 : 0;
+      marks = form.hasBoundaryBefore(next(&end)) ? 0 : marks + 1;
     use(begin, end);
   }
 }
@@ -30,7 +30,7 @@ void FoldCase(std::string_view text, std::string* folded) {
   const std::string valid = ToValidUtf8(text);
   icu::StringByteSink<std::string> sink(folded);
   ForEachPiece(
-      valid.size(), [&](size_t* at) { return static_cast<UChar32>(NextCharacter(valid, at)); },
+      *folder, valid.size(), [&](size_t* at) { return static_cast<UChar32>(NextCharacter(valid, at)); },
       [&](size_t begin, size_t end) {
         const icu::StringPiece piece(valid.data() + begin, static_cast<int32_t>(end - begin));
         folder->normalizeUTF8(0, piece, sink, nullptr, status);
@@ -40,15 +40,17 @@ void FoldCase(std::string_view text, std::string* folded) {
 std::u16string Compose(std::u16string_view text) {
   UErrorCode status = U_ZERO_ERROR;
   const icu::Normalizer2* const composer = icu::Normalizer2::getNFCInstance(status);
+  if (U_FAILURE(status)) return std::u16string(text);
   std::u16string composed;
   const auto next = [&](size_t* at) {
     UChar32 character;
     U16_NEXT(text, *at, text.size(), character);
     return character;
   };
-  ForEachPiece(text.size(), next, [&](size_t begin, size_t end) {
+  ForEachPiece(*composer, text.size(), next, [&](size_t begin, size_t end) {
     const icu::UnicodeString piece(false, text.data() + begin, static_cast<int32_t>(end - begin));  // no copy
-    const icu::UnicodeString result = U_SUCCESS(status) ? composer->normalize(piece, status) : piece;
+    const icu::UnicodeString normal = composer->normalize(piece, status);
+    const icu::UnicodeString& result = U_SUCCESS(status) ? normal : piece;
     composed.append(result.getBuffer(), result.length());
   });
   return composed;

@@ -114,6 +114,9 @@ const std::string kEnd = "\nEND:VEVENT\nEND:VCALENDAR\n";
 
 const Sample kSamples[] = {
     {ReadMarks, {"a", "\u0316\u0301"}},
+    {ReadMarks, {"a", "\u0F73"}},  // becomes two marks
+    {ReadMarks, {"a", "\u0301\uFF9E"}},
+    {ReadMarks, {"a", "\u0301\u0316\u00AD"}},  // nothing is left of a soft hyphen
     {ReadHtml, {"<p>x</p ", "a# ", ">"}},
     {ReadHtml, {"<p style='background:url(", "cid:", ")'>x"}},
     {ReadXml, {"<multistatus><a ", "a#=\"\" ", "/></multistatus>"}},
