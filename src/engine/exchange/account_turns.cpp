@@ -7,38 +7,39 @@
 
 namespace qx {
 
-void AccountTurns::Wait(const MailboxKey& folder, bool urgent, Ready ready) {
-  std::deque<Waiting>& waiting = servers_[folder.account_id].waiting;
-  waiting.insert(urgent ? waiting.begin() : waiting.end(), {folder.mailbox_id, std::move(ready)});
-  Next(folder.account_id);
+void AccountTurns::Wait(int64_t account, const Folders& folders, bool urgent, Ready ready) {
+  std::deque<Waiting>& waiting = servers_[account].waiting;
+  waiting.insert(urgent ? waiting.begin() : waiting.end(), {folders, std::move(ready)});
+  Next(account);
 }
 
 void AccountTurns::Next(int64_t account) {
   constexpr int64_t kLongestMs = 3000;
   Server& server = servers_[account];
-  const auto next = std::ranges::find_if(
-      server.waiting, [&](const Waiting& waiting) { return !server.taken.contains(waiting.folder); });
+  const auto next = std::ranges::find_if(server.waiting, [&](const Waiting& waiting) {
+    return std::ranges::none_of(waiting.folders, [&](const std::string& id) { return server.taken.contains(id); });
+  });
   if (server.speaker || next == server.waiting.end()) return;
-  const auto [folder, ready] = std::move(*next);
+  const auto [folders, ready] = std::move(*next);
   server.waiting.erase(next);
-  server.taken.insert(folder);
-  server.speaker = folder;
+  server.taken.insert(folders.begin(), folders.end());
+  server.speaker = folders;
   server.limit.Start(kLongestMs, [this, account] {
     servers_[account].speaker.reset();
     Next(account);
   });
-  const auto end = weak_.Bind([this, key = MailboxKey(account, folder)] { End(key); });
+  const auto end = weak_.Bind([=, this] { End(account, folders); });
   ready(Turn(this, [end](void*) { shared::PostTaskToMain(end); }));  // who is gone meanwhile drops it
 }
 
-void AccountTurns::End(const MailboxKey& folder) {
-  Server& server = servers_[folder.account_id];
-  server.taken.erase(folder.mailbox_id);
-  if (server.speaker == folder.mailbox_id) {
+void AccountTurns::End(int64_t account, const Folders& folders) {
+  Server& server = servers_[account];
+  for (const std::string& id : folders) server.taken.erase(id);
+  if (server.speaker == folders) {
     server.speaker.reset();
     server.limit.Stop();
   }
-  Next(folder.account_id);
+  Next(account);
 }
 
 }  // namespace qx

@@ -9,7 +9,6 @@
 #include <set>
 #include <string>
 
-#include "engine/frame/flow_table.h"
 #include "platform/base/exit_manager.h"
 #include "platform/base/timer.h"
 #include "platform/base/weak.h"
@@ -18,31 +17,32 @@ namespace qx {
 
 // Each command for a folder, or for the list of them, names the key that the answer to the one before it has brought.
 // So whoever lists, fetches, marks, moves or deletes waits for his turn at the folder, and keeps it until the new key
-// is stored. And of commands for different folders that come together some servers forget which mails they have told
-// of: they never tell then that these are gone. So an account has one turn at a time, unless it takes long: a large
-// mail, or a server that does not answer, must not keep the user from his other folders. UI thread.
+// is stored. Who moves mails has the turn of both folders: of one that is listed meanwhile some servers forget which
+// mails they have told of, and never tell then that these are gone. And an account has one turn at a time, unless it
+// takes long: a large mail, or a server that does not answer, must not keep the user from his other folders. UI thread.
 class AccountTurns {
  public:
   static AccountTurns* GetInstance() { return platform::Lazy<AccountTurns>::Get(); }
 
-  using Turn = std::shared_ptr<void>;  // while it lives the folder is its owner's alone
+  using Folders = std::set<std::string>;  // ids
+  using Turn = std::shared_ptr<void>;     // while it lives the folders are its owner's alone
   using Ready = std::function<void(Turn turn)>;
   // urgent: the user waits for it, so it goes before the others.
-  void Wait(const MailboxKey& folder, bool urgent, Ready ready);
+  void Wait(int64_t account, const Folders& folders, bool urgent, Ready ready);
 
  private:
   struct Waiting {
-    std::string folder;
+    Folders folders;
     Ready ready;
   };
   struct Server {
     std::deque<Waiting> waiting;
-    std::set<std::string> taken;         // folders
-    std::optional<std::string> speaker;  // the one of them for which the others wait
+    Folders taken;
+    std::optional<Folders> speaker;  // those of them for which the others wait
     platform::Timer limit;
   };
   void Next(int64_t account);
-  void End(const MailboxKey& folder);
+  void End(int64_t account, const Folders& folders);
 
   std::map<int64_t, Server> servers_;  // by account
   platform::WeakBinder weak_;

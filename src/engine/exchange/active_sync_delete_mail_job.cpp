@@ -26,10 +26,11 @@ void ActiveSyncDeleteMailJob::Run(const entity::Mailbox& mailbox, const Ids& ids
     turn_.reset();
     error ? done(error) : DidMove(trash, ids.size(), *answer, done);
   };
-  AccountTurns::GetInstance()->Wait(mailbox, false, weak_.Bind([=, this](AccountTurns::Turn turn) {
+  const auto move = [=, this](AccountTurns::Turn turn) {
     turn_ = std::move(turn);
     move_.Run(mailbox.account_id, command, weak_.Bind(did_move));
-  }));
+  };
+  AccountTurns::GetInstance()->Wait(mailbox.account_id, {mailbox.Id, trash.Id}, false, weak_.Bind(move));
 }
 
 // Those that the server does not find are gone.

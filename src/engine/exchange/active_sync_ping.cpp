@@ -83,7 +83,7 @@ void ActiveSyncPing::DoPing() {
   }
   folders_ = folders;
   constexpr const char* kPing = "Ping";  // no folder's id
-  AccountTurns::GetInstance()->Wait({account_, kPing}, false, weak_.Bind([this, command](AccountTurns::Turn turn) {
+  AccountTurns::GetInstance()->Wait(account_, {kPing}, false, weak_.Bind([this, command](AccountTurns::Turn turn) {
     turn_ = std::move(turn);
     Send(command);
   }));

@@ -88,11 +88,12 @@ void CollectionSync::WaitForTurn(bool urgent) {
   const bool is_change = job_->mode == kChange || job_->mode == kDelete;
   waits_for_turn_ = true;
   urgent |= is_change && GetHeardFolders().contains(job_->mailbox);
-  AccountTurns::GetInstance()->Wait(job_->mailbox, urgent, weak_.Bind([this](AccountTurns::Turn turn) {
+  const auto ready = weak_.Bind([this](AccountTurns::Turn turn) {
     if (!std::exchange(waits_for_turn_, false)) return;
     turn_ = std::move(turn);
     DoPrepare();
-  }));
+  });
+  AccountTurns::GetInstance()->Wait(job_->mailbox.account_id, {job_->mailbox.Id}, urgent, ready);
 }
 
 void CollectionSync::DoPrepare() {

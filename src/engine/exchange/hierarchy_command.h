@@ -35,7 +35,7 @@ class HierarchyCommand {
     };
     if (turn_) return send();
     constexpr const char* kFolderList = "";  // no folder's id
-    AccountTurns::GetInstance()->Wait({account, kFolderList}, true, weak_.Bind([this, send](AccountTurns::Turn turn) {
+    AccountTurns::GetInstance()->Wait(account, {kFolderList}, true, weak_.Bind([this, send](AccountTurns::Turn turn) {
       turn_ = std::move(turn);
       send();
     }));

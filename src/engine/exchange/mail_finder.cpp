@@ -36,7 +36,7 @@ void MailFinder::DoAsk() {
     asked.push_back(std::move(places_.front()));
     places_.erase(places_.begin());
   }
-  AccountTurns::GetInstance()->Wait({account_, folder}, false, weak_.Bind([=, this](AccountTurns::Turn turn) {
+  AccountTurns::GetInstance()->Wait(account_, {folder}, false, weak_.Bind([=, this](AccountTurns::Turn turn) {
     turn_ = std::move(turn);
     command_.Run(
         account_, command,

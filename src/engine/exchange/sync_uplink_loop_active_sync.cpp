@@ -138,8 +138,8 @@ void SyncUplinkLoopActiveSync::Move(const Batch& moves, const std::string& targe
     turn_.reset();
     error ? done(error) : DidMoveMails(*answer, target, done);
   };
-  const MailboxKey source(account().id, moves.front().Mailbox);
-  AccountTurns::GetInstance()->Wait(source, true, weak_.Bind([=, this](AccountTurns::Turn turn) {
+  const AccountTurns::Folders folders = {moves.front().Mailbox, target};
+  AccountTurns::GetInstance()->Wait(account().id, folders, true, weak_.Bind([=, this](AccountTurns::Turn turn) {
     turn_ = std::move(turn);
     move_command_.Run(account().id, command, weak_.Bind(did_move));
   }));
@@ -303,7 +303,7 @@ void SyncUplinkLoopActiveSync::MoveUnseen(const Batch& unseen, const std::string
   const entity::Mailbox mailbox{.account_id = account().id, .Id = unseen.front().Mailbox};
   if (doubtful_.insert(mailbox.Id).second) return done(MakeTryAgainError());
   doubtful_.erase(mailbox.Id);
-  AccountTurns::GetInstance()->Wait(mailbox, true, weak_.Bind([=, this](AccountTurns::Turn turn) {
+  AccountTurns::GetInstance()->Wait(account().id, {mailbox.Id}, true, weak_.Bind([=, this](AccountTurns::Turn turn) {
     turn_ = std::move(turn);
     ForgetFolder(mailbox, weak_.Bind([=, this](bool forgotten) {
       turn_.reset();

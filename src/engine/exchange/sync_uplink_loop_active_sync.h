@@ -14,8 +14,8 @@
 namespace qx {
 
 // Replays changes on an ActiveSync server: marks and deletions are commands of their folder. Mails are moved by one
-// command of the account, which answers their new ids; it waits for the turn of the folder that they leave, too: a
-// server that lists this just then may tell of them as if they stayed, and never again.
+// command of the account, which answers their new ids; it waits for the turn of both folders: a server that lists one
+// of them just then may tell of the mails as if they stayed, and never again.
 class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
  public:
   using SyncUplinkLoop::SyncUplinkLoop;

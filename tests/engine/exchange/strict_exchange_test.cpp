@@ -998,6 +998,26 @@ TEST_F(StrictExchangeTest, AFolderForWhichTheServerDoesNotAnswerKeepsNobodyFromT
   EXPECT_FALSE(std::get<0>(listed.Wait()));
 }
 
+// Some servers forget then which mails they have told of.
+TEST_F(StrictExchangeTest, NobodyListsAFolderWhileMailsAreMovedThere) {
+  const std::string work = server_->AddFolder("Work");
+  server_->Deliver("in", MakeMessage("moved"));
+  AddAccount();
+  for (const std::string& folder : {std::string("in"), work, std::string("bin")}) List(folder);
+  std::promise<void> done;
+  server_->AnswerNext("MoveItems", {.talk = [&](test::Peer&) { done.get_future().wait(); }});
+  MarkMoved(Find("in", "moved"), work);
+  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("MoveItems").size(); }, 1));
+  server_->Deliver(work, MakeMessage("new"));
+  const auto listed = client_->Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxById(account_, work), {}, kAllMails, 2, listed);
+  List("bin");
+  EXPECT_THAT(Find(work, "new"), IsEmpty());
+  done.set_value();
+  EXPECT_FALSE(std::get<0>(listed.Wait()));
+  EXPECT_EQ(Find(work, "new").size(), 1u);
+}
+
 TEST_F(StrictExchangeTest, AMailIsFetchedOnceHoweverManyWantIt) {
   std::string lines;
   for (int i = 0; i < 5000; ++i) lines += "A long text has many lines.\r\n";
