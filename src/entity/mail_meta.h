@@ -36,7 +36,7 @@ inline constexpr char kToBeUploaded[] = "-2";  // only here, to be uploaded or s
 inline constexpr char kIdLost[] = "-3";        // belongs to a server folder, but its id was never known or is void
 inline constexpr char kOnlyHere[] = "-4";      // on purpose: a backup, an imported file
 
-// Of mails that came from the earlier product or outlived their server. As stored.
+// Of mails that came from the earlier product or outlived their server. As stored. 1 is a mail of the server, too.
 enum ImportState : int32_t { kNotImported = 0, kQueuedForUpload = 1, kNotReconciled = 2, kNothingToUpload = 3 };
 
 // One row of MailMeta. What the account's kind has no column for keeps its default.

@@ -284,7 +284,7 @@ void AccountCloudGroups::Apply(int item, const shared::Json& settings, const std
   const shared::Json theirs = item == kClassifyRules ? ReadClassifyRules(settings) : settings;
   shared::Json joined = state->DidDownload(tag, ours, theirs);
   const bool has_returned =
-      item == kClassifyRules && cache::SwitchOffReturned(before.GetCommon(), ours, theirs, &joined);
+      item == kClassifyRules && cache::SwitchOffReturned(before.GetCommon(theirs), ours, theirs, &joined);
   if (has_returned) state->sync_status = CloudSyncState::kChanged;
   if (joined.IsNull() || group->apply(account_, joined)) {
     if (has_returned && GetReturnedRulesHook()) GetReturnedRulesHook()(account_);

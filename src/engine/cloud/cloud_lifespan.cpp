@@ -72,14 +72,12 @@ void ForgetCopies(bool is_same_account, std::function<void(bool forgotten)> done
   });
 }
 
-// Another client has taken this address from the cloud account, and all that was agreed on for it went with it. Whoever
-// adds it again begins there with his own: that is joined to what is here, and replaces none of it.
-void ForgetAgreed(const std::string& email) {
+// Another client has taken this address from the cloud account, and all settings of it went along. Whoever adds it
+// again begins there with his own: that is joined to what is here, and replaces none of it. But what is deleted here
+// stays so.
+void LoseCopies(const std::string& email) {
   const cache::AccountInfoPtr account = cache::FindAccountByEmail(email);
-  if (!account) return;
-  cache::AccountCloudCache* const states = cache::GetAccountCloudCache(account->meta.id);
-  states->ForgetCopies();
-  states->ForgetRules();
+  if (account) cache::GetAccountCloudCache(account->meta.id)->LoseCopies();
 }
 
 struct ServiceCloudAccount final : CloudAccount {
@@ -122,7 +120,7 @@ void CloudLifespan::AfterLogin(bool by_user) {
     };
     // It may be back there before the user is asked.
     cloud_events_.OnRelatedEmailsRemoved = [](const std::vector<std::string>& emails) {
-      std::ranges::for_each(emails, ForgetAgreed);
+      std::ranges::for_each(emails, LoseCopies);
     };
   }
   push->Subscribe(xqp::SubscribeType::kCloud, kCloudSubscriber);
@@ -198,7 +196,7 @@ void CloudLifespan::DontRemoveFromCloud(const std::string& email) {
     LOG(INFO) << ": Account not exist, email: " << email;
     return;
   }
-  ForgetAgreed(email);
+  LoseCopies(email);
   AfterAddAccount(account->meta);
 }
 

@@ -81,7 +81,7 @@ class ServerCopies {
   }
 
  private:
-  // One that no other mail has taken, rather that of the same folder: whoever wrote to himself has two. One that the
+  // One that no other mail has taken, rather that of the same folder. Whoever wrote to himself has two. One that the
   // user has deleted since it was listed comes last. A script sends many within a second, of which the subject tells
   // the right one. Null: there is none.
   bool FindCopy(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& earlier,
@@ -89,7 +89,8 @@ class ServerCopies {
     entity::MailMetas mails;
     if (!FindSameMails(storage, earlier, &mails)) return false;
     std::erase_if(mails, [&](const entity::MailMetaPtr& mail) {
-      const bool is_other = target.Id == sent_folder_ && mail->Mailbox != target.Id && !HasLeft(*mail, earlier);
+      const bool was_sent = target.Id == sent_folder_;
+      const bool is_other = mail->Mailbox == sent_folder_ ? !was_sent : was_sent && !HasLeft(*mail, earlier);
       return is_other || !MayBe(*mail, earlier);
     });
     const auto best = std::ranges::min_element(mails, {}, [&](const entity::MailMetaPtr& mail) {

@@ -148,8 +148,7 @@ bool TakeSecondIds(storage::AccountStorage* storage, MailBatch* batch) {
   });
 }
 
-// A mail without an id may have come from the server meanwhile: it takes the place of that copy. But whoever wrote to
-// himself has what he sent, and what he got.
+// A mail without an id may have come from the server meanwhile: it takes the place of that copy.
 bool ReplaceCopies(storage::AccountStorage* storage, const entity::Mailbox& target, MailBatch* batch,
                    std::vector<int64_t>* replaced) {
   const entity::AccountTraits& traits = entity::TraitsOf(storage->account().kind);
@@ -159,10 +158,9 @@ bool ReplaceCopies(storage::AccountStorage* storage, const entity::Mailbox& targ
     entity::MailMeta& meta = *mail->meta;
     entity::MailMetas copies;
     if (storage::IsValidRemoteId(meta.RemoteId)) continue;
-    if (!storage->mailmeta_provider()->FindSameMessages(meta, storage::RowScope::kLive, &copies)) return false;
+    if (!storage::FindCopies(storage, meta, target.Id, &copies)) return false;
     const auto found = std::ranges::find_if(copies, [&](const entity::MailMetaPtr& copy) {
       return copy->Imported == entity::kNotImported && storage::IsValidRemoteId(copy->RemoteId) &&
-             (target.Type != entity::kSent || copy->Mailbox == target.Id) &&
              std::ranges::count(*replaced, copy->LocalId) == 0;
     });
     if (found == copies.end()) continue;

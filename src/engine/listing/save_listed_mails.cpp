@@ -111,18 +111,16 @@ class ListingSaver {
   const std::set<int64_t>& moved() const { return moved_; }
 
  private:
-  // Whoever wrote to himself has what he sent, too.
   bool MayHaveMoved() const {
     std::shared_ptr<const entity::AccountMigrationContext> record;
-    return mailbox_.Type != entity::kSent && storage_->config_provider()->GetMigrationContext(&record) &&
-           record->originalType == migration::kOldImap;
+    return storage_->config_provider()->GetMigrationContext(&record) && record->originalType == migration::kOldImap;
   }
 
   // An old mail that came while the server was away, from another folder: it has been moved since. 0: there is none.
   int64_t TakeMoved(const entity::MailMeta& listed) {
     entity::MailMetas same;
     storage::MailMetaProvider* const provider = storage_->mailmeta_provider();
-    provider->FindSameMessages(listed, storage::RowScope::kLive, &same);
+    storage::FindCopies(storage_, listed, mailbox_.Id, &same);
     const auto moved = std::ranges::find_if(same, [](const entity::MailMetaPtr& mail) {
       return mail->Imported == entity::kNotReconciled && mail->RemoteId == entity::kIdLost;
     });

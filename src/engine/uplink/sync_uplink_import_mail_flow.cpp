@@ -23,6 +23,7 @@ namespace {
 // Copies on the server that take over what was done to the imported mails.
 struct Adoption {
   entity::MailMetas starred, moved;
+  std::vector<int64_t> taken;
   std::vector<int64_t> settled, replaced;  // imported mails
 };
 
@@ -30,29 +31,28 @@ struct Adoption {
 // are in the inbox of the server.
 bool IsListed(storage::AccountStorage* storage, bool was_imap) {
   entity::Mailboxes mailboxes;
-  return storage->mailbox_provider()->ReadMailboxes(&mailboxes) &&
-         std::ranges::all_of(mailboxes, [&](const entity::Mailbox& mailbox) {
-           storage::AgreedStatus agreed;
-           const bool is_wanted =
-               was_imap ? mailbox.SyncState == entity::kOnServer && mailbox.Selectable : mailbox.Type == entity::kInbox;
-           return !is_wanted || (storage->mailbox_provider()->GetAgreedStatus(mailbox.Id, &agreed) && agreed.complete);
-         });
+  if (!storage->mailbox_provider()->ReadMailboxes(&mailboxes)) return false;
+  std::erase_if(mailboxes, [&](const entity::Mailbox& mailbox) {
+    return was_imap ? mailbox.SyncState != entity::kOnServer || !mailbox.Selectable : mailbox.Type != entity::kInbox;
+  });
+  return !mailboxes.empty() && std::ranges::all_of(mailboxes, [&](const entity::Mailbox& mailbox) {
+    storage::AgreedStatus agreed;
+    return storage->mailbox_provider()->GetAgreedStatus(mailbox.Id, &agreed) && agreed.complete;
+  });
 }
 
-// taken: copies that had their turn in this run.
-bool MatchMails(storage::MailMetaProvider* provider, const entity::MailMetas& imported, std::set<int64_t>* taken,
-                Adoption* adoption) {
+// A copy that stands for an old mail, of whatever folder, is not that of another one.
+bool MatchMails(storage::AccountStorage* storage, const entity::MailMetas& imported, Adoption* adoption) {
   for (const entity::MailMetaPtr& mail : imported) {
     entity::MailMetas copies;
-    if (!provider->FindSameMessages(*mail, storage::RowScope::kLive, &copies)) return false;
-    std::erase_if(copies, [](const entity::MailMetaPtr& copy) {
-      return copy->Imported != entity::kNotImported || !storage::IsValidRemoteId(copy->RemoteId);
+    if (!storage::FindCopies(storage, *mail, mail->Mailbox, &copies)) return false;
+    const auto copy = std::ranges::find_if(copies, [&](const entity::MailMetaPtr& each) {
+      return each->Imported == entity::kNotImported && storage::IsValidRemoteId(each->RemoteId) &&
+             std::ranges::count(adoption->taken, each->LocalId) == 0;
     });
-    if (copies.empty()) continue;
-    adoption->settled.push_back(mail->LocalId);
-    const auto copy = std::ranges::find_if(copies, [&](const auto& each) { return !taken->contains(each->LocalId); });
     if (copy == copies.end()) continue;
-    taken->insert((*copy)->LocalId);
+    adoption->taken.push_back((*copy)->LocalId);
+    adoption->settled.push_back(mail->LocalId);
     if (mail->Starred && !(*copy)->Starred) adoption->starred.push_back(*copy);
     if ((*copy)->Mailbox == mail->Mailbox) continue;
     adoption->moved.push_back(*copy);
@@ -113,8 +113,8 @@ void SyncUplinkImportMailFlowIMAP::SyncMails() {
   LOG(INFO) << "Uplink imported mail check mails " << LogAccountKey(account_);
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [id = account_.id, was_imap = was_imap_, imported = std::move(imported_.front()), taken = taken_] {
-        return DoSyncMails(id, was_imap, imported, taken.get());
+      [id = account_.id, was_imap = was_imap_, imported = std::move(imported_.front())] {
+        return DoSyncMails(id, was_imap, imported);
       },
       weak_.Bind([this](const std::optional<storage::MailChanges>& changes) { DidSyncMails(changes); }));
   imported_.pop_front();
@@ -122,8 +122,7 @@ void SyncUplinkImportMailFlowIMAP::SyncMails() {
 }
 
 std::optional<storage::MailChanges> SyncUplinkImportMailFlowIMAP::DoSyncMails(int64_t account, bool was_imap,
-                                                                              const Imported& imported,
-                                                                              std::set<int64_t>* taken) {
+                                                                              const Imported& imported) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   if (!storage) return std::nullopt;
   storage::MailMetaProvider* const provider = storage->mailmeta_provider();
@@ -132,7 +131,7 @@ std::optional<storage::MailChanges> SyncUplinkImportMailFlowIMAP::DoSyncMails(in
   if (!provider->GetMailMetasByIds(imported.mails, &mails)) return std::nullopt;
   // A listing may have found some by now.
   std::erase_if(mails, [](const entity::MailMetaPtr& mail) { return mail->Imported != entity::kNotReconciled; });
-  if (!was_imap && !MatchMails(provider, mails, taken, &adoption)) return std::nullopt;
+  if (!was_imap && !MatchMails(storage, mails, &adoption)) return std::nullopt;
   if (IsListed(storage, was_imap)) {
     adoption.settled.clear();
     for (const entity::MailMetaPtr& mail : mails) adoption.settled.push_back(mail->LocalId);
@@ -143,6 +142,7 @@ std::optional<storage::MailChanges> SyncUplinkImportMailFlowIMAP::DoSyncMails(in
   // The imported mails go here only. The server never had them, and a deletion there would find the copy.
   const bool stored = storage->ExecuteInTransaction([&] {
     return provider->SetImported(adoption.settled, entity::kNothingToUpload) &&
+           provider->SetImported(adoption.taken, entity::kQueuedForUpload) &&
            storage->sync_provider()->ApplyAndQueueAll(&changes.queued) && storage->RecycleMails(adoption.replaced);
   });
   if (!stored) return std::nullopt;

@@ -39,9 +39,8 @@ class SyncUplinkImportMailFlowIMAP final : public SyncUplinkImportMailFlow {
     MailIds mails;  // some of its
   };
   static std::vector<Imported> ReadImportedMails(int64_t account);  // QX_DB
-  // On QX_DB. None: failed, all is as it was. taken: copies that had their turn in this run.
-  static std::optional<storage::MailChanges> DoSyncMails(int64_t account, bool was_imap, const Imported& imported,
-                                                         std::set<int64_t>* taken);
+  // On QX_DB. None: failed, all is as it was.
+  static std::optional<storage::MailChanges> DoSyncMails(int64_t account, bool was_imap, const Imported& imported);
 
   // The steps, in the order in which they run.
   void GetImportedMails();
@@ -51,8 +50,7 @@ class SyncUplinkImportMailFlowIMAP final : public SyncUplinkImportMailFlow {
 
   const entity::AccountKey account_;
   const bool was_imap_;
-  std::deque<Imported> imported_;                                                           // still to do
-  const std::shared_ptr<std::set<int64_t>> taken_ = std::make_shared<std::set<int64_t>>();  // QX_DB
+  std::deque<Imported> imported_;  // still to do
 };
 
 // One flow at a time for each account. Those that have nothing imported from there are left alone.

@@ -4,6 +4,7 @@
 
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
 #include "storage/mail/uid_providers.h"
 
@@ -16,7 +17,7 @@ int64_t FindImported(storage::AccountStorage* storage, const ListedIds& message,
   entity::MailMetas mails;
   provider->GetMailMetasByRemoteIds("", {ids.begin(), ids.end()}, storage::RowScope::kLive, &mails);
   if (!mails.empty()) return mails.front()->LocalId;
-  provider->FindSameMessages({message.message_id, message.date}, storage::RowScope::kLive, &mails);
+  storage::FindCopies(storage, {message.message_id, message.date}, message.mailbox, &mails);
   const auto found = std::ranges::find_if(mails, [](const entity::MailMetaPtr& mail) {
     return mail->Imported != entity::kNotImported && mail->RemoteId == entity::kIdLost;
   });

@@ -9,8 +9,8 @@ namespace qx {
 
 // A message of a listing, as far as it is needed to recognise it.
 struct ListedIds {
-  std::string id, second_id, message_id;  // the second one is the first where there is none
-  int64_t date = 0;                       // when it was sent
+  std::string id, second_id, message_id, mailbox;  // the second one is the first where there is none
+  int64_t date = 0;                                // when it was sent
 };
 struct KnownMessages {
   std::set<std::string> stored;   // by id: here, with their texts

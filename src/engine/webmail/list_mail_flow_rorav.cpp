@@ -147,8 +147,8 @@ void ListMailFlowRorav::BindImported() {
   if (!config || !config->MigrationContext || mails_.empty()) return ReadTexts();
   std::vector<ListedIds> ids;
   for (const auto& mail : mails_) {
-    ids.push_back(
-        {mail->meta->RemoteId, second_ids_[mail->meta->RemoteId], mail->meta->MessageId, mail->meta->OrigDate});
+    const entity::MailMeta& meta = *mail->meta;
+    ids.push_back({meta.RemoteId, second_ids_[meta.RemoteId], meta.MessageId, meta.Mailbox, meta.OrigDate});
   }
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [account = mailbox().account_id, ids] { return BindImportedMails(account, ids); },

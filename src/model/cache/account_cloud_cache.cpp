@@ -72,6 +72,14 @@ void AccountCloudCache::ForgetCopies() {
   Save();
 }
 
+void AccountCloudCache::LoseCopies() {
+  for (CloudSyncState& state : items_) {
+    state.ForgetCopy();
+    state.was_lost = true;
+  }
+  Save();
+}
+
 void AccountCloudCache::ForgetRules() {
   for (const Item item : {kClassifyRules, kManageRules}) items_[item] = {.sync_status = items_[item].sync_status};
   Save();

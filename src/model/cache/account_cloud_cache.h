@@ -40,6 +40,7 @@ class AccountCloudCache {
   // it has been in; the templates keep their state.
   void Reset();
   void ForgetCopies();                      // after a logout from the cloud account
+  void LoseCopies();                        // its address has left the cloud account
   void ForgetRules();                       // another one comes, which has never had them
   void Deserialize(std::string_view json);  // as stored under "CloudSyncData"
 

@@ -12,10 +12,14 @@ shared::Json CloudSyncState::DidDownload(const std::string& tag, const shared::J
   const bool crossed = HasCrossed(theirs);
   const bool is_first = was_left || (sync_tag.empty() && sent.IsNull());
   base = AddTaken(base, sent, theirs);
-  if (is_first) base = KeepCommon(base, ours, GetAppCloudCache()->IsFormerAccount() ? base : theirs);
-  shared::Json joined = MustUpload() ? MergeSettings(base, ours, theirs)
-                        : crossed    ? MergeSettings(previous, theirs, base)
-                                     : theirs;
+  if (was_lost) {
+    base = KeepCommon(base, base, theirs);
+  } else if (is_first) {
+    base = KeepCommon(base, ours, GetAppCloudCache()->IsFormerAccount() ? base : theirs);
+  }
+  shared::Json joined = MustUpload() || was_lost ? MergeSettings(base, ours, theirs)
+                        : crossed                ? MergeSettings(previous, theirs, base)
+                                                 : theirs;
   const bool must_upload = joined != theirs || (MustUpload() && base.IsNull());
   *this = {.sync_tag = tag, .sync_status = must_upload ? kChanged : kSynchronised, .base = theirs};
   return joined;
@@ -33,6 +37,7 @@ void CloudSyncState::DidUpload(const std::string& tag) {
   sync_tag = tag;
   previous = std::exchange(base, std::exchange(sent, {}));
   uploaded_at = platform::TicksMs();
+  was_lost = false;
   if (sync_status == kUploading) sync_status = kSynchronised;
 }
 
@@ -41,7 +46,16 @@ void CloudSyncState::ForgetCopy() {
            .base = base,
            .sent = sent,
            .previous = previous,
-           .was_left = !base.IsNull()};
+           .was_left = !base.IsNull(),
+           .was_lost = was_lost};
+}
+
+std::vector<shared::Json> CloudSyncState::GetCommon(const shared::Json& theirs) const {
+  std::vector<shared::Json> common = {base, sent, previous};
+  for (shared::Json& each : common) {
+    if (was_lost) each = KeepCommon(each, each, theirs);
+  }
+  return common;
 }
 
 void CloudSyncState::Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind,
@@ -58,6 +72,7 @@ shared::Json CloudSyncState::ToJson() const {
   if (!sent.IsNull()) state.Set("Sent", sent);
   if (!previous.IsNull()) state.Set("Previous", previous);
   if (was_left) state.Set("WasLeft", true);
+  if (was_lost) state.Set("WasLost", true);
   return state;
 }
 
@@ -65,6 +80,7 @@ void CloudSyncState::Read(const shared::Json& value) {
   value.Get("SyncStatus", &sync_status);
   value.Get("SyncTag", &sync_tag);
   value.Get("WasLeft", &was_left);
+  value.Get("WasLost", &was_lost);
   if (const shared::Json* const stored = value.Find("Base")) base = *stored;
   if (const shared::Json* const stored = value.Find("Sent")) sent = *stored;
   if (const shared::Json* const stored = value.Find("Previous")) previous = *stored;

@@ -22,8 +22,8 @@ struct CloudSyncState {
   // After a logout. The next login joins what was changed here meanwhile to what is there. It deletes nothing there,
   // and here only what has been deleted in the same cloud account. What may have arrived there stays known.
   void ForgetCopy();
-  // What both sides have had, or may have had, since the last download.
-  std::vector<shared::Json> GetCommon() const { return {base, sent, previous}; }
+  // What both sides have had, or may have had, since the last download. theirs: what has come from there.
+  std::vector<shared::Json> GetCommon(const shared::Json& theirs) const;
   // `settings` null: there is nothing to send.
   void Upload(qx::CloudSettingsRequester* requester, int64_t account, int kind, const std::string& address,
               const shared::Json& settings);
@@ -38,6 +38,8 @@ struct CloudSyncState {
   shared::Json previous;    // the base before the last upload
   int64_t uploaded_at = 0;  // ticks; 0: not in this run of the client
   bool was_left = false;    // the user has logged out since they had the base
+  // The cloud account has lost the group since then, with the address: what it lacks was not deleted there.
+  bool was_lost = false;
 
  private:
   bool HasCrossed(const shared::Json& theirs) const;

@@ -122,6 +122,7 @@ class MailMetaProvider {
   bool SetImportedInMailbox(const std::string& mailbox, int value);  // live rows
   bool RetainMailsOnlyHere(const std::string& mailbox);              // those that the server does not have: Imported 3
   bool ResetImportedState(const std::vector<int64_t>& mail_ids, int value);  // where it is 3
+  bool SetOnServer(const std::vector<int64_t>& mail_ids);                    // 1 where it is 2 or 3
 
   // Writing. A record with LocalId 0 is a new row and gets its id; else its row is updated, and it is a failure when
   // there is none. The time of its arrival here stays.

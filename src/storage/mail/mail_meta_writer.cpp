@@ -151,6 +151,11 @@ bool MailMetaProvider::ResetImportedState(const std::vector<int64_t>& mail_ids, 
   return RunForEach(mail_ids, table_->PrepareUpdate({"Imported"}, "WHERE Imported=3 AND LocalId=?"), ToColumn(value));
 }
 
+bool MailMetaProvider::SetOnServer(const std::vector<int64_t>& mail_ids) {
+  return RunForEach(mail_ids, table_->PrepareUpdate({"Imported"}, "WHERE Imported IN (2,3) AND LocalId=?"),
+                    ToColumn(entity::kQueuedForUpload));
+}
+
 bool MailMetaProvider::SetAsBackup(const std::vector<int64_t>& mail_ids) {
   return RunForEach(mail_ids, table_->PrepareUpdateByKey({"RemoteId", "Imported"}), entity::kOnlyHere,
                     entity::kNothingToUpload);

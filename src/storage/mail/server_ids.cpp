@@ -1,12 +1,13 @@
 #include "storage/mail/server_ids.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "entity/account_traits.h"
-#include "entity/message_identity.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
+#include "storage/mail/outgoing_mail.h"
 #include "storage/mail/sync_provider.h"
 
 namespace storage {
@@ -95,7 +96,7 @@ class Binder {
     copy->newly_bound = copy->mail_id != 0;
     if (!copy->newly_bound) return true;
     const bool settled = keeps_ids_ ? mails_->ResetImportedState({copy->mail_id}, entity::kNotImported)
-                                    : mails_->SetImported({copy->mail_id}, entity::kNotImported);
+                                    : mails_->SetOnServer({copy->mail_id});
     return settled && mails_->SetRemoteId(copy->mail_id, copy->remote_id) && Give(copy->mail_id, copy->remote_id);
   }
 
@@ -166,10 +167,8 @@ bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
   if (!RemoveEarlierMoves(storage, place)) return false;
   bool counts = true;  // an id counts only with the UIDVALIDITY that its mailbox has here
   // Whatever it was taken for, the server has it: from now on it is compared with the server's mails.
-  entity::MailMetaPtr mail;
   if (entity::TraitsOf(storage->account().kind).moves_change_ids &&
-      storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail, RowScope::kAll) && !mail->BelongsToServer() &&
-      !storage->mailmeta_provider()->SetImported({place.mail_id}, 0)) {
+      !storage->mailmeta_provider()->SetOnServer({place.mail_id})) {
     return false;
   }
   if (entity::TraitsOf(storage->account().kind).ids_count_per_folder) {
@@ -180,6 +179,7 @@ bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
     }
     counts = known == 0 || known == place.uid_validity;
   }
+  entity::MailMetaPtr mail;
   std::vector<entity::SyncInfo> changes;
   if ((counts && !storage->sync_provider()->SetRemoteId(place)) ||
       !storage->sync_provider()->ReadByMail(place.mail_id, &changes)) {
@@ -234,6 +234,16 @@ uint32_t ParseUid(std::string_view remote_id) {
   uint32_t uid = 0;
   const char* const end = remote_id.data() + remote_id.size();
   return std::from_chars(remote_id.data(), end, uid).ptr == end ? uid : 0;
+}
+
+bool FindCopies(AccountStorage* storage, const entity::MessageIdentity& message, const std::string& mailbox,
+                entity::MailMetas* copies) {
+  if (!storage->mailmeta_provider()->FindSameMessages(message, RowScope::kLive, copies)) return false;
+  if (copies->empty()) return true;
+  const std::string sent = FindMailboxOfType(storage, entity::kSent).Id;
+  std::erase_if(*copies, [&](const auto& copy) { return (copy->Mailbox == sent) != (mailbox == sent); });
+  std::ranges::stable_partition(*copies, [&](const auto& copy) { return copy->Mailbox == mailbox; });
+  return true;
 }
 
 bool BindServerCopies(AccountStorage* storage, const std::string& mailbox, std::vector<ServerCopy>* copies,

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "entity/mailbox.h"
+#include "entity/message_identity.h"
 
 namespace storage {
 
@@ -37,6 +38,12 @@ struct ServerCopy {
 };
 
 // All on QX_DB, each in one savepoint.
+
+// The same message elsewhere in the account, as far as it may stand for a mail of that folder: what lies there, too,
+// comes first. Whoever wrote to himself has what he sent, and what he got, and neither stands for the other. Without
+// what was deleted.
+bool FindCopies(AccountStorage* storage, const entity::MessageIdentity& message, const std::string& mailbox,
+                entity::MailMetas* copies);
 
 // Matches a listing with the stored mails and gives waiting rows their ids. The ids that were given come back in
 // `given`.

@@ -173,7 +173,7 @@ void MailWriteWindow::CreateEditorView() {
   page->RegisterModule(std::make_shared<JsUIWriterModule>(this, model_));
 
   const entity::MailPtr& source = model_->source();
-  const bool fetch = source && source->meta->LocalId != 0 && source->meta->Imported == entity::kNotImported;
+  const bool fetch = source && source->meta->LocalId != 0 && source->meta->BelongsToServer();
   entity::MailPtr mail = source;
   if (!mail && !model_->HasNoAttachment()) mail = std::make_shared<entity::Mail>(model_->mail());
   view_ = new MailWriteView;
