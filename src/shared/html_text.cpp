@@ -190,9 +190,10 @@ class TextLines {
   void Begin() {
     if (std::exchange(open_, true)) return;
     if (std::exchange(apart_, false) && !text_.empty() && !text_.ends_with("\n\n")) text_ += '\n';
+    constexpr size_t kDeepestList = 20;  // else a line would be as long as lists are nested
     size_t indent = 0;
-    for (const size_t width : items_) indent += width;
-    text_.append(indent - mark_.size(), ' ').append(std::exchange(mark_, {}));
+    for (size_t i = 0; i < std::min(items_.size(), kDeepestList); ++i) indent += items_[i];
+    text_.append(indent - std::min(indent, mark_.size()), ' ').append(std::exchange(mark_, {}));
   }
   void ShowMark() {
     if (!mark_.empty()) Begin();

@@ -329,6 +329,7 @@ TEST(HtmlLimitsTest, NoMailTakesMoreThanAMoment) {
       {"attributes of an end", "<p></p" + attributes + ">end"},
       {"attributes of a tag without end", Repeat("<x ", 1'000'000)},
       {"formatting", "<p>" + formatting + "</p>" + Repeat("<p>a</p>", 30'000) + "end"},
+      {"long formatting", "<p><font face='" + Repeat("a", 10'000) + "'>" + Repeat("<p>a", 100'000) + "end"},
       {"bodies", bodies + "end"},
       {"wrong ends", Repeat("<b><div></b>", 100'000) + "end"},
       {"ends that do not count", Repeat("<div><table></div>", 100'000) + "end"},
@@ -352,6 +353,31 @@ TEST(HtmlLimitsTest, OrdinaryMailsStayAsTheyAre) {
   EXPECT_FALSE(LimitMarkup("<table>" + rows + "</table>"));
   EXPECT_FALSE(LimitMarkup(Repeat("<blockquote><div>", 300) + "quoted" + Repeat("</div></blockquote>", 300)));
   EXPECT_FALSE(LimitMarkup(Repeat("<!--[if mso]><table><tr><td><![endif]--><p>a</p>", 5'000)));
+  // As old newsletters and office programs write it.
+  const char* const sloppy[] = {
+      "<p><b><font color=red>crossed</b></font> <a href=x>more</a></p>\n",
+      "<tr><td><font size=2>unclosed</td><td><b><font face=Arial><a href=x>more</a></td></tr>\n",
+      "<div><span>unclosed</div><center><div align=left>crossed</center></div>\n",
+      "<li><span><b>unclosed<li><i><a href=x>crossed</i></a></span>\n",
+      "<p><table><form><tr><td><input><font size=1>x</td></tr></form></table></p>\n",
+      "<p class=MsoNormal><span lang=EN><font face=Arial>crossed<o:p></o:p></span></font></p><x:a><x:b></x:a></x:b>\n",
+      "<a href=x><p>crossed<a name=y><h2>unclosed</a></h2>\n",
+  };
+  for (const std::string text : sloppy) {
+    const std::string table = text.starts_with("<tr>") ? "<table>" : "";
+    EXPECT_FALSE(LimitMarkup(table + Repeat(text, 50'000))) << text;
+    EXPECT_FALSE(LimitMarkup("<!DOCTYPE html>" + table + Repeat(text, 50'000))) << text;
+  }
+}
+
+// These do nest by the thousand, for a browser, too.
+TEST(HtmlLimitsTest, LinksAndTablesOutliveWhatIsNeverClosed) {
+  const std::string rest = "<table><tr><td><a href=x>link</a></td></tr></table>";
+  for (const std::string unclosed : {"<span>a<br>", "<div>", "<p><font size=1>a</p>\n", "<center>a"}) {
+    const std::optional<std::string> limited = LimitMarkup(Repeat(unclosed, 5'000) + rest);
+    ASSERT_TRUE(limited) << unclosed;
+    EXPECT_TRUE(limited->ends_with(rest)) << unclosed;
+  }
 }
 
 // The parser's own assertions fail at these, and end whoever reads the mail.
