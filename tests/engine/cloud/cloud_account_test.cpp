@@ -648,8 +648,8 @@ TEST_F(CloudAccountTest, AnAddressThatAnotherComputerHasTakenAwayIsToldOf) {
   EXPECT_TRUE(test::RunUntil([] { return cache::GetAppCloudCache()->GetAskedEmails().empty(); }));
 }
 
-// It begins there with its own rules, and was gone for so long that this one was asked, or for so short that it was
-// not.
+// It begins there with its own rules, among them one that is deleted here meanwhile. It was gone for so long that this
+// one was asked, or for so short that it was not.
 TEST_F(CloudAccountTest, AnAddressThatAnotherComputerTakesAwayAndAddsAgainKeepsItsRulesHere) {
   test::Client client(homes_[0].path());
   Computer computer(&services_, &client);
@@ -660,11 +660,13 @@ TEST_F(CloudAccountTest, AnAddressThatAnotherComputerTakesAwayAndAddsAgainKeepsI
     protocol::TokenRegistry::GetInstance()->GetTavikService()->CreateCommand(kind).Execute(body, done);
     EXPECT_EQ(std::get<0>(done.Wait()).error, nullptr);
   };
-  const auto make_rules = [](const std::string& value) {
-    FilterManager::Rules rules(1);
-    rules[0].conditions = {{.type = 3, .value = value}};
-    rules[0].operations = {{.type = 1}};
-    rules[0].timestamp = 7;
+  const auto make_rules = [](const std::vector<std::string>& values) {
+    FilterManager::Rules rules;
+    for (const std::string& value : values) {
+      rules.emplace_back().id = value;
+      rules.back().conditions = {{.type = 3, .value = value}};
+      rules.back().operations = {{.type = 1}};
+    }
     return rules;
   };
   const auto read_rules = [&] {
@@ -680,7 +682,8 @@ TEST_F(CloudAccountTest, AnAddressThatAnotherComputerTakesAwayAndAddsAgainKeepsI
     return test::RunUntil([&] { return services_.Count(R"("kind":"answer","name":"SET_SETTINGS")") > sent; });
   };
   for (const bool is_asked : {true, false}) {
-    FilterManager::GetInstance()->set_rules(account, make_rules("here"));
+    const std::string deleted = is_asked ? "deleted" : "deleted later", there = is_asked ? "there" : "there later";
+    FilterManager::GetInstance()->set_rules(account, make_rules({"here", deleted}));
     SyncRulesToCloud(account);
     EXPECT_TRUE(synchronise());
     do_elsewhere(cloud::kHandleRelateEmails, xqp::cloud::BuildRelateEmailsBody({}, {kEmail}));
@@ -688,8 +691,9 @@ TEST_F(CloudAccountTest, AnAddressThatAnotherComputerTakesAwayAndAddsAgainKeepsI
       CloudSyncer::Run();
       EXPECT_TRUE(test::RunUntil([] { return !cache::GetAppCloudCache()->IsRelated(kEmail); }));
     }
+    FilterManager::GetInstance()->set_rules(account, make_rules({"here"}));
     do_elsewhere(cloud::kHandleRelateEmails, xqp::cloud::BuildRelateEmailsBody({kEmail}, {}));
-    const shared::Json rules = shared::JsonRead(shared::filter::RulesToJson(make_rules("there"), {"invalid"}));
+    const shared::Json rules = shared::JsonRead(shared::filter::RulesToJson(make_rules({there, deleted}), {"invalid"}));
     const shared::Json group =
         shared::Json::Object{{"syncTag", ""}, {"settings", shared::Json::Object{{"data", rules}}}};
     do_elsewhere(cloud::kSetSettings,
@@ -702,7 +706,7 @@ TEST_F(CloudAccountTest, AnAddressThatAnotherComputerTakesAwayAndAddsAgainKeepsI
                                                    std::vector<std::string>{kEmail});
     }
     EXPECT_TRUE(synchronise());  // the others get those of here
-    EXPECT_EQ(read_rules(), (std::multiset<std::string>{"here", "there"}));
+    EXPECT_EQ(read_rules(), (std::multiset<std::string>{"here", there}));
   }
 }
 

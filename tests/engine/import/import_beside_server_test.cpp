@@ -503,11 +503,11 @@ TEST_P(ImportBesideServerTest, WhatTheUserDoesToMailsMeanwhileStays) {
 
 TEST_P(ImportBesideServerTest, WhoWroteToHimselfHasWhatHeSentAndWhatHeGot) {
   for (const char* name : {"both", "new"}) server_.Deliver(kUser, "INBOX", Message(name));
-  server_.Deliver(kUser, "Sent", Message("both"));
+  for (const char* name : {"both", "gone there"}) server_.Deliver(kUser, "Sent", Message(name));
   WriteFolders("1\t-1\t1\tI\r\n4\t-1\t1\tSent");
   {
     test::OldFolder in(old_ / "acc/in"), sent(old_ / "acc/sent");
-    in.Add(Message("both"));
+    for (const char* name : {"both", "gone there"}) in.Add(Message(name));
     for (const char* name : {"both", "new"}) sent.Add(Message(name));
   }
   Start();
@@ -519,7 +519,8 @@ TEST_P(ImportBesideServerTest, WhoWroteToHimselfHasWhatHeSentAndWhatHeGot) {
     }
     return mails;
   };
-  const auto expected = UnorderedElementsAre("In/both u", "In/new u", "Sent/both u", "Sent/new u");
+  const auto expected = UnorderedElementsAre("In/both u", "In/new u", "In/gone there u", "Sent/both u", "Sent/new u",
+                                             "Sent/gone there u");
   EXPECT_THAT(read(ReadMails(client_.get(), account_)), expected);
   EXPECT_THAT(read(Sync()), expected);
 }

@@ -31,7 +31,26 @@ class SyncUplinkImportMailFlowTest : public UplinkFixture {
       return mails;
     });
   }
+  void BringOver() {
+    cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
+      auto context = std::make_shared<entity::AccountMigrationContext>();
+      context->originalType = 1;
+      context->accountType = 2;
+      context->currentMigrationType = 8;  // done
+      info->config.MigrationContext = context;
+    });
+  }
   void Run() { FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start({account_, entity::kImap}); }
+  void Settle() {
+    ASSERT_TRUE(client_->OnDb(
+        [&] { return storage::GetMailboxProvider(account_)->SetAgreedStatus("INBOX", {.complete = true}); }));
+    EXPECT_TRUE(test::RunUntil([&] {
+      Run();
+      return ReadUnsettled().empty();
+    }));
+    test::AwaitDatabase(client_.get());  // the changes of the last folder are in the queue
+    EXPECT_TRUE(IsReplayed());
+  }
 };
 
 TEST_F(SyncUplinkImportMailFlowTest, CopiesOnTheServerTakeFolderAndStar) {
@@ -43,29 +62,33 @@ TEST_F(SyncUplinkImportMailFlowTest, CopiesOnTheServerTakeFolderAndStar) {
   Run();  // an account that was not brought over
   EXPECT_EQ(ReadUnsettled().size(), 4u);
 
-  cache::ChangeAccount(account_, [&](entity::AccountInfo* info) {
-    auto context = std::make_shared<entity::AccountMigrationContext>();
-    context->originalType = 1;
-    context->accountType = 2;
-    context->currentMigrationType = 8;  // done
-    info->config.MigrationContext = context;
-  });
+  BringOver();
   Run();
   Run();
   EXPECT_TRUE(test::Becomes([&] { return ReadUnsettled().size(); }, 1));  // the server may still show that one
-  ASSERT_TRUE(client_->OnDb(
-      [&] { return storage::GetMailboxProvider(account_)->SetAgreedStatus("INBOX", {.complete = true}); }));
-  EXPECT_TRUE(test::RunUntil([&] {
-    Run();
-    return ReadUnsettled().empty();
-  }));
-  test::AwaitDatabase(client_.get());  // the changes of the last folder are in the queue
-  EXPECT_TRUE(IsReplayed());
+  Settle();
   EXPECT_EQ(OnServer("Work"), "a* b w.");
   EXPECT_EQ(OnServer("INBOX"), "c* d");
   for (const char* const mailbox : {"INBOX", "Work"}) List(mailbox);
   EXPECT_EQ(Stored("Work"), "a* b only-here-imported*. w.");
   EXPECT_EQ(Stored("INBOX"), "c* c-imported*. d");
+}
+
+// The import brings one folder after the other. Of what he wrote to himself the server has only what he sent.
+TEST_F(SyncUplinkImportMailFlowTest, AMailOfTwoFoldersStaysInBothAndWhatWasSentStaysWhereItIs) {
+  server_.Deliver(kUser, "Sent", MakeMessage("s"));
+  server_.Deliver(kUser, "Done", MakeMessage("d"));
+  Start("a");
+  for (const char* const mailbox : {"Sent", "Done"}) List(mailbox);
+  BringOver();
+  Import("Work", "a", false);
+  Import("Work", "s", false);
+  Run();
+  EXPECT_TRUE(test::Becomes([&] { return OnServer("Work"); }, "a w."));
+  Import("Done", "a", false);
+  Settle();
+  EXPECT_EQ(Stored("Work") + ", " + Stored("Done"), "a s-imported. w., a-imported. d");
+  EXPECT_EQ(OnServer("Sent"), "s");
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "storage/mail/sync_cache.h"
 
 #include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
 #include "tests/storage/mail/account_fixture.h"
@@ -203,6 +204,31 @@ TEST_F(SyncProviderTest, MailsThatShareAMessageIdTakeEachItsOwnNewId) {
     EXPECT_EQ(listed[1].mail_id, scans[1]->LocalId);
     EXPECT_EQ(listed[2].mail_id, 0);
   }
+}
+
+TEST_F(SyncProviderTest, ACopyStandsForAMailOfTheSameFolderFirstAndNeverForWhatWasSent) {
+  AccountStorage* const storage = AddAccount(entity::kImap);
+  ASSERT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = "sent", .Type = entity::kSent}));
+  std::vector<std::shared_ptr<entity::MailMeta>> mails;
+  for (const auto& [mailbox, date] : {std::pair("a", 1000), {"sent", 1000}, {"b", 1000}, {"b", 9000}}) {
+    auto mail = std::make_shared<entity::MailMeta>();
+    mail->Mailbox = mailbox;
+    mail->MessageId = "m";
+    mail->OrigDate = date;
+    mails.push_back(mail);
+  }
+  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas(mails));
+  const auto find = [&](const std::string& mailbox) {
+    entity::MailMetas copies;
+    EXPECT_TRUE(FindCopies(storage, {"m", 1000}, mailbox, &copies));
+    std::vector<std::string> found;
+    for (const entity::MailMetaPtr& copy : copies) found.push_back(copy->Mailbox);
+    return found;
+  };
+  using Folders = std::vector<std::string>;
+  EXPECT_EQ(find("a"), (Folders{"a", "b"}));
+  EXPECT_EQ(find("b"), (Folders{"b", "a"}));
+  EXPECT_EQ(find("sent"), Folders{"sent"});
 }
 
 }  // namespace
