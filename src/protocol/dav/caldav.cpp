@@ -187,7 +187,8 @@ std::optional<std::map<std::string, std::string>> ReadEventTags(std::string_view
   if (!responses) return std::nullopt;
   std::map<std::string, std::string> etags;
   for (const MultistatusResponse& response : *responses) {
-    if (response.Find("getetag")) etags[response.href] = response.GetText("getetag");
+    const bool is_event = response.status != 404 && !response.href.ends_with('/');
+    if (is_event) etags[response.href] = response.GetText("getetag");
   }
   return etags;
 }

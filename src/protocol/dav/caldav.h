@@ -77,7 +77,7 @@ struct EventQueryResponseSerializer : webdav::ResultSerializer<std::string> {
 };
 struct EventMultigetResponseSerializer : EventQueryResponseSerializer {};
 
-// The entity tags of a calendar's events, by href as sent.
+// The entity tags of a calendar's events, by href as sent; "": the server cannot tell it just now.
 std::optional<std::map<std::string, std::string>> ReadEventTags(std::string_view answer);
 struct EventData {
   std::string etag, text;

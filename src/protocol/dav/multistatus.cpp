@@ -127,8 +127,14 @@ std::string MultistatusResponse::GetText(std::string_view name) const {
 }
 
 std::optional<std::vector<MultistatusResponse>> ReadMultistatus(std::string_view body) {
+  constexpr int kInsufficientStorage = 507;  // the server has left out what would have made the answer too long
   auto responses = shared::xml::FindExcess(body) == body.npos ? Reader(body).Read() : std::nullopt;
-  if (!responses) LOG(ERROR) << "parse multistatus failed, " << body.size() << " bytes";
+  if (!responses) {
+    LOG(ERROR) << "parse multistatus failed, " << body.size() << " bytes";
+  } else if (std::ranges::count(*responses, kInsufficientStorage, &MultistatusResponse::status) > 0) {
+    LOG(ERROR) << "The server has shortened a multistatus to " << responses->size() << " entries";
+    responses.reset();
+  }
   return responses;
 }
 

@@ -20,8 +20,8 @@ struct MultistatusResponse {
   std::string GetText(std::string_view name) const;               // "" for none
 };
 
-// None unless the body is well-formed to its end and is a multistatus: an error page or a cut answer never passes for a
-// server without calendars or contacts.
+// None unless the body is a multistatus, well-formed to its end, which its server does not call shortened: an error
+// page or a cut answer never passes for a server without calendars or contacts.
 std::optional<std::vector<MultistatusResponse>> ReadMultistatus(std::string_view body);
 
 // The first one inside the element, at any depth; "" for none.

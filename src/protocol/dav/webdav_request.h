@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -78,14 +77,12 @@ struct ResultSerializer : ResponseSerializer {
   virtual std::optional<T> Parse(const http::Fetcher& fetcher) const = 0;  // none: it cannot be read
 };
 
-// What reads a multistatus: it gets whole ones only, none that the server calls shortened.
+// What reads a multistatus: it gets whole ones only.
 template <class T>
 struct XMLResponseSerializer : ResultSerializer<T> {
   std::optional<T> Parse(const http::Fetcher& fetcher) const final {
-    constexpr int kInsufficientStorage = 507;
     const auto responses = ReadMultistatus(fetcher.body());
-    if (!responses || std::ranges::count(*responses, kInsufficientStorage, &MultistatusResponse::status)) return {};
-    return Read(*responses);
+    return responses ? std::optional(Read(*responses)) : std::nullopt;
   }
   virtual T Read(const std::vector<MultistatusResponse>& responses) const = 0;
 };

@@ -869,5 +869,34 @@ TEST_F(SyncCalendarFlowTest, AStrangeAnswerLeavesTheCalendarsAlone) {
   }
 }
 
+TEST_F(SyncCalendarFlowTest, AListingThatIsNotWholeDeletesNothing) {
+  FillCalendar();
+  std::string listing;
+  const test::HttpServer between([&](const test::HttpRequest& request) {
+    const bool lists = request.body.find("calendar-query") != std::string::npos;
+    return lists ? test::HttpAnswer{.code = listing.starts_with("<multi") ? 207 : 200, .body = listing}
+                 : PassOn(request);
+  });
+  UseServer("127.0.0.1:" + std::to_string(between.port()));
+  const auto tell = [](const char* name, const char* status) {
+    return "<response><href>" + kWork + name + "</href><propstat><prop><getetag>1</getetag></prop><status>HTTP/1.1 " +
+           status + "</status></propstat></response>";
+  };
+  const std::string first = "<multistatus xmlns=\"DAV:\">" + tell("a.ics", "200 OK"), end = "</multistatus>";
+  const std::string shortened =
+      "<response><href>" + kWork + "</href><status>HTTP/1.1 507 Insufficient Storage</status></response>";
+  std::string failing = first;
+  for (const char* name : {"b.ics", "c.ics", "d.ics"}) failing += tell(name, "500 Internal Server Error");
+  int number = 0;
+  for (const std::string& answer :
+       {first + shortened + end, failing + end, first, std::string("<html>Log in</html>"), std::string()}) {
+    listing = answer;
+    const std::string news = "new" + std::to_string(++number);  // so that it is asked for
+    server_.Put(kWork + news + ".ics", MakeFile(news, "DTSTART:20310107T080000Z\r\n"));
+    Sync();
+    EXPECT_EQ(Show().size(), 4u) << answer;
+  }
+}
+
 }  // namespace
 }  // namespace qx

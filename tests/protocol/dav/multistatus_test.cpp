@@ -49,6 +49,8 @@ TEST(MultistatusTest, TakesNothingElseForAnAnswer) {
       whole.substr(0, whole.find("<response><href>/me/gone")),
       whole + "<more/>",
       "<!DOCTYPE m [<!ENTITY a 'b'>]><multistatus>&a;</multistatus>",
+      "<multistatus><response><href>/b/1</href></response><response><href>/b/</href>"
+      "<status>HTTP/1.1 507 Insufficient Storage</status></response></multistatus>",
   };
   for (const std::string& body : cases) EXPECT_FALSE(ReadMultistatus(body)) << body;
 }
