@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "protocol/exchange/bare_text.h"
 #include "protocol/exchange/wbxml.h"
 
 namespace as {
@@ -84,6 +85,7 @@ std::vector<SyncAttachment> ReadAttachments(Element* list) {
 
 void ReadBody(Element* body, AddSyncItem* item) {
   int size = 0, truncated = 0;
+  item->body_type = kWholeMessage;  // as it was asked for
   body->Read("AirSyncBase:Type", &item->body_type);
   body->Read("AirSyncBase:EstimatedDataSize", &size);
   body->Read("AirSyncBase:Truncated", &truncated);
@@ -146,7 +148,9 @@ uint32_t ReadItem(Element* element, AddSyncItem* item) {
   element->Take("AirSync:ServerId", &item->server_id);
   element->Read("AirSync:Status", &item->status);
   Element* const data = element->Find("AirSync:ApplicationData");
-  return data ? ReadData(data, item) : 0;
+  const uint32_t named = data ? ReadData(data, item) : 0;
+  if (item->body_type != kWholeMessage && !item->body_data.empty()) item->body_data = MakeMessage(*item);
+  return named;
 }
 
 void ReadCommands(Element* commands, SyncCollectionResult* collection) {
