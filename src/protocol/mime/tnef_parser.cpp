@@ -100,6 +100,7 @@ bool TNEFParser::Unpack(const std::string& folder, std::vector<entity::MailAttac
   std::vector<File> files = NameFiles(content.files);
   const std::string rtf = DecompressRTF(content.packed_rtf);
   if (files.empty() && content.html.empty() && content.plain.empty() && rtf.empty()) return false;
+  if (mail_ && mail_->attachments.size() + files.size() > kMostPackedFiles) return false;  // others were packed, too
 
   const auto has_body = [this](entity::ContentKind type) { return mail_ && mail_->FindContent(type); };
   if (content.html.empty() && content.plain.empty() && !rtf.empty() && !has_body(entity::kPlainBody) &&

@@ -8,7 +8,6 @@ namespace mime {
 namespace {
 
 constexpr uint32_t kSignature = 0x223E9F78;
-constexpr size_t kMostFiles = 1000;
 enum Attribute : uint32_t {
   kBody = 0x0002800C,
   kMessageProperties = 0x00069003,
@@ -181,7 +180,7 @@ bool ReadTNEF(std::string_view stream, TNEFContent* content) {
     const uint32_t attribute = reader.TakeNumber(4);
     const std::string_view data = reader.Take(reader.TakeNumber(4));
     reader.TakeNumber(2);  // checksum, which some senders write wrong
-    if (!reader.ok() || content->files.size() > kMostFiles) return false;
+    if (!reader.ok() || content->files.size() > kMostPackedFiles) return false;
     if (attribute == kAttachmentBegins) content->files.emplace_back();
     if (attribute == kBody && content->plain.empty()) content->plain = CutAtNul(data);
     if (attribute == kMessageProperties && !ReadMessageProperties(data, content)) return false;

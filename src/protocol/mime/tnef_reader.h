@@ -18,7 +18,9 @@ struct TNEFContent {
   std::vector<File> files;
 };
 
-// False: this is no TNEF stream, its end is missing, or it holds more than 1,000 files.
+inline constexpr size_t kMostPackedFiles = 1000;  // each is a few bytes here, and a file and a row elsewhere
+
+// False: this is no TNEF stream, its end is missing, or it holds more files than that.
 bool ReadTNEF(std::string_view stream, TNEFContent* content);
 
 }  // namespace mime

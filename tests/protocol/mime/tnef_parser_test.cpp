@@ -99,6 +99,18 @@ TEST(TNEFParser, ABodyInRtfOnlyIsAFile) {
   EXPECT_EQ(DecompressRTF(forged), "");
 }
 
+// Each costs a file and a row of the list.
+TEST(TNEFParser, AMailOfCountlessFilesStaysPacked) {
+  const test::TemporaryFolder folder;
+  std::string packed = kBegin;
+  for (int i = 0; i < 600; ++i) packed += Attribute(2, kAttachBegin, "") + Attribute(2, kAttachTitle, "x");
+  std::string message = "Content-Type: multipart/mixed; boundary=b\n\n";
+  for (int i = 0; i < 5; ++i) message += "--b\nContent-Type: application/ms-tnef\n\n" + packed + "\n";
+  const auto raw = std::make_shared<std::string>(message + "--b--");
+  const auto mail = MessageParser::Create(raw, {1, entity::kPop}, folder.path())->ParseNow();
+  EXPECT_EQ(mail->attachments.size(), 604u);
+}
+
 TEST(TNEFParser, ADamagedPartStaysAsItIs) {
   const test::TemporaryFolder folder;
   for (const std::string& packed : {std::string("no TNEF"), kPacked.substr(0, kPacked.size() / 2), kBegin,
