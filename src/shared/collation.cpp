@@ -2,6 +2,7 @@
 
 #include <unicode/coll.h>
 
+#include <algorithm>
 #include <memory>
 #include <string>
 
@@ -18,8 +19,10 @@ std::unique_ptr<const icu::Collator> MakeCollator() {
   return U_SUCCESS(status) ? std::move(collator) : nullptr;
 }
 
-icu::StringPiece ToPiece(std::string_view text) {
-  return {text.data(), static_cast<int32_t>(text.size())};
+// Comparing a row of marks takes the square of its length.
+icu::StringPiece GetBeginning(std::string_view name) {
+  constexpr size_t kMostBytes = 1000;
+  return {name.data(), static_cast<int32_t>(std::min(name.size(), kMostBytes))};
 }
 
 std::string Fold(std::string_view text) {
@@ -36,7 +39,7 @@ int CompareChinese(std::string_view a, std::string_view b) {
   static const std::unique_ptr<const icu::Collator> collator = MakeCollator();  // comparing does not change it
   if (!collator) return (a > b) - (a < b);
   UErrorCode status = U_ZERO_ERROR;
-  return collator->compareUTF8(ToPiece(a), ToPiece(b), status);
+  return collator->compareUTF8(GetBeginning(a), GetBeginning(b), status);
 }
 
 int CountWords(std::string_view text, std::string_view words) {

@@ -71,6 +71,10 @@ void ReadMarks(const std::string& text) {
   shared::ConvertFromCharset(text, "utf-8", false, &composed);
 }
 
+void SortNames(const std::string& text) {
+  shared::CompareChinese(text, text + text);
+}
+
 void ReadHtml(const std::string& text) {
   const std::vector<entity::MailAttachmentPtr> files;
   shared::InlineAttachmentScanner(files).Scan(text);
@@ -117,6 +121,7 @@ const Sample kSamples[] = {
     {ReadMarks, {"a", "\u0F73"}},  // becomes two marks
     {ReadMarks, {"a", "\u0301\uFF9E"}},
     {ReadMarks, {"a", "\u0301\u0316\u00AD"}},  // nothing is left of a soft hyphen
+    {SortNames, {"", "\u0F71"}},
     {ReadHtml, {"<p>x</p ", "a# ", ">"}},
     {ReadHtml, {"<p style='background:url(", "cid:", ")'>x"}},
     {ReadXml, {"<multistatus><a ", "a#=\"\" ", "/></multistatus>"}},

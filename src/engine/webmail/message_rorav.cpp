@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "engine/listing/mail_content_util.h"
 #include "entity/forged_mail.h"
@@ -55,22 +56,25 @@ entity::MailAttachmentPtr MakeAttachment(const std::string& mail, const rorav::R
 
 // The server leads pictures of the text to its own pages, by the session's id, which must not be stored. Here they are
 // files of the mail.
-std::string LinkPictures(std::string html, const std::vector<rorav::ReadMessagePart>& parts) {
+std::string LinkPictures(std::string_view html, const std::vector<rorav::ReadMessagePart>& parts) {
   constexpr std::string_view kFunction = "func=mbox:getMessageData", kPart = "part=";
   constexpr const char* kEnds = "\"'()<> \t\r\n";
-  for (size_t at = 0; (at = html.find(kFunction, at)) != std::string::npos;) {
-    const size_t before = html.find_last_of(kEnds, at);
-    const size_t begin = before == std::string::npos ? 0 : before + 1;
-    const size_t end = std::min(html.find_first_of(kEnds, at), html.size());
-    const size_t number = html.find(kPart, at);
-    int32_t id = 0;
-    if (number < end) std::from_chars(html.data() + number + kPart.size(), html.data() + end, id);
-    const auto part = std::ranges::find(parts, id, &rorav::ReadMessagePart::id);
-    const std::string link = part == parts.end() || part->content_id.empty() ? "" : "cid:" + part->content_id;
-    html.replace(begin, end - begin, link);
-    at = begin + link.size();
+  std::map<int32_t, std::string_view> ids;
+  for (const rorav::ReadMessagePart& part : parts) ids.emplace(part.id, part.content_id);
+  std::string linked;
+  size_t taken = 0;
+  for (size_t at = 0; (at = html.find(kFunction, at)) != html.npos;) {
+    const size_t begin = html.find_last_of(kEnds, at) + 1, end = std::min(html.find_first_of(kEnds, at), html.size());
+    const std::string_view link = html.substr(at, end - at);
+    const size_t number = link.find(kPart);
+    int32_t part = 0;
+    if (number != link.npos) std::from_chars(link.data() + number + kPart.size(), link.data() + link.size(), part);
+    const auto id = ids.find(part);
+    linked.append(html, taken, begin - taken);
+    if (id != ids.end() && !id->second.empty()) linked.append("cid:").append(id->second);
+    taken = at = end;
   }
-  return html;
+  return linked.append(html, taken);
 }
 
 entity::AddressList ParseAddresses(const std::vector<std::string>& texts) {
@@ -137,8 +141,7 @@ void TakeMessageRorav(int64_t account, MessageRorav message, const std::shared_p
   mail->meta->has_calendar = message.calendar != nullptr;
   const std::vector<entity::MailContentPtr> unpacked = std::exchange(mail->contents, {});
   if (data.html.content && !data.html.content->empty()) {
-    mail->contents.push_back(
-        MakeContent(entity::kHtmlBody, LinkPictures(std::move(*data.html.content), data.attachments)));
+    mail->contents.push_back(MakeContent(entity::kHtmlBody, LinkPictures(*data.html.content, data.attachments)));
   }
   if (data.text.content && !data.text.content->empty())
     mail->contents.push_back(MakeContent(entity::kPlainBody, std::move(*data.text.content)));
