@@ -195,6 +195,7 @@ ContactFile ReadContactCards(std::string_view bytes) {
 }
 
 bool ReadContactRecord(const std::vector<std::string>& values, const std::vector<int>& fields, ContactDetail* contact) {
+  using Parts = std::vector<std::string_view>;
   std::vector<std::string> texts[kNextAddressField], address;
   const auto end_address = [&] {
     if (!address.empty()) contact->AddAddress({.street = Join(std::exchange(address, {}), " ")});
@@ -204,7 +205,12 @@ bool ReadContactRecord(const std::vector<std::string>& values, const std::vector
     // Street, town and country stand side by side; the next address follows behind something else.
     if (fields[i] != kAddressField) end_address();
     const bool is_address = fields[i] == kAddressField || fields[i] == kNextAddressField;
-    for (const std::string& value : SplitValues(values[i])) AddUnique(value, is_address ? &address : &texts[fields[i]]);
+    const bool has_lines = fields[i] == kEmailField || fields[i] == kTelephoneField;  // each is a value of its own
+    for (const std::string_view part : has_lines ? shared::SplitAndTrim(values[i], '\n') : Parts{values[i]}) {
+      for (const std::string& value : SplitValues(std::string(part))) {
+        AddUnique(value, is_address ? &address : &texts[fields[i]]);
+      }
+    }
   }
   end_address();
   const auto first = [&](int field) { return texts[field].empty() ? std::string() : texts[field].front(); };

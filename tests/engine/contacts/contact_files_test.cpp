@@ -51,12 +51,12 @@ TEST(ContactFilesTest, ABrokenCardCostsOnlyItselfAndGroupsAreNoPeople) {
 TEST(ContactFilesTest, ARecordOfATableBecomesOneCard) {
   using namespace qx;
   entity::ContactDetail card(entity::kPersonalContact);
-  ASSERT_TRUE(ReadContactRecord(
-      {"", "SMTP", "a@b.example ::: \"c@d.example", "Road 1", "Town", "1", "Second road", "Mobile", "Two\r\nlines"},
-      {kNameField, kEmailField, kEmailField, kAddressField, kAddressField, kTelephoneField, kAddressField,
-       kTelephoneField, kNoteField},
-      &card));
-  EXPECT_EQ(Describe(card), "a|a||a@b.example|c@d.example|=1|Two\nlines");
+  ASSERT_TRUE(ReadContactRecord({"", "SMTP", "a@b.example ::: \"c@d.example\r\ne@f.example", "Road 1", "Town", "1",
+                                 "Second road", "Mobile", "Two\r\nlines"},
+                                {kNameField, kEmailField, kEmailField, kAddressField, kAddressField, kTelephoneField,
+                                 kAddressField, kTelephoneField, kNoteField},
+                                &card));
+  EXPECT_EQ(Describe(card), "a|a||a@b.example|c@d.example|e@f.example|=1|Two\nlines");
   ASSERT_EQ(card.addresses.size(), 2u);
   EXPECT_EQ(card.addresses[0].street, "Road 1 Town");
 
