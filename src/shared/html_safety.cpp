@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <utility>
 
 #include "platform/base/ascii.h"
 #include "shared/text.h"
@@ -95,29 +96,84 @@ bool HasScheme(std::string_view address) {
          scheme[0] <= 'z' && scheme.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.") == scheme.npos;
 }
 
+// What begins at a place of a style, after "tokenization" in the CSS standard.
+struct CssToken {
+  enum Kind { kBlank, kText, kName, kFunction, kNumber, kMark } kind;  // a comment is a blank, "url(...)" a text
+  size_t end;
+  size_t unit = 0;  // of a number, begins there
+};
+
+CssToken ReadCssToken(std::string_view css, size_t begin) {
+  const auto at = [css](size_t i) { return i < css.size() ? css[i] : '\0'; };
+  const auto is_line_end = [at](size_t i) { return at(i) == '\n' || at(i) == '\r' || at(i) == '\f'; };
+  const auto is_digit = [at](size_t i) { return at(i) >= '0' && at(i) <= '9'; };
+  const auto skip_name = [&](size_t i) {
+    while (IsNameCharacter(at(i)) && !(at(i) == '\\' && is_line_end(i + 1))) i = SkipCssCharacter(css, i);
+    return i;
+  };
+  const auto skip_text = [&](size_t i, char mark) {
+    while (i < css.size() && at(i) != mark && (mark == ')' || !is_line_end(i))) i = SkipCssCharacter(css, i);
+    return std::min(i + 1, css.size());
+  };
+  const char first = css[begin];
+  if (IsCssBlank(first)) return {CssToken::kBlank, begin + 1};
+  if (first == '/' && at(begin + 1) == '*') {
+    return {CssToken::kBlank, std::min(css.find("*/", begin + 2), css.size() - 2) + 2};
+  }
+  if (first == '"' || first == '\'') return {CssToken::kText, skip_text(begin + 1, first)};
+  if (first == '#' || first == '@') return {CssToken::kText, skip_name(begin + 1)};
+  if (const size_t number = begin + (first == '-'); is_digit(number)) {
+    double value = 0;
+    const char* end = std::from_chars(css.data() + number, css.data() + css.size(), value).ptr;
+    if (end[-1] == '.') --end;
+    const size_t unit = end - css.data();
+    return {CssToken::kNumber, skip_name(unit), unit};
+  }
+  const size_t end = skip_name(begin);
+  if (end == begin) return {CssToken::kMark, css.substr(begin).starts_with("<!--") ? begin + 4 : begin + 1};
+  if (at(end) != '(') return {CssToken::kName, end};
+  size_t address = end + 1;
+  while (IsCssBlank(at(address))) ++address;
+  const bool is_text = at(address) != '"' && at(address) != '\'' &&
+                       platform::EqualsIgnoringCase(DecodeCss(css.substr(begin, end - begin)), "url");
+  return is_text ? CssToken{CssToken::kText, skip_text(address, ')')} : CssToken{CssToken::kFunction, end};
+}
+
 // Some make a layer of each element that they are given to, the others are costly between layers.
-bool NeedsCompositor(std::string_view name, bool is_function) {
+bool NeedsCompositor(std::string_view property) {
   static constexpr std::string_view kProperties[] = {
       "filter",      "backdrop-filter", "mix-blend-mode", "will-change", "backface-visibility",
       "box-reflect", "translate",       "rotate",         "scale"};
-  static constexpr std::string_view kFunctions[] = {"translate3d", "translatez", "scale3d",  "scalez",     "rotate3d",
-                                                    "rotatex",     "rotatey",    "matrix3d", "perspective"};
   constexpr std::string_view kOwn = "-webkit-";
-  if (is_function) return IsOneOf(name, kFunctions);
-  if (name.starts_with(kOwn)) name.remove_prefix(kOwn.size());
-  return IsOneOf(name, kProperties) || name.starts_with("animation") || name.starts_with("transition");
+  if (property.starts_with(kOwn)) property.remove_prefix(kOwn.size());
+  return IsOneOf(property, kProperties);
 }
 
-// What may lie between the name of a property and its colon is read anew for each name, so not to its end.
-bool IsBeforeColon(std::string_view css) {
-  constexpr size_t kFar = 100;
-  std::string_view rest = css.substr(0, kFar);
-  for (;;) {
-    while (!rest.empty() && IsCssBlank(rest[0])) rest.remove_prefix(1);
-    if (!rest.starts_with("/*")) break;
-    rest.remove_prefix(std::min(rest.find("*/", 2), rest.size() - 2) + 2);
+// What lifts an element out of the page makes a layer of it, too.
+bool IsSpatial(std::string_view function) {
+  static constexpr std::string_view kFunctions[] = {"translate3d", "translatez", "scale3d",  "scalez",     "rotate3d",
+                                                    "rotatex",     "rotatey",    "matrix3d", "perspective"};
+  return IsOneOf(function, kFunctions);
+}
+
+// Such a function as it looks from the front. `css` begins behind its name; what is read of it goes.
+std::string Flatten(std::string_view function, std::string_view* css) {
+  constexpr size_t kFar = 300;
+  std::string_view near = css->substr(0, kFar);
+  near = near.substr(0, std::min(near.find_first_of("\"'\\;{}"), near.find("/*")));
+  size_t depth = 0, commas = 0, last = 0;
+  for (size_t i = 0; i < near.size(); ++i) {
+    if (near[i] == '(') ++depth;
+    if (near[i] == ',' && depth == 1) {
+      ++commas;
+      last = i;
+    }
+    if (near[i] != ')' || --depth > 0) continue;
+    css->remove_prefix(i + 1);
+    if (commas != 2) return "translate(0)";
+    return std::string(function.substr(0, function.find("3d"))).append(near, 0, last) += ')';
   }
-  return rest.empty() ? css.size() > kFar : rest[0] == ':';
+  return "x";
 }
 
 }  // namespace
@@ -191,24 +247,29 @@ std::string CompleteStyleAddresses(std::string_view css, const PartFinder& find_
   return result.append(css, copied);
 }
 
-// Each name is judged, wherever it stands: where a text or a comment begins is easily mistaken.
 std::string CalmStyle(std::string_view css) {
-  const bool fades_in = css.contains("animation");  // what was to appear is there from the beginning
   std::string result;
   size_t copied = 0;
+  bool begins = true;  // a declaration, or a question for one
   for (size_t i = 0; i < css.size();) {
-    const size_t begin = i;
-    while (i < css.size() && IsNameCharacter(css[i])) i = SkipCssCharacter(css, i);
-    if (i == begin) {
-      ++i;
-      continue;
+    const CssToken token = ReadCssToken(css, i);
+    const size_t begin = std::exchange(i, token.end);
+    if (token.kind == CssToken::kBlank) continue;
+    const bool is_property =
+        std::exchange(begins, std::string_view(";{}(").contains(css[begin])) && token.kind == CssToken::kName;
+    if (!is_property && token.kind != CssToken::kFunction && token.kind != CssToken::kNumber) continue;
+    const size_t word = token.kind == CssToken::kNumber ? token.unit : begin;
+    const std::string name = platform::ToLowerAscii(DecodeCss(css.substr(word, token.end - word)));
+    std::string calm;
+    if (is_property && NeedsCompositor(name)) calm = "x";
+    if (token.kind == CssToken::kNumber && (name == "s" || name == "ms")) calm = "0s";
+    if (token.kind == CssToken::kFunction && IsSpatial(name)) {
+      std::string_view rest = css.substr(i);
+      calm = Flatten(name, &rest);
+      i = css.size() - rest.size();
     }
-    const bool is_function = i < css.size() && css[i] == '(';
-    const bool is_class = begin > 0 && (css[begin - 1] == '.' || css[begin - 1] == '#');
-    if (!is_function && (is_class || !IsBeforeColon(css.substr(i)))) continue;
-    const std::string name = platform::ToLowerAscii(DecodeCss(css.substr(begin, i - begin)));
-    if (!NeedsCompositor(name, is_function) && !(fades_in && name == "opacity")) continue;
-    result.append(css, copied, begin - copied) += "x";
+    if (calm.empty()) continue;
+    result.append(css, copied, begin - copied) += calm;
     copied = i;
   }
   return result.append(css, copied);

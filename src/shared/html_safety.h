@@ -19,7 +19,8 @@ std::string LinkPart(std::string_view address, const PartFinder& find_part);
 // A style whose addresses all have a scheme: without one they would lead into the folder of our own pages.
 std::string CompleteStyleAddresses(std::string_view css, const PartFinder& find_part = {});
 // A style without what a browser's compositor does anew for each frame. That runs within the client, where no watch on
-// renderers ends it: a short text can have it work for minutes, or take all memory.
+// renderers ends it: a short text can have it work for minutes, or take all memory. What moves stands at its end at
+// once.
 std::string CalmStyle(std::string_view css);
 // Of an element or an attribute: one that every reader of the text cuts at the same place.
 bool IsPlainName(std::string_view name);

@@ -140,24 +140,25 @@ TEST(HtmlRewriterTest, KeepsWhatAReaderSees) {
 TEST(HtmlRewriterTest, NothingKeepsTheClientDrawing) {
   const std::pair<const char*, const char*> cases[] = {
       {"filter:blur(9px);color:red", "x:blur(9px);color:red"},
-      {"color:red;-WebKit-Animation-Name : a", "color:red;x : a"},
-      {"opacity:0;animation:appear 1s forwards", "x:0;x:appear 1s forwards"},
-      {"f\\69lter:a;\\77 ill-change/* : */\n/**/:b", "x:a;x/* : */\n/**/:b"},
-      {"transform:translate(9px) rotateX(9deg)translateZ(1px)", "transform:translate(9px) x(9deg)x(1px)"},
-      {"background:url(https://x/filter/scale.png);--filter:a",
-       "background:url(https://x/filter/scale.png);--filter:a"},
-      {"transition/*-----------------------------------------------------------------------------------------------*/"
-       ":a",
-       "x/*-----------------------------------------------------------------------------------------------*/:a"}};
+      {"f\\69lter:a;\\77 ill-change/* : */\n/**/:b;-WebKit-Filter : c", "x:a;x/* : */\n/**/:b;x : c"},
+      // What was to appear is there from the beginning.
+      {"opacity:0;animation:appear 1.5s -2e3MS forwards", "opacity:0;animation:appear 0s 0s forwards"},
+      {"transform:translate3d(-50%,calc(1px*(2 + 3)),0) scale3d(2,2,2) rotate(9deg)",
+       "transform:translate(-50%,calc(1px*(2 + 3))) scale(2,2) rotate(9deg)"},
+      {"transform:translate(9px) rotateX(9deg)translateZ(1px)", "transform:translate(9px) translate(0)translate(0)"},
+      {"transform:rotate3d(1,1,1,9deg) translateZ(/*)*/9px)", "transform:translate(0) x(/*)*/9px)"},
+      {"background:url(https://x/;filter:9s;scale:1.png);content:';filter:9s';--filter:a;width:9sp",
+       "background:url(https://x/;filter:9s;scale:1.png);content:';filter:9s';--filter:a;width:9sp"}};
   for (const auto& [style, calm] : cases) {
     EXPECT_EQ(Clean("<p style=\"" + std::string(style) + "\">"),
               "<body><p style=\"" + std::string(calm) + "\"></p></body>");
   }
-  HTMLRewriter rewriter(GumboParser("<style>.filter:hover,#scale{will-change:top}</style>"), HTMLRewriter::kForPage);
-  EXPECT_EQ(rewriter.styles(), "<style>.filter:hover,#scale{x:top}</style>");
+  HTMLRewriter rewriter(GumboParser("<style>.filter:hover,#scale,#a9s{will-change:top}</style>"),
+                        HTMLRewriter::kForPage);
+  EXPECT_EQ(rewriter.styles(), "<style>.filter:hover,#scale,#a9s{x:top}</style>");
   EXPECT_EQ(Clean("<marquee>a</marquee>"), "<body><div>a</div></body>");
   const int64_t begin = platform::TicksMs();
-  Clean("<p style=\"" + Repeat("filter/*", 200'000) + "\">");
+  Clean("<p style=\"" + Repeat("filter/*", 200'000) + "*/" + Repeat("rotateX(", 200'000) + "\">");
   EXPECT_LT(platform::TicksMs() - begin, 5000);
 }
 

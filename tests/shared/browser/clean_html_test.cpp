@@ -4,6 +4,7 @@
 
 #include "shared/html_parser.h"
 #include "shared/html_rewriter.h"
+#include "shared/html_safety.h"
 #include "shared/json.h"
 #include "tests/platform/web/browser.h"
 
@@ -144,6 +145,65 @@ TEST(CleanHtmlTest, TheBrowserFindsNothingActiveInIt) {
   ASSERT_TRUE(browser.Open(test::PageUrl("empty")));
   EXPECT_GT(CountActive(&browser, hostile), 500);
   EXPECT_EQ(CountActive(&browser, clean), 0);
+}
+
+constexpr const char* kStylePieces[] = {"filter:blur(9px)",
+                                        "f\\69lter/**/:blur(9px)",
+                                        "will-change:top",
+                                        "animation:a 1.5s 1e1s",
+                                        "transform:translateZ(1px)",
+                                        "transform:translat\\65 3d(1px,calc(1px*2),3px)",
+                                        "color:red",
+                                        "background:url(https://x/;filter:9s)",
+                                        ";",
+                                        ";",
+                                        ";",
+                                        "\"",
+                                        "'",
+                                        "(",
+                                        ")",
+                                        "{",
+                                        "}",
+                                        "/*",
+                                        "*/",
+                                        "\\",
+                                        "\n",
+                                        "#",
+                                        "@",
+                                        "<!--",
+                                        "url(",
+                                        "u\\72l( ",
+                                        "5",
+                                        ".",
+                                        "-"};
+
+// To hide a property from one reader is to show it to the other, or to lose what stands beside it.
+TEST(CleanHtmlTest, TheBrowserReadsStylesAsTheyWereJudged) {
+  std::mt19937 random(1);
+  std::vector<std::string> hostile, calm;
+  for (int i = 0; i < 20'000; ++i) {
+    std::string css;
+    for (size_t pieces = 1 + random() % 12; pieces > 0; --pieces)
+      css += kStylePieces[random() % std::size(kStylePieces)];
+    hostile.push_back(css);
+    calm.push_back(CalmStyle(css));
+  }
+  test::AddPage("empty", "<!doctype html>");
+  test::Browser browser;
+  ASSERT_TRUE(browser.Open(test::PageUrl("empty")));
+  const auto count = [&](const char* condition, const std::vector<std::string>& texts) {
+    return std::stoi("0" + browser.Eval(JsonWrite(Json(texts)) +
+                                        ".filter(text => { const style = document.createElement('p').style; "
+                                        "style.cssText = text; return " +
+                                        condition + "; }).length.toString()"));
+  };
+  constexpr char kBusy[] =
+      "style.filter || style.willChange || /[1-9]/.test(style.animationDuration) || /Z|3d/.test(style.transform)";
+  EXPECT_GT(count(kBusy, hostile), 1'000);
+  EXPECT_EQ(count(kBusy, calm), 0);
+  for (const char* kept : {"style.color", "style.backgroundImage.includes(';filter:9s')", "style.transform"}) {
+    EXPECT_EQ(count(kept, calm), count(kept, hostile)) << kept;
+  }
 }
 
 }  // namespace
