@@ -2,12 +2,17 @@
 
 #include <algorithm>
 #include <charconv>
+#include <iterator>
 #include <set>
+#include <unordered_map>
 
+#include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
+#include "engine/listing/list_mail_flow_scheduler.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/mail_marks.h"
 #include "engine/server_ids/vanished_mails.h"
+#include "engine/webmail/list_mail_flow_rorav.h"
 #include "model/lookup/mail_cache_util.h"
 #include "platform/base/log.h"
 #include "protocol/rorav/core.h"
@@ -17,6 +22,7 @@
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
+#include "storage/mail/sync_cache.h"
 #include "storage/mail/uid_providers.h"
 
 namespace qx {
@@ -30,11 +36,16 @@ bool IsKeptHere(int32_t folder) {
   return folder != entity::kVirus && folder != entity::kPopDeletedItems;
 }
 
+int32_t GetFolder(const entity::Mailbox& mailbox) {
+  int32_t folder = 0;  // none: it is only here
+  std::from_chars(mailbox.Id.data(), mailbox.Id.data() + mailbox.Id.size(), folder);
+  return folder;
+}
+
 // By which the server names all mails of the days from which these are. QX_DB.
 rorav::ListMessagesParam DescribeList(const entity::Mailbox& mailbox, const std::vector<std::string>& ids) {
   constexpr int64_t kDay = 86400;  // the server's clock may show another hour
-  rorav::ListMessagesParam wanted{.folders = {0}, .limit = -1};
-  std::from_chars(mailbox.Id.data(), mailbox.Id.data() + mailbox.Id.size(), wanted.folders.front());
+  rorav::ListMessagesParam wanted{.folders = {GetFolder(mailbox)}, .limit = -1};
   entity::MailMetas mails;
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
   if (!provider || !provider->GetMailMetasByRemoteIds(mailbox.Id, ids, storage::RowScope::kLive, &mails)) return wanted;
@@ -48,30 +59,50 @@ rorav::ListMessagesParam DescribeList(const entity::Mailbox& mailbox, const std:
 }  // namespace
 
 void SyncDownlinkFlowRorav::Start() {
+  const int32_t folder = GetFolder(mailbox_);
+  if (!mails_.empty() || folder <= 0) return DoReadIds({});
+  rorav::Core::GetInstance()->ListMessages(mailbox_.account_id, {.folders = {folder}, .limit = -1},
+                                           weak_.Bind([this](const shared::ErrorPtr& error, const Ids& listed) {
+                                             error ? Finish(error) : DoReadIds(listed);
+                                           }));
+}
+
+void SyncDownlinkFlowRorav::DoReadIds(const Ids& listed) {
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [mailbox = mailbox_, mails = mails_] { return ReadIds(mailbox, mails); },
-      weak_.Bind([this](const Ids& ids) {
-        ids_ = left_ = ids;
-        AddQueuedChanges(mailbox_.account_id, &queued_);
-        AskServer();
-      }));
+      shared::QX_DB, [mailbox = mailbox_, mails = mails_, listed] { return ReadIds(mailbox, mails, listed); },
+      weak_.Bind([this](const Stored& stored) { DidReadIds(stored); }));
   if (!posted) Finish(MakeNoAccountError(kName));
 }
 
-SyncDownlinkFlowRorav::Ids SyncDownlinkFlowRorav::ReadIds(const entity::Mailbox& mailbox,
-                                                          const std::vector<int64_t>& mails) {
+SyncDownlinkFlowRorav::Stored SyncDownlinkFlowRorav::ReadIds(const entity::Mailbox& mailbox,
+                                                             const std::vector<int64_t>& mails, const Ids& listed) {
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
-  Ids ids;
-  if (!provider) return ids;
+  Stored stored;
+  if (!provider) return stored;
   if (!mails.empty()) {
-    provider->CollectRemoteIds(mails, &ids);
+    provider->CollectRemoteIds(mails, &stored.ids);
   } else {
-    std::unordered_map<std::string, int64_t> stored;
-    provider->GetRemoteIdMap(mailbox.Id, false, &stored);
-    for (const auto& [id, mail] : stored) ids.push_back(id);
+    std::unordered_map<std::string, int64_t> known;
+    provider->GetRemoteIdMap(mailbox.Id, false, &known);
+    for (const auto& [id, mail] : known) stored.ids.push_back(id);
+    Ids others;
+    std::ranges::copy_if(listed, std::back_inserter(others),
+                         [&](const std::string& id) { return !known.contains(id); });
+    others = ListMailFlowRorav::FindUnknown(mailbox, others);
+    stored.lacking = {others.begin(), others.end()};
   }
-  std::erase_if(ids, [](const std::string& id) { return !storage::IsValidRemoteId(id); });
-  return ids;
+  std::erase_if(stored.ids, [](const std::string& id) { return !storage::IsValidRemoteId(id); });
+  return stored;
+}
+
+void SyncDownlinkFlowRorav::DidReadIds(const Stored& stored) {
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox_.account_id);
+  if (queue->FindLeaving(mailbox_.Id, stored.lacking).size() < stored.lacking.size()) {
+    FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox_.account_id);
+  }
+  ids_ = left_ = stored.ids;
+  AddQueuedChanges(mailbox_.account_id, &queued_);
+  AskServer();
 }
 
 void SyncDownlinkFlowRorav::AskServer() {

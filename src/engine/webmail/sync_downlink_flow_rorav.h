@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -13,7 +14,7 @@ namespace qx {
 
 // Brings stored mails of a webmail folder into step with the server: read, starred and filed as there, and gone when
 // the server does not know them, which it is asked a second time, and does not list them either. What the user does
-// here wins.
+// here wins. When the server has others there, which no listing of the newest has brought, everything is brought home.
 class SyncDownlinkFlowRorav final : public SyncDownlinkStep {
  public:
   // mails: only these; empty: all of the folder.
@@ -23,18 +24,24 @@ class SyncDownlinkFlowRorav final : public SyncDownlinkStep {
  private:
   using Ids = std::vector<std::string>;
   using Infos = std::map<std::string, rorav::MessageInfoPtr>;  // by id
+  struct Stored {
+    Ids ids;
+    std::set<std::string> lacking;  // of those that the server lists
+  };
   struct Outcome {
     bool stored = false;
     entity::MailMetas changed;
     std::vector<int64_t> moved, missing;
   };
   // Both on QX_DB.
-  static Ids ReadIds(const entity::Mailbox& mailbox, const std::vector<int64_t>& mails);
+  static Stored ReadIds(const entity::Mailbox& mailbox, const std::vector<int64_t>& mails, const Ids& listed);
   static Outcome TakeChanges(const entity::Mailbox& mailbox, const Ids& ids, const Infos& infos,
                              const std::vector<entity::SyncInfo>& queued);
 
   // The steps, in the order in which they run.
   void Start() override;
+  void DoReadIds(const Ids& listed);
+  void DidReadIds(const Stored& stored);
   void AskServer();
   void DidAskServer(const shared::ErrorPtr& error, const std::vector<rorav::MessageInfoPtr>& infos);
   void DoubtMissing();

@@ -1,0 +1,182 @@
+#include "engine/arrival/poll_notification.h"
+#include "engine/downlink/downlink_service.h"
+#include "engine/fetching/mail_fetch_service.h"
+#include "engine/folders/folder_service.h"
+#include "engine/sending/mail_send_service.h"
+#include "engine/uplink/sync_mail.h"
+#include "engine/uplink/uplink_service.h"
+#include "entity/part_kinds.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mailbox_cache.h"
+#include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
+#include "storage/mail/mail_content_provider.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mailbox_provider.h"
+#include "storage/mail/server_ids.h"
+#include "storage/mail/sync_cache.h"
+#include "tests/engine/webmail/webmail_test.h"
+#include "tests/support/becomes.h"
+
+namespace qx {
+namespace {
+
+// Mails that no page, no answer and no folder may leave behind.
+class LeftBehindTest : public WebmailServerTest {
+ protected:
+  shared::ErrorPtr BringInboxIntoStep() {
+    const auto done = client_.Expect<DoneCallback>();
+    BringIntoStep(cache::GetMailboxById(account_, "1"), 2, done);
+    return std::get<0>(done.Wait());
+  }
+  // Name of the folder in which the server has the mail.
+  std::string FindOnServer(const std::string& subject) {
+    const shared::Json answer = shared::JsonRead(services_.Order(R"({"do":"mails","user":"anna@mail.example"})"));
+    for (const shared::Json& mail : answer.Find("mails")->items()) {
+      if (mail.Get("subject", std::string()) != subject) continue;
+      return cache::GetMailboxById(account_, std::to_string(mail.Get("folder", 0))).DisplayName;
+    }
+    return "nowhere";
+  }
+  // Name of the folder in which the mail is here.
+  std::string FindHere(int64_t mail) {
+    const auto read = [&] {
+      entity::MailMetaPtr stored;
+      storage::GetMailMetaProvider(account_)->GetMailMeta(mail, &stored);
+      return stored ? stored->Mailbox : "";
+    };
+    return cache::GetMailboxById(account_, client_.OnDb(read)).DisplayName;
+  }
+  entity::MailMetaPtr Bring(const std::string& subject) {
+    Deliver(subject);
+    List("1");
+    for (const entity::MailMetaPtr& mail : client_.ReadStoredMails(account_, "1")) {
+      if (mail->Subject == subject) return mail;
+    }
+    ADD_FAILURE() << subject;
+    return std::make_shared<entity::MailMeta>();
+  }
+};
+
+// As after a weekend, on a bad line. And one that was written long ago lies below all of them.
+TEST_F(LeftBehindTest, AllNewMailsComeThoughTheyAreMoreThanAPage) {
+  Deliver("known");
+  List("1");
+  PollNotification::GetInstance();
+  services_.Order(R"({"do":"fill","user":"anna@mail.example","count":300})");
+  services_.Order(R"({"do":"next","service":128,"name":"xqp:getMessageInfos","cut":1})");
+  EXPECT_TRUE(BringInboxIntoStep());
+  EXPECT_FALSE(BringInboxIntoStep());
+  const auto count = [&] { return client_.ReadStoredMails(account_, "1").size(); };
+  EXPECT_TRUE(test::Becomes(count, 301, 30000));
+  Deliver("late", R"(,"raw":"Subject: late\r\nDate: Mon, 5 Jan 2015 10:00:00 +0000\r\n\r\nHello")");
+  EXPECT_FALSE(BringInboxIntoStep());
+  EXPECT_TRUE(test::Becomes(count, 302, 30000));
+}
+
+TEST_F(LeftBehindTest, AMoveWaitsForItsFolder) {
+  const entity::MailMetaPtr mail = Bring("moved");
+  const entity::Mailbox folder{.account_id = account_,
+                               .account_kind = entity::kWebmail,
+                               .Id = "-1000",
+                               .DisplayName = "Mine",
+                               .Type = entity::kUserFolder,
+                               .SyncState = entity::kNotOnServer};
+  client_.OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(folder); });
+  cache::GetMailboxCache(account_)->AddMailboxes({folder});
+  services_.Order(R"({"do":"next","service":128,"name":"mbox:createUserFolders","code":"FS_UNKNOWN"})");
+  MarkMoved({mail}, folder.Id);
+  const auto replay = [&] {
+    const auto replayed = client_.Expect<std::function<void()>>();
+    StartSyncUplinkLoop(account_, 2, replayed);
+    replayed.Wait();
+    return FindOnServer("moved");
+  };
+  EXPECT_TRUE(test::Becomes(replay, std::string("Mine"), 20000));
+  EXPECT_EQ(FindHere(mail->LocalId), "Mine");
+  EXPECT_FALSE(BringInboxIntoStep());
+  EXPECT_EQ(FindHere(mail->LocalId), "Mine");
+}
+
+// The client hears of it from the list of folders, or from the refused move.
+TEST_F(LeftBehindTest, AFolderThatAnotherClientDeletesComesBackWithTheMailsOnTheirWay) {
+  for (const bool is_listed : {true, false}) {
+    const std::string name = is_listed ? "Listed" : "Refused";
+    const entity::MailMetaPtr mail = Bring(name);
+    const auto created = client_.Expect<FolderOperationCallback>();
+    CreateFolder(account_, {}, {.display_name = name}, 2, created);
+    const std::string folder = std::get<0>(created.Wait()).mailbox_id;
+    auto hold = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->Hold({mail->LocalId});
+    MarkMoved({mail}, folder);
+    bool deleted = false;
+    rorav::Core::GetInstance()->DeleteFolder(account_, folder,
+                                             [&](const shared::ErrorPtr& error) { deleted = !error; });
+    EXPECT_TRUE(test::RunUntil([&] { return deleted; }));
+    if (is_listed) {
+      const auto synced = client_.Expect<SyncFoldersCallback>();
+      SyncFolders(account_, 2, synced);
+      synced.Wait();
+    }
+    hold.reset();
+    const auto replay = [&] {
+      const auto replayed = client_.Expect<std::function<void()>>();
+      StartSyncUplinkLoop(account_, 2, replayed);
+      replayed.Wait();
+      return FindOnServer(name);
+    };
+    EXPECT_TRUE(test::Becomes(replay, name, 20000));
+    EXPECT_EQ(FindHere(mail->LocalId), name);
+  }
+}
+
+TEST_F(LeftBehindTest, ATextThatIsNotHereComes) {
+  const std::string invitation =
+      "Subject: blank\\r\\nMIME-Version: 1.0\\r\\nContent-Type: multipart/alternative; boundary=b\\r\\n\\r\\n"
+      "--b\\r\\nContent-Type: text/plain\\r\\n\\r\\nLunch\\r\\n--b\\r\\nContent-Type: text/calendar\\r\\n\\r\\n"
+      "BEGIN:VCALENDAR\\r\\nEND:VCALENDAR\\r\\n--b--\\r\\n";
+  Deliver("", R"(,"raw":")" + invitation + "\"");
+  List("1");
+  const int64_t mail = client_.ReadStoredMails(account_, "1")[0]->LocalId;
+  const auto read = [&] {
+    const auto fetched = client_.Expect<decltype(FetchMailCallbacks::fetch_done)>();
+    FetchMail(account_, mail, false, 2, {.fetch_done = fetched});
+    const auto& [fetched_mail, error] = fetched.Wait();
+    EXPECT_FALSE(error) << shared::ToText(error);
+    const entity::MailContentPtr text = fetched_mail->FindContent(entity::kPlainBody);
+    return text && text->OrigBody ? *text->OrigBody : "";
+  };
+  // The server does not give its calendar.
+  services_.Order(R"({"do":"next","service":128,"name":"xqpm:getMessageData","code":"FA_PART_NOT_FOUND"})");
+  EXPECT_THAT(read(), testing::HasSubstr("Lunch"));
+  // A damaged database was made anew of what could be read.
+  client_.OnDb([&] { return storage::GetAccountStorage(account_)->content_provider()->DeleteByMailId(mail); });
+  EXPECT_THAT(read(), testing::HasSubstr("Lunch"));
+}
+
+// Another client has put its draft elsewhere.
+TEST_F(LeftBehindTest, AMailThatWaitsInTheOutboxStaysThere) {
+  List("1");  // logs in
+  const auto saved = client_.Expect<WriteMailCallback>();
+  SaveDraft(false, Write("Letter"), {}, saved);
+  const int64_t draft = std::get<0>(saved.Wait())->meta->LocalId;
+  std::string id;
+  EXPECT_TRUE(test::RunUntil([&] {
+    const entity::MailMetas drafts = client_.ReadStoredMails(account_, "2");
+    id = drafts.size() == 1 ? drafts[0]->RemoteId : "";
+    return storage::IsValidRemoteId(id);
+  }));
+  const auto letter = Write("Letter");
+  letter->meta->RemoteId = id;
+  const auto outgoing = client_.Expect<WriteMailCallback>();
+  SaveMailToOutbox(letter, {.draft = {account_, draft}}, outgoing);
+  outgoing.Wait();
+  bool moved = false;
+  rorav::Core::GetInstance()->UpdateMessageInfos(account_, {id}, {.folder = 5},
+                                                 [&](const shared::ErrorPtr& error) { moved = !error; });
+  EXPECT_TRUE(test::RunUntil([&] { return moved; }));
+  List("5");
+  EXPECT_EQ(client_.ReadStoredMails(account_, "-10").size(), 1);
+}
+
+}  // namespace
+}  // namespace qx
