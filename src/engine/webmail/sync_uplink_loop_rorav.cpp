@@ -2,13 +2,22 @@
 
 #include <charconv>
 
+#include "engine/folders/folder_service.h"
 #include "engine/webmail/write_flows_rorav.h"
+#include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_meaning.h"
 #include "protocol/rorav/core.h"
 #include "storage/mail/server_ids.h"
 
 namespace qx {
+namespace {
+
+bool IsOnlyHere(const entity::Mailbox& mailbox) {
+  return mailbox.SyncState == entity::kNotOnServer || mailbox.SyncState == entity::kAwaitsServerId;
+}
+
+}  // namespace
 
 SyncUplinkLoop::Verdict SyncUplinkLoopRorav::Judge(const shared::ErrorPtr& error) const {
   if (error->category != shared::Error::kNet) {
@@ -20,8 +29,10 @@ SyncUplinkLoop::Verdict SyncUplinkLoopRorav::Judge(const shared::ErrorPtr& error
     case rorav::kMailNotFound:
     case rorav::kPartNotFound:
       return batch().size() > 1 ? Verdict::kFailed : Verdict::kRefused;  // the others may be there
-    case rorav::kSecondLoginNeeded:
     case rorav::kFolderNotFound:
+      return batch().front().Type != entity::kMoveMail || updated_for_ == batch().front().LocalId ? Verdict::kRefused
+                                                                                                  : Verdict::kOutdated;
+    case rorav::kSecondLoginNeeded:
     case rorav::kForbidden:
       return Verdict::kRefused;
     case rorav::kInvalidSession:
@@ -30,6 +41,16 @@ SyncUplinkLoop::Verdict SyncUplinkLoopRorav::Judge(const shared::ErrorPtr& error
     default:
       return Verdict::kFailed;
   }
+}
+
+// Another client has deleted the target, which then is made again.
+void SyncUplinkLoopRorav::DoUpdateFolders(std::function<void(bool ready)> ready) {
+  updated_for_ = batch().front().LocalId;
+  SyncFolders(account().id, priority(),
+              weak_.Bind([this, ready](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& error) {
+                if (error) RetryLater(error);
+                ready(!error);
+              }));
 }
 
 std::vector<std::string> SyncUplinkLoopRorav::GetIds() const {
@@ -53,6 +74,7 @@ void SyncUplinkLoopRorav::DoMarkStar(bool star, DoneCallback done) {
 }
 
 void SyncUplinkLoopRorav::DoMoveMails(const std::string& target, DoneCallback done) {
+  if (IsOnlyHere(cache::GetMailboxById(account().id, target))) return DoMakeTarget(target, done);
   int32_t folder = 0;
   const char* const end = target.data() + target.size();
   if (std::from_chars(target.data(), end, folder).ptr != end || folder <= 0) {
@@ -63,6 +85,19 @@ void SyncUplinkLoopRorav::DoMoveMails(const std::string& target, DoneCallback do
   if (ids.empty()) return done(nullptr);
   LOG(INFO) << "Move mails count " << ids.size();
   rorav::Core::GetInstance()->UpdateMessageInfos(account().id, ids, {.folder = folder}, weak_.Bind(std::move(done)));
+}
+
+// With its id on the server, which the moves know then, too.
+void SyncUplinkLoopRorav::DoMakeTarget(const std::string& target, const DoneCallback& done) {
+  SyncLocalFolders(
+      account().id, priority(), weak_.Bind([this, target, done](int64_t, bool, const shared::ErrorPtr& error) {
+        const std::string made = cache::GetPresentMailboxId(account().id, target);
+        if (!IsOnlyHere(cache::GetMailboxById(account().id, made))) return DoMoveMails(made, done);
+        const bool may_pass = error && Judge(error) != Verdict::kRefused;
+        done(may_pass
+                 ? error
+                 : shared::MakeNetError(0, rorav::kMailErrorDomain, "The server does not have the target folder yet."));
+      }));
 }
 
 void SyncUplinkLoopRorav::DoDeleteMails(DoneCallback done) {

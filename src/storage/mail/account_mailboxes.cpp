@@ -31,26 +31,20 @@ bool HasMailsOnTheirWay(AccountStorage* storage, const std::string& mailbox, boo
   return true;
 }
 
-// What is marked is never compared with the server's mails again, so it must not be a mail that the server has.
-bool RetainMails(AccountStorage* storage, const std::string& mailbox) {
-  MailMetaProvider* const mails = storage->mailmeta_provider();
-  return entity::TraitsOf(storage->account().kind).moves_change_ids
-             ? mails->RetainMailsOnlyHere(mailbox)
-             : mails->SetImportedInMailbox(mailbox, entity::kNothingToUpload);
-}
-
 }  // namespace
 
 bool AccountStorage::RemoveMailbox(const entity::Mailbox& mailbox) {
   bool has_imported = false, has_coming = false;
-  if (!mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported)) return false;
-  if (entity::TraitsOf(account_.kind).moves_change_ids && !HasMailsOnTheirWay(this, mailbox.Id, &has_coming))
+  if (!mailmeta_provider_->HasImportedMails(mailbox.Id, &has_imported) ||
+      !HasMailsOnTheirWay(this, mailbox.Id, &has_coming)) {
     return false;
+  }
   if (has_imported || has_coming) {
     LOG(INFO) << "Server remove but local retain mailbox " << mailbox;
     return ExecuteInTransaction([&] {
       return RemoveWebmailUids() && mailbox_provider_->UpdateSyncState(mailbox.Id, entity::kNotOnServer) &&
-             mailmeta_provider_->RecycleNonImportedMails(mailbox.Id) && RetainMails(this, mailbox.Id);
+             mailmeta_provider_->RecycleNonImportedMails(mailbox.Id) &&
+             mailmeta_provider_->RetainMailsOnlyHere(mailbox.Id);
     });
   }
   LOG(INFO) << "Server and local both remove mailbox " << mailbox;
@@ -71,6 +65,7 @@ bool AccountStorage::ReplaceMailbox(const std::string& old_mailbox, const entity
   return ExecuteInTransaction([&] {
     return mailbox_provider_->InsertMailbox(new_mailbox) &&
            mailmeta_provider_->MoveMailboxMails(old_mailbox, new_mailbox.Id) &&
+           sync_provider_->RenameMailbox(old_mailbox, new_mailbox.Id) &&
            mailmeta_provider_->SetImportedInMailbox(new_mailbox.Id, entity::kNotReconciled) &&
            (old_mailbox == new_mailbox.Id || mailbox_provider_->DeleteMailbox(old_mailbox));
   });
@@ -126,7 +121,7 @@ bool AccountStorage::MarkMailboxesRetained(const std::vector<std::string>& mailb
   return ExecuteInTransaction([&] {
     return std::ranges::all_of(mailboxes, [&](const std::string& mailbox) {
       return mailbox_provider_->UpdateSyncState(mailbox, entity::kOnServer) &&
-             (!mails_too || RetainMails(this, mailbox));
+             (!mails_too || mailmeta_provider_->RetainMailsOnlyHere(mailbox));
     });
   });
 }

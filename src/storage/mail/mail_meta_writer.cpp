@@ -193,9 +193,8 @@ bool MailMetaProvider::RecycleMailboxMails(const std::string& mailbox, int64_t h
 }
 
 bool MailMetaProvider::RecycleNonImportedMails(const std::string& mailbox) {
-  const std::string spared = entity::TraitsOf(account_.kind).moves_change_ids ? " AND NOT " + IsOnItsWay() : "";
-  return RunWith(PrepareRecycle("WHERE Deleted=0 AND Mailbox=? AND IFNULL(Imported,0) NOT IN (2,3)" + spared).get(),
-                 GetLocalRecycleMailboxId(account_), true, mailbox);
+  const std::string gone = "WHERE Deleted=0 AND Mailbox=? AND IFNULL(Imported,0) NOT IN (2,3) AND NOT " + IsOnItsWay();
+  return RunWith(PrepareRecycle(gone).get(), GetLocalRecycleMailboxId(account_), true, mailbox);
 }
 
 StatementPtr MailMetaProvider::PrepareRecycle(std::string_view where) const {
