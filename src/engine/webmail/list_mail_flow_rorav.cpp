@@ -21,6 +21,7 @@
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/local_mailboxes.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/sync_cache.h"
 #include "storage/mail/uid_providers.h"
@@ -234,6 +235,11 @@ void ListMailFlowRorav::Save(const entity::Mailbox& mailbox, Mails mails, const 
     saved->error = shared::MakeDatabaseError(0, kName, "Listed mails cannot be stored.");
     return;
   }
+  // What is being written or sent only names the draft with which it began.
+  const entity::AccountKey account{mailbox.account_id, entity::kWebmail};
+  std::erase_if(elsewhere, [&](const entity::MailMetaPtr& mail) {
+    return storage::IsOutboxMailbox(account, mail->Mailbox) || storage::IsLocalDraftMailbox(account, mail->Mailbox);
+  });
   std::vector<int64_t> moved_ids;
   for (const entity::MailMetaPtr& mail : elsewhere) {
     std::erase_if(mails, [&](const auto& listed) { return listed->meta->RemoteId == mail->RemoteId; });
