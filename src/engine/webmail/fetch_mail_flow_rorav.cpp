@@ -28,8 +28,11 @@ constexpr const char* kName = "qx::FetchMailFlowRorav";
 }  // namespace
 
 void FetchMailFlowRorav::FetchFromServer() {
-  const auto is_missing = [](const entity::MailContentPtr& content) { return !content->OrigBody; };
-  if (std::ranges::none_of(mail_->contents, is_missing) || mail_->meta->Imported != 0) {
+  const auto has_text = [](const entity::MailContentPtr& content) { return content->OrigBody != nullptr; };
+  // What was stored of its texts may be lost, as after a rescue of the database.
+  const bool is_whole = mail_->contents.empty() ? !storage::IsValidRemoteId(mail_->meta->RemoteId)
+                                                : std::ranges::all_of(mail_->contents, has_text);
+  if (is_whole || !mail_->meta->BelongsToServer()) {
     NotifyContentFetched(nullptr);
     return content_only() ? Finish() : FinishWithPictures();
   }

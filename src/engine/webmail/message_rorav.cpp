@@ -97,7 +97,8 @@ bool HasCalendarRorav(const rorav::ReadMessageData& data) {
   return FindCalendar(data) != data.attachments.end();
 }
 
-// Without its calendar a mail could not be answered as a meeting: it is asked for again with the next reading.
+// Without its calendar a mail could not be answered as a meeting: it is asked for again with the next reading, unless
+// the server refuses it.
 void ReadMessageRorav(int64_t account, const std::string& remote_id, MessageRoravCallback callback) {
   const auto read = [account, remote_id, callback = std::move(callback)](const shared::ErrorPtr& error,
                                                                          rorav::ReadMessageData data) {
@@ -109,8 +110,10 @@ void ReadMessageRorav(int64_t account, const std::string& remote_id, MessageRora
     rorav::Core::GetInstance()->GetMessageData(
         account, remote_id, calendar->id, "", {},
         [message, callback](const shared::ErrorPtr& fault, const std::string& text) {
-          if (fault) return callback(fault, nullptr);
-          message->calendar = std::make_shared<const std::string>(text);
+          const bool is_refused =
+              fault && fault->domain == rorav::kMailErrorDomain && fault->code == rorav::kPartNotFound;
+          if (fault && !is_refused) return callback(fault, nullptr);
+          if (!fault) message->calendar = std::make_shared<const std::string>(text);
           callback(nullptr, message);
         });
   };
