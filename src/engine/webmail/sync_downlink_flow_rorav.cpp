@@ -79,9 +79,11 @@ SyncDownlinkFlowRorav::Stored SyncDownlinkFlowRorav::ReadIds(const entity::Mailb
   storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(mailbox.account_id);
   Stored stored;
   if (!provider) return stored;
-  if (!mails.empty()) {
-    provider->CollectRemoteIds(mails, &stored.ids);
-  } else {
+  std::vector<int64_t> chosen = mails;
+  // Those of the earlier client that the server has, too.
+  if (mails.empty()) provider->GetMailIdsByImported(entity::kQueuedForUpload, mailbox.Id, &chosen);
+  provider->CollectRemoteIds(chosen, &stored.ids);
+  if (mails.empty()) {
     std::unordered_map<std::string, int64_t> known;
     provider->GetRemoteIdMap(mailbox.Id, false, &known);
     for (const auto& [id, mail] : known) stored.ids.push_back(id);

@@ -129,6 +129,19 @@ TEST_F(LeftBehindTest, AFolderThatAnotherClientDeletesComesBackWithTheMailsOnThe
   }
 }
 
+// Of the earlier client, and the server has it, too.
+TEST_F(LeftBehindTest, AnImportedMailIsReadWhenAnotherClientHasReadIt) {
+  const entity::MailMetaPtr mail = Bring("imported");
+  client_.OnDb(
+      [&] { return storage::GetMailMetaProvider(account_)->SetImported({mail->LocalId}, entity::kQueuedForUpload); });
+  bool read = false;
+  rorav::Core::GetInstance()->UpdateMessageInfos(account_, {mail->RemoteId}, {.read = true},
+                                                 [&](const shared::ErrorPtr& error) { read = !error; });
+  EXPECT_TRUE(test::RunUntil([&] { return read; }));
+  EXPECT_FALSE(BringInboxIntoStep());
+  EXPECT_FALSE(client_.ReadStoredMails(account_, "1")[0]->Unread);
+}
+
 TEST_F(LeftBehindTest, ATextThatIsNotHereComes) {
   const std::string invitation =
       "Subject: blank\\r\\nMIME-Version: 1.0\\r\\nContent-Type: multipart/alternative; boundary=b\\r\\n\\r\\n"
