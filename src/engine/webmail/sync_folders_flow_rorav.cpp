@@ -22,6 +22,12 @@ namespace {
 
 constexpr const char* kName = "qx::SyncFoldersFlowRorav";
 
+// The mails that the server files there, such as those with a virus.
+bool IsNotKeptHere(const std::string& folder) {
+  const int32_t type = storage::MailboxTypeOfWebmailFolder(folder);
+  return type == entity::kVirus || type == entity::kPopDeletedItems;
+}
+
 entity::Mailbox MakeMailbox(const entity::AccountKey& account, const rorav::FolderEntry& folder) {
   entity::Mailbox mailbox;
   mailbox.account_id = account.id;
@@ -55,12 +61,14 @@ void SyncFoldersFlowRorav::SyncInternal() {
 void SyncFoldersFlowRorav::DidListFolders(const shared::ErrorPtr& error,
                                           const std::vector<rorav::FolderEntry>& folders) {
   if (error) return Finish({}, error);
+  std::vector<rorav::FolderEntry> shown = folders;
+  std::erase_if(shown, [](const rorav::FolderEntry& folder) { return IsNotKeptHere(folder.id); });
   // Every account has an inbox: an answer without it says nothing of the others either.
   if (std::ranges::find(folders, std::to_string(entity::kInbox), &rorav::FolderEntry::id) == folders.end()) {
     return Finish({}, shared::MakeLogicError(0, kName, "The server tells no inbox."));
   }
   const bool posted = shared::PostTaskForResult(
-      shared::QX_DB, [account = account_id_, folders, known = known_] { return Store(account, folders, known); },
+      shared::QX_DB, [account = account_id_, shown, known = known_] { return Store(account, shown, known); },
       weak_.Bind([this](const Stored& stored) { DidStore(stored); }));
   if (!posted) Finish({}, MakeNoAccountError(kName));
 }

@@ -142,6 +142,24 @@ TEST_F(LeftBehindTest, AnImportedMailIsReadWhenAnotherClientHasReadIt) {
   EXPECT_FALSE(client_.ReadStoredMails(account_, "1")[0]->Unread);
 }
 
+// A version before this one has stored the folder.
+TEST_F(LeftBehindTest, AFolderWhoseMailsAreNotKeptHereIsNotThere) {
+  const entity::Mailbox folder{.account_id = account_,
+                               .account_kind = entity::kWebmail,
+                               .Id = "6",
+                               .DisplayName = "Virus",
+                               .Type = entity::kVirus,
+                               .SyncState = entity::kOnServer};
+  client_.OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(folder); });
+  cache::GetMailboxCache(account_)->AddMailboxes({folder});
+  services_.Order(R"({"do":"next","service":128,"name":"mbox:getAllFolders","code":"S_OK",)"
+                  R"("body":[{"id":1,"name":"inbox"},{"id":6,"name":"virus"},{"id":15,"name":"pop"}]})");
+  const auto synced = client_.Expect<SyncFoldersCallback>();
+  SyncFolders(account_, 2, synced);
+  EXPECT_FALSE(std::get<2>(synced.Wait()));
+  for (const char* const id : {"6", "15"}) EXPECT_EQ(cache::GetMailboxById(account_, id).Id, "") << id;
+}
+
 TEST_F(LeftBehindTest, ATextThatIsNotHereComes) {
   const std::string invitation =
       "Subject: blank\\r\\nMIME-Version: 1.0\\r\\nContent-Type: multipart/alternative; boundary=b\\r\\n\\r\\n"
