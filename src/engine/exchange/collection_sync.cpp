@@ -21,6 +21,9 @@ namespace {
 
 constexpr const char* kName = "qx::CollectionSync";
 constexpr char kNoKey[] = "0";
+// With which some servers begin a folder, and also answer for one that another device has just renamed. Whoever went on
+// with it would never hear what has gone there.
+constexpr char kKeyOfNewFolder[] = "-1";
 
 // Sync's numbers, of the whole answer and of its folder.
 enum Status {
@@ -81,13 +84,9 @@ void CollectionSync::Hurry() {
   if (waits_for_turn_ && !job_->urgent) WaitForTurn(true);
 }
 
-// Who waits twice gives the second turn back. What the user did goes before what others did, but first the folder is
-// heard: some servers never tell what others have done to a mail that is changed from here.
+// Who waits twice gives the second turn back.
 void CollectionSync::WaitForTurn(bool urgent) {
-  using enum as::SyncRequestSerializer::Mode;
-  const bool is_change = job_->mode == kChange || job_->mode == kDelete;
   waits_for_turn_ = true;
-  urgent |= is_change && GetHeardFolders().contains(job_->mailbox);
   const auto ready = weak_.Bind([this](AccountTurns::Turn turn) {
     if (!std::exchange(waits_for_turn_, false)) return;
     turn_ = std::move(turn);
@@ -130,6 +129,7 @@ void CollectionSync::Send(as::SyncCollection wanted) {
   if (IsListing()) GetHeardFolders().erase(job_->mailbox);
   as::SyncRequestSerializer command;
   command.mode = job_->mode;
+  asked_key_ = wanted.sync_key;
   command.collections.push_back(std::move(wanted));
   command_.Run(job_->mailbox.account_id, std::move(command),
                weak_.Bind([this](const std::shared_ptr<as::SyncResponse>& response, const shared::ErrorPtr& error) {
@@ -146,7 +146,11 @@ void CollectionSync::DidSend(const std::shared_ptr<as::SyncResponse>& response, 
     response->collections.emplace_back().collection_id = job_->mailbox.Id;
   }
   const bool has_folder = !response->collections.empty();
-  const int status = response->status == kDone && has_folder ? response->collections[0].status : response->status;
+  int status = response->status == kDone && has_folder ? response->collections[0].status : response->status;
+  const bool begins_anew = is_listing && has_folder && response->collections[0].sync_key == kKeyOfNewFolder;
+  if (status == kDone && begins_anew && asked_key_ != kKeyOfNewFolder) {
+    status = has_synced_folders_ ? kServerError : kFoldersChanged;
+  }
   const shared::ErrorPtr fault = as::CreateStatusError(as::StatusOf::kSync, status);
   switch (status) {
     case kDone:
@@ -228,8 +232,8 @@ void CollectionSync::SyncFoldersFirst(const shared::ErrorPtr& error) {
   has_synced_folders_ = true;
   turn_.reset();
   SyncFolders(job_->mailbox.account_id, 2,
-              weak_.Bind([this, error](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
-                fault ? End(error) : WaitForTurn(job_->urgent);
+              weak_.Bind([this](int64_t, const entity::Mailboxes&, const shared::ErrorPtr& fault) {
+                fault ? End(fault) : WaitForTurn(job_->urgent);
               }));
 }
 

@@ -79,6 +79,7 @@ class CollectionSync {
   bool waits_for_turn_ = false;
   bool gets_first_key_ = false, has_synced_folders_ = false;
   std::string first_key_;  // of a folder that begins anew
+  std::string asked_key_;
   int restarts_ = 0, listings_ = 0, delays_ = 0;
   ExchangeCommand command_;
   platform::Timer pause_;

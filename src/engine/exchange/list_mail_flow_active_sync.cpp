@@ -269,7 +269,9 @@ bool ListMailFlowActiveSync::TakeUnheard(const entity::Mailbox& mailbox, storage
   entity::MailMetas known;
   if (!queued || !GetMails(storage, mailbox, ids, &known)) return false;
   for (as::ChangeSyncItem& item : answer->changed) {
-    const auto is_known = [&](const auto& change) { return change.second.RemoteId == item.server_id; };
+    const auto is_known = [&](const auto& change) {
+      return change.second.Mailbox == mailbox.Id && change.second.RemoteId == item.server_id;
+    };
     const bool is_here = std::ranges::find(known, item.server_id, &entity::MailMeta::RemoteId) != known.end();
     if (is_here || std::ranges::any_of(*queued, is_known)) continue;
     if (!item.body_data.empty()) {

@@ -4,6 +4,8 @@
 
 #include "engine/downlink/downlink_service.h"
 #include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
+#include "engine/listing/list_mail_flow_scheduler.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/vanished_mails.h"
@@ -99,10 +101,13 @@ void SyncUplinkLoopActiveSync::DoMarkStar(bool star, DoneCallback done) {
   Run(as::SyncRequestSerializer::kChange, change, std::move(done));
 }
 
+// Some servers never tell what others have done to a mail that is marked from here, so they are heard first. Who lists
+// the folder already may need long for it.
 void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const as::SyncCollection& change,
                                    DoneCallback done) {
   if (mode == as::SyncRequestSerializer::kChange) changed_.insert(batch().front().Mailbox);
-  CollectionSync::Job job{.mailbox = cache::GetMailboxById(account().id, batch().front().Mailbox), .mode = mode};
+  CollectionSync::Job job{
+      .mailbox = cache::GetMailboxById(account().id, batch().front().Mailbox), .mode = mode, .urgent = true};
   job.mailbox.account_id = account().id;
   job.mailbox.Id = batch().front().Mailbox;
   job.fill = [changes = batch(), change](storage::AccountStorage* storage, as::SyncCollection* wanted) {
@@ -116,8 +121,16 @@ void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const a
     *wanted = std::move(filled);
     return !wanted->server_ids.empty();
   };
-  sync_ = std::make_unique<CollectionSync>();
-  sync_->Run(std::move(job), weak_.Bind(std::move(done)));
+  const auto run = [=, this] {
+    sync_ = std::make_unique<CollectionSync>();
+    sync_->Run(job, weak_.Bind(done));
+  };
+  const bool is_listed = FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(job.mailbox);
+  if (mode != as::SyncRequestSerializer::kChange || is_listed) return run();
+  ListNewMails(job.mailbox, {}, kAllMails, priority(),
+               weak_.Bind([=](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+                 error ? done(error) : run();
+               }));
 }
 
 void SyncUplinkLoopActiveSync::DoMoveMails(const std::string& target, DoneCallback done) {

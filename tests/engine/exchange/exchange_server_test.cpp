@@ -295,16 +295,25 @@ TEST_F(ExchangeServerTest, WhatOthersDoCountsBesideAChangeThatWaits) {
       [&](const SyncUplinkLoop::Hold& given) { hold = given; });
   ASSERT_TRUE(test::RunUntil([&] { return hold.use_count() > 0; }));
   SyncMail::MarkRead(Find(inbox, "both"));
-  const std::string folder = dovecot_.mail_folder(kAnna);
-  for (const char* const part : {"/new", "/cur"}) {
-    const std::filesystem::directory_iterator file(folder + part);
-    if (file == end(file)) continue;
-    const std::string name = file->path().filename();
-    std::filesystem::rename(file->path(), folder + "/cur/" + name.substr(0, name.find(":2,")) + ":2,F");
-  }
+  const auto mark_elsewhere = [folder = dovecot_.mail_folder(kAnna)](const std::string& letters) {
+    for (const char* const part : {"/new", "/cur"}) {
+      const std::filesystem::directory_iterator file(folder + part);
+      if (file == end(file)) continue;
+      const std::string name = file->path().filename();
+      std::filesystem::rename(file->path(), folder + "/cur/" + name.substr(0, name.find(":2,")) + ":2," + letters);
+    }
+  };
+  mark_elsewhere("F");
   EXPECT_THAT(List(inbox), ElementsAre("both*"));
   hold.reset();
   EXPECT_TRUE(test::Becomes([&] { return ReadServer("INBOX"); }, std::vector<std::string>{"both:FS"}));
+
+  SyncUp();
+  EXPECT_THAT(List(inbox), ElementsAre("both*"));
+  mark_elsewhere("S");
+  SyncMail::MarkUnread(Find(inbox, "both"));  // before the folder is listed
+  EXPECT_TRUE(test::Becomes([&] { return ReadServer("INBOX"); }, std::vector<std::string>{"both:"}));
+  EXPECT_THAT(List(inbox), ElementsAre("both!"));
 }
 
 TEST_F(ExchangeServerTest, ItStartsOverWhenTheServerForgetsTheClient) {

@@ -961,6 +961,20 @@ TEST_F(StrictExchangeTest, AFolderLivesOnWhateverTheServerSaysOfItsKey) {
   for (int i = 0; i < 2; ++i) server_->AnswerNext("Sync", {501});
   EXPECT_THAT(List("in"), UnorderedElementsAre("a!", "b!"));
 
+  server_->Remove("in", "b");
+  as::WbxmlWriter anew;  // as if the folder, which another device has just renamed, had never been listed
+  anew.Add("AirSync:Sync", [&] {
+    anew.Add("AirSync:Collections", [&] {
+      anew.Add("AirSync:Collection", [&] {
+        anew.Add("AirSync:SyncKey", "-1");
+        anew.Add("AirSync:CollectionId", "in");
+        anew.Add("AirSync:Status", 1);
+      });
+    });
+  });
+  server_->AnswerNext("Sync", {200, anew.Take()});
+  EXPECT_THAT(List("in"), ElementsAre("a!"));
+
   as::WbxmlWriter more;  // for ever
   more.Add("AirSync:Sync", [&] {
     more.Add("AirSync:Collections", [&] {
@@ -1091,32 +1105,43 @@ TEST_F(StrictExchangeTest, LongMailsWithoutAMessageIdStayWhatTheyAreWhenTheirFol
 
 TEST_F(StrictExchangeTest, AMailOfWhichTheServerTellsOnlyAChangeComes) {
   server_->Deliver("in", MakeMessage("old"));
+  server_->Deliver("bin", MakeMessage("elsewhere"));
   AddAccount();
   List("in");
+  List("bin");
   server_->Deliver("in", MakeMessage("unseen"));
-  as::WbxmlWriter body;
-  body.Add("AirSync:Sync", [&] {
-    body.Add("AirSync:Collections", [&] {
-      body.Add("AirSync:Collection", [&] {
-        body.Add("AirSync:CollectionId", "in");
-        body.Add("AirSync:Status", 1);
-        body.Add("AirSync:Commands", [&] {
-          for (const char* const id : {"m2", "m99"}) {
-            body.Add("AirSync:Change", [&] {
-              body.Add("AirSync:ServerId", id);
-              body.Add("AirSync:ApplicationData", [&] { body.Add("Email:Read", 1); });
-            });
-          }
+  const auto speak_of = [&](const std::vector<std::string>& ids) {
+    as::WbxmlWriter body;
+    body.Add("AirSync:Sync", [&] {
+      body.Add("AirSync:Collections", [&] {
+        body.Add("AirSync:Collection", [&] {
+          body.Add("AirSync:CollectionId", "in");
+          body.Add("AirSync:Status", 1);
+          body.Add("AirSync:Commands", [&] {
+            for (const std::string& id : ids) {
+              body.Add("AirSync:Change", [&] {
+                body.Add("AirSync:ServerId", id);
+                body.Add("AirSync:ApplicationData", [&] { body.Add("Email:Read", 1); });
+              });
+            }
+          });
         });
       });
     });
-  });
-  const std::string answer = body.Take();
-  server_->AnswerNext("Sync", {200, answer});
+    server_->AnswerNext("Sync", {200, body.Take()});
+  };
+  // Some servers count the mails of each folder, and the user changes one that has the same id there.
+  const entity::MailMetaPtr elsewhere = Find("bin", "elsewhere").at(0);
+  const auto hold = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->Hold({elsewhere->LocalId});
+  client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetRemoteId(elsewhere->LocalId, "m3"); });
+  SyncMail::MarkFlagged({elsewhere});
+  speak_of({"m3"});
   EXPECT_THAT(List("in"), UnorderedElementsAre("old!", "unseen!"));
 
+  speak_of({"m99"});  // it does not stop to speak of one that it does not have
+  List("in");
   const size_t asked = server_->Requests("Sync").size();
-  server_->AnswerNext("Sync", {200, answer});  // it does not stop to speak of one that it does not have
+  speak_of({"m3", "m99"});
   EXPECT_THAT(List("in"), UnorderedElementsAre("old!", "unseen"));
   EXPECT_EQ(server_->Requests("Sync").size(), asked + 1);
 }
