@@ -24,6 +24,7 @@
 #include "ui/base/html_loader.h"
 #include "ui/base/sys_setting.h"
 #include "ui/fields/calendar_settings.h"
+#include "ui/folders/letter_classification_window.h"
 #include "ui/framework/global_resources.h"
 #include "ui/lock/app_locker_window.h"
 #include "ui/login_window/server_setting_window.h"
@@ -311,6 +312,33 @@ TEST_F(SettingsPageTest, ButtonsLeadToTheirWindows) {
   }
   EXPECT_EQ(Eval("[...document.querySelectorAll('button')].some(one => one.textContent === '检查更新')"), "false")
       << "nothing answers it";
+}
+
+TEST_F(SettingsPageTest, WhatTheUserSaysOfARuleHoldsAlsoWhenAnotherComputerHasChangedIt) {
+  const auto edit = [&](const std::function<void(qx::FilterManager::Rules*)>& change) {
+    Eval(
+        "[...document.querySelectorAll('section[aria-label=收信规则] button')]"
+        ".find(one => one.textContent === '编辑').click()");
+    ASSERT_TRUE(RunUntil([] { return FindOpen<ui::LetterClassificationWindow>() != nullptr; }));
+    auto all = rules()->GetRules(account_);
+    change(&all);
+    rules()->set_rules(account_, all);
+    auto* const window = FindOpen<ui::LetterClassificationWindow>();
+    Click(window, "markread_checkbox");
+    Click(window, "btn_ok");
+    ASSERT_TRUE(RunUntil([] { return !FindOpen<ui::LetterClassificationWindow>(); }));
+  };
+  const auto describe = [&] {
+    std::string text;
+    for (const auto& rule : rules()->GetRules(account_)) {
+      text += rule.conditions[0].value + std::to_string(rule.operations.size()) + ' ';
+    }
+    return text;
+  };
+  edit([](auto* all) { all->at(0).timestamp = 5; });
+  EXPECT_EQ(describe(), "second1 first2 ");
+  edit([](auto* all) { all->erase(all->begin()); });
+  EXPECT_EQ(describe(), "first2 second2 ") << "deleted elsewhere";
 }
 
 TEST_F(SettingsPageTest, ARuleThatMovesWhileItsBoxIsOpenIsTheOneThatGoes) {

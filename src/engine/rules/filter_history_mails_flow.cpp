@@ -92,7 +92,6 @@ bool FilterBatch(int64_t account, const std::vector<int64_t>& batch, FilterManag
   const auto is_thrown_away = [&](const entity::MailMetaPtr& mail) { return bins.contains(mail->Mailbox); };
   std::ranges::copy_if(mails, std::back_inserter(thrown_away), is_thrown_away);
   std::erase_if(mails, is_thrown_away);
-  if (rules.empty()) rules = FilterManager::GetInstance()->GetRules(account);
   KeepFiled(mailboxes, &rules);
   if (!ApplyRules(storage, rules, std::move(mails))) return false;
   std::erase_if(rules, MovesMails);  // it does not come back
@@ -101,9 +100,9 @@ bool FilterBatch(int64_t account, const std::vector<int64_t>& batch, FilterManag
 
 }  // namespace
 
-FilterHistoryMailsFlow::FilterHistoryMailsFlow(int64_t account, std::vector<int64_t> mails, FilterManager::Rules rules,
+FilterHistoryMailsFlow::FilterHistoryMailsFlow(int64_t account, std::vector<int64_t> mails, GetRules rules,
                                                DoneCallback done)
-    : account_(account), mails_(std::move(mails)), rules_(std::move(rules)), done_(std::move(done)) {}
+    : account_(account), mails_(std::move(mails)), get_rules_(std::move(rules)), done_(std::move(done)) {}
 
 void FilterHistoryMailsFlow::Start() {
   LOG(INFO) << "Filter history mails start.";
@@ -137,9 +136,8 @@ void FilterHistoryMailsFlow::FilterMails() {
   const size_t begin = std::exchange(next_, std::min(next_ + kBatch, mails_.size()));
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB,
-      [account = account_, batch = std::vector(mails_.begin() + begin, mails_.begin() + next_), rules = rules_] {
-        return FilterBatch(account, batch, rules);
-      },
+      [account = account_, batch = std::vector(mails_.begin() + begin, mails_.begin() + next_),
+       get_rules = get_rules_] { return FilterBatch(account, batch, get_rules()); },
       weak_.Bind([this](bool stored) { DidFilterMails(stored); }));
   if (!posted) Abort(MakeNoAccountError(kName));
 }
@@ -154,20 +152,27 @@ void FilterHistoryMailsFlow::Finish(const shared::ErrorPtr& error) {
   Complete();
 }
 
-void FilterHistoryMailsFlowScheduler::FilterAccount(int64_t account, DoneCallback done) {
-  if (FilterHistoryMailsFlow* const running = flows_.Find({account, 0})) {
+void FilterHistoryMailsFlowScheduler::FilterAccount(int64_t account, const std::string& rule_id, DoneCallback done) {
+  const Key key{account, rule_id, 0};
+  if (FilterHistoryMailsFlow* const running = flows_.Find(key)) {
     running->Abort(shared::MakeLogicError(0, kName, "Another run has taken over."));
   }
-  Start({account, 0}, {}, {}, std::move(done));
+  const auto get_rule = [account, rule_id] {
+    FilterManager::Rules rules = FilterManager::GetInstance()->GetRules(account);
+    std::erase_if(rules, [&](const Rule& rule) { return rule.id != rule_id; });
+    return rules;
+  };
+  Start(key, {}, get_rule, std::move(done));
 }
 
 void FilterHistoryMailsFlowScheduler::FilterMails(int64_t account, std::vector<int64_t> mails,
                                                   FilterManager::Rules rules, DoneCallback done) {
-  Start({account, ++last_number_}, std::move(mails), std::move(rules), std::move(done));
+  Start(
+      {account, "", ++last_number_}, std::move(mails), [rules = std::move(rules)] { return rules; }, std::move(done));
 }
 
-void FilterHistoryMailsFlowScheduler::Start(const Key& key, std::vector<int64_t> mails, FilterManager::Rules rules,
-                                            DoneCallback done) {
+void FilterHistoryMailsFlowScheduler::Start(const Key& key, std::vector<int64_t> mails,
+                                            FilterHistoryMailsFlow::GetRules rules, DoneCallback done) {
   auto flow =
       std::make_shared<FilterHistoryMailsFlow>(key.account_id, std::move(mails), std::move(rules), std::move(done));
   flows_.Add(key, std::move(flow))->Start();

@@ -2,7 +2,9 @@
 
 #include <compare>
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "engine/frame/flow_scheduler.h"
@@ -17,9 +19,10 @@ namespace qx {
 // Nothing is forwarded.
 class FilterHistoryMailsFlow final : public MissionComplete {
  public:
-  // No mails: all that lie in folders into which users sort mail. No rules: those that the account has at each batch.
-  // No rule moves what was thrown away.
-  FilterHistoryMailsFlow(int64_t account, std::vector<int64_t> mails, FilterManager::Rules rules, DoneCallback done);
+  using GetRules = std::function<FilterManager::Rules()>;  // for each batch; any thread
+
+  // No mails: all that lie in folders into which users sort mail. No rule moves what was thrown away.
+  FilterHistoryMailsFlow(int64_t account, std::vector<int64_t> mails, GetRules rules, DoneCallback done);
   void Start();
   void Abort(const shared::ErrorPtr& error);  // a batch that is under way still counts
 
@@ -34,7 +37,7 @@ class FilterHistoryMailsFlow final : public MissionComplete {
   const int64_t account_;
   std::vector<int64_t> mails_;
   size_t next_ = 0;
-  const FilterManager::Rules rules_;
+  const GetRules get_rules_;
   DoneCallback done_;
   shared::ErrorPtr error_;  // of an earlier batch
 };
@@ -42,17 +45,19 @@ class FilterHistoryMailsFlow final : public MissionComplete {
 // `done` may be empty.
 class FilterHistoryMailsFlowScheduler final : public FlowScheduler {
  public:
-  // All rules on all mail. A run of this kind that is under way ends with an error.
-  void FilterAccount(int64_t account, DoneCallback done = {});
+  // One rule of the account on all mail, as it is at each batch: deleted meanwhile it does no more. A run of the same
+  // rule that is under way ends with an error.
+  void FilterAccount(int64_t account, const std::string& rule_id, DoneCallback done = {});
   void FilterMails(int64_t account, std::vector<int64_t> mails, FilterManager::Rules rules, DoneCallback done = {});
 
  private:
   struct Key {
     friend auto operator<=>(const Key&, const Key&) = default;
     int64_t account_id;
-    int64_t number;  // 0: the run of FilterAccount
+    std::string rule_id;  // of a run of FilterAccount
+    int64_t number;       // of any other
   };
-  void Start(const Key& key, std::vector<int64_t> mails, FilterManager::Rules rules, DoneCallback done);
+  void Start(const Key& key, std::vector<int64_t> mails, FilterHistoryMailsFlow::GetRules rules, DoneCallback done);
   void OnAccountEvent(const entity::AccountMeta& account) override;
 
   FlowTable<Key, FilterHistoryMailsFlow> flows_;

@@ -4,7 +4,7 @@
 
 #include "engine/contacts/match_input_contacts_flow.h"
 #include "engine/frame/flow_manager.h"
-#include "engine/rules/filter_history_mails_flow.h"
+#include "engine/rules/filter_manager.h"
 #include "engine/rules/mail_filter.h"
 #include "engine/usage/statistics.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -192,9 +192,6 @@ void LetterClassificationWindow::CollectInfo() {
 void LetterClassificationWindow::SaveRule() {
   if (rule_.conditions.empty() || rule_.operations.empty()) return;
   if (saved_) saved_(index_, rule_);
-  if (rule_.apply == 1) {
-    qx::FlowManager::GetInstance()->Get<qx::FilterHistoryMailsFlowScheduler>()->FilterAccount(account_);
-  }
   if (index_ == -1) qx::Statistics::IncreaseCount("op_filter_rule_from_setting");
 }
 

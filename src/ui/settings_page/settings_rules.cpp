@@ -5,6 +5,7 @@
 #include "engine/rules/rule_folders.h"
 #include "engine/usage/statistics.h"
 #include "model/settings/config_service_manager.h"
+#include "platform/base/ids.h"
 #include "platform/base/log.h"
 #include "platform/base/time.h"
 #include "ui/msgbox/msg_box.h"
@@ -42,22 +43,22 @@ const Rule* SettingsViewController::FindShownRule(int64_t account, int index) co
   return found ? &rules->second[index] : nullptr;
 }
 
-void SettingsViewController::ChangeRule(int64_t account, const Rule& rule,
-                                        const std::function<void(Rules* rules, size_t index)>& change) {
-  Rules rules = qx::FilterManager::GetInstance()->GetRules(account);
-  const auto found = std::ranges::find(rules, rule.ToJson(), [](const Rule& one) { return one.ToJson(); });
-  if (found == rules.end()) {
-    LOG(WARNING) << "A mail rule has changed meanwhile, and stays as it is";
-    return OnRulesChanged(account);
-  }
-  change(&rules, found - rules.begin());
-  StoreRules(account, std::move(rules));
-}
-
 // The page hears of it by OnRulesChanged, as of every change.
 void SettingsViewController::StoreRules(int64_t account, Rules rules) {
   qx::FilterManager::GetInstance()->set_rules(account, std::move(rules));
   qx::SyncRulesToCloud(account);
+}
+
+// Another computer may have changed or deleted it while the user was at it: what he says holds.
+void SettingsViewController::SaveRule(int64_t account, Rule rule) {
+  if (rule.id.empty()) rule.id = platform::NewGuid();
+  Rules rules = qx::FilterManager::GetInstance()->GetRules(account);
+  const auto found = std::ranges::find(rules, rule.id, &Rule::id);
+  found == rules.end() ? rules.push_back(rule) : void(*found = rule);
+  StoreRules(account, std::move(rules));
+  if (rule.apply == kStoredMailsToo) {
+    qx::FlowManager::GetInstance()->Get<qx::FilterHistoryMailsFlowScheduler>()->FilterAccount(account, rule.id);
+  }
 }
 
 void SettingsViewController::AddRule(int64_t account) {
@@ -71,9 +72,7 @@ void SettingsViewController::AddRule(int64_t account) {
     return box->ShowModal(GetMainWindowHWND());
   }
   view()->OpenRuleWindow(account, -1, {}, ToWeakCallback([this, account](int, const Rule& rule) {
-                           Rules rules = qx::FilterManager::GetInstance()->GetRules(account);
-                           rules.push_back(rule);
-                           StoreRules(account, std::move(rules));
+                           SaveRule(account, rule);
                            qx::Statistics::IncreaseCount("stat_classification_from_settings_count");
                          }));
 }
@@ -87,9 +86,8 @@ std::string SettingsViewController::ModifyRule(const Json& value, const qx::JsQu
     query->Failure(-1, "Could not find rules in account");
     return "";
   }
-  view()->OpenRuleWindow(account, index, *rule, ToWeakCallback([this, account, old = *rule](int, const Rule& rule) {
-                           ChangeRule(account, old, [&rule](Rules* rules, size_t place) { (*rules)[place] = rule; });
-                         }));
+  view()->OpenRuleWindow(account, index, *rule,
+                         ToWeakCallback([this, account](int, const Rule& rule) { SaveRule(account, rule); }));
   return "1";
 }
 
@@ -102,28 +100,28 @@ void SettingsViewController::AskDeleteRule(int64_t account, int index) {
   box->SetSubjectById("STRID_CLASSIFICTION_IS_SURE_DELETE");
   box->SetButtonTexts("STRID_OK", "", "STRID_CANCEL");
   box->CloseOnAccountEvent(account);
-  box->ShowModal(GetMainWindowHWND(), ToWeakCallback([this, account, rule = *rule](int answer) {
+  box->ShowModal(GetMainWindowHWND(), ToWeakCallback([this, account, id = rule->id](int answer) {
                    if (answer != MsgBox::kYes) return;
-                   ChangeRule(account, rule, [](Rules* rules, size_t place) { rules->erase(rules->begin() + place); });
+                   Rules rules = qx::FilterManager::GetInstance()->GetRules(account);
+                   std::erase_if(rules, [&](const Rule& one) { return one.id == id; });
+                   StoreRules(account, std::move(rules));
                  }));
 }
 
 void SettingsViewController::EnableClassification(int64_t account, int index, bool enable) {
   const Rule* const shown = FindShownRule(account, index);
   if (!shown) return;
-  const bool on_stored_mails = enable && shown->apply == kStoredMailsToo;
-  ChangeRule(account, Rule(*shown), [enable](Rules* rules, size_t place) {
-    Rule& rule = (*rules)[place];
-    rule.disable = !enable;
-    if (enable) {
-      rule.timestamp = static_cast<int32_t>(platform::NowSeconds());
-    } else {
-      rule.apply = kNewMails;
-    }
-  });
-  if (on_stored_mails) {
-    qx::FlowManager::GetInstance()->Get<qx::FilterHistoryMailsFlowScheduler>()->FilterAccount(account);
+  const Rules rules = qx::FilterManager::GetInstance()->GetRules(account);
+  const auto found = std::ranges::find(rules, shown->id, &Rule::id);
+  if (found == rules.end()) return;
+  Rule rule = *found;
+  rule.disable = !enable;
+  if (enable) {
+    rule.timestamp = static_cast<int32_t>(platform::NowSeconds());
+  } else {
+    rule.apply = kNewMails;
   }
+  SaveRule(account, std::move(rule));
 }
 
 }  // namespace ui

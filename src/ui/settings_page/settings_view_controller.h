@@ -5,8 +5,8 @@
 // waits for a window or service: the page does not offer it, and offers it as soon as the line has a call. What the
 // page is told is made in settings_document.cpp, out of caches and settings only. A change that comes from elsewhere is
 // pushed by an observer in BindNotifications, so whoever changes a setting tells the observers and need not know the
-// page. Mail rules are named by their place in the list that the page shows, which may be an old one: go through
-// ChangeRule.
+// page. Mail rules are named by their place in the list that the page shows, which may be an old one: FindShownRule has
+// the id.
 
 #include <cstdint>
 #include <functional>
@@ -123,10 +123,8 @@ class SettingsViewController final : public WebViewController<SettingsView>, pri
 
   // Mail rules. The page names one by its place in the list that it shows.
   const shared::filter::Rule* FindShownRule(int64_t account, int index) const;  // null: none
-  // Changes the rule among those of now, where it may have another place; not when it has gone or is another.
-  void ChangeRule(int64_t account, const shared::filter::Rule& rule,
-                  const std::function<void(qx::FilterManager::Rules* rules, size_t index)>& change);
   void StoreRules(int64_t account, qx::FilterManager::Rules rules);
+  void SaveRule(int64_t account, shared::filter::Rule rule);  // in the place of the one with its id, or as a new one
   void OnRulesChanged(int64_t account);
   void UpdateAccountClassification(int64_t account);
   void AddRule(int64_t account);

@@ -17,9 +17,9 @@ using test::MakeRule;
 
 class MailRulesTest : public RulesFixture {
  protected:
-  shared::ErrorPtr FilterAccount() {
+  shared::ErrorPtr FilterStoredMails() {
     const auto done = client_->Expect<DoneCallback>();
-    History()->FilterAccount(account_, done);
+    History()->FilterMails(account_, {}, FilterManager::GetInstance()->GetRules(account_), done);
     return std::get<0>(done.Wait());
   }
   static FilterHistoryMailsFlowScheduler* History() {
@@ -134,7 +134,7 @@ TEST_F(MailRulesTest, StoredMailIsSortedOfflineAndTheServerFollows) {
   const auto later = static_cast<int32_t>(platform::NowSeconds() + 100);
   SetRules({MakeRule("w", {{kRuleStar}, {kRuleForward, "carl@example.com"}}, 0, 1),
             MakeRule("m", {{kRuleMove, "Work"}}, later, 1), MakeRule("a", {{kRuleStar}}, later)});
-  EXPECT_FALSE(FilterAccount());
+  EXPECT_FALSE(FilterStoredMails());
   EXPECT_EQ(CountJobs(), 0u);
   EXPECT_EQ(cache::GetMailListCache(account_)->GetMailsOfMailbox("INBOX").size(), 1u);
   const entity::MailMetas work = client_->ReadStoredMails(account_, "Work");
@@ -165,7 +165,7 @@ TEST_F(MailRulesTest, WhatIsFiledOrThrownAwayStaysThereAndGetsItsStar) {
   // Earlier versions have added the inbox to rules for which nobody had chosen a folder.
   SetRules({MakeRule("s", {{kRuleStar}}, 0, 1), MakeRule("m", {{kRuleStar}, {kRuleMove, "Work"}}, 0, 1),
             MakeRule("i", {{kRuleStar}, {kRuleMove, inbox}}, 0, 1), MakeRule("o", {{kRuleMove, inbox}}, 0, 1)});
-  EXPECT_FALSE(FilterAccount());
+  EXPECT_FALSE(FilterStoredMails());
   EXPECT_EQ(Stored("INBOX") + "|" + Stored("Work") + "|" + Stored("Trash"), "o1 s*|i1* w.|i2 m1 s2*");
 }
 
@@ -181,7 +181,7 @@ class OfflineRulesTest : public testing::Test {
   const int64_t account_ = test::AddOfflineAccount(&*client_);
 };
 
-TEST_F(OfflineRulesTest, ASecondRunOnStoredMailTakesOverFromTheFirst) {
+TEST_F(OfflineRulesTest, ASavedRuleActsAloneOnStoredMailAndTakesOverFromItsLastRun) {
   std::vector<std::shared_ptr<entity::MailMeta>> mails;
   for (int i = 0; i < 250; ++i) {
     mails.push_back(test::MakeIMAPMail(account_, "old")->meta);
@@ -194,9 +194,11 @@ TEST_F(OfflineRulesTest, ASecondRunOnStoredMailTakesOverFromTheFirst) {
   const auto first = client_->Expect<DoneCallback>(), second = client_->Expect<DoneCallback>(),
              chosen = client_->Expect<DoneCallback>();
   history->FilterMails(account_, {mails[7]->LocalId}, {MakeRule("old", {{kRuleStar}})}, chosen);
-  history->FilterAccount(account_, first);
-  history->FilterAccount(account_, second);
-  FilterManager::GetInstance()->set_rules(account_, {MakeRule("old", {{kRuleRead}})});
+  FilterManager::Rules rules = {MakeRule("old", {{kRuleRead}}, 0, 1), MakeRule("old", {{kRuleStar}}, 0, 1)};
+  rules[0].id = "saved";
+  FilterManager::GetInstance()->set_rules(account_, rules);
+  history->FilterAccount(account_, "saved", first);
+  history->FilterAccount(account_, "saved", second);
   EXPECT_TRUE(std::get<0>(first.Wait()));
   EXPECT_FALSE(std::get<0>(second.Wait()) || std::get<0>(chosen.Wait()));
   const entity::MailMetas stored = client_->ReadStoredMails(account_, "INBOX");
