@@ -148,7 +148,7 @@ class MailList final : public VListBox2, public DragMailHandler {
   MailInfoPtr grabbed_;                        // pressed, not selected, and perhaps about to be dragged
   std::optional<int> next_place_;              // where the arrow keys go on after others have scrolled
   std::optional<cache::MailId> extends_from_;  // the selection reaches there from this mail, once that row is listed
-  int put_off_ = -1;                           // the place of a mail that was marked as unread: they go on beside it
+  std::optional<cache::MailId> keys_from_;     // they go on beside this row, when it is not the one selected last
   bool show_photo_ = true, resizing_ = false;
   struct Portrait {
     std::string file;      // "": there is none

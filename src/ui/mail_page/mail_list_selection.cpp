@@ -23,7 +23,7 @@ void MailList::Deselect(const MailInfoPtr& row) {
 
 void MailList::SetSelectedRows(MailInfos rows) {
   selection_ = ++last_mark_;
-  put_off_ = -1;
+  keys_from_.reset();
   std::erase_if(
       rows, [this](const MailInfoPtr& row) { return !row || std::exchange(row->selection, selection_) == selection_; });
   selected_ = std::move(rows);
@@ -149,9 +149,9 @@ void MailList::OnMenu(const MailInfoPtr& row) {
     if (was_unread || !is_unread()) return FireSelection(kSelectionReplaced);
     // He puts it off: to show it would mark it as read again.
     const MailModel& model = *controller_->GetModel();
-    const int place = model.GetPlaceOf(model.GetFirstIndex(selected_));
+    const MailInfoPtr first = model.GetRow(model.GetFirstIndex(selected_));
     ClearSelection();
-    put_off_ = place;
+    if (first) keys_from_ = first->id;
   }));
 }
 
@@ -160,6 +160,7 @@ void MailList::OnItemClicked(const MailItem* item) {
   if (!row) return;
   controller_->SelectWhenListed({});
   next_place_.reset();
+  keys_from_.reset();
   qx::Statistics::IncreaseCount("op_maillist_click");
   const uint32_t held = GetWindow()->GetKeyState();  // with the click, however late it runs
   if ((held & kHeldShift) && !selected_.empty()) {
@@ -234,7 +235,11 @@ void MailList::SelectAll() {
   if (model.GetCount() == 0) return;
   controller_->SelectWhenListed({});
   const bool are_new = static_cast<int>(selected_.size()) != model.GetCount();
-  if (are_new) SetSelectedRows(model.GetRows());
+  if (are_new) {
+    const cache::MailId from = selected_.empty() ? model.GetKey(0) : selected_.back()->id;
+    SetSelectedRows(model.GetRows());
+    keys_from_ = from;  // as lists do elsewhere
+  }
   controller_->SelectRest();
   RefreshView();  // with those that are not listed yet
   if (are_new) FireSelection(kBothTold);
@@ -248,7 +253,8 @@ void MailList::SelectAlso(const entity::MailMetas& mails) {
 
 void MailList::OnArrowKeyDown(int key) {
   const MailModel& model = *controller_->GetModel();
-  const int last = selected_.empty() ? put_off_ : model.GetPlaceOf(model.IndexOf(selected_.back()->id));
+  const int kept = keys_from_ ? model.IndexOf(*keys_from_) : -1;
+  const int last = model.GetPlaceOf(kept >= 0 || selected_.empty() ? kept : model.IndexOf(selected_.back()->id));
   const int place = next_place_.value_or(key == platform::kKeyUp ? last - 1 : last + 1);
   EnsureVisible(place, false);
   const MailInfoPtr next = model.GetRowAt(place);

@@ -311,6 +311,25 @@ TEST_F(MailPageTest, AllAreSelectedAlsoThoseOfTheNextPagesAndTheAdvertisingInIts
   EXPECT_EQ(Count(), 0);
 }
 
+TEST_F(MailPageTest, TheArrowKeysGoOnFromTheChosenRowAfterAllAreSelected) {
+  Store(10);
+  Open();
+  ASSERT_TRUE(test::Becomes([&] { return Count(); }, 10));
+  page_->TakeFocus();
+  for (int i = 0; i < 3; ++i) test::act::Press(platform::kKeyDown);
+  const auto get_chosen = [&] {
+    const ui::MailInfos& rows = page_->GetMailList()->GetSelectedRows();
+    return rows.size() == 1 ? rows.front()->id.mail_id : -1;
+  };
+  const int64_t chosen = get_chosen();
+  for (const auto& [key, step] : {std::pair(platform::kKeyDown, 1), {platform::kKeyUp, 0}}) {
+    test::act::Press('A', {.ctrl = true});
+    ASSERT_EQ(page_->GetSelection().mails().size(), 10u);
+    test::act::Press(key);
+    EXPECT_EQ(get_chosen(), chosen + step);
+  }
+}
+
 TEST_F(MailPageTest, OneRowStaysChosenWhenARuleGathersItsMailOrLetsGo) {
   Store(10);
   Open();
