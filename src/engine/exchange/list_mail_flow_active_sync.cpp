@@ -222,6 +222,9 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, storage::Acco
   page->has_more = answer->more_available;
   page->is_empty = answer->added.empty() && answer->changed.empty() && answer->deleted.empty();
   page->is_idle = page->is_empty || answer->sync_key == page->key;
+  page->told = answer->deleted;
+  for (const as::AddSyncItem& item : answer->added) page->told.push_back(item.server_id);
+  for (const as::ChangeSyncItem& item : answer->changed) page->told.push_back(item.server_id);
   if (!TakeUnheard(mailbox, storage, answer, page)) return false;
   for (const auto& mail : page->mails) {
     mail->meta->Mailbox = mailbox.Id;
@@ -332,7 +335,8 @@ void ListMailFlowActiveSync::DidListPage(const shared::ErrorPtr& error, const Pa
     return ListPage();
   }
   constexpr int kMostIdlePages = 3;  // some servers say "more" without end
-  idle_pages_ = page.is_idle ? idle_pages_ + 1 : 0;
+  const bool is_repeated = std::exchange(told_, page.told) == page.told;
+  idle_pages_ = page.is_idle || is_repeated ? idle_pages_ + 1 : 0;
   page.has_more&& idle_pages_ < kMostIdlePages ? ListPage() : End(nullptr);
 }
 

@@ -39,6 +39,7 @@ class ListMailFlowActiveSync final : public ListMailFlow {
     std::vector<std::shared_ptr<entity::Mail>> mails;
     bool has_more = false, is_in_doubt = false;
     bool is_empty = false, is_idle = false;  // idle: it leads no further
+    std::vector<std::string> told;           // ids of mails
     SavedMails saved;
     std::vector<int64_t> cut;  // of the saved ones: their texts are missing
     entity::MailMetas changed;
@@ -69,7 +70,8 @@ class ListMailFlowActiveSync final : public ListMailFlow {
   bool starts_over_ = false;  // the folder is listed from its beginning
   bool may_be_in_doubt_ = true;
   bool lists_all_ = true;
-  int idle_pages_ = 0;  // one after the other
+  int idle_pages_ = 0;             // one after the other
+  std::vector<std::string> told_;  // by the last page
 };
 
 }  // namespace qx

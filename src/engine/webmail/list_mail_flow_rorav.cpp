@@ -91,7 +91,8 @@ void ListMailFlowRorav::DidGetIds(const shared::ErrorPtr& error, const Ids& ids)
     LOG(ERROR) << "OnGetIds" << mailbox() << ": error=" << error;
     return FinishWithError(error);
   }
-  has_more_ = ids.size() >= static_cast<size_t>(wanted_.limit);
+  const bool is_repeated = !ids.empty() && ids.back() == std::exchange(last_id_, ids.back());
+  has_more_ = ids.size() >= static_cast<size_t>(wanted_.limit) && !is_repeated;
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [mailbox = mailbox(), ids] { return FindUnknown(mailbox, ids); },
       weak_.Bind([this](const Ids& unknown) { DidFindUnknown(unknown); }));

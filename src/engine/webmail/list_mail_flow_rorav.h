@@ -72,6 +72,7 @@ class ListMailFlowRorav final : public ListMailFlow {
   std::shared_ptr<const std::vector<entity::SyncInfo>> departures_;  // since the server was asked
   entity::MailMetas listed_;
   bool has_more_ = true;
+  std::string last_id_;  // of the last page: a server that gives it again has no more
   shared::ErrorPtr error_;
 };
 

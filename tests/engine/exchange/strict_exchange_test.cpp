@@ -993,6 +993,35 @@ TEST_F(StrictExchangeTest, AFolderLivesOnWhateverTheServerSaysOfItsKey) {
   EXPECT_LT(server_->Requests("Sync").size(), asked + 10);
 }
 
+TEST_F(StrictExchangeTest, AServerThatTellsTheSameForEverIsLeftInPeace) {
+  server_->Deliver("in", MakeMessage("a"));
+  AddAccount();
+  List("in");
+  for (int i = 0; i < 100; ++i) {
+    as::WbxmlWriter more;
+    more.Add("AirSync:Sync", [&] {
+      more.Add("AirSync:Collections", [&] {
+        more.Add("AirSync:Collection", [&] {
+          more.Add("AirSync:SyncKey", "key" + std::to_string(i));
+          more.Add("AirSync:CollectionId", "in");
+          more.Add("AirSync:Status", 1);
+          more.Add("AirSync:MoreAvailable");
+          more.Add("AirSync:Commands", [&] {
+            more.Add("AirSync:Change", [&] {
+              more.Add("AirSync:ServerId", "m1");
+              more.Add("AirSync:ApplicationData", [&] { more.Add("Email:Read", 1); });
+            });
+          });
+        });
+      });
+    });
+    server_->AnswerNext("Sync", {200, more.Take()});
+  }
+  const size_t asked = server_->Requests("Sync").size();
+  EXPECT_FALSE(TryToList("in"));
+  EXPECT_LT(server_->Requests("Sync").size(), asked + 10);
+}
+
 TEST_F(StrictExchangeTest, AFolderForWhichTheServerDoesNotAnswerKeepsNobodyFromTheOthers) {
   const std::string work = server_->AddFolder("Work");
   AddAccount();

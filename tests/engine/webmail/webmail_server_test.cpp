@@ -436,6 +436,21 @@ TEST_F(WebmailServerTest, OlderMailsComeBehindOneThatIsLeaving) {
   EXPECT_GE(std::get<1>(listed.Wait()).size(), 29);  // by one less when it hears of it between two pages
 }
 
+TEST_F(WebmailServerTest, AServerThatGivesTheSamePageAgainIsNotAskedWithoutEnd) {
+  services_.Order(R"({"do":"fill","user":"anna@mail.example","count":100})");
+  List("1");
+  shared::Json page = shared::Json::MakeArray();
+  for (const entity::MailMetaPtr& mail : client_.ReadStoredMails(account_, "1")) page.Add(mail->RemoteId);
+  services_.Order(R"({"do":"next","service":128,"name":"xqp:listMessages","code":"S_OK","times":100,"body":)" +
+                  shared::JsonWrite(page) + "}");
+  const auto count = [this] { return services_.Count(R"("kind":"request","name":"xqp:listMessages")"); };
+  const int asked = count();
+  const auto listed = client_.Expect<ListMailCallback>();
+  ListOldMails(cache::GetMailboxById(account_, "1"), {}, kAllMails, 2, listed);
+  EXPECT_FALSE(std::get<2>(listed.Wait()).has_more);
+  EXPECT_EQ(count(), asked + 2);
+}
+
 TEST_F(WebmailServerTest, FoldersAreThoseOfTheServer) {
   const auto sync = [&] {
     const auto synced = client_.Expect<SyncFoldersCallback>();
