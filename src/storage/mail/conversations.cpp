@@ -15,6 +15,7 @@ namespace storage {
 namespace {
 
 constexpr size_t kMostReferences = 20;  // of which one looks for the mail
+constexpr int kAll = -1;
 
 // Of the mails with that topic that name a mail which is not here, or has another one.
 std::string MakeKey(const std::string& topic, const std::string& named) {
@@ -38,23 +39,29 @@ bool Conversations::Join(entity::MailMeta* mail) {
   const std::string topic = shared::GetTopic(mail->Subject);
   std::set<std::string> keys;
   std::string answered;
-  if (!ReadKeysOfAnswered(*mail, topic, &answered, &keys) || !ReadKeysOfAnswers(*mail, topic, &keys)) return false;
+  if (!ReadKeysOfAnswered(*mail, topic, &answered, &keys) || !ReadKeysOfAnswers(mail->MessageId, topic, kAll, &keys)) {
+    return false;
+  }
   const std::string named = GetFirstNamed(*mail);
   std::optional<std::string> others;  // whose key is the id alone
   if (answered.empty() && !(named.empty() ? ReadTopicOfFirst(mail->MessageId, mail->LocalId, &others)
                                           : ReadTopic(named, mail->LocalId, &others))) {
     return false;
   }
+  bool is_fixed = false;  // later mails find the conversation by this key alone
   if (!answered.empty()) {
     mail->Topicid = answered;
   } else if (!named.empty()) {
+    constexpr int kFew = 10;  // they are one conversation
     mail->Topicid = MakeKey(topic, named);
+    is_fixed = mail->InReplyTos.stored() != entity::TextList({named}).stored();
+    if (!ReadKeysOfAnswers(named, topic, kFew, &keys)) return false;
     if (others == topic) keys.insert(named);  // by a former version
   } else if (others && others != topic) {
     mail->Topicid = MakeKey(topic, mail->MessageId);  // somebody else's id
-  } else if (mail->Topicid.empty() && !keys.empty()) {
-    mail->Topicid = *keys.begin();
+    is_fixed = true;
   }
+  if (!is_fixed && !ChooseLongest(keys, &mail->Topicid)) return false;
   if (!mail->MessageId.empty()) keys.insert(MakeKey(topic, mail->MessageId));
   const std::string& own = mail->Topicid.empty() ? mail->MessageId : mail->Topicid;
   keys.erase(own);
@@ -86,14 +93,15 @@ bool Conversations::ReadKeysOfAnswered(const entity::MailMeta& mail, const std::
   return references.empty() || read(references.front());
 }
 
-bool Conversations::ReadKeysOfAnswers(const entity::MailMeta& mail, const std::string& topic,
+bool Conversations::ReadKeysOfAnswers(const std::string& answered, const std::string& topic, int most,
                                       std::set<std::string>* keys) {
-  if (mail.MessageId.empty()) return true;
+  if (answered.empty()) return true;
   // The first condition lets the index serve.
   const StatementUse statement = answers_.Use([this] {
-    return table_->PrepareSelect({"Topicid", "Subject"}, "WHERE InReplyTos<>'' AND InReplyTos=? AND Topicid<>''");
+    return table_->PrepareSelect({"Topicid", "Subject"},
+                                 "WHERE InReplyTos<>'' AND InReplyTos=? AND Topicid<>'' LIMIT ?");
   });
-  return statement && statement->BindText(0, entity::TextList({mail.MessageId}).stored()) &&
+  return statement && BindValues(statement.get(), 0, entity::TextList({answered}).stored(), most) &&
          ReadRows(statement.get(), [&](const Statement& row) {
            if (shared::GetTopic(row.GetText(1)) == topic) keys->emplace(row.GetText(0));
          });
@@ -116,6 +124,29 @@ bool Conversations::ReadTopic(const std::string& key, int64_t mail, std::optiona
                                  "WHERE Topicid<>'' AND Topicid=? AND LocalId<>? ORDER BY +ReceivedDate LIMIT 1");
   });
   return oldest && BindValues(oldest.get(), 0, key, mail) && ReadTopicFrom(oldest.get(), topic);
+}
+
+// Each new mail of a long conversation would write all others anew.
+bool Conversations::ChooseLongest(const std::set<std::string>& keys, std::string* key) {
+  int longest = -1;
+  const auto count = [&](const std::string& name, int* mails) {
+    const StatementUse statement = count_.Use([this] {
+      return table_->PrepareStatement(
+          "SELECT COUNT(*) FROM (SELECT 1 FROM MailMeta WHERE Topicid<>'' AND Topicid=? LIMIT 100)");
+    });
+    return statement && statement->BindText(0, name) && ReadFirstValue(statement.get(), mails);
+  };
+  if (keys.empty() || (keys.size() == 1 && keys.contains(*key))) return true;
+  if (!key->empty() && !count(*key, &longest)) return false;
+  return std::ranges::all_of(keys, [&](const std::string& name) {
+    int mails = 0;
+    if (!count(name, &mails)) return false;
+    if (mails > longest) {
+      longest = mails;
+      *key = name;
+    }
+    return true;
+  });
 }
 
 bool Conversations::Rename(const std::string& from, const std::string& to) {

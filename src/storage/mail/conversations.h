@@ -29,14 +29,15 @@ class Conversations {
   // All of them look only at mails with that topic.
   bool ReadKeysOfAnswered(const entity::MailMeta& mail, const std::string& topic, std::string* key,
                           std::set<std::string>* keys);
-  bool ReadKeysOfAnswers(const entity::MailMeta& mail, const std::string& topic, std::set<std::string>* keys);
+  bool ReadKeysOfAnswers(const std::string& answered, const std::string& topic, int most, std::set<std::string>* keys);
   // That of the mail with this id, or else of the oldest: an answer may have another one. None: `mail` is alone there.
   bool ReadTopicOfFirst(const std::string& key, int64_t mail, std::optional<std::string>* topic);
   bool ReadTopic(const std::string& key, int64_t mail, std::optional<std::string>* topic);
+  bool ChooseLongest(const std::set<std::string>& keys, std::string* key);
   bool Rename(const std::string& from, const std::string& to);
 
   const MailMetaTable* const table_;
-  KeptStatement answered_, answers_, subject_, first_subject_, rename_, rename_first_;
+  KeptStatement answered_, answers_, subject_, first_subject_, count_, rename_, rename_first_;
 };
 
 }  // namespace storage

@@ -297,6 +297,32 @@ TEST_F(MailMetaProviderTest, AnswersAreInTheConversationOfWhatTheyAnswer) {
   }
 }
 
+// As a new computer gets them.
+TEST_F(MailMetaProviderTest, ALongConversationIsStoredAsQuicklyFromItsEnd) {
+  Open(entity::kImap);
+  constexpr int kMails = 2000;
+  const auto store = [&](bool from_end) {
+    std::vector<MailPtr> mails;
+    for (int i = 0; i < kMails; ++i) {
+      const std::string name = from_end ? "z" : "a";
+      mails.push_back(std::make_shared<entity::MailMeta>());
+      mails.back()->Subject = "Re: " + name;
+      mails.back()->MessageId = name + std::to_string(i);
+      mails.back()->InReplyTos = std::vector{name + std::to_string(i - 1)};
+    }
+    if (from_end) std::ranges::reverse(mails);
+    const clock_t begin = clock();
+    EXPECT_TRUE(mails_->InsertMailMetas(mails));
+    const clock_t end = clock();
+    std::set<std::string> keys;
+    for (const MailPtr& mail : mails) keys.insert(GetKey(mail));
+    EXPECT_EQ(keys.size(), 1u);
+    return static_cast<double>(end - begin);
+  };
+  const double from_beginning = store(false);
+  EXPECT_LT(store(true), 4 * from_beginning);
+}
+
 // Whoever got an answer from the user knows the ids of both.
 TEST_F(MailMetaProviderTest, AMailJoinsOnlyConversationsWithItsSubject) {
   const struct {
