@@ -1026,6 +1026,30 @@ page(
 );
 
 page(
+  "a mail that is pasted into its own table again and again is whole, and the page goes on",
+  path,
+  { data: compose({ type: "reply", reference }, "<table><tr><td>甲<br>乙<td><b>丙</b><td><b>丁</b></table>") },
+  async () => {
+    const send = (kind, clipboardData) =>
+      text().dispatchEvent(new ClipboardEvent(kind, { clipboardData, bubbles: true, cancelable: true }));
+    const tablesAround = one => (one ? 1 + tablesAround(one.parentElement.closest("table")) : 0);
+    const count = letter => text().textContent.split(letter).length - 1;
+    cmd.focusEditor();
+    for (let times = 2; times <= 128; times *= 2) {
+      const clipboardData = new DataTransfer();
+      getSelection().selectAllChildren(text());
+      send("copy", clipboardData);
+      getSelection().collapse([...text().querySelectorAll("td")].find(cell => !cell.querySelector("td")), 0);
+      send("paste", clipboardData);
+      await until(() => count("甲") === times, `${times} copies`);
+      same([count("乙"), count("丙"), count("丁")], [times, times, times]);
+    }
+    ok(!/丙丁/.test(text().innerText), "two cells are one line");
+    ok(Math.max(...[...text().querySelectorAll("table")].map(tablesAround)) <= 15, "tables within tables within tables");
+  },
+);
+
+page(
   "a line copied out of the answered mail keeps its look, and words of it go on with the user's own",
   path,
   {

@@ -57,7 +57,10 @@ export function handleInsertions(editor: Editor): void {
     removeSelected(editor);
     editor.pastes = isPaste ?? false;
     clean.call(squire, html, true);
-    if (piece) insertPiece(editor, piece);
+    if (piece) {
+      flattenDeepTables(piece, elementAt(squire.getSelection().startContainer));
+      insertPiece(editor, piece);
+    }
     piece = undefined;
     return squire;
   };
@@ -75,12 +78,34 @@ function takeFirstLine(piece: DocumentFragment, here: Element): ChildNode[] {
   return first;
 }
 
-function putIntoLines(piece: DocumentFragment, here: Element): void {
+function linesOf(piece: Node): Element[] {
   const rows: Element[] = [];
   while (piece.firstChild) {
     if (isBlock(piece.firstChild)) rows.push(piece.removeChild(piece.firstChild));
     else rows.push(line(...takeLine(piece)));
   }
+  return rows;
+}
+
+const tablesAround = (one: Element | null): number => {
+  const table = one?.closest("table");
+  return table ? 1 + tablesAround(table.parentElement) : 0;
+};
+
+// Whoever pastes a whole mail into a cell of its own has twice as many tables within each other than before, and soon the
+// page does nothing but lay them out. Those that lie too deep become lines.
+function flattenDeepTables(piece: DocumentFragment, around: Element): void {
+  const most = 15;
+  const outside = tablesAround(around);
+  if (!outside) return;
+  for (const table of [...piece.querySelectorAll("table")].reverse()) {
+    if (outside + tablesAround(table) > most)
+      table.replaceWith(...[...table.querySelectorAll("caption, td, th")].flatMap(linesOf));
+  }
+}
+
+function putIntoLines(piece: DocumentFragment, here: Element): void {
+  const rows = linesOf(piece);
   piece.append(...(here.matches("li") ? rows.flatMap(row => asItems(row, here)) : rows));
 }
 
