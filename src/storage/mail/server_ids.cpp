@@ -196,6 +196,22 @@ bool SetMovedRemoteId(AccountStorage* storage, const ServerPlace& place) {
   return storage->mailmeta_provider()->SetRemoteId(place.mail_id, counts ? place.remote_id : entity::kIdLost);
 }
 
+// Of a mail that goes back to where it was, what says where the server has it.
+std::string GetIdInSource(const entity::SyncInfo& move, const entity::MailMeta& mail,
+                          const std::vector<entity::SyncInfo>& changes) {
+  // Its upload may bring the id for which the move waits, or an earlier move.
+  const bool is_on_its_way = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
+    return change.Type == entity::kSaveDraft ||
+           (change.Type == entity::kMoveMail && change.LocalId < move.LocalId && change.MailboxDest == move.Mailbox);
+  });
+  if (move.RemoteId != entity::kIdOnItsWay || is_on_its_way || !mail.SentId.empty()) return move.RemoteId;
+  // The server refused to take it, and has never had it.
+  if (mail.RemoteId == entity::kToBeUploaded) return mail.RemoteId;
+  // The source starts over, and the row has lost its id like those beside it: the end of the listing tells whether the
+  // server has the mail.
+  return entity::kIdLost;
+}
+
 bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
   std::vector<entity::SyncInfo> changes;
   if (!storage->sync_provider()->ReadByMail(move.MailId, &changes)) return false;
@@ -213,14 +229,8 @@ bool RestoreRefusedMove(AccountStorage* storage, const entity::SyncInfo& move) {
   }
   entity::Mailbox source;
   if (!storage->mailbox_provider()->GetMailbox(move.Mailbox, &source)) return true;  // gone: nobody would see it there
-  // An earlier move may bring the id for which this one waits. Else the source starts over, and the row has lost its
-  // own like those beside it: the end of the listing tells whether the server has the mail.
-  const bool is_on_its_way = std::ranges::any_of(changes, [&](const entity::SyncInfo& change) {
-    return change.Type == entity::kMoveMail && change.LocalId < move.LocalId && change.MailboxDest == move.Mailbox;
-  });
-  const bool has_lost_id = move.RemoteId == entity::kIdOnItsWay && !is_on_its_way && mail->SentId.empty();
   return storage->mailmeta_provider()->MoveMails({move.MailId}, source) &&
-         storage->mailmeta_provider()->SetRemoteId(move.MailId, has_lost_id ? entity::kIdLost : move.RemoteId);
+         storage->mailmeta_provider()->SetRemoteId(move.MailId, GetIdInSource(move, *mail, changes));
 }
 
 }  // namespace

@@ -5,11 +5,13 @@
 #include "engine/folders/folder_service.h"
 #include "engine/listing/mail_list_service.h"
 #include "engine/sending/mail_send_service.h"
+#include "engine/uplink/revocable_move.h"
 #include "engine/uplink/uplink_service.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/base/ids.h"
 #include "platform/files/files.h"
 #include "storage/mail/server_ids.h"
+#include "storage/mail/sync_cache.h"
 #include "tests/engine_harness/client.h"
 
 namespace qx {
@@ -106,6 +108,37 @@ TEST_F(SaveDraftFlowTest, OneThatWasSavedOfflineComesWithItsFolder) {
   server_.Start();
   EXPECT_TRUE(SyncAllFolders(&client, account));
   ExpectDrafts(&client, account, {{"offline", 1}});
+}
+
+// Nobody but this client has it: no listing may take it for one that the server has lost.
+TEST_F(SaveDraftFlowTest, OneThatWaitsForItsUploadOutlivesBeingMovedAndTakenBack) {
+  test::Client client(profile_.path());
+  const int64_t account = client.AddIMAPAccount(server_, kUser, "secret");
+  ASSERT_TRUE(Save(&client, Write(account, "first"), {}));
+  EXPECT_TRUE(test::RunUntil([&] { return !cache::GetMailboxByType(account, 2).Id.empty(); }));
+  ExpectDrafts(&client, account, {{"first", 1}});
+  server_.Kill();
+  const entity::MailPtr draft = Save(&client, Write(account, "offline"), {});
+  ASSERT_TRUE(draft);
+  const auto tried = client.Expect<std::function<void()>>();
+  StartSyncUplinkLoop(account, 2, tried);
+  tried.Wait();
+  const auto stored = [&] { return client.ReadStoredMails(account, kDrafts).front(); };
+  ASSERT_EQ(stored()->Subject, "offline");
+  EXPECT_EQ(stored()->RemoteId, entity::kIdOnItsWay) << "then this case shows nothing";
+  const auto move = RevocableMove::Begin({stored()}, "INBOX");
+  move->TakeBack();
+  EXPECT_EQ(stored()->Subject, "offline");
+
+  // The folder is listed before the upload has its turn.
+  auto held = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account)->Hold({draft->meta->LocalId});
+  server_.Start();
+  const auto listed = client.Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxByType(account, 2), {}, kAllMails, 2, listed);
+  EXPECT_FALSE(std::get<0>(listed.Wait()));
+  EXPECT_EQ(stored()->Subject, "offline");
+  held.reset();
+  ExpectDrafts(&client, account, {{"first", 1}, {"offline", 1}});
 }
 
 TEST_F(SaveDraftFlowTest, ADraftWhoseFileIsGoneGoesWithoutItAndTheUserHearsOfThatOnce) {

@@ -87,6 +87,35 @@ class OutgoingMailTest : public AccountFixture {
   }
 };
 
+// "-3" says that the server has had it: the end of the next whole listing removes those that it does not tell of.
+TEST_F(OutgoingMailTest, ADraftThatTheServerNeverHadDoesNotCountAsLostWhenItComesBack) {
+  AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
+  struct Case {
+    bool is_queued;
+    const char *id, *restored;
+  };
+  for (const auto& [is_queued, id, restored] : {Case{true, entity::kIdOnItsWay, entity::kIdOnItsWay},
+                                                Case{false, entity::kToBeUploaded, entity::kToBeUploaded},  // refused
+                                                Case{false, entity::kIdOnItsWay, entity::kIdLost}}) {
+    SCOPED_TRACE(testing::Message() << is_queued << " " << id);
+    MailChanges changes;
+    const auto draft = Write(storage, "draft");
+    ASSERT_TRUE(SaveDraft(storage, false, draft, {}, &changes));
+    const int64_t mail = draft->meta->LocalId;
+    ASSERT_TRUE(is_queued || storage->sync_provider()->RemoveSyncInfos({changes.queued.at(0).LocalId}));
+    ASSERT_TRUE(storage->mailmeta_provider()->SetRemoteId(mail, entity::kIdOnItsWay));
+    std::vector<entity::SyncInfo> move = {
+        MakeMoveSyncInfo(storage->account(), mail, entity::kIdOnItsWay, "Drafts", "Sent")};
+    ASSERT_TRUE(storage->sync_provider()->ApplyAndQueueAll(&move));
+    ASSERT_TRUE(storage->mailmeta_provider()->SetRemoteId(mail, id));
+    ASSERT_TRUE(RestoreRefusedMoves(storage, move));
+    entity::MailMetaPtr stored;
+    ASSERT_TRUE(storage->mailmeta_provider()->GetMailMeta(mail, &stored));
+    EXPECT_EQ(stored->Mailbox, "Drafts");
+    EXPECT_EQ(stored->RemoteId, restored);
+  }
+}
+
 // Else it would count as a mail that the server never had, also once it is sent.
 TEST_F(OutgoingMailTest, WhatIsMadeOfAnImportedDraftIsAMailLikeOthers) {
   AccountStorage* const storage = AddAccountWithFolders(entity::kImap);
