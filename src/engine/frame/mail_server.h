@@ -83,7 +83,8 @@ class MailServer {
 
   // What the user does to mails.
   virtual FlowOrRefusal<SyncUplinkLoop> MakeUplinkLoop(const entity::AccountKey& account, int priority);
-  virtual void MarkAllRead(const entity::Mailbox& mailbox, int priority) {}  // also what is not listed here
+  // Also what is not stored here. What has come since somebody looked stays: nobody has seen it.
+  virtual void MarkAllRead(const entity::Mailbox& mailbox, int priority) {}
   // It learns from them. The mails stay where they are: the caller moves them.
   virtual void ReportSpam(const entity::MailMetas& mails, bool spam, DoneCallback done);  // of one account
   // Finds out which of the mails that were brought over from the earlier product this server has, by ids of its own.

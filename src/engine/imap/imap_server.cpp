@@ -9,6 +9,7 @@
 #include "engine/imap/fetch_part_flow_imap.h"
 #include "engine/imap/folder_operation_flow_imap.h"
 #include "engine/imap/imap_jobs.h"
+#include "engine/imap/imap_uid_registry.h"
 #include "engine/imap/list_all_imap_mails_task_queue.h"
 #include "engine/imap/list_mail_flow_imap.h"
 #include "engine/imap/list_server_mails_imap.h"
@@ -84,12 +85,14 @@ FlowOrRefusal<SyncUplinkLoop> ImapServer::MakeUplinkLoop(const entity::AccountKe
   return {std::make_shared<SyncUplinkLoopImap>(account, priority)};
 }
 
+// Up to the last one that the client has seen there.
 void ImapServer::MarkAllRead(const entity::Mailbox& mailbox, int priority) {
   const mail::SessionInfoPtr info = CreateReceivingSessionInfo(mailbox.account_id);
-  if (!info) return;
+  const mail::UidResult* const seen = FlowManager::GetInstance()->Get<IMAPUidRegistry>()->Find(mailbox);
+  if (!info || !seen || seen->uids.IsEmpty()) return;
   auto operation = std::make_shared<mail::IMAPStoreFlagsOperation>(info, priority);
-  operation->SetFolder(mailbox.Id);
-  operation->SetIndexes(shared::IndexSet::CreateWithRange(shared::MakeFullRange()));
+  operation->SetFolder(mailbox.Id, seen->uid_validity);
+  operation->SetIndexes(shared::IndexSet::CreateWithRange({1, seen->uids.AllRanges().back().End() - 1}));
   operation->SetFlags(mail::kSeen);
   mail::GetIMAPOperationManager()->Add(std::move(operation));
 }

@@ -21,6 +21,7 @@
 #include "engine/webmail/write_flows_rorav.h"
 #include "entity/migration_context.h"
 #include "protocol/rorav/core.h"
+#include "shared/thread_manager.h"
 #include "storage/mail/sync_cache.h"
 
 namespace qx {
@@ -75,10 +76,23 @@ FlowOrRefusal<SyncUplinkLoop> WebmailServer::MakeUplinkLoop(const entity::Accoun
   return {std::make_shared<SyncUplinkLoopRorav>(account, priority)};
 }
 
+// The server can mark only the whole folder. So it is asked for its newest mail before: when that is not here yet,
+// nobody has seen it.
 void WebmailServer::MarkAllRead(const entity::Mailbox& mailbox, int) {
+  using Ids = std::vector<std::string>;
   int32_t folder = 0;
   std::from_chars(mailbox.Id.data(), mailbox.Id.data() + mailbox.Id.size(), folder);
-  if (folder > 0) rorav::Core::GetInstance()->MarkAllRead(mailbox.account_id, folder, [](const shared::ErrorPtr&) {});
+  if (folder <= 0) return;
+  const auto mark = [account = mailbox.account_id, folder](const Ids& unknown) {
+    if (unknown.empty()) rorav::Core::GetInstance()->MarkAllRead(account, folder, [](const shared::ErrorPtr&) {});
+  };
+  rorav::Core::GetInstance()->ListMessages(
+      mailbox.account_id, {.folders = {folder}, .descending = true, .limit = 1},
+      [mailbox, mark](const shared::ErrorPtr& error, const Ids& newest) {
+        if (error || newest.empty()) return;
+        shared::PostTaskForResult(
+            shared::QX_DB, [mailbox, newest] { return ListMailFlowRorav::FindUnknown(mailbox, newest); }, mark);
+      });
 }
 
 void WebmailServer::ReportSpam(const entity::MailMetas& mails, bool spam, DoneCallback done) {

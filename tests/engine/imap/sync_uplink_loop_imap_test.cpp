@@ -360,6 +360,14 @@ TEST_F(SyncUplinkLoopImapTest, AllMailsOfAFolderAreRead) {
   EXPECT_EQ(Stored("INBOX").substr(0, 5), "a. b.");
 }
 
+TEST_F(SyncUplinkLoopImapTest, AMailThatNobodyHasSeenStaysUnreadWhenAllOthersAreMarked) {
+  Start("ab");
+  client_->OnDb([this] { return storage::GetAccountStorage(account_)->DeleteMail(1); });  // it is not fetched yet, say
+  server_.Deliver(kUser, "INBOX", MakeMessage("c"));
+  SyncUplinkService().MarkAllRead(cache::GetMailboxById(account_, "INBOX"), 2);
+  EXPECT_TRUE(test::Becomes([this] { return OnServer("INBOX"); }, "a. b. c"));
+}
+
 TEST_F(SyncUplinkLoopImapTest, AllMailsOfAPOP3FolderStayRead) {
   Start("ab");
   account_ = client_->AddPOPAccount(server_, kUser, "secret");

@@ -20,6 +20,7 @@
 #include "model/cache/mailbox_cache.h"
 #include "model/notify/delegates.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/save_mail.h"
@@ -68,6 +69,32 @@ TEST_F(WebmailServerTest, MailsAreListedOnceAndFollowTheirFolder) {
   EXPECT_EQ(List("5"), stored[0]->Subject + " ");
   EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 1);
   EXPECT_EQ(client_.ReadStoredMails(account_, "5")[0]->LocalId, stored[0]->LocalId);
+}
+
+TEST_F(WebmailServerTest, AMailThatNobodyHasSeenStaysUnreadWhenAllOthersAreMarked) {
+  const auto unread = [this] {
+    std::vector<std::string> subjects;
+    const shared::Json mails = shared::JsonRead(services_.Order(R"({"do":"mails","user":"anna@mail.example"})"));
+    for (const shared::Json& mail : mails.Find("mails")->items()) {
+      if (!mail.Get("read", false)) subjects.push_back(mail.Get("subject", std::string()));
+    }
+    return subjects;
+  };
+  const auto mark_without_old = [this] {  // which is not fetched yet, say
+    const entity::MailMetas mails = client_.ReadStoredMails(account_, "1");
+    const auto old = std::ranges::find(mails, "old", &entity::MailMeta::Subject);
+    ASSERT_NE(old, mails.end());
+    client_.OnDb([&] { return storage::GetAccountStorage(account_)->DeleteMail((*old)->LocalId); });
+    SyncUplinkService().MarkAllRead(cache::GetMailboxById(account_, "1"), 2);
+  };
+  for (const char* const subject : {"old", "one"}) Deliver(subject);
+  List("1");
+  Deliver("new");
+  mark_without_old();
+  EXPECT_TRUE(test::Becomes(unread, testing::UnorderedElementsAre("old", "new")));
+  List("1");
+  mark_without_old();
+  EXPECT_TRUE(test::Becomes(unread, testing::IsEmpty()));
 }
 
 // Mails that an earlier product brought along are known by their second ids.
