@@ -4,6 +4,8 @@
 
 #include "engine/frame/flow_scheduler.h"
 #include "engine/imap/seek_remote_id.h"
+#include "engine/listing/mail_content_util.h"
+#include "engine/listing/recv_temp_file_deleter.h"
 #include "engine/usage/mail_statistics.h"
 #include "engine/usage/perf_stat.h"
 #include "entity/mail_summary.h"
@@ -72,7 +74,7 @@ void FetchMailFlowIMAP::FetchFromServer() {
   for (size_t i = 0; i < mail_->contents.size(); ++i) {
     if (!mail_->contents[i]->OrigBody) missing_.push_back(i);
   }
-  if (missing_.empty()) return ContentsDone();
+  if (missing_.empty() && !mail_->contents.empty()) return ContentsDone();
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [account = account_id(), mail = mail_id()] { return FindPlace(account, mail); },
       weak_.Bind([this](const storage::ServerPlace& place) { DidFindPlace(place); }));
@@ -90,7 +92,7 @@ storage::ServerPlace FetchMailFlowIMAP::FindPlace(int64_t account, int64_t mail)
 void FetchMailFlowIMAP::DidFindPlace(const storage::ServerPlace& place) {
   place_ = place;
   if (!mail_->meta->BelongsToServer()) return ContentsDone();
-  if (storage::IsValidRemoteId(place.remote_id)) return FetchNextContent();
+  if (storage::IsValidRemoteId(place.remote_id)) return mail_->contents.empty() ? FetchParts() : FetchNextContent();
   if (WaitsForRemoteId(place) && !sought_) return Seek();
   if (!WaitsForRemoteId(place) && !place.remote_id.empty()) return ContentsDone();  // only here: there is no more of it
   error_ = shared::MakeLogicError(0, kName, "The mail is not found on the server.");
@@ -100,6 +102,50 @@ void FetchMailFlowIMAP::DidFindPlace(const storage::ServerPlace& place) {
 void FetchMailFlowIMAP::Seek() {
   sought_ = true;
   SeekRemoteId(account_id(), place_, operations_.priority(), weak_.Bind([this] { FetchFromServer(); }));
+}
+
+// Which texts it has was lost with a damaged database, say.
+void FetchMailFlowIMAP::FetchParts() {
+  parts_reader_ = std::make_unique<IMAPListedMailReader>(cache::GetMailboxById(account_id(), place_.mailbox),
+                                                         place_.uid_validity, "", &operations_);
+  parts_reader_->Read(shared::IndexSet::CreateWithIndex(storage::ParseUid(place_.remote_id)),
+                      IMAPListedMailReader::kHeaders,
+                      weak_.Bind([this](const shared::ErrorPtr& error, const IMAPListedMailReader::Mails& listed) {
+                        DidFetchParts(error, listed);
+                      }));
+}
+
+void FetchMailFlowIMAP::DidFetchParts(const shared::ErrorPtr& error, const IMAPListedMailReader::Mails& listed) {
+  if (mail::CodeOf(error) == mail::ErrorCode::UidValidityChanged && !sought_) return Seek();
+  if (listed.empty()) {
+    error_ = error ? error : shared::MakeLogicError(0, kName, "The mail is not found on the server.");
+    return DidFetchContents();
+  }
+  const std::function<void(const std::shared_ptr<entity::Mail>&)> did_save =
+      weak_.Bind([this](const std::shared_ptr<entity::Mail>& mail) {
+        if (!mail) return DidSaveContents(nullptr, nullptr);
+        NotifyMailLoaded(mail);
+        FetchFromServer();
+      });
+  const auto save = [account = account_id(), id = mail_id(), mail = listed.front()] {
+    return SaveParts(account, id, mail);
+  };
+  if (!shared::PostTaskForResult(shared::QX_DB, save, did_save)) did_save(nullptr);
+}
+
+// What is still known of its files stays: the user may have downloaded them.
+std::shared_ptr<entity::Mail> FetchMailFlowIMAP::SaveParts(int64_t account, int64_t id,
+                                                           const std::shared_ptr<entity::Mail>& listed) {
+  RecvTempFileDeleter deleter;
+  deleter.Add(account, *listed);
+  storage::AccountStorage* const storage = storage::GetAccountStorage(account);
+  const std::shared_ptr<entity::Mail> mail = storage ? storage::LoadFullMail(storage, id) : nullptr;
+  if (!mail || !mail->contents.empty()) return mail;
+  FillIfEmpty(listed);
+  mail->contents = listed->contents;
+  if (mail->attachments.empty()) mail->attachments = listed->attachments;
+  mail->meta->HugeAttachmentChecked = false;
+  return storage::SaveMail(storage, mail) ? mail : nullptr;
 }
 
 void FetchMailFlowIMAP::FetchNextContent() {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/fetching/fetch_mail_flow_common.h"
+#include "engine/imap/imap_listed_mail_reader.h"
 #include "protocol/base/run_operation_proxy.h"
 #include "protocol/imap/imap_operations.h"
 #include "storage/mail/server_ids.h"
@@ -26,6 +27,9 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   static storage::ServerPlace FindPlace(int64_t account, int64_t mail);  // QX_DB; without id: it cannot be read
   using Texts = std::map<int64_t, std::shared_ptr<std::string>>;         // by content
   static Texts PackBodies(const entity::Mail& mail);                     // any thread; what they were before
+  // On QX_DB: the mail with the parts that it lacked. Null: failed.
+  static std::shared_ptr<entity::Mail> SaveParts(int64_t account, int64_t id,
+                                                 const std::shared_ptr<entity::Mail>& listed);
   // On QX_DB: the mail with what was found in its bodies. Null: failed.
   static std::shared_ptr<entity::Mail> SaveContents(int64_t account, const entity::Mail& fetched, const Texts& texts,
                                                     bool renamed, bool index);
@@ -34,6 +38,8 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   void FetchFromServer() override;
   void DidFindPlace(const storage::ServerPlace& place);
   void Seek();  // its UID, once; then from the beginning
+  void FetchParts();
+  void DidFetchParts(const shared::ErrorPtr& error, const IMAPListedMailReader::Mails& listed);
   void FetchNextContent();
   void DidFetchContent(size_t index, const shared::ErrorPtr& error, const mail::ContentResult& content);
   void DidFetchContents();
@@ -45,8 +51,9 @@ class FetchMailFlowIMAP final : public FetchMailFlowCommon {
   mail::RunOperationProxy operations_;
   int64_t remote_start_ = 0;  // ticks
   storage::ServerPlace place_;
-  std::deque<size_t> missing_;             // of the contents
-  std::shared_ptr<entity::Mail> fetched_;  // a copy with the bodies that came; null: none did
+  std::unique_ptr<IMAPListedMailReader> parts_reader_;  // of a mail that has lost all its rows of texts
+  std::deque<size_t> missing_;                          // of the contents
+  std::shared_ptr<entity::Mail> fetched_;               // a copy with the bodies that came; null: none did
   bool sought_ = false, renamed_ = false;
   shared::ErrorPtr error_;  // the first one
 };

@@ -17,6 +17,16 @@ void MakeEmptyContent(const std::shared_ptr<entity::Mail>& mail) {
   mail->plain_text = std::make_shared<const std::string>();
 }
 
+void FillIfEmpty(const std::shared_ptr<entity::Mail>& mail) {
+  if (!mail->contents.empty()) return;
+  MakeEmptyContent(mail);
+  // Without a text that shows them they would be nowhere.
+  for (const entity::MailAttachmentPtr& attachment : mail->attachments) {
+    if (attachment->AttachmentType == entity::kInlineFile) attachment->AttachmentType = entity::kListedFile;
+  }
+  mail->UpdateHasAttachments();
+}
+
 void AnalyzeMimeHeaders(entity::MailMeta* meta, std::string_view header) {
   mime::MessageHeader parsed;
   parsed.Parse(header);

@@ -13,7 +13,6 @@
 #include "entity/account_traits.h"
 #include "entity/migration_context.h"
 #include "entity/migration_step.h"
-#include "entity/part_kinds.h"
 #include "platform/base/log.h"
 #include "protocol/base/error_code.h"
 #include "shared/thread_manager.h"
@@ -48,16 +47,6 @@ storage::ServerCopy MakeCopy(const entity::Mail& listed) {
   copy.received_date = mail.ReceivedDate;
   copy.size = HasSize(listed) ? mail.Size : 0;
   return copy;
-}
-
-void FillIfEmpty(const std::shared_ptr<entity::Mail>& mail) {
-  if (!mail->contents.empty()) return;
-  MakeEmptyContent(mail);
-  // Without a text that shows them they would be nowhere.
-  for (const entity::MailAttachmentPtr& attachment : mail->attachments) {
-    if (attachment->AttachmentType == entity::kInlineFile) attachment->AttachmentType = entity::kListedFile;
-  }
-  mail->UpdateHasAttachments();
 }
 
 // What was listed with its bodies is not counted again when it is fetched.

@@ -70,6 +70,8 @@ bool ReplaceLostMailboxes(AccountStorage* storage) {
   entity::Mailboxes mailboxes;
   provider->ReadMailboxes(&mailboxes);
   if (!std::ranges::all_of(mailboxes, [&](const auto& mailbox) { return ListAnew(storage, mailbox); })) return false;
+  if (!entity::TraitsOf(account.kind).lists_whole_mails && !storage->mailmeta_provider()->ForgetLostTexts())
+    return false;
   return !entity::TraitsOf(account.kind).ids_count_per_folder ||
          std::ranges::all_of(mailboxes, [&](const auto& mailbox) { return provider->SetAgreedStatus(mailbox.Id, {}); });
 }

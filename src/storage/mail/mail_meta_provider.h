@@ -138,6 +138,7 @@ class MailMetaProvider {
   bool SetRemoteId(int64_t mail_id, const std::string& remote_id);
   bool SetAsBackup(const std::vector<int64_t>& mail_ids);  // RemoteId entity::kOnlyHere, Imported 3
   bool UpdateSummary(int64_t mail_id, const std::string& summary);
+  bool ForgetLostTexts();  // after damage: with a summary a mail counts as fetched
   bool UpdateHasAttachments(int64_t mail_id, bool on);
   bool SetHugeAttachmentChecked(int64_t mail_id, bool checked);
   bool SetPreferredCharset(int64_t mail_id, const std::string& charset);

@@ -119,6 +119,11 @@ bool MailMetaProvider::SetRemoteId(int64_t mail_id, const std::string& remote_id
 bool MailMetaProvider::UpdateSummary(int64_t mail_id, const std::string& summary) {
   return SetColumn("Summary", {mail_id}, summary);
 }
+bool MailMetaProvider::ForgetLostTexts() {
+  const std::string has_none = "NOT EXISTS(SELECT 1 FROM MailContent WHERE MailId=MailMeta.LocalId)";
+  return RunWith(table_->PrepareUpdate({"Summary"}, "WHERE " + std::string(kHasServerId) + " AND " + has_none).get(),
+                 nullptr);
+}
 bool MailMetaProvider::UpdateHasAttachments(int64_t mail_id, bool on) {
   return SetColumn("HasAttachments", {mail_id}, on);
 }

@@ -13,7 +13,9 @@
 #include "storage/account/account_path_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/attachment_provider.h"
 #include "storage/mail/load_mail.h"
+#include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "tests/engine_harness/client.h"
 
@@ -109,6 +111,28 @@ TEST_F(FetchMailFlowIMAPTest, BodiesThenPicturesOnce) {
   server_.Stop();
   EXPECT_EQ(Fetch(ids_["1"], false), "loaded content done");  // all is here
   EXPECT_EQ(Fetch(ids_["2"], false), "loaded content! done!");
+}
+
+TEST_F(FetchMailFlowIMAPTest, AMailThatHasLostItsTextsGetsThemAgain) {
+  for (const bool has_files : {true, false}) {
+    const int64_t mail = ids_[has_files ? "1" : "2"];
+    EXPECT_EQ(Fetch(mail, false), "loaded content picture done");
+    EXPECT_EQ(FetchFile(mail).size(), 100'000u);
+    EXPECT_TRUE(client_->OnDb([&] {
+      storage::AccountStorage* const storage = storage::GetAccountStorage(account_);
+      std::vector<int64_t> lost;
+      return storage->content_provider()->DeleteByMailId(mail) &&
+             (has_files || storage->attachment_provider()->DeleteOthers(mail, {}, &lost));
+    }));
+    EXPECT_EQ(Load(mail)->contents.size(), 0u);
+    EXPECT_EQ(Fetch(mail, false), has_files ? "loaded loaded content done" : "loaded loaded content picture done");
+    const auto whole = Load(mail);
+    ASSERT_EQ(whole->contents.size(), 2u);
+    EXPECT_EQ(*whole->contents[0]->OrigBody, "Grüße");
+    ASSERT_EQ(whole->attachments.size(), 2u);
+    EXPECT_EQ(test::ReadText(whole->GetAttachmentsOfType1().at(0)->LocalPath), "PNG");
+    EXPECT_EQ(test::ReadText(whole->GetAttachmentsOfType2().at(0)->LocalPath).size(), has_files ? 100'000u : 0u);
+  }
 }
 
 // It is examined, packed and unpacked on other threads than a short one.

@@ -105,6 +105,13 @@ TEST_F(RescueTest, DamagedPagesCostOnlyTheirMailsAfterTheNextStart) {
   damaged = TakeDamagedDatabases();
   ASSERT_EQ(damaged.size(), 2u);
   EXPECT_TRUE(platform::PathExists(damaged[0].kept_as));
+  for (int64_t id = 1; id <= kMails; ++id) {
+    entity::MailMetaPtr mail;
+    std::set<int64_t> without_text = {id};
+    if (!storage->mailmeta_provider()->GetMailMeta(id, &mail)) continue;
+    EXPECT_TRUE(storage->content_provider()->KeepMailsWithoutContent(&without_text));
+    EXPECT_EQ(mail->Summary == nullptr, !without_text.empty()) << id << ": by that its text is fetched again";
+  }
   AgreedStatus agreed;
   EXPECT_TRUE(storage->mailbox_provider()->GetAgreedStatus("INBOX", &agreed));
   EXPECT_FALSE(agreed.complete) << "the server still has what was lost";
