@@ -4,30 +4,21 @@
 #include <string>
 
 #include "engine/exchange/fetch_item.h"
-#include "engine/fetching/fetch_mail_flow_common.h"
 #include "engine/fetching/fetch_message_flow.h"
 #include "engine/fetching/fetch_part_flow.h"
+#include "engine/fetching/fetch_whole_mail_flow.h"
 
 namespace qx {
 
 // An ActiveSync server hands out whole messages. Most have come with the listing; of a long one the texts and files are
 // read here.
-class FetchMailFlowActiveSync final : public FetchMailFlowCommon {
+class FetchMailFlowActiveSync final : public FetchWholeMailFlow {
  public:
-  using FetchMailFlowCommon::FetchMailFlowCommon;
+  using FetchWholeMailFlow::FetchWholeMailFlow;
   bool RaisePriority(int priority) override { return item_.RaisePriority(priority); }
 
  private:
-  using MailRecord = std::shared_ptr<entity::Mail>;
-  static bool Save(int64_t account, int64_t id, const MailRecord& parsed, bool index);  // QX_DB
-
-  // The steps, in the order in which they run.
-  void FetchFromServer() override;
-  void DidFetch(const shared::ErrorPtr& error, const std::shared_ptr<std::string>& message);
-  void DidParse(const shared::ErrorPtr& error, const MailRecord& parsed);
-  void DidSave(bool saved);
-  void DidLoad(const MailRecord& saved);
-  void End(const shared::ErrorPtr& error);
+  void DoFetchMessage() override;
 
   FetchItem item_;
 };

@@ -23,6 +23,7 @@
 #include "storage/base/damaged_databases.h"
 #include "storage/calendar/meeting_mails.h"
 #include "storage/mail/account_storage.h"
+#include "storage/mail/mail_content_provider.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/uid_providers.h"
 #include "tests/engine_harness/client.h"
@@ -89,6 +90,26 @@ TEST_F(ListMailFlowPOPTest, AServerThatRenewsItsIdsBringsNoMailTwice) {
   EXPECT_EQ(ListNew(&client, inbox), "4 4 ");
   EXPECT_EQ(Subjects(client.ReadStoredMails(account, inbox.Id)), "4 4 3 1 ");
   EXPECT_EQ(ListNew(&client, inbox), "");
+}
+
+TEST_F(ListMailFlowPOPTest, AMailThatHasLostItsTextGetsItAgain) {
+  Deliver(1, 1);
+  test::Client client(profile_.path());
+  const int64_t account = client.AddPOPAccount(server_, kUser, "secret");
+  EXPECT_EQ(ListNew(&client, cache::GetMailboxByType(account, 1)), "1 ");
+  EXPECT_TRUE(client.OnDb([&] { return storage::GetAccountStorage(account)->content_provider()->DeleteByMailId(1); }));
+  const auto fetch = [&] {
+    const auto done = client.Expect<std::function<void(const entity::MailPtr&, const shared::ErrorPtr&)>>();
+    FetchMail(account, 1, false, 3, {.fetch_done = done});
+    const auto& [mail, error] = done.Wait();
+    return error ? "error" : *mail->contents.at(0)->OrigBody + test::ReadText(mail->attachments.at(0)->LocalPath);
+  };
+  server_.Stop();
+  EXPECT_EQ(fetch(), "error");
+  server_.Start();
+  EXPECT_EQ(fetch(), "<p>Hello 1</p>the file");
+  server_.Stop();
+  EXPECT_EQ(fetch(), "<p>Hello 1</p>the file");
 }
 
 TEST_F(ListMailFlowPOPTest, TheCalendarLearnsOfACancelledMeeting) {
