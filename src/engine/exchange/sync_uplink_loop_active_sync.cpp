@@ -52,6 +52,20 @@ bool MovesOn(storage::AccountStorage* storage, const entity::SyncInfo& move) {
          });
 }
 
+// What a listing was quicker to tell of a moved mail than the answer to the move. Another id is that of a copy there.
+std::set<std::string> ReadIdsIn(storage::AccountStorage* storage, const storage::ServerPlace& place) {
+  std::set<std::string> ids;
+  const auto add = [&](const std::string& mailbox, const std::string& id) {
+    if (mailbox == place.mailbox && storage::IsValidRemoteId(id)) ids.insert(id);
+  };
+  entity::MailMetaPtr mail;
+  Batch queued;
+  if (storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail)) add(mail->Mailbox, mail->RemoteId);
+  storage->sync_provider()->ReadByMail(place.mail_id, &queued);
+  for (const entity::SyncInfo& change : queued) add(change.Mailbox, change.RemoteId);
+  return ids;
+}
+
 }  // namespace
 
 SyncUplinkLoop::Verdict SyncUplinkLoopActiveSync::Judge(const shared::ErrorPtr& error) const {
@@ -148,8 +162,9 @@ void SyncUplinkLoopActiveSync::Move(const Batch& moves, const std::string& targe
   }
   if (command.moves.empty()) return LookForUnknown(moves, target, done);
   const auto did_move = [=, this](const std::shared_ptr<as::MoveItemsResponse>& answer, const shared::ErrorPtr& error) {
+    if (!error) return DidMoveMails(*answer, target, done);
     turn_.reset();
-    error ? done(error) : DidMoveMails(*answer, target, done);
+    done(error);
   };
   const AccountTurns::Folders folders = {moves.front().Mailbox, target};
   AccountTurns::GetInstance()->Wait(account().id, folders, true, weak_.Bind([=, this](AccountTurns::Turn turn) {
@@ -204,7 +219,8 @@ SyncUplinkLoopActiveSync::Moves SyncUplinkLoopActiveSync::SortMoves(const Batch&
 
 void SyncUplinkLoopActiveSync::DidMoveMails(const as::MoveItemsResponse& answer, const std::string& target,
                                             const DoneCallback& done) {
-  if (answer.status != 1 && answer.items.empty()) {  // it has done none of them
+  AccountTurns::Turn turn = std::exchange(turn_, nullptr);  // until the new ids are stored
+  if (answer.status != 1 && answer.items.empty()) {         // it has done none of them
     return done(as::CreateStatusError(as::StatusOf::kMoveItems, answer.status));
   }
   // Some servers do not tell a missing target from a missing mail; one that the user has deleted is not here either.
@@ -213,7 +229,8 @@ void SyncUplinkLoopActiveSync::DidMoveMails(const as::MoveItemsResponse& answer,
   const auto moves = std::make_shared<Moves>(SortMoves(moving_, answer, has_target));
   const bool posted = shared::PostTaskForResult(
       shared::QX_DB, [id = account().id, moves] { return StoreMoves(id, moves.get()); },
-      weak_.Bind([=, this](bool stored) {
+      weak_.Bind([=, this](bool stored) mutable {
+        turn.reset();
         stored ? DidStoreMoves(*moves, target, done)
                : done(MakeTryAgainError());  // those that were moved are found then
       }));
@@ -224,16 +241,16 @@ bool SyncUplinkLoopActiveSync::StoreMoves(int64_t account, Moves* moves) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   if (!storage) return false;
   const auto is_noted = [&](const storage::ServerPlace& place) {
-    entity::MailMetaPtr mail;  // with its new id: a listing was quicker than this answer
-    const bool is_listed =
-        storage->mailmeta_provider()->GetMailMeta(place.mail_id, &mail) && mail->RemoteId == place.remote_id;
-    return is_listed || !storage::IsValidRemoteId(place.remote_id) ||
-           storage->property_provider()->SetUnlisted(place.mail_id);
+    const std::set<std::string> known = ReadIdsIn(storage, place);
+    if (known.contains(place.remote_id) || !storage::IsValidRemoteId(place.remote_id)) return true;
+    moves->has_twins |= !known.empty();
+    return storage->property_provider()->SetUnlisted(place.mail_id);
   };
   const bool stored = storage->ExecuteInTransaction([&] {
     return std::ranges::all_of(moves->moved, is_noted) && storage::SetMovedRemoteIds(storage, moves->moved) &&
            storage::RestoreRefusedMoves(storage, moves->refused) &&
-           storage->sync_provider()->RemoveSyncInfos(moves->finished);
+           storage->sync_provider()->RemoveSyncInfos(moves->finished) &&
+           (!moves->has_twins || storage::ForgetRemoteIds(storage, moves->moved.front().mailbox, 0));
   });
   if (!stored) return false;
   for (const entity::SyncInfo& move : moves->refused) {
@@ -247,6 +264,7 @@ bool SyncUplinkLoopActiveSync::StoreMoves(int64_t account, Moves* moves) {
 
 void SyncUplinkLoopActiveSync::DidStoreMoves(const Moves& moves, const std::string& target, const DoneCallback& done) {
   cache::TakeRemoteIds(account().id, moves.moved);
+  if (moves.has_twins) cache::ForgetRemoteIds(account().id, moves.moved.front().mailbox);
   PublishRestoredMails(account().id, moves.restored);
   if (!moves.restored.empty()) SyncFolders(account().id, priority(), {});  // the target may be gone
   has_waiting_ |= moves.has_waiting;

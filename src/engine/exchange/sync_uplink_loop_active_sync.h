@@ -26,6 +26,7 @@ class SyncUplinkLoopActiveSync final : public SyncUplinkLoop {
     Batch refused;                  // for good
     Batch unknown;                  // the server does not find the mail where it lay
     bool has_waiting = false;       // the server has no time for some
+    bool has_twins = false;         // a listing has taken the same mail in the target for one of them: it starts over
     std::vector<int64_t> finished;  // the others: their rows of the queue
     entity::MailMetas restored;     // once it is stored: lie in their old folder again
   };

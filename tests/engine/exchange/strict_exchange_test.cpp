@@ -1175,6 +1175,22 @@ TEST_F(StrictExchangeTest, AMailOfWhichTheServerTellsOnlyAChangeComes) {
   EXPECT_EQ(server_->Requests("Sync").size(), asked + 1);
 }
 
+TEST_F(StrictExchangeTest, AMailThatTheUserMovesBesideItsCopyIsThereTwice) {
+  const std::string work = server_->AddFolder("Work");
+  server_->Deliver("in", MakeMessage("same"));
+  AddAccount();
+  List("in");
+  List(work);
+  const entity::MailMetas mails = Find("in", "same");
+  auto hold = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->Hold({mails.at(0)->LocalId});
+  MarkMoved(mails, work);
+  server_->Deliver(work, MakeMessage("same"));
+  EXPECT_THAT(List(work), ElementsAre("same!")) << "it may be the moved one";
+  hold.reset();
+  EXPECT_TRUE(test::Becomes([&] { return List(work); }, ElementsAre("same!", "same!")));
+  EXPECT_THAT(List("in"), IsEmpty());
+}
+
 TEST_F(StrictExchangeTest, AMarkFollowsTheMailThatAnotherDeviceMovesJustThen) {
   const std::string work = server_->AddFolder("Work");
   AddAccount();
