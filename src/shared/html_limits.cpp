@@ -18,7 +18,7 @@ namespace {
 constexpr size_t kDeepest = 2000, kDeepestOther = 1500;
 constexpr int kAttributes = 100;  // of a tag: each is compared with all before it
 // What formatting that was left open may cost, and what is left of it once a text is over that.
-constexpr int64_t kMostCopied = 100'000'000, kCopiedForByte = 20;
+constexpr int64_t kMostCopied = 30'000'000, kCopiedForByte = 20;
 constexpr int64_t kFormattingSize = 1000, kFormattingSizeWithLink = 3000;
 
 bool HoldsText(GumboTag tag) {

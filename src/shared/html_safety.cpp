@@ -158,7 +158,7 @@ bool IsSpatial(std::string_view function) {
 
 // Such a function as it looks from the front. `css` begins behind its name; what is read of it goes.
 std::string Flatten(std::string_view function, std::string_view* css) {
-  constexpr size_t kFar = 300;
+  constexpr size_t kFar = 100;
   std::string_view near = css->substr(0, kFar);
   near = near.substr(0, std::min(near.find_first_of("\"'\\;{}"), near.find("/*")));
   size_t depth = 0, commas = 0, last = 0;

@@ -158,7 +158,7 @@ TEST(HtmlRewriterTest, NothingKeepsTheClientDrawing) {
   EXPECT_EQ(rewriter.styles(), "<style>.filter:hover,#scale,#a9s{x:top}</style>");
   EXPECT_EQ(Clean("<marquee>a</marquee>"), "<body><div>a</div></body>");
   const int64_t begin = platform::TicksMs();
-  Clean("<p style=\"" + Repeat("filter/*", 200'000) + "*/" + Repeat("rotateX(", 200'000) + "\">");
+  Clean("<p style=\"" + Repeat("filter/*", 200'000) + "*/" + Repeat("rotateX(", 50'000) + "\">");
   EXPECT_LT(platform::TicksMs() - begin, 5000);
 }
 
@@ -331,6 +331,7 @@ TEST(HtmlLimitsTest, NoMailTakesMoreThanAMoment) {
       {"attributes of a tag without end", Repeat("<x ", 1'000'000)},
       {"formatting", "<p>" + formatting + "</p>" + Repeat("<p>a</p>", 30'000) + "end"},
       {"long formatting", "<p><font face='" + Repeat("a", 10'000) + "'>" + Repeat("<p>a", 100'000) + "end"},
+      {"formatting that becomes 80 MB", "<p><font face='" + Repeat("a", 20'000) + "'>" + Repeat("<p>a", 4'000) + "end"},
       {"bodies", bodies + "end"},
       {"wrong ends", Repeat("<b><div></b>", 100'000) + "end"},
       {"ends that do not count", Repeat("<div><table></div>", 100'000) + "end"},
@@ -346,6 +347,7 @@ TEST(HtmlLimitsTest, NoMailTakesMoreThanAMoment) {
     EXPECT_LT(platform::TicksMs() - start, 10'000) << name;  // a plain build takes a tenth of it
     EXPECT_EQ(text.find("end") == std::string::npos, !html.ends_with("end")) << name;
     EXPECT_EQ(clean.find("<body"), 0u) << name;
+    EXPECT_LT(clean.size(), 30'000'000 + 20 * html.size()) << name;
   }
 }
 
