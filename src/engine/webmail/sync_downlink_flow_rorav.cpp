@@ -8,12 +8,14 @@
 
 #include "engine/frame/flow_manager.h"
 #include "engine/frame/flow_scheduler.h"
+#include "engine/frame/flow_table.h"
 #include "engine/listing/list_mail_flow_scheduler.h"
 #include "engine/server_ids/mail_changes.h"
 #include "engine/server_ids/mail_marks.h"
 #include "engine/server_ids/vanished_mails.h"
 #include "engine/webmail/list_mail_flow_rorav.h"
 #include "model/lookup/mail_cache_util.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
@@ -30,6 +32,12 @@ namespace {
 
 constexpr const char* kName = "qx::SyncDownlinkFlowRorav";
 constexpr size_t kInfosAtOnce = 200;
+
+// Ids of mails that were lacking at the last look, since the start. What a listing of everything has not brought is not
+// to come, such as mails that the user had deleted in the earlier client. UI thread.
+struct LackingMails {
+  std::map<MailboxKey, std::set<std::string>> mails;
+};
 
 // Mails that the server files there are not kept here.
 bool IsKeptHere(int32_t folder) {
@@ -98,13 +106,19 @@ SyncDownlinkFlowRorav::Stored SyncDownlinkFlowRorav::ReadIds(const entity::Mailb
 }
 
 void SyncDownlinkFlowRorav::DidReadIds(const Stored& stored) {
-  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox_.account_id);
-  if (queue->FindLeaving(mailbox_.Id, stored.lacking).size() < stored.lacking.size()) {
-    FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox_.account_id);
-  }
+  if (mails_.empty()) DoTellLacking(stored.lacking);
   ids_ = left_ = stored.ids;
   AddQueuedChanges(mailbox_.account_id, &queued_);
   AskServer();
+}
+
+void SyncDownlinkFlowRorav::DoTellLacking(std::set<std::string> lacking) {
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(mailbox_.account_id);
+  for (const std::string& id : queue->FindLeaving(mailbox_.Id, lacking)) lacking.erase(id);
+  std::set<std::string>& known = platform::Lazy<LackingMails>::Get()->mails[mailbox_];
+  const bool is_known = std::ranges::includes(known, lacking);
+  known = std::move(lacking);
+  if (!is_known) FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->TellBacklog(mailbox_.account_id);
 }
 
 void SyncDownlinkFlowRorav::AskServer() {

@@ -42,6 +42,7 @@ class SyncDownlinkFlowRorav final : public SyncDownlinkStep {
   void Start() override;
   void DoReadIds(const Ids& listed);
   void DidReadIds(const Stored& stored);
+  void DoTellLacking(std::set<std::string> lacking);
   void AskServer();
   void DidAskServer(const shared::ErrorPtr& error, const std::vector<rorav::MessageInfoPtr>& infos);
   void DoubtMissing();

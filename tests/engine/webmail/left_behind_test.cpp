@@ -15,6 +15,7 @@
 #include "storage/mail/mailbox_provider.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_cache.h"
+#include "storage/mail/uid_providers.h"
 #include "tests/engine/webmail/webmail_test.h"
 #include "tests/support/becomes.h"
 
@@ -72,6 +73,27 @@ TEST_F(LeftBehindTest, AllNewMailsComeThoughTheyAreMoreThanAPage) {
   Deliver("late", R"(,"raw":"Subject: late\r\nDate: Mon, 5 Jan 2015 10:00:00 +0000\r\n\r\nHello")");
   EXPECT_FALSE(BringInboxIntoStep());
   EXPECT_TRUE(test::Becomes(count, 302, 30000));
+}
+
+// The user has deleted it in the earlier client, and the server lists it still.
+TEST_F(LeftBehindTest, AMailThatIsNotToComeHasNobodyAskForAllFoldersAgainAndAgain) {
+  const std::string answer = services_.Order(R"({"do":"mail","user":"anna@mail.example","subject":"deleted"})");
+  const std::string id = shared::JsonRead(answer).Get("mid", std::string());
+  ASSERT_GT(id.size(), 2) << answer;
+  client_.OnDb([&] { return storage::GetRoravUidProvider(account_)->Insert({{"7", "e" + id.substr(2)}}); });
+  PollNotification::GetInstance();
+  const auto count = [&] { return services_.Count(R"("kind":"request","name":"xqp:listMessages")"); };
+  const auto look = [&] {
+    const int asked = count();
+    EXPECT_FALSE(BringInboxIntoStep());
+    test::RunUntil([] { return false; }, 1000);
+    return count() - asked;
+  };
+  look();
+  EXPECT_EQ(look(), 2);
+  Deliver("new");
+  look();
+  EXPECT_EQ(client_.ReadStoredMails(account_, "1").size(), 1);
 }
 
 TEST_F(LeftBehindTest, AMoveWaitsForItsFolder) {
