@@ -142,8 +142,9 @@ void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const a
   const bool is_listed = FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(job.mailbox);
   if (mode != as::SyncRequestSerializer::kChange || is_listed) return run();
   ListNewMails(job.mailbox, {}, kAllMails, priority(),
-               weak_.Bind([=](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
-                 error ? done(error) : run();
+               weak_.Bind([=, this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
+                 // One mail at which the server breaks down says nothing of the others.
+                 error&& Judge(error) == Verdict::kUnreachable ? done(error) : run();
                }));
 }
 

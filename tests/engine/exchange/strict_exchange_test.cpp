@@ -1191,6 +1191,16 @@ TEST_F(StrictExchangeTest, AMailThatTheUserMovesBesideItsCopyIsThereTwice) {
   EXPECT_THAT(List("in"), IsEmpty());
 }
 
+// Some servers break down at a mail when they list it.
+TEST_F(StrictExchangeTest, AMarkReachesItsMailThoughTheFolderCannotBeListed) {
+  server_->Deliver("in", MakeMessage("mail"));
+  AddAccount();
+  List("in");
+  server_->AnswerNext("Sync", {500});
+  SyncMail::MarkFlagged(Find("in", "mail"));
+  EXPECT_TRUE(test::Becomes([&] { return server_->Subjects("in"); }, std::vector<std::string>{"mail!*"}));
+}
+
 TEST_F(StrictExchangeTest, AMarkFollowsTheMailThatAnotherDeviceMovesJustThen) {
   const std::string work = server_->AddFolder("Work");
   AddAccount();
