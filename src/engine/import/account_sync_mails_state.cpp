@@ -87,7 +87,7 @@ class ServerCopies {
   bool FindCopy(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& earlier,
                 entity::MailMetaPtr* copy) const {
     entity::MailMetas mails;
-    if (!FindSameMails(storage, earlier, &mails)) return false;
+    if (!storage::FindSameMails(storage, earlier, storage::RowScope::kAll, &mails)) return false;
     std::erase_if(mails, [&](const entity::MailMetaPtr& mail) {
       const bool was_sent = target.Id == sent_folder_;
       const bool is_other = mail->Mailbox == sent_folder_ ? !was_sent : was_sent && !HasLeft(*mail, earlier);

@@ -88,10 +88,10 @@ int64_t MakeFingerprint(const entity::MailMeta& mail) {
 // several folders. missing: some cannot be stored now, and keep no mail away.
 bool CompleteFiles(storage::AccountStorage* storage, const entity::Mail& old, bool* missing) {
   entity::MailMetas stored;
-  if (!FindSameMails(storage, *old.meta, &stored)) return false;
+  if (!storage::FindSameMails(storage, *old.meta, storage::RowScope::kLive, &stored)) return false;
   for (const entity::MailMetaPtr& mail : stored) {
     std::vector<entity::MailAttachmentPtr> files, links;
-    if (mail->Deleted || MakeFingerprint(*mail) != MakeFingerprint(*old.meta)) continue;
+    if (MakeFingerprint(*mail) != MakeFingerprint(*old.meta)) continue;
     if (!storage->attachment_provider()->GetAttachmentsByMailId(mail->LocalId, &files, &links)) return false;
     for (size_t i = 0; i < std::min(files.size(), old.attachments.size()); ++i) {
       const entity::MailAttachment& found = *old.attachments[i];

@@ -10,7 +10,6 @@
 #include "shared/thread_manager.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
-#include "storage/mail/mailbox_provider.h"
 #include "storage/mail/outgoing_mail.h"
 #include "storage/mail/server_ids.h"
 #include "storage/mail/sync_provider.h"
@@ -98,7 +97,7 @@ bool KnownMails::FindByIds(storage::AccountStorage* storage, const MailBatch& ba
 bool KnownMails::Find(storage::AccountStorage* storage, const entity::Mailbox& target, const entity::MailMeta& old,
                       entity::MailMetaPtr* known) const {
   entity::MailMetas mails;
-  if (!FindSameMails(storage, old, &mails)) return false;
+  if (!storage::FindSameMails(storage, old, storage::RowScope::kAll, &mails)) return false;
   std::erase_if(mails, [&](const entity::MailMetaPtr& mail) { return !IsSame(*mail, target, old); });
   const auto best = std::ranges::min_element(
       mails, {}, [&](const entity::MailMetaPtr& mail) { return std::pair(mail->Deleted, mail->Mailbox != target.Id); });
@@ -145,31 +144,6 @@ void KnownMails::AddChanges(const entity::AccountKey& account, const entity::Mai
   if (known.Mailbox == inbox_ && WasOnlyThere(target) && target.SyncState != entity::kAwaitsServerId) {
     changes->push_back(storage::MakeMoveSyncInfo(account, known.LocalId, known.RemoteId, known.Mailbox, target.Id));
   }
-}
-
-bool FindSameMails(storage::AccountStorage* storage, const entity::MailMeta& old, entity::MailMetas* mails) {
-  constexpr int64_t kMostApart = 60'000;
-  storage::MailMetaProvider* const provider = storage->mailmeta_provider();
-  entity::Mailboxes mailboxes;
-  std::vector<int64_t> ids;
-  if (!old.MessageId.empty()) return provider->FindSameMessages(old, storage::RowScope::kAll, mails);
-  if (old.ReceivedDate <= 0) return true;
-  if (!storage->mailbox_provider()->ReadMailboxes(&mailboxes)) return false;
-  for (const entity::Mailbox& mailbox : mailboxes) {
-    std::vector<entity::MailSizeMetaPtr> near;
-    if (!provider->GetMailboxMetasInRange(mailbox.Id, old.ReceivedDate - kMostApart, old.ReceivedDate + kMostApart,
-                                          &near)) {
-      return false;
-    }
-    for (const entity::MailSizeMetaPtr& mail : near) {
-      if (mail->Size == old.Size) ids.push_back(mail->LocalId);
-    }
-  }
-  if (!provider->GetMailMetasByIds(ids, mails)) return false;
-  std::erase_if(*mails, [&](const entity::MailMetaPtr& mail) {
-    return !mail->MessageId.empty() || mail->Subject != old.Subject;
-  });
-  return true;
 }
 
 void PublishChangesLater(int64_t account, const std::vector<entity::SyncInfo>& changes, std::set<int64_t> changed) {

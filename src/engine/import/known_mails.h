@@ -50,11 +50,6 @@ class KnownMails {
   std::set<int64_t> marked_;  // without a change that a server could be told
 };
 
-// What is stored of an old mail, in whatever folder, and also when the user has deleted it. One without a Message-ID is
-// known by its size, its subject and the time of its arrival, of which the earlier client may have noted another
-// second. On QX_DB.
-bool FindSameMails(storage::AccountStorage* storage, const entity::MailMeta& old, entity::MailMetas* mails);
-
 // Tells windows and caches, behind the commit, what changes of stored mails have made of these, and of some others.
 void PublishChangesLater(int64_t account, const std::vector<entity::SyncInfo>& changes, std::set<int64_t> others = {});
 

@@ -17,7 +17,7 @@ int64_t FindImported(storage::AccountStorage* storage, const ListedIds& message,
   entity::MailMetas mails;
   provider->GetMailMetasByRemoteIds("", {ids.begin(), ids.end()}, storage::RowScope::kLive, &mails);
   if (!mails.empty()) return mails.front()->LocalId;
-  storage::FindCopies(storage, {message.message_id, message.date}, message.mailbox, &mails);
+  storage::FindCopies(storage, {.OrigDate = message.date, .MessageId = message.message_id}, message.mailbox, &mails);
   const auto found = std::ranges::find_if(mails, [](const entity::MailMetaPtr& mail) {
     return mail->Imported != entity::kNotImported && mail->RemoteId == entity::kIdLost;
   });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <tuple>
 
 #include "entity/account_traits.h"
 #include "storage/mail/account_storage.h"
@@ -246,13 +247,42 @@ uint32_t ParseUid(std::string_view remote_id) {
   return std::from_chars(remote_id.data(), end, uid).ptr == end ? uid : 0;
 }
 
-bool FindCopies(AccountStorage* storage, const entity::MessageIdentity& message, const std::string& mailbox,
+bool FindSameMails(AccountStorage* storage, const entity::MailMeta& message, RowScope scope, entity::MailMetas* mails) {
+  constexpr int64_t kMostApart = 60'000;
+  MailMetaProvider* const provider = storage->mailmeta_provider();
+  entity::Mailboxes mailboxes;
+  std::vector<int64_t> ids;
+  mails->clear();
+  if (!message.MessageId.empty()) return provider->FindSameMessages(message, scope, mails);
+  if (message.ReceivedDate <= 0) return true;
+  if (!storage->mailbox_provider()->ReadMailboxes(&mailboxes)) return false;
+  for (const entity::Mailbox& mailbox : mailboxes) {
+    std::vector<entity::MailSizeMetaPtr> near;
+    if (!provider->GetMailboxMetasInRange(mailbox.Id, message.ReceivedDate - kMostApart,
+                                          message.ReceivedDate + kMostApart, &near)) {
+      return false;
+    }
+    for (const entity::MailSizeMetaPtr& mail : near) {
+      if (mail->Size == message.Size) ids.push_back(mail->LocalId);
+    }
+  }
+  if (!provider->GetMailMetasByIds(ids, mails)) return false;
+  std::erase_if(*mails, [&](const entity::MailMetaPtr& mail) {
+    return !mail->MessageId.empty() || mail->Subject != message.Subject;
+  });
+  return true;
+}
+
+bool FindCopies(AccountStorage* storage, const entity::MailMeta& message, const std::string& mailbox,
                 entity::MailMetas* copies) {
-  if (!storage->mailmeta_provider()->FindSameMessages(message, RowScope::kLive, copies)) return false;
+  if (!FindSameMails(storage, message, RowScope::kLive, copies)) return false;
   if (copies->empty()) return true;
   const std::string sent = FindMailboxOfType(storage, entity::kSent).Id;
   std::erase_if(*copies, [&](const auto& copy) { return (copy->Mailbox == sent) != (mailbox == sent); });
-  std::ranges::stable_partition(*copies, [&](const auto& copy) { return copy->Mailbox == mailbox; });
+  std::ranges::stable_sort(*copies, {}, [&](const auto& copy) {
+    return std::tuple(copy->Mailbox != mailbox, copy->Subject != message.Subject,
+                      std::abs(copy->OrigDate - message.OrigDate), std::abs(copy->ReceivedDate - message.ReceivedDate));
+  });
   return true;
 }
 

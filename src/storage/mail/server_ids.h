@@ -5,8 +5,9 @@
 #include <string_view>
 #include <vector>
 
+#include "entity/mail_meta.h"
 #include "entity/mailbox.h"
-#include "entity/message_identity.h"
+#include "storage/row_scope.h"
 
 namespace storage {
 
@@ -39,10 +40,14 @@ struct ServerCopy {
 
 // All on QX_DB, each in one savepoint.
 
-// The same message elsewhere in the account, as far as it may stand for a mail of that folder: what lies there, too,
-// comes first. Whoever wrote to himself has what he sent, and what he got, and neither stands for the other. Without
-// what was deleted.
-bool FindCopies(AccountStorage* storage, const entity::MessageIdentity& message, const std::string& mailbox,
+// What is stored of a message, in whatever folder. One without a Message-ID is known by its size, its subject and the
+// time of its arrival, of which the earlier product may have noted another second; never one that was deleted.
+bool FindSameMails(AccountStorage* storage, const entity::MailMeta& message, RowScope scope, entity::MailMetas* mails);
+
+// Those that may stand for a mail of that folder, the likeliest first: what lies there, too, and of what a script sends
+// within a minute that with the same subject and date. Whoever wrote to himself has what he sent, and what he got, and
+// neither stands for the other. Without what was deleted.
+bool FindCopies(AccountStorage* storage, const entity::MailMeta& message, const std::string& mailbox,
                 entity::MailMetas* copies);
 
 // Matches a listing with the stored mails and gives waiting rows their ids. The ids that were given come back in

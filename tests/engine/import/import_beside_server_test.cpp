@@ -177,10 +177,14 @@ TEST_P(ImportBesideServerTest, WhatWasMovedSinceIsThereOnceThoughTheServerWasAwa
   server_.Deliver(kUser, "Work", Message("moved"));
   server_.Deliver(kUser, "Trash", Message("thrown away"));
   server_.Deliver(kUser, "INBOX", Message("still there"));
+  const std::string without_id = "Subject: without id\r\nDate: Sat, 1 Jan 2000 00:00:00 +0000\r\n\r\nT\r\n";
+  server_.DeliverAs(kUser, "Work", kNameless, "", 946'700'000);
+  server_.DeliverAs(kUser, "INBOX", without_id, "", 946'700'000);
   WriteOldAccount(old_.path(), 3, "1\t-1\t1\tI\r\n10\t-1\t1\tWork\r\n11\t-1\t0\tMine");
   {
     test::OldFolder in(old_ / "acc/in"), mine(old_ / "acc/custom_2");
     for (const char* name : {"moved", "thrown away", "still there", "gone there"}) in.Add(Message(name));
+    for (const std::string& mail : {std::string(kNameless), without_id}) in.Add(mail, {.received = 946'700'007});
     mine.Add(Message("moved"));  // a copy of its own
   }
   for (const bool is_away : {false, true}) {
@@ -195,8 +199,8 @@ TEST_P(ImportBesideServerTest, WhatWasMovedSinceIsThereOnceThoughTheServerWasAwa
     }
     EXPECT_FALSE(Import());
     if (is_away) server_.Start();
-    EXPECT_THAT(Sync(), UnorderedElementsAre("Work/moved u", "Trash/thrown away u", "In/still there u",
-                                             "In/gone there u", "Mine/moved u"));
+    EXPECT_THAT(Sync(), UnorderedElementsAre("Work/moved u", "Work/nameless u", "Trash/thrown away u",
+                                             "In/still there u", "In/without id u", "In/gone there u", "Mine/moved u"));
     client_.reset();
     EXPECT_NE(relay.has_struck(), is_away);
     for (const auto& entry : std::filesystem::directory_iterator(profile_.path())) std::filesystem::remove_all(entry);

@@ -220,7 +220,7 @@ TEST_F(SyncProviderTest, ACopyStandsForAMailOfTheSameFolderFirstAndNeverForWhatW
   ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas(mails));
   const auto find = [&](const std::string& mailbox) {
     entity::MailMetas copies;
-    EXPECT_TRUE(FindCopies(storage, {"m", 1000}, mailbox, &copies));
+    EXPECT_TRUE(FindCopies(storage, {.OrigDate = 1000, .MessageId = "m"}, mailbox, &copies));
     std::vector<std::string> found;
     for (const entity::MailMetaPtr& copy : copies) found.push_back(copy->Mailbox);
     return found;
@@ -229,6 +229,29 @@ TEST_F(SyncProviderTest, ACopyStandsForAMailOfTheSameFolderFirstAndNeverForWhatW
   EXPECT_EQ(find("a"), (Folders{"a", "b"}));
   EXPECT_EQ(find("b"), (Folders{"b", "a"}));
   EXPECT_EQ(find("sent"), Folders{"sent"});
+}
+
+// The earlier product has noted their arrival some seconds later.
+TEST_F(SyncProviderTest, AlarmsWithoutAMessageIdStandEachForItself) {
+  AccountStorage* const storage = AddAccount(entity::kImap);
+  ASSERT_TRUE(storage->mailbox_provider()->InsertMailbox({.Id = "a"}));
+  std::vector<std::shared_ptr<entity::MailMeta>> alarms;
+  for (const int64_t date : {10'000, 20'000, 30'000}) {
+    auto alarm = std::make_shared<entity::MailMeta>();
+    alarm->Mailbox = "a";
+    alarm->Subject = "alarm";
+    alarm->OrigDate = date;
+    alarm->ReceivedDate = date + 7000;
+    alarms.push_back(alarm);
+  }
+  ASSERT_TRUE(storage->mailmeta_provider()->InsertMailMetas(alarms));
+  for (const auto& alarm : alarms) {
+    entity::MailMeta listed = *alarm;
+    listed.ReceivedDate = listed.OrigDate;
+    entity::MailMetas copies;
+    ASSERT_TRUE(FindCopies(storage, listed, "a", &copies) && copies.size() == alarms.size());
+    EXPECT_EQ(copies[0]->LocalId, alarm->LocalId);
+  }
 }
 
 }  // namespace
