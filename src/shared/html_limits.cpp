@@ -18,8 +18,8 @@ namespace {
 constexpr size_t kDeepest = 2000, kDeepestOther = 1500;
 constexpr int kAttributes = 100;  // of a tag: each is compared with all before it
 // What formatting that was left open may cost, and what is left of it once a text is over that.
-constexpr int64_t kMostCopied = 30'000'000, kCopiedForByte = 20;
-constexpr int64_t kFormattingSize = 1000, kFormattingSizeWithLink = 3000;
+constexpr int64_t kMostCopied = 100'000'000, kCopiedForByte = 20;
+constexpr int64_t kFormattingSize = 1000, kFormattingSizeWithLink = 12'000;
 
 bool HoldsText(GumboTag tag) {
   switch (tag) {
@@ -126,10 +126,11 @@ class MarkupLimiter {
     }
     const int attributes = std::min(token.attributes, kAttributes);
     const std::string_view text = html_.substr(token.begin, token.end - token.begin);
+    // What a tag says is written and read again several times on its way to the page.
     const OpenElements::Tag tag{.kind = kind,
                                 .attributes = attributes,
                                 .text_hash = std::hash<std::string_view>()(text),
-                                .size = 200 + 150 * attributes + static_cast<int64_t>(text.size())};
+                                .size = 200 + 150 * attributes + 4 * static_cast<int64_t>(text.size())};
     const bool opens =
         !IsTooMuchFormatting(tag) && elements_.Start(tag, IsLinkOrTable(kind) ? kDeepest : kDeepestOther);
     if (!opens) ++ignored_[kind];

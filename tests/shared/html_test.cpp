@@ -355,6 +355,11 @@ TEST(HtmlLimitsTest, OrdinaryMailsStayAsTheyAre) {
   const std::string rows = Repeat("<tr><td><p>unclosed<li>item</td><td><font color=red><b>x</b></font><br>", 50'000);
   EXPECT_FALSE(LimitMarkup("<table>" + rows + "</table>"));
   EXPECT_FALSE(LimitMarkup(Repeat("<blockquote><div>", 300) + "quoted" + Repeat("</div></blockquote>", 300)));
+  std::string colours;
+  for (int i = 0; i < 3'000; ++i) {
+    colours += "<p><font color=#0" + std::to_string(i % 8) + "0000 size=2 face=Arial><b>unclosed</p>";
+  }
+  EXPECT_FALSE(LimitMarkup(colours));
   EXPECT_FALSE(LimitMarkup(Repeat("<!--[if mso]><table><tr><td><![endif]--><p>a</p>", 5'000)));
   // As old newsletters and office programs write it.
   const char* const sloppy[] = {
