@@ -35,10 +35,19 @@ class OpenBench : public bench::PageBench {
     rows_.clear();
     for (int i = 0; i <= rows; ++i) rows_.push_back(Store(std::string(name) + " " + std::to_string(i), mails));
     Click(rows_[0]), LoadBare(rows_[0]);  // the first of each makes its page
-    int ours = 0, other = 0;
-    const bench::Times times = bench::Compare(
-        rows, [&] { Click(rows_[++ours]); }, [&] { LoadBare(rows_[++other]); });
-    bench::Report(name, goal, times, 1000, "ms");
+    std::vector<double> ours, other;
+    for (int i = 1; i <= rows; ++i) {
+      ours.push_back(MeasureRested([&] { Click(rows_[i]); }));
+      other.push_back(MeasureRested([&] { LoadBare(rows_[i]); }));
+    }
+    bench::Report(name, goal, {bench::Median(ours), bench::Median(other)}, 1000, "ms");
+  }
+
+  // What one has still to clear away would delay the other.
+  static double MeasureRested(const std::function<void()>& work) {
+    constexpr int kRestMs = 100;
+    test::RunUntil([] { return false; }, kRestMs);
+    return bench::Measure(work);
   }
 
   // One key after the other, as the list asks for them: both neighbours of what is read are prepared.

@@ -143,7 +143,7 @@ TEST_F(MailReadViewTest, ShowsWhatIsSelected) {
 
   Show({third, second});
   EXPECT_TRUE(Shows("At one"));
-  EXPECT_EQ(Eval("'' + document.querySelectorAll('article').length"), "2");
+  EXPECT_EQ(Eval("'' + document.querySelectorAll('article:not([data-ahead])').length"), "2");
   EXPECT_TRUE(test::Becomes([&] { return selected_; }, third->key()));
   test::SavePicture(window_->GetHandle(), "read_view_conversation");
 

@@ -150,7 +150,7 @@ page("the mail beside the one that is read is there at once", viewer, { answers:
   dispatchEvent(new Event("afterprint"));
   await until(() => document.querySelector("[data-ahead]"), "it comes again");
   webui("showMail", set([first]));
-  same(document.querySelectorAll("article:not([data-ahead])").length, 1);
+  same(document.querySelectorAll("article:not([data-ahead], [data-coming])").length, 1, "mails in sight");
 });
 
 page("the space bar turns the pages of a text that was clicked", viewer, { answers: quiet }, async () => {
@@ -169,28 +169,33 @@ page("the space bar turns the pages of a text that was clicked", viewer, { answe
   same(scroller.scrollTop, 0, "and back");
 });
 
-page("a conversation takes its place once its text stands, or after a moment", viewer, { answers: quiet }, async () => {
+page("mails take their place once their text stands, or after a moment", viewer, { answers: quiet }, async () => {
   const seen = () => {
     const mails = [...document.querySelectorAll("article")];
     return mails.filter(one => one.offsetHeight && getComputedStyle(one).visibility === "visible").map(one => one.innerText);
   };
-  const two = (name, subject) => {
-    const mails = ["2", "1"].map(id => mail(subject + id, { from: { name: subject, mail: "a@x.example" }, content: body(name) }));
+  const show = (name, subject, ids = ["2", "1"]) => {
+    const mails = ids.map(id => mail(subject + id, { from: { name: subject, mail: "a@x.example" }, content: body(name) }));
     webui("showMail", set(mails, { title: subject }));
   };
   webui("showMail", set([mail("9", { content: body("wide") })]));
   await findText("iframe");
+  webui("prepareMails", set([])); // from now on what was read stays near
+  const height = document.querySelector("article").offsetHeight;
   // However long the text takes here, the moment is longer.
   const later = setTimeout;
   window.setTimeout = (work, time, ...more) => (time === 100 ? 0 : later(work, time, ...more));
-  two("wide", "3");
-  two("wide", "4");
+  show("wide", "2", ["1"]);
+  show("wide", "3");
+  show("wide", "4");
   same([seen().length, document.querySelector("h1").textContent], [1, "海报"], "what was read");
+  same(document.querySelector("article:not([data-coming])").offsetHeight, height, "what was read is drawn anew: its height");
   await until(() => seen().length === 2, "the conversation");
-  same([document.querySelectorAll("article").length, document.querySelector("h1").textContent], [2, "4"], "what is there");
+  same([document.querySelectorAll("article:not([data-ahead])").length, document.querySelector("h1").textContent], [2, "4"], "what is there");
   ok(ready.has(document.querySelector("iframe")), "its text does not stand");
+  await until(() => document.querySelectorAll("article").length === 2, "the end of what was read");
   window.setTimeout = later;
-  two("missing", "5");
+  show("missing", "5");
   await until(() => seen().length === 2 && seen().every(text => text.includes("5")), "one whose text does not come");
 });
 

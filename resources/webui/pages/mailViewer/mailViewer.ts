@@ -140,8 +140,8 @@ function insert(mails: Mail[], isNew = false): void {
     if (isNew) view.setHead({});
     let next = views.length; // most are older than all others
     while (next > 0 && compare(mail, views[next - 1].mail) < 0) --next;
-    if (next === views.length) list.append(view.element);
-    else views[next].element.before(view.element);
+    if (next > 0) views[next - 1].element.after(view.element);
+    else list.prepend(view.element);
     views.splice(next, 0, view);
   }
 }
@@ -150,18 +150,25 @@ function insert(mails: Mail[], isNew = false): void {
 const longestStay = 100;
 let turnPage: (() => void) | null = null;
 
-function turnPageSoon(old: Element[]): void {
+// last: the one mail that was read, which stays near.
+function turnPageSoon(old: HTMLElement[], last: MailView | null): void {
   for (const { element } of views) element.dataset.coming = "";
   const turn = () => {
     if (turnPage !== turn) return;
     turnPage = null;
-    for (const element of old) element.remove();
+    // To take a text away takes the engine longer than to hide it.
+    for (const element of old) element.dataset.ahead = "";
+    if (last) ahead.keep(last);
+    afterPaint(() => {
+      for (const element of old) if (element !== last?.element) element.remove();
+    });
     const shown = views;
     const uncover = (some: MailView[]) => {
       for (const { element } of some) delete element.dataset.coming;
     };
-    // Below a text that fills the page nobody sees the others yet: it need not wait until they have their places.
-    const isFull = shown[0]?.frames().some(frame => frame.offsetHeight > page.clientHeight);
+    // Below a text that fills the page nobody sees the others yet: it need not wait until they have their places. To ask
+    // the engine for its height would lay out the page once more.
+    const isFull = shown[0]?.frames().some(frame => parseFloat(frame.style.height) > innerHeight);
     uncover(isFull ? shown.slice(0, 1) : shown);
     drawMarks();
     page.scrollTop = 0;
@@ -233,18 +240,20 @@ function show(document: MailSet): void {
   if (before?.open && before.arrival === "there") ahead.keep(before);
   const ready = mails[0] && ahead.take(mails[0]);
   if (ready) views.push(ready);
+  const mayStay = !ready && !!mails[0]?.content;
+  const last = mayStay && before ? ahead.take(before.mail) : null;
   const old = ([...list.children] as HTMLElement[]).filter(
     child => child !== ready?.element && child.dataset.ahead === undefined,
   );
-  const isComing = !ready && mails.length > 1 && old.length > 0 && !!mails[0]?.content;
-  if (!isComing) for (const child of old) child.remove();
+  const isComing = mayStay && old.length > 0;
   end.replaceChildren();
   if (!list.isConnected) fill(page, el("header", null, title, marks), list, end);
   // First the newest: its text is on its way while the others are made and the page finds its layout.
   if (!ready) insert(mails.slice(0, 1));
   if (views[0]) open(views[0]);
+  if (!isComing) for (const child of old) child.remove();
   insert(mails.slice(1));
-  if (isComing) turnPageSoon(old);
+  if (isComing) turnPageSoon(old, last);
   else showFromTop();
 }
 
