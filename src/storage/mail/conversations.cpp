@@ -61,6 +61,7 @@ bool Conversations::Join(entity::MailMeta* mail) {
     mail->Topicid = MakeKey(topic, mail->MessageId);  // somebody else's id
     is_fixed = true;
   }
+  if (!mail->Topicid.empty()) keys.insert(mail->Topicid);  // others may have it already
   if (!is_fixed && !ChooseLongest(keys, &mail->Topicid)) return false;
   if (!mail->MessageId.empty()) keys.insert(MakeKey(topic, mail->MessageId));
   const std::string& own = mail->Topicid.empty() ? mail->MessageId : mail->Topicid;

@@ -261,9 +261,11 @@ TEST_F(MailMetaProviderTest, AnswersAreInTheConversationOfWhatTheyAnswer) {
     std::vector<std::string> references, answered;
   };
   std::vector<Answer> cases[] = {
-      {{"a"}, {"b", {}, {"a"}}, {"c", {}, {"b"}}, {"d", {}, {"c"}}},                 // they name only the last one
-      {{"a"}, {"b", {"nobody", "a"}, {"a"}}, {"c", {"nobody", "a", "b"}, {"b"}}},    // its beginning is not here
-      {{"a"}, {"b", {"a"}, {"a"}}, {"c", {"b"}, {"b"}}, {"d", {"a", "b", "c"}, {}}}  // cut
+      {{"a"}, {"b", {}, {"a"}}, {"c", {}, {"b"}}, {"d", {}, {"c"}}},                  // they name only the last one
+      {{"a"}, {"b", {"nobody", "a"}, {"a"}}, {"c", {"nobody", "a", "b"}, {"b"}}},     // its beginning is not here
+      {{"a"}, {"b", {"a"}, {"a"}}, {"c", {"b"}, {"b"}}, {"d", {"a", "b", "c"}, {}}},  // cut
+      // In the middle, too, one is not here.
+      {{"a", {"nobody"}, {"nobody"}}, {"b", {}, {"a"}}, {"c", {}, {"b"}}, {"d", {"nobody", "none"}, {"none"}}},
   };
   int number = 0;
   Open(entity::kImap);
