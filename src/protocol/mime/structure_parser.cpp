@@ -173,6 +173,7 @@ class StructureParser {
   }
 
   void KeepAsAttachment(size_t begin, Part* part) {
+    ++files_;
     part->header = part->body = begin;
     part->type = "application/octet-stream";
     part->encoding = TransferEncoding::Binary;
