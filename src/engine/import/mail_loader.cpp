@@ -50,7 +50,7 @@ MailLoader::MailLoader(const AccountRecord& account, const entity::Mailbox& targ
       target_(target),
       name_(MailboxTypeName(folder)),
       purpose_(purpose),
-      was_on_server_(purpose == kBeforeServer && FindFoldersOfServer(account).contains(target.Id)),
+      was_on_server_(purpose != kLocal && FindFoldersOfServer(account).contains(target.Id)),
       folder_(account.accountPath),
       messages_(KeyOf(account), folder_, storage::AccountPathProvider::GetInstance()->GetReceiveDir(account.qxId)) {}
 

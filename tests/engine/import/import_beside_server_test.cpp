@@ -207,6 +207,27 @@ TEST_P(ImportBesideServerTest, WhatWasMovedSinceIsThereOnceThoughTheServerWasAwa
   }
 }
 
+// By another device, into a folder that was listed before.
+TEST_P(ImportBesideServerTest, WhatIsMovedWhileTheServerIsListedIsThereOnce) {
+  server_.Deliver(kUser, "INBOX", Message("a"));
+  server_.Deliver(kUser, "Work", Message("moved"));
+  WriteFolders("1\t-1\t1\tI\r\n10\t-1\t1\tWork");
+  test::OldFolder(old_ / "acc/in").Add(Message("a"));
+  test::OldFolder(old_ / "acc/custom_1").Add(Message("moved"));
+  Start();
+  Prepare(client_.get(), account_, entity::kImap, 3);
+  on_first_mails_ = [this] {
+    for (const char* const part : {"/.Work/new", "/.Work/cur"}) {
+      for (const auto& mail : std::filesystem::directory_iterator(server_.mail_folder(kUser) + part)) {
+        std::filesystem::remove(mail);
+      }
+    }
+    server_.Deliver(kUser, "INBOX", Message("moved"));
+  };
+  EXPECT_FALSE(Import());
+  EXPECT_THAT(Sync(), UnorderedElementsAre("In/a u", "In/moved u"));
+}
+
 // Scanners, faxes and scripts send all their mails so, some within a second.
 TEST_P(ImportBesideServerTest, MailsThatShareAMessageIdKeepEachItsText) {
   WriteFolders("1\t-1\t1\tI");
