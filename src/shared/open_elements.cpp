@@ -50,7 +50,7 @@ constexpr auto kTraits = [] {
   add(kBlock, {GUMBO_TAG_MAIN, GUMBO_TAG_HR, GUMBO_TAG_XMP, GUMBO_TAG_ISINDEX, GUMBO_TAG_PLAINTEXT});
   add(kSpecial, {GUMBO_TAG_BUTTON, GUMBO_TAG_NOSCRIPT, GUMBO_TAG_SELECT, GUMBO_TAG_PLAINTEXT});
   add(kSpecial | kScope, {GUMBO_TAG_APPLET, GUMBO_TAG_MARQUEE, GUMBO_TAG_OBJECT});
-  add(kSpecial | kScope | kPlace | kRepeatsNothing, {GUMBO_TAG_TABLE, GUMBO_TAG_TEMPLATE, GUMBO_TAG_FRAMESET});
+  add(kSpecial | kScope | kPlace | kRepeatsNothing, {GUMBO_TAG_TABLE, GUMBO_TAG_TEMPLATE});
   add(kSpecial | kScope | kPlace | kTablePart, {GUMBO_TAG_CAPTION, GUMBO_TAG_TD, GUMBO_TAG_TH});
   add(kSpecial | kPlace | kTablePart, {GUMBO_TAG_TBODY, GUMBO_TAG_TFOOT, GUMBO_TAG_THEAD, GUMBO_TAG_TR});
   add(kTablePart, {GUMBO_TAG_COL, GUMBO_TAG_COLGROUP});
@@ -88,6 +88,11 @@ bool HasMarker(int kind) {
   return IsCell(kind) || Is<GUMBO_TAG_APPLET, GUMBO_TAG_MARQUEE, GUMBO_TAG_OBJECT, GUMBO_TAG_TEMPLATE>(kind);
 }
 
+// Within a body. A frameset that stands in place of one opens nothing but others, which cost nothing.
+bool IsIgnored(int kind) {
+  return Is<GUMBO_TAG_HTML, GUMBO_TAG_HEAD, GUMBO_TAG_BODY, GUMBO_TAG_FRAMESET, GUMBO_TAG_FRAME>(kind);
+}
+
 }  // namespace
 
 bool OpenElements::Start(const Tag& tag, size_t deepest) {
@@ -95,7 +100,7 @@ bool OpenElements::Start(const Tag& tag, size_t deepest) {
   const uint64_t closed = closed_;
   if (GetPlace() == GUMBO_TAG_SELECT && !LeaveSelect(kind, true)) return true;
   if (Has(kind, kTablePart)) return OpenTablePart(tag, deepest);
-  if (Is<GUMBO_TAG_HTML, GUMBO_TAG_HEAD, GUMBO_TAG_BODY, GUMBO_TAG_FRAME>(kind)) return true;
+  if (IsIgnored(kind)) return true;
   if (kind == GUMBO_TAG_FORM) {
     if (form_) return true;
     if (IsBetweenCells(GetPlace())) {
@@ -118,7 +123,7 @@ bool OpenElements::Start(const Tag& tag, size_t deepest) {
 bool OpenElements::End(int kind) {
   const uint64_t closed = closed_;
   if (GetPlace() == GUMBO_TAG_SELECT && !LeaveSelect(kind, false)) return closed != closed_;
-  if (Is<GUMBO_TAG_HTML, GUMBO_TAG_HEAD, GUMBO_TAG_BODY>(kind)) return false;
+  if (IsIgnored(kind)) return false;
   if (kind == GUMBO_TAG_TABLE || Has(kind, kTablePart)) {
     CloseTablePart(kind);
   } else if (Has(kind, kFormatting)) {
@@ -137,12 +142,12 @@ bool OpenElements::End(int kind) {
       Close(i);
       break;
     }
-  } else if (HasMarker(kind) || kind == GUMBO_TAG_FRAMESET) {
+  } else if (HasMarker(kind)) {
     const Index index = Find(kind, 0);
     if (index &&
         std::none_of(open_.begin() + *index + 1, open_.end(), [](const Element& e) { return Has(e.kind, kPlace); })) {
       Close(index);
-      if (kind != GUMBO_TAG_FRAMESET) ForgetFormatting();
+      ForgetFormatting();
     }
   } else if ((Has(kind, kBlock) && !Has(kind, kEmpty)) || kind == GUMBO_TAG_BUTTON) {
     Close(Find(kind, kScope));
@@ -275,7 +280,7 @@ void OpenElements::CloseForm() {
 size_t OpenElements::FindTablePart(int kind) const {
   for (size_t i = GetPlaceAround(open_.size()); i != kNoPlace; i = GetPlaceAround(i)) {
     if (open_[i].kind == kind) return i;
-    if (Is<GUMBO_TAG_TABLE, GUMBO_TAG_TEMPLATE, GUMBO_TAG_FRAMESET>(open_[i].kind)) break;
+    if (Is<GUMBO_TAG_TABLE, GUMBO_TAG_TEMPLATE>(open_[i].kind)) break;
   }
   return kNoPlace;
 }
@@ -290,7 +295,7 @@ void OpenElements::CloseTablePart(int kind) {
 
 bool OpenElements::OpenTablePart(const Tag& tag, size_t deepest) {
   const int kind = tag.kind, place = GetPlace();
-  if (Is<GUMBO_TAG_BODY, GUMBO_TAG_TEMPLATE, GUMBO_TAG_FRAMESET>(place)) return true;  // ignored
+  if (Is<GUMBO_TAG_BODY, GUMBO_TAG_TEMPLATE>(place)) return true;  // ignored
   const bool is_cell = Is<GUMBO_TAG_TD, GUMBO_TAG_TH>(kind);
   size_t parent = GetPlaceAround(open_.size());
   const auto holds = [&](int other) {

@@ -8,7 +8,7 @@ namespace shared {
 
 // Which elements the HTML parser has open, tag by tag and without a tree. It closes many by itself, opens formatting
 // that was left open again in each block, and ignores what stands in the wrong place; so does this, after the rules of
-// "tree construction" in the HTML standard, but for those of templates and framesets.
+// "tree construction" in the HTML standard, but for those of templates.
 class OpenElements {
  public:
   struct Tag {
