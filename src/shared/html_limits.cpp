@@ -15,7 +15,10 @@ namespace {
 
 // No program nests so deep, but spans and fonts that are never closed may come to it. The last levels are for links and
 // tables, so that it is those others that are given up.
-constexpr size_t kDeepest = 2000, kDeepestOther = 1500;
+constexpr size_t kDeepest = 1500, kLevelsForLinks = 500;
+// Whoever has the parser search through all of them again and again gets fewer.
+constexpr size_t kDeepestWhenSearched = 150;
+constexpr int64_t kMostSearched = 30'000'000;
 constexpr int kAttributes = 100;  // of a tag: each is compared with all before it
 // What formatting that was left open may cost, and what is left of it once a text is over that.
 constexpr int64_t kMostCopied = 100'000'000, kCopiedForByte = 20;
@@ -75,13 +78,18 @@ bool IsOldDocument(std::string_view html) {
   return is_old;
 }
 
+struct Limits {
+  bool cuts_formatting = false;
+  size_t deepest = kDeepest;
+};
+
 class MarkupLimiter {
  public:
-  MarkupLimiter(std::string_view html, bool cuts_formatting)
-      : html_(html), cuts_formatting_(cuts_formatting), reader_(html, kAttributes), elements_(IsOldDocument(html)) {}
+  MarkupLimiter(std::string_view html, const Limits& limits)
+      : html_(html), limits_(limits), reader_(html, kAttributes), elements_(IsOldDocument(html)) {}
 
-  // False: too much formatting is left open.
-  bool Read() {
+  // False: the text needs the narrower limits that are there now.
+  bool Read(Limits* limits) {
     const int64_t most_copied = kMostCopied + kCopiedForByte * static_cast<int64_t>(html_.size());
     HtmlToken token;
     while (reader_.Next(&token)) {
@@ -92,7 +100,9 @@ class MarkupLimiter {
       if (token.excess) Blank(token.excess, token.end - 1);
       const GumboTag kind = gumbo_tagn_enum(token.name.data(), static_cast<unsigned>(token.name.size()));
       token.kind == HtmlToken::kStartTag ? Start(token, kind) : End(token, kind);
-      if (!cuts_formatting_ && elements_.copied() > most_copied) return false;
+      if (elements_.copied() > most_copied) limits->cuts_formatting = true;
+      if (elements_.searched() > kMostSearched) limits->deepest = kDeepestWhenSearched;
+      if (limits->cuts_formatting != limits_.cuts_formatting || limits->deepest != limits_.deepest) return false;
     }
     // A tag cut off by the text's end is none, but the parser compares all its attributes before it finds that out.
     if (token.end == 0 && token.attributes > kAttributes) Blank(token.begin, html_.size());
@@ -131,15 +141,15 @@ class MarkupLimiter {
                                 .attributes = attributes,
                                 .text_hash = std::hash<std::string_view>()(text),
                                 .size = 200 + 150 * attributes + 4 * static_cast<int64_t>(text.size())};
-    const bool opens =
-        !IsTooMuchFormatting(tag) && elements_.Start(tag, IsLinkOrTable(kind) ? kDeepest : kDeepestOther);
+    const bool opens = !IsTooMuchFormatting(tag) &&
+                       elements_.Start(tag, limits_.deepest + (IsLinkOrTable(kind) ? kLevelsForLinks : 0));
     if (!opens) ++ignored_[kind];
     if (opens && kind == GUMBO_TAG_TEMPLATE) ++templates_;
     return opens;
   }
 
   bool IsTooMuchFormatting(const OpenElements::Tag& tag) const {
-    if (!cuts_formatting_ || !OpenElements::IsFormatting(tag.kind)) return false;
+    if (!limits_.cuts_formatting || !OpenElements::IsFormatting(tag.kind)) return false;
     const int64_t most = tag.kind == GUMBO_TAG_A ? kFormattingSizeWithLink : kFormattingSize;
     return elements_.GetFormattingSize() + tag.size > most;
   }
@@ -164,7 +174,7 @@ class MarkupLimiter {
   }
 
   const std::string_view html_;
-  const bool cuts_formatting_;
+  const Limits limits_;
   HtmlTokenReader reader_;
   OpenElements elements_;
   std::array<uint32_t, GUMBO_TAG_LAST + 1> ignored_{};  // start tags whose end tags are to come
@@ -175,10 +185,10 @@ class MarkupLimiter {
 }  // namespace
 
 std::optional<std::string> LimitMarkup(std::string_view html) {
-  if (MarkupLimiter limiter(html, false); limiter.Read()) return limiter.TakeResult();
-  MarkupLimiter limiter(html, true);
-  limiter.Read();
-  return limiter.TakeResult();
+  for (Limits limits;;) {
+    MarkupLimiter limiter(html, limits);
+    if (limiter.Read(&limits)) return limiter.TakeResult();
+  }
 }
 
 }  // namespace shared

@@ -152,7 +152,7 @@ bool OpenElements::End(int kind) {
   } else if ((Has(kind, kBlock) && !Has(kind, kEmpty)) || kind == GUMBO_TAG_BUTTON) {
     Close(Find(kind, kScope));
   } else {
-    Close(Find(kind, kSpecial));
+    CloseOther(kind);
   }
   return closed != closed_;
 }
@@ -260,9 +260,18 @@ void OpenElements::CloseBefore(int kind) {
 
 void OpenElements::CloseListItem(int kind) {
   for (size_t i = open_.size(); i-- > 0;) {
+    ++searched_;
     const int other = open_[i].kind;
     if (other == kind || (kind != GUMBO_TAG_LI && Is<GUMBO_TAG_DD, GUMBO_TAG_DT>(other))) return Close(i);
     if (Has(other, kSpecial) && !Is<GUMBO_TAG_ADDRESS, GUMBO_TAG_DIV, GUMBO_TAG_P>(other)) return;
+  }
+}
+
+void OpenElements::CloseOther(int kind) {
+  for (size_t i = open_.size(); i-- > 0;) {
+    ++searched_;
+    if (open_[i].kind == kind) return Close(i);
+    if (Has(open_[i].kind, kSpecial)) return;
   }
 }
 

@@ -35,6 +35,9 @@ class OpenElements {
   // What has been copied so far, in bytes, and compared in order to find equal formatting.
   int64_t copied() const { return copied_; }
   int64_t GetFormattingSize() const;  // of what the next block would copy
+  // How many elements have been passed where the parser is slowest: for list items, and ends without rules of their
+  // own.
+  int64_t searched() const { return searched_; }
 
  private:
   struct Element {
@@ -59,6 +62,7 @@ class OpenElements {
   void Remove(size_t index);  // alone
   void CloseImplied(int exception);
   void CloseListItem(int kind);
+  void CloseOther(int kind);
   void CloseFormatting(int kind);
   bool MoveFormatting(int kind);
   size_t FindTablePart(int kind) const;
@@ -77,7 +81,7 @@ class OpenElements {
   std::vector<Formatting> formatting_;
   uint32_t last_number_ = 0, form_ = 0;
   uint64_t closed_ = 0;
-  int64_t copied_ = 0;
+  int64_t copied_ = 0, searched_ = 0;
 };
 
 }  // namespace shared

@@ -340,6 +340,7 @@ TEST(HtmlLimitsTest, NoMailTakesMoreThanAMoment) {
        "<select>" + Repeat("<style><!--</style></select><div><div></div></div><style>--></style>", 50'000)},
       {"framesets that are none",
        "x" + Repeat("<frameset>" + Repeat("<div>", 10) + "</frameset>", 4'000) + Repeat("<dd>x</dd>", 5'000) + "end"},
+      {"items far inside", Repeat("<div>", 1'499) + Repeat("<dd>x</dd>", 100'000) + "end"},
       {"20 MB",
        "<table>" + Repeat("<tr><td class=\"cell\">Some text<td><a href=\"https://e.com/\">more</a></tr>", 270'000)},
   };
