@@ -16,11 +16,14 @@ struct MessageIdentity {
   int64_t date = 0;             // in its header, in ms; 0: not known
 };
 
+inline bool HasSameDate(const MessageIdentity& one, const MessageIdentity& other) {
+  constexpr int64_t kSecond = 1000;  // a header tells no less
+  return one.date == 0 || other.date == 0 || one.date / kSecond == other.date / kSecond;
+}
+
 // Scanners, faxes and scripts give all that they send one Message-ID, but not one date.
 inline bool IsSameMessage(const MessageIdentity& one, const MessageIdentity& other) {
-  constexpr int64_t kSecond = 1000;  // a header tells no less
-  const bool has_its_date = one.date == 0 || other.date == 0 || one.date / kSecond == other.date / kSecond;
-  return has_its_date && !one.message_id.empty() && one.message_id == other.message_id;
+  return HasSameDate(one, other) && !one.message_id.empty() && one.message_id == other.message_id;
 }
 
 }  // namespace entity

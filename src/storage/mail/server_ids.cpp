@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "entity/account_traits.h"
+#include "entity/message_identity.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/mail_meta_provider.h"
 #include "storage/mail/mailbox_provider.h"
@@ -268,7 +269,7 @@ bool FindSameMails(AccountStorage* storage, const entity::MailMeta& message, Row
   }
   if (!provider->GetMailMetasByIds(ids, mails)) return false;
   std::erase_if(*mails, [&](const entity::MailMetaPtr& mail) {
-    return !mail->MessageId.empty() || mail->Subject != message.Subject;
+    return !mail->MessageId.empty() || mail->Subject != message.Subject || !entity::HasSameDate(*mail, message);
   });
   return true;
 }

@@ -40,8 +40,8 @@ struct ServerCopy {
 
 // All on QX_DB, each in one savepoint.
 
-// What is stored of a message, in whatever folder. One without a Message-ID is known by its size, its subject and the
-// time of its arrival, of which the earlier product may have noted another second; never one that was deleted.
+// What is stored of a message, in whatever folder. One without a Message-ID is known by its size, its subject, its date
+// and the time of its arrival, of which the earlier product may have noted another second; never one that was deleted.
 bool FindSameMails(AccountStorage* storage, const entity::MailMeta& message, RowScope scope, entity::MailMetas* mails);
 
 // Those that may stand for a mail of that folder, the likeliest first: what lies there, too, and of what a script sends

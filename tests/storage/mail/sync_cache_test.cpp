@@ -249,7 +249,7 @@ TEST_F(SyncProviderTest, AlarmsWithoutAMessageIdStandEachForItself) {
     entity::MailMeta listed = *alarm;
     listed.ReceivedDate = listed.OrigDate;
     entity::MailMetas copies;
-    ASSERT_TRUE(FindCopies(storage, listed, "a", &copies) && copies.size() == alarms.size());
+    ASSERT_TRUE(FindCopies(storage, listed, "a", &copies) && copies.size() == 1);
     EXPECT_EQ(copies[0]->LocalId, alarm->LocalId);
   }
 }
