@@ -25,11 +25,11 @@ bool ComboListBase::CreateBelow(WindowId parent, const Rect& field, Size size) {
 }
 
 void ComboListBase::ShowRows(int gap) {
-  constexpr int kPadding = 4;
+  constexpr int kEdge = 2;
   if (list_->GetCount() == 0) return Close(1);
   int total = 0;
   for (int i = 0; i < list_->GetCount(); ++i) total += list_->GetItemAt(i)->GetFixedHeight();
-  if (total < size_.height) size_.height = total + ScaleInt(kPadding);
+  if (total < size_.height) size_.height = total + 2 * ScaleInt(kEdge);
   ShowBeside(field_, size_, true, gap);
 }
 

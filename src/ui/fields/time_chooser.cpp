@@ -47,10 +47,10 @@ void TimeChooser::AddSlot(int slot) {
 }
 
 bool TimeChooser::ShowAt(WindowId parent, const Rect& field, bool below) {
-  constexpr int kMostRows = 7, kPadding = 4;
+  constexpr int kMostRows = 7, kEdge = 2;
   if (!CreateFor(parent, field, false)) return false;
   if (const Control* const row = list_->GetItemAt(0)) {
-    const int height = std::min(list_->GetCount(), kMostRows) * row->GetFixedHeight() + ScaleInt(kPadding);
+    const int height = std::min(list_->GetCount(), kMostRows) * row->GetFixedHeight() + 2 * ScaleInt(kEdge);
     const int longer = GetCalendarSettings().Is24HoursFormat ? 0 : ScaleInt(16);  // "下午10:30"
     ShowBeside(field, {std::max(field.width(), GetSkinSize().width) + longer, height}, below, GetGap());
   } else {

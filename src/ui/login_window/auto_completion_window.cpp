@@ -25,9 +25,10 @@ AutoCompletionWindow* AutoCompletionWindow::Make(WindowId owner, ChooseCallback 
 void AutoCompletionWindow::ShowBelow(const std::vector<std::string>& addresses, const Rect& field) {
   SetSuggestions(addresses);
   if (addresses_.empty()) return Hide();
-  const int height = std::min(kMostHeight, static_cast<int>(addresses_.size()) * kRowHeight + 2 * kEdge);
+  const int rows = static_cast<int>(addresses_.size()) * ScaleInt(kRowHeight);
+  const int height = std::min(rows + 2 * ScaleInt(kEdge), ScaleInt(kMostHeight));
   const int top = field.bottom + ScaleInt(kEdge);
-  SetPos({field.left, top, field.right, top + ScaleInt(height)});
+  SetPos({field.left, top, field.right, top + height});
   for (int i = 0; i < list_->GetCount(); ++i) {
     auto* const row = static_cast<ListContainerElement*>(list_->GetItemAt(i));
     const int width = field.width() - ScaleInt(kRowPadding.left + kRowPadding.right + 2 * kEdge);

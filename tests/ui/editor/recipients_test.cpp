@@ -212,6 +212,20 @@ TEST_F(RecipientsTest, AChipHasAMenuAndKeepsItsPlaceAtAnotherScale) {
   act::SetDpi(96);
 }
 
+TEST_F(RecipientsTest, ProposalsThatFitAreNotScrolled) {
+  SaveContact("Li Lei", "li.lei@x.org", 1);
+  for (const int dpi : {96, 120, 144}) {
+    act::SetDpi(dpi);
+    act::Type("li");
+    ui::MatchInputWindow* const proposals = AwaitProposals();
+    ASSERT_NE(proposals, nullptr) << dpi;
+    EXPECT_EQ(proposals->FindControl<ui::ListBox>("match_list")->GetScrollRange().height, 0) << dpi;
+    act::Press(platform::kKeyBackspace);
+    act::Press(platform::kKeyBackspace);
+  }
+  act::SetDpi(96);
+}
+
 TEST_F(RecipientsTest, FiveHundredAddressesArePastedAtOnce) {
   std::string list;
   for (int i = 0; i < 500; ++i) {

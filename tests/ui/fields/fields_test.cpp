@@ -173,6 +173,17 @@ TEST_F(FieldsTest, ComboIsChosenByPointerAndByKeys) {
   EXPECT_THAT(notified_, ElementsAre(1, 0, 1, 0, 1, 0));
 }
 
+TEST_F(FieldsTest, AListThatFitsIsNotScrolled) {
+  for (const int dpi : {96, 120, 144}) {
+    act::SetDpi(dpi);
+    Open(combo_);
+    EXPECT_EQ(List()->GetScrollRange().height, 0) << dpi;
+    act::Press(platform::kKeyEscape);
+    AwaitClosed();
+  }
+  act::SetDpi(96);
+}
+
 TEST_F(FieldsTest, ALongListIsLimitedAndShowsTheChoice) {
   for (int i = 0; i < 20; ++i) combo_->AddItem(std::to_string(i), "第" + std::to_string(i));
   combo_->SelectItemByKey("19");

@@ -11,7 +11,7 @@
 namespace ui {
 namespace {
 
-constexpr int kWidth = 300, kFieldHeight = 36, kMostListHeight = 270;
+constexpr int kWidth = 300, kFieldHeight = 32, kEdge = 2, kMostListHeight = 270;
 
 }  // namespace
 
@@ -74,12 +74,13 @@ void AtMatchWindow::DidMatch(const std::string& text, const RecipientMatches& ma
 
 // The window is as high as its rows.
 void AtMatchWindow::ShowList() {
-  const int height = std::min(list_->GetHeight(), kMostListHeight);
+  const int height = std::min(list_->GetHeight(), ScaleInt(kMostListHeight));
   list_box_->SetVisible(height > 0);
   const Rect place = GetPos();
   const Rect point = {place.left, place.top, place.left + 1, place.top};
   const Rect area = Deflate(platform::GetMonitorAt(point).work_area, GetShadowCorner());
-  SetPos(PlaceDropDown(point, ScaleSize({kWidth, kFieldHeight + height}), true, area, 0));
+  const Size size = {ScaleInt(kWidth), ScaleInt(kFieldHeight) + height + 2 * ScaleInt(kEdge)};
+  SetPos(PlaceDropDown(point, size, true, area, 0));
 }
 
 bool AtMatchWindow::OnKey(const platform::KeyEvent& event) {

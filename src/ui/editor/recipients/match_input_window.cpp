@@ -46,9 +46,9 @@ void MatchInputWindow::ShowAddresses(const std::string& typed, const std::vector
 }
 
 void MatchInputWindow::ShowBelow(const Rect& line) {
-  const int height = std::min(list_->GetHeight() + 2 * kEdge, kMostHeight);
+  const int height = std::min(list_->GetHeight() + 2 * ScaleInt(kEdge), ScaleInt(kMostHeight));
   const Rect area = platform::GetMonitorAt(line).work_area;
-  SetPos(PlaceDropDown(line, ScaleSize({kWidth, height}), true, Deflate(area, GetShadowCorner()), ScaleInt(kGap)));
+  SetPos(PlaceDropDown(line, {ScaleInt(kWidth), height}, true, Deflate(area, GetShadowCorner()), ScaleInt(kGap)));
   ShowWindow(true, platform::Show::kNoActivate);
 }
 

@@ -192,7 +192,7 @@ bool MatchList::ChooseSelected() {
 
 int MatchList::GetHeight() const {
   int height = 0;
-  for (int i = 0; i < list_->GetCount(); ++i) height += list_->GetItemAt(i)->GetFixedHeight(true);
+  for (int i = 0; i < list_->GetCount(); ++i) height += list_->GetItemAt(i)->GetFixedHeight();
   return height;
 }
 

@@ -58,7 +58,7 @@ class MatchList {
   void SelectNone() { list_->SelectItem(-1, false, false); }
   void Move(int step);    // past the headings
   bool ChooseSelected();  // false: none is
-  int GetHeight() const;  // of all rows, at 96 DPI
+  int GetHeight() const;  // of all rows, in pixels
 
  private:
   void AddLabel(const std::string& name, const std::string& text_id);
