@@ -149,6 +149,12 @@ void FetchMailFlowCommon::DidReadPicture(const entity::MailAttachmentPtr& attach
   if (--pictures_ == 0) Finish(error_);
 }
 
+void FetchMailFlowCommon::End(const shared::ErrorPtr& error) {
+  LOG(ERROR) << "Error Fetch mail. Account:" << account_id() << ", mail:" << mail_id() << ": " << error;
+  NotifyContentFetched(error);
+  Finish(error);
+}
+
 void FetchMailFlowCommon::Finish(const shared::ErrorPtr& error) {
   if (const auto account = cache::GetAccountMeta(account_id_)) {
     PerfStat::GetInstance()->RecordFetchMail(account->email, error != nullptr);

@@ -30,6 +30,7 @@ class FetchMailFlowCommon : public MissionComplete, public PriorFlow {
   void NotifyInlineAttachment(const entity::AttachmentPtr& attachment, const shared::ErrorPtr& error);
   void FinishWithPictures(const shared::ErrorPtr& error = {});  // downloads the missing ones of its text before
   void Finish(const shared::ErrorPtr& error = {});              // completes the flow
+  void End(const shared::ErrorPtr& error);                      // the same, when no text has come
 
   int64_t account_id() const { return account_id_; }
   int64_t mail_id() const { return mail_id_; }

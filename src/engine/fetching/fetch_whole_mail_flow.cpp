@@ -8,7 +8,6 @@
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/update_cache.h"
-#include "platform/base/log.h"
 #include "platform/base/worker_pool.h"
 #include "protocol/mime/message_parser.h"
 #include "shared/thread_manager.h"
@@ -108,12 +107,6 @@ void FetchWholeMailFlow::DidLoad(const MailRecord& saved) {
   cache::PublishMailTopic(*mail_->meta);
   NotifyContentFetched(nullptr);
   content_only() ? Finish() : FinishWithPictures();
-}
-
-void FetchWholeMailFlow::End(const shared::ErrorPtr& error) {
-  LOG(ERROR) << "Error Fetch mail. Account:" << account_id() << ", mail:" << mail_id() << ": " << error;
-  NotifyContentFetched(error);
-  Finish(error);
 }
 
 }  // namespace qx

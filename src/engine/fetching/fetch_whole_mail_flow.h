@@ -25,7 +25,6 @@ class FetchWholeMailFlow : public FetchMailFlowCommon {
   void DidParse(const shared::ErrorPtr& error, const MailRecord& parsed);
   void DidSave(bool saved);
   void DidLoad(const MailRecord& saved);
-  void End(const shared::ErrorPtr& error);
 };
 
 }  // namespace qx

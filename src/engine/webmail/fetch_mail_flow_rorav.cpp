@@ -10,7 +10,6 @@
 #include "model/lookup/mail_cache_util.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "model/lookup/update_cache.h"
-#include "platform/base/log.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
 #include "storage/calendar/meeting_mails.h"
@@ -107,12 +106,6 @@ void FetchMailFlowRorav::DidSave(const Saved& saved) {
   }
   NotifyContentFetched(nullptr);
   content_only() ? Finish() : FinishWithPictures();
-}
-
-void FetchMailFlowRorav::End(const shared::ErrorPtr& error) {
-  LOG(ERROR) << "Error Fetch mail. Account:" << account_id() << ", mail:" << mail_id() << ": " << error;
-  NotifyContentFetched(error);
-  Finish(error);
 }
 
 }  // namespace qx

@@ -29,7 +29,6 @@ class FetchMailFlowRorav final : public FetchMailFlowCommon {
   void DoUnpack(const std::string& remote_id);
   void SaveMessage();
   void DidSave(const Saved& saved);
-  void End(const shared::ErrorPtr& error);
 
   MessageRoravPtr message_;
   std::shared_ptr<entity::Mail> parts_;  // its files, and bodies that were packed in one of them
