@@ -96,8 +96,25 @@ bool ToUtf8(const icu::UnicodeString& text, std::string* utf8) {
   return U_SUCCESS(status);
 }
 
+// The one charset of menus that ICU lacks: the upper half of it, of Romanian and its neighbours. Below it is ASCII.
+constexpr std::string_view kIso8859_16 = "iso-8859-16";
+constexpr std::u16string_view kIso8859_16Letters =
+    u"\u00A0ĄąŁ€„Š§š©Ș«Ź\u00ADźŻ°±ČłŽ”¶·žčș»ŒœŸżÀÁÂĂÄĆÆÇÈÉÊËÌÍÎÏĐŃÒÓÔŐÖŚŰÙÚÛÜĘȚßàáâăäćæçèéêëìíîïđńòóôőöśűùúûüęțÿ";
+static_assert(kIso8859_16Letters.size() == 0x60);
+
+void DecodeIso8859_16(std::string_view bytes, icu::UnicodeString* text) {
+  for (const char c : bytes) {
+    const auto code = static_cast<uint8_t>(c);
+    text->append(code < 0xA0 ? static_cast<char16_t>(code) : kIso8859_16Letters[code - 0xA0]);
+  }
+}
+
 // False: no such charset, or `strict` met an invalid sequence.
 bool Decode(std::string_view bytes, const std::string& name, bool strict, icu::UnicodeString* text) {
+  if (name == kIso8859_16) {
+    DecodeIso8859_16(bytes, text);
+    return true;
+  }
   UConverter* converter = OpenConverter(name);
   if (!converter || bytes.size() > 500'000'000) return false;
   UErrorCode status = U_ZERO_ERROR;

@@ -2,6 +2,7 @@
 
 #include "platform/base/exit_manager.h"
 #include "shared/address_text.h"
+#include "shared/charset.h"
 #include "shared/collation.h"
 #include "shared/csv_reader.h"
 #include "shared/encoding_menu.h"
@@ -168,6 +169,10 @@ TEST(TextTest, WordsAndEncodingsOfMenus) {
   EXPECT_TRUE(TextHasEnoughWords("I am ok", 2));
   EXPECT_FALSE(TextHasEnoughWords("I am ok", 3));
   EXPECT_EQ(GetEncodingMenu().size(), 36u);
+  std::string text;
+  for (const EncodingMenuItem& item : GetEncodingMenu()) {
+    EXPECT_TRUE(ConvertFromCharset("", item.charset, true, &text)) << item.charset;
+  }
   EXPECT_EQ(GetCharsetOfEncodingMenu("menu_encoding_thai"), "windows-874");
   EXPECT_EQ(GetEncodingMenuOfCharset("utf-8"), std::nullopt);
 }

@@ -18,6 +18,7 @@ LONG = {
     "tr": "Günaydın, toplantı tutanağı ektedir. Teşekkürler, Şule",
     "he": "שלום, מצורף פרוטוקול הישיבה",
     "th": "สวัสดีครับ เอกสารแนบมาพร้อมนี้",
+    "ro": "Bună ziua, vă trimit atașat procesul-verbal al ședinței. Mulțumesc!",
     "vi": "Xin chào, biên bản cuộc họp được đính kèm.",
 }
 rows = []
@@ -37,7 +38,7 @@ for label, codec, language in [
     ("windows-1250", "cp1250", "pl"), ("windows-1253", "cp1253", "el"), ("iso-8859-7", "iso8859_7", "el"),
     ("iso-8859-9", "iso8859_9", "tr"), ("iso-8859-8-i", "iso8859_8", "he"), ("windows-1255", "cp1255", "he"),
     ("tis-620", "tis_620", "th"), ("windows-874", "cp874", "th"), ("UTF-8", "utf_8", "vi"), ("utf-7", "utf_7", "zh"),
-    ("utf-16le", "utf_16_le", "ja"),
+    ("utf-16le", "utf_16_le", "ja"), ("ISO-8859-16", "iso8859_16", "ro"),
 ]:
     add(label, codec, LONG[language])
 add("gb2312", "gbk", "朱镕基 — 囍")
