@@ -99,7 +99,7 @@ void HtmlAttachmentScanner::ReadBlocks(std::string_view html) {
     const std::string_view id = attribute ? attribute->value : "";
     if (id != kMakerBlock && id != kQQMailBlock && id != kEditorBlock) continue;
     ReadBlock(node, id);
-    walk.SkipChildren();
+    if (id != kEditorBlock) walk.SkipChildren();
   }
 }
 

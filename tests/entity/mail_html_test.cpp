@@ -102,8 +102,9 @@ TEST(HtmlAttachmentScannerTest, ReadsBlocksOfWebmailServices) {
       {"<div "
        "id=divEditorAttachLink><xmp>{\"type\":\"bigattach\",\"size\":7,\"time\":1700000000000,\"url\":\"https://e/1\","
        "\"name\":\"e\"}</xmp><xmp>{\"type\":\"other\",\"size\":7,\"time\":1,\"url\":\"https://e/2\"}</xmp><xmp>{</"
-       "xmp></div>",
-       "e https://e/1 7 1700000000 3\n"},
+       "xmp><div id=divBrellinBigAttach><a download=https://h/1 expiretime=1700000000 filesize=8 filename=f></a></div>"
+       "</div>",
+       "e https://e/1 7 1700000000 3\nf https://h/1 8 1700000000 1\n"},
   };
   for (const auto& [html, expected] : cases) {
     HtmlAttachmentScanner scanner;
