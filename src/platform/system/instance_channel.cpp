@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -23,7 +24,7 @@ namespace {
 
 // On the wire: the length in 4 bytes and the text; back comes one byte, the answer.
 constexpr uint32_t kLongestText = 1 << 20;
-constexpr int64_t kSendMs = 5000, kReceiveMs = 2000;
+constexpr int64_t kSendMs = 5000, kReceiveMs = 2000, kKilledMs = 60'000;
 // The sticky bit keeps who tidies up old files away from them.
 constexpr mode_t kMode = 01600;
 
@@ -123,15 +124,28 @@ std::optional<std::string> ReceiveText(int socket, int stop) {
   return text;
 }
 
-// None: nobody took it.
-std::optional<bool> Ask(const sockaddr_un& address, std::string_view text, int64_t end) {
+// A copy that lives reads at once, however busy its windows are. One that was killed holds its files until the system
+// has tidied it up, which a busy disk delays; then the line breaks.
+void WaitForReader(int socket) {
+  const int64_t end = TicksMs() + kKilledMs;
+  for (int unread = 0; ioctl(socket, TIOCOUTQ, &unread) == 0 && unread > 0 && TicksMs() < end;) {
+    if (WaitFor(socket, POLLIN, TicksMs() + 20, -1)) return;
+  }
+}
+
+// None: nobody took it. end: moved by the time in which nobody read it.
+std::optional<bool> Ask(const sockaddr_un& address, std::string_view text, int64_t* end) {
   const Descriptor peer(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (connect(peer.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return {};
   if (!IsOurUser(peer.get())) return false;
   const uint32_t length = static_cast<uint32_t>(text.size());
   std::string message(reinterpret_cast<const char*>(&length), sizeof length);
   char answer = 0;
-  if (!SendAll(peer.get(), message.append(text), end) || !ReceiveAll(peer.get(), &answer, 1, end, -1)) return {};
+  if (!SendAll(peer.get(), message.append(text), *end)) return {};
+  const int64_t sent = TicksMs();
+  WaitForReader(peer.get());
+  *end += TicksMs() - sent;
+  if (!ReceiveAll(peer.get(), &answer, 1, *end, -1)) return {};
   return answer == 1;
 }
 
@@ -186,9 +200,9 @@ std::optional<bool> InstanceChannel::Send(const std::string& name, std::string_v
     LOG(ERROR) << "Too long for the running copy: " << text.size() << " bytes";
     return false;
   }
-  const int64_t end = TicksMs() + kSendMs;
+  int64_t end = TicksMs() + kSendMs;
   do {
-    if (const std::optional<bool> answer = Ask(*address, text, end)) return answer;
+    if (const std::optional<bool> answer = Ask(*address, text, &end)) return answer;
     if (!IsHeld(name)) return {};
     poll(nullptr, 0, 20);  // it starts and does not listen yet, or it ends
   } while (TicksMs() < end);

@@ -16,7 +16,8 @@ class InstanceChannel {
   ~InstanceChannel();
   InstanceChannel(const InstanceChannel&) = delete;
 
-  // The running copy's answer, at most 5 s later: false also when it gives none. None: nobody runs. At most 1 MiB.
+  // The running copy's answer, at most 5 s later: false also when it gives none. None: nobody runs; one that was killed
+  // and is not yet gone is waited for. At most 1 MiB.
   static std::optional<bool> Send(const std::string& name, std::string_view text);
 
   // On a thread with a loop. False: another copy has the name. `received` runs on this thread, answers at once and

@@ -140,6 +140,31 @@ TEST_F(InstanceChannelTest, ACrashedCopyIsReplaced) {
   EXPECT_TRUE(InstanceChannel().Listen("Test", [](const std::string&) { return true; }));
 }
 
+// A killed process keeps its files while one of its threads waits for a busy disk; here another process does.
+TEST_F(InstanceChannelTest, AKilledCopyThatIsNotYetGoneIsWaitedFor) {
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  const pid_t killed = fork();
+  if (killed == 0) {
+    PlainLoop loop;
+    InstanceChannel channel;
+    const bool listens = channel.Listen("Test", [](const std::string&) { return true; });
+    const pid_t rest = fork();
+    if (rest == 0) {
+      sleep(6);
+      _exit(0);
+    }
+    if (write(ready[1], &listens, 1) != 1) _exit(1);
+    for (;;) pause();
+  }
+  bool listens = false;
+  ASSERT_EQ(read(ready[0], &listens, 1), 1);
+  EXPECT_TRUE(listens);
+  kill(killed, SIGKILL);
+  waitpid(killed, nullptr, 0);
+  EXPECT_EQ(InstanceChannel::Send("Test", "x"), std::nullopt);
+}
+
 TEST_F(InstanceChannelTest, ABusyCopyIsNotWaitedForLong) {
   std::atomic<bool> busy = true;
   Copy copy([&](const std::string&) {
