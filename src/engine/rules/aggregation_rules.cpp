@@ -1,5 +1,8 @@
 #include "engine/rules/aggregation_rules.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "model/cache/account_cloud_cache.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/account_config_util.h"
@@ -9,6 +12,13 @@
 
 namespace qx {
 namespace {
+
+using Rules = cache::MailManageRulesCache::Rules;
+
+bool HasSame(const Rules& rules, const MailManageRule& wanted) {
+  return std::ranges::any_of(rules,
+                             [&](const auto& rule) { return rule.Type == wanted.Type && rule.Value == wanted.Value; });
+}
 
 void StoreRules(int64_t account) {
   storage::AccountConfigUtil::UpdateMailManageRules(account);
@@ -43,9 +53,12 @@ void RemoveAggregationRule(int64_t account, const std::string& key) {
   if (rules && rules->RemoveRule(key)) StoreRules(account);
 }
 
-void SetAggregationRules(int64_t account, cache::MailManageRulesCache::Rules rules) {
+void SetAggregationRules(int64_t account, const Rules& before, Rules rules) {
   cache::MailManageRulesCache* const cached = cache::GetMailManageRulesCache(account);
   if (!cached) return;
+  const Rules& now = cached->GetRules();
+  std::erase_if(rules, [&](const MailManageRule& rule) { return !HasSame(now, rule); });
+  std::ranges::copy_if(now, std::back_inserter(rules), [&](const auto& rule) { return !HasSame(before, rule); });
   cached->SetRules(std::move(rules));
   StoreRules(account);
 }

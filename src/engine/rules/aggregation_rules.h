@@ -12,7 +12,9 @@ namespace qx {
 void AddSenderAggregationRule(int64_t account, const std::string& address);
 void AddSubjectAggregationRule(int64_t account, const std::string& text);  // that the subject contains
 void RemoveAggregationRule(int64_t account, const std::string& key);
-void SetAggregationRules(int64_t account, cache::MailManageRulesCache::Rules rules);  // in place of all
-MailManageRule GetMailManageRule(int64_t account, const std::string& key);            // without a type: there is none
+// In the place of `before`. What another computer has made or deleted since then holds.
+void SetAggregationRules(int64_t account, const cache::MailManageRulesCache::Rules& before,
+                         cache::MailManageRulesCache::Rules rules);
+MailManageRule GetMailManageRule(int64_t account, const std::string& key);  // without a type: there is none
 
 }  // namespace qx

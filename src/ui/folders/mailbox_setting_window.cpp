@@ -70,7 +70,9 @@ class MailboxSettingWindow final : public DialogWindow {
     ShowChoiceMenu(button, BuildMoveToMenu(choices, "MoveToMailbox", true),
                    ToWeakCallback([this, button](const std::string& id, const std::string&) {
                      const entity::Mailbox mailbox = cache::GetMailboxById(account_, id);
-                     if (!mailbox.Id.empty()) SetMailbox(button, mailbox);
+                     if (mailbox.Id.empty()) return;
+                     SetMailbox(button, mailbox);
+                     has_chosen_ = true;
                    }));
   }
 
@@ -90,8 +92,10 @@ class MailboxSettingWindow final : public DialogWindow {
     sent_->SetDataID(kSentOptions[sent_type_].name);
   }
 
+  // Another computer may have chosen others since the window opened.
   void Save() {
-    if (storage::MailboxUtil::SetDraftAndDeleteMailbox(account_, draft_->GetDataID(), deleted_->GetDataID())) {
+    if (has_chosen_ &&
+        storage::MailboxUtil::SetDraftAndDeleteMailbox(account_, draft_->GetDataID(), deleted_->GetDataID())) {
       if (cache::AccountCloudCache* cloud = cache::GetAccountCloudCache(account_)) {
         cloud->MarkChanged(cache::AccountCloudCache::kImapMapping);
       }
@@ -103,6 +107,7 @@ class MailboxSettingWindow final : public DialogWindow {
   const int64_t account_;
   Button *draft_ = nullptr, *deleted_ = nullptr, *sent_ = nullptr;
   int sent_type_ = 0;
+  bool has_chosen_ = false;  // a folder
 };
 
 }  // namespace

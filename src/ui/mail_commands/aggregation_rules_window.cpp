@@ -68,7 +68,7 @@ class AggregationRulesWindow final : public DialogWindow {
       const auto* const cache = cache::GetMailManageRulesCache(account);
       const cache::AccountMetaPtr meta = cache::GetAccountMeta(account);
       if (!cache || !meta) continue;
-      rules_[account] = cache->GetRules();
+      shown_[account] = rules_[account] = cache->GetRules();
       auto* const row = new ListContainerElement;
       accounts_->Add(row);
       row->SetClass("listitem");
@@ -131,7 +131,7 @@ class AggregationRulesWindow final : public DialogWindow {
 
   void OnClick(const std::string& name) override {
     if (name == "btn_ok") {
-      for (const int64_t account : changed_) qx::SetAggregationRules(account, rules_[account]);
+      for (const int64_t account : changed_) qx::SetAggregationRules(account, shown_[account], rules_[account]);
     }
     if (name == "btn_ok" || name == "btn_cancel") Close(1);
   }
@@ -139,7 +139,7 @@ class AggregationRulesWindow final : public DialogWindow {
   ListBox* accounts_ = nullptr;
   Box* rows_ = nullptr;
   int64_t current_ = 0;
-  std::map<int64_t, Rules> rules_;  // by account
+  std::map<int64_t, Rules> shown_, rules_;  // by account: as they were, and as the user wants them
   std::set<int64_t> changed_;
 };
 

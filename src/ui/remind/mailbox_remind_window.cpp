@@ -99,6 +99,7 @@ void MailboxRemindWindow::LoadAccounts() {
       choices.folders[mailbox.Id] = cache::CanRemind(mailbox) && mailbox.IsRemindOn();
     }
   }
+  shown_ = choices_;
   account_list_->SetVisible(choices_.size() > 1);
   FindControl("splitline")->SetVisible(choices_.size() > 1);
   open_remind_->SetEnabled(!choices_.empty());
@@ -142,10 +143,15 @@ void MailboxRemindWindow::KeepChoices() {
   }
 }
 
+// Another computer may have changed the rest since the window opened.
 void MailboxRemindWindow::Save() {
   KeepChoices();
-  for (const auto& [account, choices] : choices_) {
-    storage::MailboxUtil::SetRemind(account, choices.on, choices.folders);
+  for (auto& [account, choices] : choices_) {
+    Choices& shown = shown_[account];
+    std::erase_if(choices.folders, [&](const auto& folder) { return shown.folders[folder.first] == folder.second; });
+    const std::optional<bool> on = choices.on == shown.on ? std::nullopt : std::optional(choices.on);
+    if (!on && choices.folders.empty()) continue;
+    storage::MailboxUtil::SetRemind(account, on, choices.folders);
     if (cache::AccountCloudCache* cloud = cache::GetAccountCloudCache(account)) {
       cloud->MarkChanged(cache::AccountCloudCache::kNoticeFolders);
     }

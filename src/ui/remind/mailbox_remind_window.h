@@ -36,7 +36,7 @@ class MailboxRemindWindow final : public DialogWindow {
   const int64_t selected_account_;
   ListBox *account_list_ = nullptr, *mailbox_list_ = nullptr;
   CheckBox* open_remind_ = nullptr;
-  std::map<int64_t, Choices> choices_;
+  std::map<int64_t, Choices> shown_, choices_;  // as it was, and as the user wants it
   int64_t current_account_ = 0;
 };
 

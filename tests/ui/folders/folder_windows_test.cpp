@@ -1,12 +1,13 @@
 #include <gmock/gmock.h>
 
 #include "engine/folders/folder_service.h"
+#include "engine/folders/mailbox_util.h"
 #include "engine/listing/mail_list_service.h"
-#include "engine/rules/aggregation_rules.h"
 #include "engine/rules/filter_manager.h"
 #include "engine/rules/mail_filter.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
+#include "model/cache/mail_manage_rules_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "tests/ui/support/window_test.h"
 #include "ui/folders/classification_moveto_window.h"
@@ -209,6 +210,7 @@ TEST_F(FolderWindowsTest, AnotherFolderTakesTheDeletedMail) {
   cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
     info->config.SMTPServerConfig = std::make_shared<entity::SMTPServerConfig>();
   });
+  const std::string deleted = cache::GetMailboxByType(account_, entity::kDeletedItems).Id;
   ui::ShowMailboxSettingWindow(account_);
   ASSERT_TRUE(Window());
   test::Click(Window(), "combo_deleted");
@@ -225,6 +227,12 @@ TEST_F(FolderWindowsTest, AnotherFolderTakesTheDeletedMail) {
   EXPECT_EQ(cache::GetMailboxByType(account_, entity::kDeletedItems).Id, "Work");
   EXPECT_EQ(cache::GetMailboxByType(account_, entity::kDrafts).Id, drafts);
   EXPECT_EQ(cache::GetAccountConfig(account_)->SentAutoSaveType, 1);
+
+  ui::ShowMailboxSettingWindow(account_);
+  EXPECT_TRUE(storage::MailboxUtil::SetDraftAndDeleteMailbox(account_, drafts, deleted));  // as another computer has it
+  test::Click(Window(), "btn_ok");
+  ASSERT_TRUE(WaitUntilClosed());
+  EXPECT_EQ(cache::GetMailboxByType(account_, entity::kDeletedItems).Id, deleted);
 }
 
 TEST_F(FolderWindowsTest, AggregationRulesAreOrderedAndDeletedOnceSaved) {
@@ -241,7 +249,7 @@ TEST_F(FolderWindowsTest, AggregationRulesAreOrderedAndDeletedOnceSaved) {
     rules[i].Value = std::string(1, static_cast<char>('a' + i));
     rules[i].ModifyTime = 100 - i;
   }
-  qx::SetAggregationRules(account_, rules);
+  cache::GetMailManageRulesCache(account_)->SetRules(rules);
   for (const bool saves : {false, true}) {
     ui::ShowAggregationRulesWindow();
     ASSERT_TRUE(Window());
@@ -255,9 +263,15 @@ TEST_F(FolderWindowsTest, AggregationRulesAreOrderedAndDeletedOnceSaved) {
     press(2, "btn_del");
     EXPECT_EQ(rows->GetCount(), 2);
     test::SavePicture(Window()->GetHandle(), "aggregation_rules_window");
+    if (saves) {  // another computer has made one meanwhile
+      cache::MailManageRulesCache* const cache = cache::GetMailManageRulesCache(account_);
+      shared::Json theirs = *cache->ToJsonValue().Find("data");
+      theirs.Add(shared::Json::Object{{"Type", 2}, {"Value", "d"}, {"ModifyTime", 10}});
+      EXPECT_TRUE(cache->LoadFromJson(shared::Json::Object{{"data", theirs}}));
+    }
     test::Click(Window(), saves ? "btn_ok" : "btn_cancel");
     ASSERT_TRUE(WaitUntilClosed());
-    EXPECT_EQ(values(), saves ? std::vector<std::string>({"b", "a"}) : std::vector<std::string>({"a", "b", "c"}));
+    EXPECT_EQ(values(), saves ? std::vector<std::string>({"b", "a", "d"}) : std::vector<std::string>({"a", "b", "c"}));
   }
 }
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include "engine/folders/mailbox_util.h"
 #include "model/cache/accounts.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -118,9 +119,10 @@ TEST_F(MailboxRemindTest, KeepsTheChoicesOfEachAccountUntilOk) {
   SavePicture(window_->GetHandle(), "mailbox_remind");
   EXPECT_THAT(Reminding(lin_), ElementsAre("INBOX"));
 
+  storage::MailboxUtil::SetRemind(lin_, std::nullopt, {{"a", true}});  // as another computer has it by now
   Click(window_, "btn_ok");
   EXPECT_TRUE(AwaitNoDialog());
-  EXPECT_THAT(Reminding(lin_), ElementsAre("a/b"));
+  EXPECT_THAT(Reminding(lin_), ElementsAre("a", "a/b"));
   EXPECT_THAT(Reminding(shen), ElementsAre("INBOX"));
   EXPECT_TRUE(cache::GetAccountConfig(lin_)->RemindNewMails);
   EXPECT_FALSE(cache::GetAccountConfig(shen)->RemindNewMails);
