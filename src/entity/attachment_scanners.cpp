@@ -108,11 +108,18 @@ void HtmlAttachmentScanner::ReadBlock(const GumboNode* div, std::string_view id)
   for (HtmlWalk walk(div); walk.Next();) {
     const GumboNode* node = walk.node();
     if (!walk.entering() || node->type != GUMBO_NODE_ELEMENT) continue;
-    const GumboTag tag = node->v.element.tag;
+    const GumboElement& element = node->v.element;
     HugeAttachmentPtr attachment;
-    if (id == kMakerBlock && tag == GUMBO_TAG_A) attachment = ReadMakerEntry(node);
-    if (id == kQQMailBlock && tag == GUMBO_TAG_SPAN) attachment = ReadQQMailEntry(node);
-    if (id == kEditorBlock && tag == GUMBO_TAG_XMP && node->parent == div) attachment = ReadEditorEntry(node);
+    if (id == kMakerBlock && element.tag == GUMBO_TAG_A) attachment = ReadMakerEntry(node);
+    if (id == kQQMailBlock && element.tag == GUMBO_TAG_SPAN &&
+        gumbo_get_attribute(&element.attributes, "downloadlink")) {
+      attachment = ReadQQMailEntry(node);
+      walk.SkipChildren();
+    }
+    if (id == kEditorBlock && node != div) {  // directly in it
+      if (element.tag == GUMBO_TAG_XMP) attachment = ReadEditorEntry(node);
+      walk.SkipChildren();
+    }
     if (!attachment) continue;
     found = true;
     if (huge_links_.insert(attachment->HudgeAttachUrl).second) huge_attachments_.push_back(std::move(attachment));

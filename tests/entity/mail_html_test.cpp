@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "entity/attachment_scanners.h"
 #include "entity/huge_attachment_blocks.h"
 #include "entity/mail.h"
@@ -113,6 +115,17 @@ TEST(HtmlAttachmentScannerTest, ReadsBlocksOfWebmailServices) {
   }
   uint64_t size = 0;
   for (const char* text : {"", "5", "-1M", "M", "1e300G", "nanM", "5X"}) EXPECT_FALSE(ParseSizeWithUnit(text, &size));
+}
+
+TEST(HtmlAttachmentScannerTest, BlocksWithinOthersAreReadOnce) {
+  for (const std::string start : {"<div id=divEditorAttachLink>", "<span downloadlink=x expiretime=1>"}) {
+    std::string html = start.starts_with("<span") ? "<div id=QQMailBigAttach>" : "";
+    for (int i = 0; i < 1'400; ++i) html += start;
+    for (int i = 0; i < 130'000; ++i) html += "<b>x</b>";
+    const std::clock_t begin = std::clock();
+    HtmlAttachmentScanner().Scan(html);
+    EXPECT_LT(std::clock() - begin, 3 * CLOCKS_PER_SEC) << start;  // a plain build takes a tenth of it
+  }
 }
 
 // Pages that were saved as mails name their pictures as they did in the web.
