@@ -72,7 +72,7 @@ class MailboxSettingWindow final : public DialogWindow {
                      const entity::Mailbox mailbox = cache::GetMailboxById(account_, id);
                      if (mailbox.Id.empty()) return;
                      SetMailbox(button, mailbox);
-                     has_chosen_ = true;
+                     (button == draft_ ? chosen_draft_ : chosen_deleted_) = id;
                    }));
   }
 
@@ -94,8 +94,7 @@ class MailboxSettingWindow final : public DialogWindow {
 
   // Another computer may have chosen others since the window opened.
   void Save() {
-    if (has_chosen_ &&
-        storage::MailboxUtil::SetDraftAndDeleteMailbox(account_, draft_->GetDataID(), deleted_->GetDataID())) {
+    if (storage::MailboxUtil::SetDraftAndDeleteMailbox(account_, chosen_draft_, chosen_deleted_)) {
       if (cache::AccountCloudCache* cloud = cache::GetAccountCloudCache(account_)) {
         cloud->MarkChanged(cache::AccountCloudCache::kImapMapping);
       }
@@ -107,7 +106,7 @@ class MailboxSettingWindow final : public DialogWindow {
   const int64_t account_;
   Button *draft_ = nullptr, *deleted_ = nullptr, *sent_ = nullptr;
   int sent_type_ = 0;
-  bool has_chosen_ = false;  // a folder
+  std::string chosen_draft_, chosen_deleted_;  // "": the folder stays
 };
 
 }  // namespace

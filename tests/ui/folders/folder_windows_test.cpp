@@ -210,6 +210,8 @@ TEST_F(FolderWindowsTest, AnotherFolderTakesTheDeletedMail) {
   cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
     info->config.SMTPServerConfig = std::make_shared<entity::SMTPServerConfig>();
   });
+  ListServerFolders();  // makes the one for drafts
+  const std::string drafts = cache::GetMailboxByType(account_, entity::kDrafts).Id;
   const std::string deleted = cache::GetMailboxByType(account_, entity::kDeletedItems).Id;
   ui::ShowMailboxSettingWindow(account_);
   ASSERT_TRUE(Window());
@@ -221,15 +223,15 @@ TEST_F(FolderWindowsTest, AnotherFolderTakesTheDeletedMail) {
   test::Click(Window(), "combo_sent");
   test::act::Settle();
   Choose(2);
-  const std::string drafts = cache::GetMailboxByType(account_, entity::kDrafts).Id;
+  EXPECT_TRUE(storage::MailboxUtil::SetDraftAndDeleteMailbox(account_, deleted, drafts));  // as another computer has it
   test::Click(Window(), "btn_ok");
   ASSERT_TRUE(WaitUntilClosed());
   EXPECT_EQ(cache::GetMailboxByType(account_, entity::kDeletedItems).Id, "Work");
-  EXPECT_EQ(cache::GetMailboxByType(account_, entity::kDrafts).Id, drafts);
+  EXPECT_EQ(cache::GetMailboxByType(account_, entity::kDrafts).Id, deleted);
   EXPECT_EQ(cache::GetAccountConfig(account_)->SentAutoSaveType, 1);
 
   ui::ShowMailboxSettingWindow(account_);
-  EXPECT_TRUE(storage::MailboxUtil::SetDraftAndDeleteMailbox(account_, drafts, deleted));  // as another computer has it
+  EXPECT_TRUE(storage::MailboxUtil::SetDraftAndDeleteMailbox(account_, drafts, deleted));
   test::Click(Window(), "btn_ok");
   ASSERT_TRUE(WaitUntilClosed());
   EXPECT_EQ(cache::GetMailboxByType(account_, entity::kDeletedItems).Id, deleted);
