@@ -36,6 +36,7 @@ xml::Element ToElement(const xmlNode* node) {
 }
 
 constexpr std::string_view kData = "<![CDATA[";
+constexpr size_t kLongestComment = 4 << 10;  // and reference
 
 // Of the tag that begins here, or of what looks like one.
 size_t FindEnd(std::string_view text, size_t begin) {
@@ -53,14 +54,26 @@ size_t FindEnd(std::string_view text, size_t begin) {
   return end;
 }
 
+// Between tags, from `begin` on.
+size_t FindEndlessReference(std::string_view text, size_t begin) {
+  for (size_t end = begin; (begin = text.find('&', end)) != text.npos;) {
+    end = std::min(text.find(';', begin), text.size());
+    if (end - begin > kLongestComment) break;
+  }
+  return begin;
+}
+
 }  // namespace
 
 namespace xml {
 
 size_t FindExcess(std::string_view text) {
-  constexpr size_t kLongestTag = 16 << 10, kLongestComment = 4 << 10, kMostElements = 2'000'000;
+  constexpr size_t kLongestTag = 16 << 10, kMostElements = 2'000'000;
   size_t elements = 0;
-  for (size_t begin = 0, end = 0; (begin = text.find('<', end)) != text.npos;) {
+  for (size_t end = 0;;) {
+    const size_t begin = std::min(text.find('<', end), text.size());
+    const size_t reference = FindEndlessReference(text.substr(0, begin), end);
+    if (reference != text.npos || begin == text.size()) return reference;
     end = FindEnd(text, begin);
     const std::string_view tag = text.substr(begin, end - begin);
     if (tag.starts_with("<!DOCTYPE") && tag.contains('[')) return begin;
@@ -70,7 +83,6 @@ size_t FindExcess(std::string_view text) {
     if (!tag.starts_with("</")) elements += 1 + (is_data ? 0 : std::ranges::count(tag, '='));
     if (elements > kMostElements) return begin;
   }
-  return text.npos;
 }
 
 std::optional<Element> ParseDocument(std::string_view text, Strictness strictness) {

@@ -17,10 +17,10 @@ struct Element {
   std::vector<std::pair<std::string, std::string>> attributes;
 };
 
-// Where a text has more than anybody means to say: a tag of more than 16 KB or a comment of 4 KB, for which the parser
-// takes the square of its length; more than two million elements and attributes, which fill some 500 MB (a list of
-// 150,000 cards has up to 1.4 million); or declarations, which may give each element a thousand attributes. npos:
-// nowhere.
+// Where a text has more than anybody means to say: a tag of more than 16 KB, a comment or a reference ("&#13;") of 4
+// KB, for which the parser takes the square of its length; more than two million elements and attributes, which fill
+// some 500 MB (a list of 150,000 cards has up to 1.4 million); or declarations, which may give each element a thousand
+// attributes. npos: nowhere.
 size_t FindExcess(std::string_view text);
 
 // None: it is broken, nests deeper than 256 or has too much. kWhatCanBeRead: up to the first fault, and on where that

@@ -127,6 +127,7 @@ const Sample kSamples[] = {
     {ReadXml, {"<multistatus><a ", "a#=\"\" ", "/></multistatus>"}},
     {ReadXml, {"<multistatus><a ", "xmlns:a#=\"b#\" ", "/></multistatus>"}},
     {ReadXml, {"<!DOCTYPE a [", "<!ATTLIST b a# CDATA ''>", "]><a>", "<b/>", "</a>"}},
+    {ReadXml, {"<multistatus><a>&#", "1", ";</a></multistatus>"}},
     {ReadPackedMail, {{"\x78\x9F\x3E\x22\0\0", 6}, {"\2\2\x90\6\x2B\0\0\0\0\0\0", 11}, {"\2\2\x90\6\0", 5}}},
     {ReadAddresses, {"", "x ", "a@b ", ": "}},
     {ReadAddresses, {"<", "(a)", "b@c>"}},
