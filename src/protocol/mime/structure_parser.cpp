@@ -98,7 +98,7 @@ class StructureParser {
     Part* const parent = open_.back().part;
     Part* const part = &parent->children.emplace_back();
     part->id = parent->id + (parent->id.empty() ? "" : ".") + std::to_string(parent->children.size());
-    if (++parts_ >= kMostParts || files_ >= kMostFiles) {
+    if (++parts_ >= kMostParts || files_ >= kMostFiles || open_.size() >= kMostLevels) {
       KeepAsAttachment(delimiter.begin, part);
       return text_.size();
     }
@@ -150,7 +150,6 @@ class StructureParser {
     std::string boundary = part->parameters["boundary"];
     boundary.erase(boundary.find_last_not_of(" \t") + 1);
     if (boundary.empty()) return BecomeText(part);
-    if (open_.size() >= kMostLevels) return KeepAsAttachment(part->header, part);
     part->kind = GetKindOfMultipart(part->type.substr(part->type.find('/') + 1));
     part->SetDisposition(disposition);
     levels_[boundary].push_back(open_.size());

@@ -317,9 +317,9 @@ TEST(MessageParser, HostileStructuresAreReadInTimeAndNothingIsLost) {
   mail = Parse(nest(50'000), folder.path());
   ASSERT_EQ(mail->attachments.size(), 1u);
   EXPECT_THAT(test::ReadText(mail->attachments[0]->download_path), testing::EndsWith("the innermost"));
-  std::string alike;  // each beyond the deepest level is a part beside the others
+  std::string alike;  // each beyond the deepest level would be a part beside the others
   for (int i = 0; i < 5000; ++i) alike += "Content-Type: multipart/mixed; boundary=b\n\n--b\n";
-  EXPECT_LE(Parse(alike, folder.path())->attachments.size(), 1001u);
+  EXPECT_EQ(Parse(alike, folder.path())->attachments.size(), 1u);
 
   // What makes careless readers look at everything again and again.
   const int64_t start = platform::TicksMs();
