@@ -59,6 +59,11 @@ std::string MakePlainContentId(std::string_view id) {
 }
 
 void HtmlAttachmentScanner::Scan(std::string_view html) {
+  ReadAddresses(html);
+  ReadBlocks(html);
+}
+
+void HtmlAttachmentScanner::ReadAddresses(std::string_view html) {
   HtmlTokenReader reader(html);
   HtmlAttribute address;
   for (HtmlToken tag; reader.Next(&tag);) {
@@ -85,12 +90,10 @@ void HtmlAttachmentScanner::Scan(std::string_view html) {
       OnAddress(address);
     }
   }
-  if (html.find("BigAttach") != std::string_view::npos || html.find(kEditorBlock) != std::string_view::npos) {
-    ReadBlocks(html);
-  }
 }
 
 void HtmlAttachmentScanner::ReadBlocks(std::string_view html) {
+  if (!html.contains("BigAttach") && !html.contains(kEditorBlock)) return;
   const GumboParser parser(html);
   for (HtmlWalk walk(parser.GetRoot()); walk.Next();) {
     const GumboNode* node = walk.node();
@@ -128,9 +131,9 @@ void HtmlAttachmentScanner::ReadBlock(const GumboNode* div, std::string_view id)
   if (found && id != kEditorBlock) OnHugeAttachmentBlock(div);
 }
 
-void HtmlAttachmentScanner::ScanAndEdit(std::string* html) {
+void HtmlAttachmentScanner::Edit(std::string* html, Place place) {
   if (html->starts_with("\xEF\xBB\xBF")) html->erase(0, 3);  // the tree's positions begin behind it
-  Scan(*html);
+  place == kBlocks ? ReadBlocks(*html) : ReadAddresses(*html);
   if (!edits_.empty()) *html = ApplyHtmlEdits(*html, std::move(edits_));
 }
 
@@ -181,7 +184,7 @@ LocationLinker::LocationLinker(std::string* html, const Attachments& attachments
   for (const auto& attachment : attachments) {
     if (IsLocation(attachment->ContentId)) locations_.insert(attachment->ContentId);
   }
-  if (!locations_.empty()) ScanAndEdit(html);
+  if (!locations_.empty()) Edit(html, kAddresses);
 }
 
 void LocationLinker::OnAddress(const HtmlAttribute& address) {
@@ -199,7 +202,7 @@ InlineImageCidScanner::InlineImageCidScanner(std::string* html, const Attachment
       known_[KeyOf(*attachment)] = id;
     }
   }
-  ScanAndEdit(html);
+  Edit(html, kAddresses);
 }
 
 std::string InlineImageCidScanner::NamePicture(std::string_view address) {

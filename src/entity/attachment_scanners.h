@@ -21,7 +21,7 @@ std::string MakePlainContentId(std::string_view id);
 
 // Reads a mail's HTML in UTF-8 and looks where it speaks of attachments: in addresses of pictures and backgrounds, in
 // styles, and in the blocks with which webmail services stand for files on a server (huge attachments). Only a text
-// with such a block is parsed. Subclasses collect, or edit the text.
+// with such a block is parsed. Subclasses collect, or edit the text in one kind of places.
 class HtmlAttachmentScanner {
  public:
   using HugeAttachments = std::vector<std::shared_ptr<entity::HugeMailAttachment>>;
@@ -37,11 +37,13 @@ class HtmlAttachmentScanner {
   virtual std::string OnStyle(std::string_view css) { return {}; }
   virtual void OnHugeAttachmentBlock(const GumboInternalNode* div) {}
 
-  void ScanAndEdit(std::string* html);  // a byte-order mark goes
+  enum Place { kAddresses, kBlocks };         // styles are among the first
+  void Edit(std::string* html, Place place);  // a byte-order mark goes
 
   std::vector<HtmlEdit> edits_;
 
  private:
+  void ReadAddresses(std::string_view html);
   void ReadBlocks(std::string_view html);
   void ReadBlock(const GumboInternalNode* div, std::string_view id);
 

@@ -10,7 +10,7 @@ namespace {
 
 class HugeAttachmentMarker final : public HtmlAttachmentScanner {
  public:
-  HugeAttachmentMarker(std::string* html, bool remove) : remove_(remove) { ScanAndEdit(html); }
+  HugeAttachmentMarker(std::string* html, bool remove) : remove_(remove) { Edit(html, kBlocks); }
 
  private:
   void OnHugeAttachmentBlock(const GumboNode* div) override {

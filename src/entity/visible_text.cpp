@@ -67,11 +67,16 @@ std::string ReadAsHtml(const MailContent& content, const std::string& chosen_cha
   return content.ContentType == kPlainBody ? shared::ConvertTextToHtml(text) : GetDescriptionOfEvent(text);
 }
 
-// Whatever one text leaves open must not reach into the next.
-std::string JoinHtml(const std::vector<std::string>& texts) {
+// Whatever one text leaves open must not reach into the next. Plain ones leave nothing open.
+std::string JoinHtml(const std::vector<MailContentPtr>& contents, const std::string& chosen_charset) {
   constexpr std::string_view kBegin = "<body", kEnd = "</body>";
   std::string styles, bodies;
-  for (const std::string& text : texts) {
+  for (const MailContentPtr& content : contents) {
+    const std::string text = ReadAsHtml(*content, chosen_charset);
+    if (content->ContentType == kPlainBody) {
+      bodies.append("<div>").append(text).append("</div>\n");
+      continue;
+    }
     const shared::GumboParser parser(text);
     shared::HTMLRewriter rewriter(parser, shared::HTMLRewriter::kBodyOnly);
     std::string_view body = rewriter.html();
@@ -148,9 +153,8 @@ std::string ReadVisibleText(const MailContent& content, const std::string& chose
 }
 
 std::string GetVisibleHtml(const std::vector<MailContentPtr>& contents, const std::string& chosen_charset) {
-  std::vector<std::string> texts;
-  for (const MailContentPtr& text : GetVisibleTexts(contents)) texts.push_back(ReadAsHtml(*text, chosen_charset));
-  return texts.size() == 1 ? std::move(texts.front()) : JoinHtml(texts);
+  const std::vector<MailContentPtr> texts = GetVisibleTexts(contents);
+  return texts.size() == 1 ? ReadAsHtml(*texts.front(), chosen_charset) : JoinHtml(texts, chosen_charset);
 }
 
 std::string GetVisibleText(const std::vector<MailContentPtr>& contents, const std::string& chosen_charset) {

@@ -59,7 +59,7 @@ std::string FindPicture(const Pictures& pictures, std::string_view link) {
 // In the places that become "cid:" links again when the text is sent.
 class PictureLinker final : public shared::HtmlAttachmentScanner {
  public:
-  PictureLinker(const Pictures& pictures, std::string* html) : pictures_(pictures) { ScanAndEdit(html); }
+  PictureLinker(const Pictures& pictures, std::string* html) : pictures_(pictures) { Edit(html, kAddresses); }
 
  private:
   void OnAddress(const shared::HtmlAttribute& address) override {
