@@ -16,8 +16,7 @@ quorvane_tests(platform_window_test platform/window USES platform_window platfor
                ENV QT_QPA_PLATFORM=offscreen ASAN_OPTIONS=fast_unwind_on_malloc=0
                ALONE DisplayTest.KeysDoNotWaitForALongQueue DesktopLoopTest.AnswersOtherThreadsAtOnce)
 target_sources(platform_window_test PRIVATE platform/system/bus_service.cpp)
-quorvane_tests(shared_test shared USES shared LIBS PkgConfig::gumbo EXCLUDE "/(threads|browser)/"
-               ALONE HtmlLimitsTest.NoMailTakesMoreThanAMoment)
+quorvane_tests(shared_test shared USES shared LIBS PkgConfig::gumbo EXCLUDE "/(threads|browser)/")
 quorvane_tests(install_test install USES installer ROOT SetupEntryTest.AFolderThatTheSystemGrantsBelongsToTheUser)
 quorvane_tests(entity_test entity USES entity)
 quorvane_tests(storage_test storage USES storage)

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <gumbo.h>
 
+#include <ctime>
+
 #include "platform/base/time.h"
 #include "shared/html_limits.h"
 #include "shared/html_parser.h"
@@ -345,9 +347,9 @@ TEST(HtmlLimitsTest, NoMailTakesMoreThanAMoment) {
        "<table>" + Repeat("<tr><td class=\"cell\">Some text<td><a href=\"https://e.com/\">more</a></tr>", 270'000)},
   };
   for (const auto& [name, html] : cases) {
-    const int64_t start = platform::TicksMs();
+    const std::clock_t start = std::clock();
     const std::string text = Text(html), clean = Clean(html);
-    EXPECT_LT(platform::TicksMs() - start, 10'000) << name;  // a plain build takes a tenth of it
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC) << name;  // a plain build takes a tenth of it
     EXPECT_EQ(text.find("end") == std::string::npos, !html.ends_with("end")) << name;
     EXPECT_EQ(clean.find("<body"), 0u) << name;
     EXPECT_LT(clean.size(), 30'000'000 + 20 * html.size()) << name;
