@@ -94,12 +94,13 @@ class MarkupLimiter {
     HtmlToken token;
     while (reader_.Next(&token)) {
       if (token.kind == HtmlToken::kText) {
-        elements_.Text(IsBlank(html_.substr(token.begin, token.end - token.begin)));
-        continue;
+        const std::string_view text = html_.substr(token.begin, token.end - token.begin);
+        elements_.Text(text.size(), IsBlank(text));
+      } else {
+        if (token.excess) Blank(token.excess, token.end - 1);
+        const GumboTag kind = gumbo_tagn_enum(token.name.data(), static_cast<unsigned>(token.name.size()));
+        token.kind == HtmlToken::kStartTag ? Start(token, kind) : End(token, kind);
       }
-      if (token.excess) Blank(token.excess, token.end - 1);
-      const GumboTag kind = gumbo_tagn_enum(token.name.data(), static_cast<unsigned>(token.name.size()));
-      token.kind == HtmlToken::kStartTag ? Start(token, kind) : End(token, kind);
       if (elements_.copied() > most_copied) limits->cuts_formatting = true;
       if (elements_.searched() > kMostSearched) limits->deepest = kDeepestWhenSearched;
       if (limits->cuts_formatting != limits_.cuts_formatting || limits->deepest != limits_.deepest) return false;
@@ -117,10 +118,15 @@ class MarkupLimiter {
     std::fill(result_->begin() + begin, result_->begin() + end, ' ');
   }
 
+  void Ignore(const HtmlToken& tag) {
+    Blank(tag.begin, tag.end);
+    elements_.Text(tag.end - tag.begin, true);
+  }
+
   void Start(const HtmlToken& token, GumboTag kind) {
     const bool ignored = elements_.GetPlace() == GUMBO_TAG_SELECT && kind != GUMBO_TAG_TEXTAREA;
     const bool holds_text = kind == GUMBO_TAG_SCRIPT || (HoldsText(kind) && !ignored);
-    if (!Open(token, kind)) Blank(token.begin, token.end);
+    if (!Open(token, kind)) Ignore(token);
     if (holds_text) SkipText(token, kind);
   }
 
@@ -157,11 +163,11 @@ class MarkupLimiter {
   void End(const HtmlToken& token, GumboTag kind) {
     if (templates_ > 0) {
       templates_ -= kind == GUMBO_TAG_TEMPLATE;
-      if (templates_ > 0) return Blank(token.begin, token.end);
+      if (templates_ > 0) return Ignore(token);
     }
     if (ignored_[kind] > 0) {
       --ignored_[kind];
-      return Blank(token.begin, token.end);
+      return Ignore(token);
     }
     if (elements_.End(kind)) ignored_.fill(0);  // they were inside
   }

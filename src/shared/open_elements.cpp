@@ -157,10 +157,14 @@ bool OpenElements::End(int kind) {
   return closed != closed_;
 }
 
-void OpenElements::Text(bool is_blank) {
+void OpenElements::Text(size_t size, bool is_blank) {
   const int place = GetPlace();
   if (place == GUMBO_TAG_SELECT || (is_blank && IsBetweenCells(place))) return;
   RepeatFormatting();
+  if (formatting_.empty() || formatting_.back().tag.kind == GUMBO_TAG_LAST) return;
+  // For each letter the parser looks whether the last one is open, quickly, but from the outermost element on.
+  constexpr size_t kInOneStep = 16;
+  searched_ += static_cast<int64_t>(size * *FindNumber(formatting_.back().number) / kInOneStep);
 }
 
 bool OpenElements::IsFormatting(int kind) {
@@ -180,8 +184,9 @@ int OpenElements::GetPlace() const {
   return place == kNoPlace ? GUMBO_TAG_BODY : open_[place].kind;
 }
 
-OpenElements::Index OpenElements::Find(int kind, int boundary) const {
+OpenElements::Index OpenElements::Find(int kind, int boundary) {
   for (size_t i = open_.size(); i-- > 0;) {
+    ++searched_;
     if (open_[i].kind == kind) return i;
     if (Has(open_[i].kind, boundary)) break;
   }
@@ -259,8 +264,9 @@ void OpenElements::CloseBefore(int kind) {
 }
 
 void OpenElements::CloseListItem(int kind) {
+  constexpr int kSteps = 6;  // each element is compared with a long list
   for (size_t i = open_.size(); i-- > 0;) {
-    ++searched_;
+    searched_ += kSteps;
     const int other = open_[i].kind;
     if (other == kind || (kind != GUMBO_TAG_LI && Is<GUMBO_TAG_DD, GUMBO_TAG_DT>(other))) return Close(i);
     if (Has(other, kSpecial) && !Is<GUMBO_TAG_ADDRESS, GUMBO_TAG_DIV, GUMBO_TAG_P>(other)) return;

@@ -25,7 +25,7 @@ class OpenElements {
   bool Start(const Tag& tag, size_t deepest);
   // Whether it closes anything.
   bool End(int kind);
-  void Text(bool is_blank);
+  void Text(size_t size, bool is_blank);
 
   static bool IsFormatting(int kind);
   size_t depth() const { return open_.size(); }  // without html and body
@@ -35,8 +35,7 @@ class OpenElements {
   // What has been copied so far, in bytes, and compared in order to find equal formatting.
   int64_t copied() const { return copied_; }
   int64_t GetFormattingSize() const;  // of what the next block would copy
-  // How many elements have been passed where the parser is slowest: for list items, and ends without rules of their
-  // own.
+  // How far the parser has searched through the open elements so far, in steps of some 5 ns.
   int64_t searched() const { return searched_; }
 
  private:
@@ -54,7 +53,7 @@ class OpenElements {
 
   bool IsInnermost(int kind) const { return !open_.empty() && open_.back().kind == kind; }
   size_t GetPlaceAround(size_t index) const { return index > 0 ? open_[index - 1].place : kNoPlace; }
-  Index Find(int kind, int boundary) const;
+  Index Find(int kind, int boundary);
   Index FindNumber(uint32_t number) const;
   Index FindFormatting(int kind) const;
   Index FindFormattingNumber(uint32_t number) const;

@@ -393,6 +393,15 @@ TEST(HtmlLimitsTest, LinksAndTablesOutliveWhatIsNeverClosed) {
   }
 }
 
+TEST(HtmlLimitsTest, MuchTextFarInsideNestsLess) {
+  const std::string nest = Repeat("<div>", 1'000) + "<b>";
+  for (const std::string& text : {Repeat("word ", 200'000), Repeat("<p>x</p>", 50'000), Repeat("<dd>x</dd>", 6'000)}) {
+    EXPECT_FALSE(LimitMarkup(text)) << text.substr(0, 9);
+    EXPECT_FALSE(LimitMarkup(nest + text.substr(0, 10'000))) << text.substr(0, 9);
+    EXPECT_TRUE(LimitMarkup(nest + text)) << text.substr(0, 9);
+  }
+}
+
 // The parser's own assertions fail at these, and end whoever reads the mail.
 TEST(HtmlParserTest, FormulasAndDrawingsEndNobody) {
   EXPECT_EQ(Clean("<table><math><th><mo><select></table>a"),

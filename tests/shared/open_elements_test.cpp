@@ -28,7 +28,7 @@ TEST(OpenElementsTest, AreThoseOfTheParser) {
     for (HtmlToken token; reader.Next(&token);) {
       const int kind = gumbo_tagn_enum(token.name.data(), static_cast<unsigned>(token.name.size()));
       const std::string_view text = std::string_view(html).substr(token.begin, token.end - token.begin);
-      if (token.kind == HtmlToken::kText) elements.Text(text == " ");
+      if (token.kind == HtmlToken::kText) elements.Text(text.size(), text == " ");
       if (token.kind == HtmlToken::kStartTag) elements.Start({kind, 0, std::hash<std::string_view>()(text)}, 1000);
       if (token.kind == HtmlToken::kEndTag) elements.End(kind);
     }
