@@ -234,15 +234,25 @@ bool ContactEditView::OnClick(const std::string& name) {
 void ContactEditView::Load(const entity::ContactView& contact) {
   const bool same = contact.CID == contact_.CID && contact.CID > 0;
   if (same && (modified_ || HasFocusInside())) return SetVisible(true);
-  LeaveContact();
-  Reset(contact);
+  if (!same) {
+    LeaveContact();
+    Reset(contact);
+  }
   const auto read = [cid = contact.CID] {
     entity::VCard row;
     auto* const provider = storage::ContactsStorage::GetInstance()->vcard_provider();
     return provider && provider->GetVCard(cid, &row) ? row : entity::VCard();
   };
-  shared::PostTaskForResult(shared::QX_DB, read,
-                            load_.ToWeakCallback([this](const entity::VCard& row) { DidLoad(row); }));
+  const auto did_read = [this, contact, same](const entity::VCard& row) {
+    if (same) {
+      // Who has begun to write meanwhile keeps the fields.
+      outdated_ = saving_ || modified_ || HasFocusInside();
+      if (outdated_) return;
+      Reset(contact);
+    }
+    DidLoad(row);
+  };
+  shared::PostTaskForResult(shared::QX_DB, read, load_.ToWeakCallback(did_read));
 }
 
 // What was typed last is stored, also when what was typed before is still on its way: a new contact has no id by then.

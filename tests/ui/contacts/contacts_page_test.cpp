@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <latch>
+
 #include "engine/contacts/group_factory.h"
 #include "engine/contacts/sync_contact.h"
 #include "entity/contact.h"
@@ -10,6 +12,7 @@
 #include "model/cache/contacts_cache.h"
 #include "model/lookup/contact_factory.h"
 #include "platform/base/time.h"
+#include "shared/thread_manager.h"
 #include "storage/contacts/contacts_storage.h"
 #include "storage/contacts/vcard_sync_provider.h"
 #include "tests/support/becomes.h"
@@ -170,7 +173,8 @@ TEST_F(ContactsPageTest, WhatAnotherDeviceChangesShowsAsSoonAsTheUserLeavesTheCa
   OpenTab();
   ASSERT_TRUE(WaitForCard("Ann"));
   const int64_t cid = list_->GetSelection().at(0)->contact.CID;
-  const auto change_elsewhere = [&](const std::string& from, const std::string& to) {
+  std::latch read_on(1);
+  const auto change_elsewhere = [&](const std::string& from, const std::string& to, bool reads_slowly = false) {
     qx::StoredContacts stored;
     client_.OnDb([&] {
       auto* const storage = storage::ContactsStorage::GetInstance();
@@ -179,6 +183,7 @@ TEST_F(ContactsPageTest, WhatAnotherDeviceChangesShowsAsSoonAsTheUserLeavesTheCa
       card.Raw.replace(card.Raw.find(from), from.size(), to);
       return storage->SaveContact(&card, false) && (qx::ReadStoredContact(cid, &stored), true);
     });
+    if (reads_slowly) shared::PostTaskToDb([&] { read_on.wait(); });
     qx::ContactFactory::UpdateContactViews({}, stored.contacts);
   };
   test::Click(window_, "re_note");
@@ -194,6 +199,18 @@ TEST_F(ContactsPageTest, WhatAnotherDeviceChangesShowsAsSoonAsTheUserLeavesTheCa
   test::Click(window_, "re_search_contact");
   EXPECT_TRUE(WaitForCard("Anne"));
   EXPECT_EQ(test::TextOf(window_, "re_note"), "plays chess");
+
+  // What is typed while the change is being read stays, too.
+  change_elsewhere("FN:Anne", "FN:Annie", true);
+  test::Click(window_, "re_note");
+  test::act::Press('A', {.ctrl = true});
+  test::act::Type("plays ");
+  read_on.count_down();
+  test::act::Settle();
+  test::act::Type("go");
+  test::Click(window_, "re_search_contact");
+  EXPECT_TRUE(WaitForCard("Annie"));
+  EXPECT_EQ(test::TextOf(window_, "re_note"), "plays go");
 }
 
 TEST_F(ContactsPageTest, TheContactOfAnArrowKeyIsShownWhicheverKeyIsLetGoFirst) {
