@@ -143,7 +143,7 @@ TEST_F(MailReadViewTest, ShowsWhatIsSelected) {
 
   Show({third, second});
   EXPECT_TRUE(Shows("At one"));
-  EXPECT_EQ(Eval("'' + document.querySelectorAll('article:not([data-ahead])').length"), "2");
+  EXPECT_EQ(Eval("'' + document.querySelectorAll('.mail:not(iframe, [data-ahead])').length"), "2");
   EXPECT_TRUE(test::Becomes([&] { return selected_; }, third->key()));
   test::SavePicture(window_->GetHandle(), "read_view_conversation");
 
@@ -212,10 +212,11 @@ TEST_F(MailReadViewTest, PicturesAloneComeFromOutside) {
   EXPECT_EQ(get_asked(), std::set<std::string>{"/picture"});
 }
 
-// Where every element of a framed text stands; "" until it is the one with this mark.
+// Where every element of a framed text stands; "" until it is the one with this mark, and stands alone.
 std::string GetPlaces(const std::string& mark) {
   return R"((() => {
-    const text = [...document.querySelectorAll('iframe')].at(-1)?.contentDocument;
+    const frames = [...document.querySelectorAll('iframe')].filter(one => !one.closest('[hidden]'));
+    const text = frames.length === 1 && frames[0].contentDocument;
     if (text?.readyState !== 'complete' || ![...text.querySelectorAll('b')].some(one => one.textContent === ')" +
          mark + R"(')) return '';
     const { x, y } = text.body.getBoundingClientRect();
@@ -364,7 +365,7 @@ TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {
   }
   EXPECT_TRUE(Shows("Text 99"));
   EXPECT_EQ(Eval("document.querySelector('h1').textContent"), "Mail 99");
-  EXPECT_EQ(Eval("'' + document.querySelectorAll('iframe').length"), "1");
+  EXPECT_EQ(Eval("'' + document.querySelectorAll('.mail iframe').length"), "1");
 }
 
 TEST_F(MailReadViewTest, FindsWhatWasTypedBeforeThePageStood) {
@@ -394,7 +395,7 @@ TEST_F(MailReadViewTest, FindsInMailsThatAreFolded) {
   test::act::Settle();
   test::act::Type("STRASSE");
   EXPECT_TRUE(says("1/2")) << test::TextOf(bar, "label_count");
-  EXPECT_EQ(Eval("'' + document.querySelectorAll('iframe').length"), "2") << "only what is read opens";
+  EXPECT_EQ(Eval("'' + document.querySelectorAll('.mail iframe').length"), "2") << "only what is read opens";
   test::act::Press(platform::kKeyReturn);
   EXPECT_TRUE(says("2/2")) << test::TextOf(bar, "label_count");
   EXPECT_TRUE(view_->CloseFindBar());

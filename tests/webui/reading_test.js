@@ -45,9 +45,13 @@ page("a hostile mail reaches neither the page nor the bridge", viewer, { answers
   same(calls("ui.webviewLinkClicked").at(-1).text, "https://bank.example", "opened by the menu");
 });
 
+// What was read before it has gone.
+const standsAlone = () => until(() => document.querySelectorAll("article.mail").length === 1, "the end of what was read");
+
 page("a mail that its own styles hide is read without them", viewer, { answers: quiet }, async () => {
   const find = async (name, id) => {
     webui("showMail", set([mail("7", { content: body(name) })]));
+    await standsAlone();
     return (await findText("iframe:not(.coming)")).contentDocument.getElementById(id);
   };
   const text = await find("hidden", "text");
@@ -66,6 +70,7 @@ page("a mail that comes as text is offered as it was sent", viewer, { answers: q
 page("a mail that will show something keeps its styles", viewer, { answers: quiet }, async () => {
   for (const name of ["fading", "picture"]) {
     webui("showMail", set([mail(name, { content: body(name) })]));
+    await standsAlone();
     const text = (await findText("iframe:not(.coming)")).contentDocument.getElementById(name);
     same(getComputedStyle(text).color, "rgb(1, 2, 3)", name);
   }
@@ -150,7 +155,7 @@ page("the mail beside the one that is read is there at once", viewer, { answers:
   dispatchEvent(new Event("afterprint"));
   await until(() => document.querySelector("[data-ahead]"), "it comes again");
   webui("showMail", set([first]));
-  same(document.querySelectorAll("article:not([data-ahead], [data-coming])").length, 1, "mails in sight");
+  same(document.querySelectorAll("article.mail:not([data-ahead], [data-coming])").length, 1, "mails in sight");
 });
 
 page("the space bar turns the pages of a text that was clicked", viewer, { answers: quiet }, async () => {
@@ -193,7 +198,7 @@ page("mails take their place once their text stands, or after a moment", viewer,
   await until(() => seen().length === 2, "the conversation");
   same([document.querySelectorAll("article:not([data-ahead])").length, document.querySelector("h1").textContent], [2, "4"], "what is there");
   ok(ready.has(document.querySelector("iframe")), "its text does not stand");
-  await until(() => document.querySelectorAll("article").length === 2, "the end of what was read");
+  await until(() => document.querySelectorAll("article.mail").length === 2, "the end of what was read");
   window.setTimeout = later;
   show("missing", "5");
   await until(() => seen().length === 2 && seen().every(text => text.includes("5")), "one whose text does not come");
@@ -229,11 +234,13 @@ page("who turns to another window and back sees no mark of the keys", viewer, { 
   ok(isMarked(), "who comes back by the keys sees none");
 });
 
-const unfolds = {
-  "ui.readMailEvent": ({ layOut }) => void (layOut?.mailId === "8" && document.querySelector(".line")?.click()),
-};
-page("a text that somebody unfolds is laid out alone", viewer, { answers: unfolds }, async () => {
+page("a text that somebody unfolds is laid out alone", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("2", { content: body("wide") }), mail("1", { content: body("log") })]));
+  new MutationObserver((_, watch) => {
+    if (!document.querySelector("[data-ahead]")) return;
+    watch.disconnect();
+    document.querySelector(".line").click(); // while the other text is on its way
+  }).observe(document, { childList: true, subtree: true });
   webui("prepareMails", set([mail("8", { content: body("next") })]));
   await until(() => !document.querySelector(".line"), "the other mail to unfold");
   same(document.querySelector("[data-ahead]"), null, "another text is laid out beside it");

@@ -2,6 +2,7 @@
 import DOMPurify from "dompurify";
 import { tell } from "./bridge";
 import { el } from "./dom";
+import { read } from "./mail/read";
 
 const rules = {
   ADD_ATTR: ["target"],
@@ -314,10 +315,7 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
     second = 0,
     column = 0,
     place = 0;
-  const begun = performance.now();
   const measure = () => {
-    // Each new height lays all of the text out anew. Only one that comes slowly is shown in pieces.
-    if (inside.readyState === "loading" && performance.now() - begun < 200) return;
     const now = Math.floor(performance.now() / 1000);
     if (now !== second) [second, changes] = [now, 0];
     if (changes > 20) return; // should anything still grow with its frame
@@ -348,7 +346,6 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
     });
   });
   watch.observe(root);
-  inside.addEventListener("DOMContentLoaded", measure);
   if (frame.parentElement) watch.observe(frame.parentElement);
   inside.addEventListener("load", measure, true); // pictures
   // The engine reports what it observes in a document that has gone as an error, with every frame it draws.
@@ -356,58 +353,38 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
   measure();
 }
 
-// Waits for nothing but the document itself: pictures may take long, and links can be clicked before.
-function makeFrame(onLink: OpenLink): HTMLIFrameElement {
-  const frame = el("iframe", { className: "mail", sandbox: "allow-same-origin" });
-  const begun = performance.now();
-  let known: Document | null = null,
-    timer = 0;
-  const attach = () => {
+export const emptyFrame = () => el("iframe", { className: "mail", sandbox: "allow-same-origin" });
+
+// To load a document by its address takes the engine longer than to lay out most texts, and nothing tells when it
+// begins. So the text is written into the frame, once that stands in the page.
+function fillFrame(frame: HTMLIFrameElement, text: Promise<string>, onLink: OpenLink): HTMLIFrameElement {
+  const write = (html: string) => {
     const inside = frame.contentDocument;
-    if (!inside?.documentElement || inside === known || inside.URL === "about:blank") return;
-    known = inside;
-    clearTimeout(timer);
+    if (!inside) return; // taken away meanwhile
+    inside.open();
+    inside.write(html);
+    inside.close();
     guardLinks(inside, onLink);
+    fixHeights(inside);
     fitFrame(frame, inside);
-    const stands = () => {
-      fixHeights(inside);
-      showHidden(inside.documentElement);
-      keepShapes(inside);
-      frame.dispatchEvent(new Event("ready", { bubbles: true }));
-    };
-    if (inside.readyState === "loading") inside.addEventListener("DOMContentLoaded", stands);
-    else stands();
+    showHidden(inside.documentElement);
+    keepShapes(inside);
+    frame.dispatchEvent(new Event("ready", { bubbles: true }));
   };
-  // Nothing tells when the document begins, and its reader waits. Most do within moments.
-  const look = () => {
-    const age = performance.now() - begun;
-    if (age > 100 && !frame.isConnected) return; // taken away before it had anything
-    timer = setTimeout(look, age / 20);
-    attach();
-  };
-  look();
-  frame.addEventListener("load", () => {
-    clearTimeout(timer); // also when the engine shows its own page about an error
-    attach();
-  });
+  text.then(write, () => frame.dispatchEvent(new Event("missing")));
   return frame;
 }
 
-// A mail's body by its address. The frame tells "ready" when its text stands.
-export function mailFrame(url: string, onLink = openLink): HTMLIFrameElement {
-  const frame = makeFrame(onLink);
-  frame.src = url;
-  return frame;
-}
+// A mail's body by its address. The frame tells "ready" when its text stands, or "missing".
+export const mailFrame = (url: string, onLink: OpenLink, frame = emptyFrame()) => fillFrame(frame, read(url), onLink);
 
 // A short text, such as a signature.
 export function foreignFrame(html: string): HTMLIFrameElement {
-  const frame = makeFrame(openLink);
   const text = el("div", null, purify(html)).innerHTML;
-  frame.srcdoc =
+  const whole =
     `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; ` +
     `img-src http: https: data:; style-src quorvane: 'unsafe-inline'; font-src quorvane: data:">` +
     ["letters", "mail"].map(name => `<link rel="stylesheet" href="/common/${name}.css">`).join("") +
     `<body>${text}`;
-  return frame;
+  return fillFrame(emptyFrame(), Promise.resolve(whole), openLink);
 }

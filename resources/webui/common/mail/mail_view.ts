@@ -2,7 +2,7 @@
 import { ask, askJson, tell } from "../bridge";
 import { AD_TAIL } from "../config";
 import { afterPaint, el, icon, portrait, setPhoto } from "../dom";
-import { mailFrame, openLink } from "../foreign";
+import { emptyFrame, mailFrame, openLink } from "../foreign";
 import { fullTime, setNow, whenText } from "../format";
 import { Sheet, type Arrival } from "../paper";
 import { AttachmentList } from "./attachments";
@@ -42,14 +42,21 @@ function followTheDay(): void {
 setInterval(followTheDay, 20_000);
 document.addEventListener("visibilitychange", followTheDay);
 
+// Where a mail will stand. To make its frame takes the engine longer than to fill it, so that is there before.
+export class Place {
+  readonly body = el("div.body");
+  frame? = this.body.appendChild(emptyFrame());
+  readonly element = el("article", { hidden: true }, this.body);
+}
+
 export class MailView {
-  readonly element = el("article", { className: "mail folded" });
+  readonly element: HTMLElement;
   readonly ids: Ids;
   open = false;
   isNew = false;
   private readonly head = el("div.head");
   private readonly notices = el("div.notices");
-  private readonly body = el("div.body");
+  private readonly body: HTMLElement;
   private fileList?: AttachmentList; // folded mails need none
   private attached: Attachment[] = [];
   private photo = "";
@@ -68,7 +75,11 @@ export class MailView {
   constructor(
     public mail: Mail,
     private readonly options: MailViewOptions,
+    private readonly place?: Place,
   ) {
+    this.element = place?.element ?? el("article");
+    this.element.hidden = false;
+    this.body = place?.body ?? el("div.body");
     this.ids = { accountId: mail.accountId, mailId: mail.mailId };
     this.receipt = mail.readReceiptStatus ?? 0;
     this.element.tabIndex = -1;
@@ -91,7 +102,8 @@ export class MailView {
     this.draw();
     this.frame = null;
     if (!open) return;
-    this.element.append(this.notices, ...(this.calendar ? [this.calendar] : []), this.files.element, this.body);
+    if (!this.body.isConnected) this.element.append(this.body); // a frame that moves loads anew
+    this.body.before(this.notices, ...(this.calendar ? [this.calendar] : []), this.files.element);
     this.drawNotices();
     const url = this.shown || this.mail.content;
     if (ahead) return;
@@ -170,10 +182,11 @@ export class MailView {
     clearTimeout(this.waiting);
     this.shown = url;
     this.missing = this.stands = false;
-    const frame = mailFrame(url, (link, text) => this.openLink(link, text));
+    const frame = mailFrame(url, (link, text) => this.openLink(link, text), this.place?.frame);
+    delete this.place?.frame;
     frame.title = "正文";
-    frame.addEventListener("load", () => {
-      if (frame === this.frame && !frame.contentDocument) this.missing = true; // the engine's own page about an error
+    frame.addEventListener("missing", () => {
+      if (frame === this.frame) this.missing = true;
     });
     frame.addEventListener("ready", () => {
       const inside = frame.contentDocument;
@@ -187,7 +200,7 @@ export class MailView {
     // The old text stays until the new one is there.
     const old = this.frame;
     this.frame = frame;
-    for (const child of [...this.body.children]) if (child !== old) child.remove();
+    for (const child of [...this.body.children]) if (child !== old && child !== frame) child.remove();
     if (old) {
       frame.classList.add("coming");
       frame.addEventListener(
@@ -199,7 +212,7 @@ export class MailView {
         { once: true },
       );
     }
-    this.body.append(frame);
+    if (!frame.isConnected) this.body.append(frame);
   }
 
   setPicture(id: string, url: string): void {
@@ -404,7 +417,7 @@ export class MailView {
       this.head.replaceChildren(line);
     }
     if (!this.head.isConnected || this.element.firstChild !== this.head) this.element.prepend(this.head);
-    if (!open) this.element.replaceChildren(this.head);
+    if (!open && !this.place?.frame) this.element.replaceChildren(this.head);
   }
 
   private openHead(from: Address | undefined, name: string, disc: HTMLElement, time: HTMLElement): HTMLElement[] {

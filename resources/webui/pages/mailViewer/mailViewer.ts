@@ -2,7 +2,7 @@
 import { askJson, expose, ready, tell } from "../../common/bridge";
 import { afterPaint, byId, el, fill, icon } from "../../common/dom";
 import { mailCalls, tellLayOut } from "../../common/mail/mail_calls";
-import { MailView, markFlag } from "../../common/mail/mail_view";
+import { MailView, markFlag, Place } from "../../common/mail/mail_view";
 import { keyOf, type Ids, type Mail, type MailSet } from "../../common/mail/types";
 import { Finder, type Count } from "../../common/finder";
 import type { Paper } from "../../common/paper";
@@ -122,9 +122,20 @@ function add(mails: Mail[], isNew = false): void {
   drawMarks();
 }
 
-const makeView = (mail: Mail) =>
-  new MailView(mail, { showSubject: set.sessionType === 2 || set.sessionType === 3, onToggle: toggle });
+const makeView = (mail: Mail, at?: Place) =>
+  new MailView(mail, { showSubject: set.sessionType === 2 || set.sessionType === 3, onToggle: toggle }, at);
 const ahead = new Ahead(list, makeView, () => views.filter(view => view.open));
+
+let free: Place | undefined; // for whatever is read next
+function makeRoom(): void {
+  if (!free) list.append((free = new Place()).element);
+}
+
+function insertFirst(mail: Mail): void {
+  if (!free) return insert([mail]);
+  views.push(makeView(mail, free));
+  free = undefined;
+}
 
 function insert(mails: Mail[], isNew = false): void {
   const known = new Map(views.map(view => [keyOf(view.ids), view]));
@@ -243,13 +254,13 @@ function show(document: MailSet): void {
   const mayStay = !ready && !!mails[0]?.content;
   const last = mayStay && before ? ahead.take(before.mail) : null;
   const old = ([...list.children] as HTMLElement[]).filter(
-    child => child !== ready?.element && child.dataset.ahead === undefined,
+    child => child !== ready?.element && child !== free?.element && child.dataset.ahead === undefined,
   );
   const isComing = mayStay && old.length > 0;
   end.replaceChildren();
   if (!list.isConnected) fill(page, el("header", null, title, marks), list, end);
   // First the newest: its text is on its way while the others are made and the page finds its layout.
-  if (!ready) insert(mails.slice(0, 1));
+  if (!ready && mails[0]) insertFirst(mails[0]);
   if (views[0]) open(views[0]);
   if (!isComing) for (const child of old) child.remove();
   insert(mails.slice(1));
@@ -435,6 +446,7 @@ addEventListener("error", event => {
 list.addEventListener("ready", event => {
   (event.target as HTMLIFrameElement).contentDocument?.addEventListener("keydown", turnBySpace);
   turnPage?.();
+  requestIdleCallback(makeRoom);
 });
 page.addEventListener("scroll", () => void loadMoreIfNear(), { passive: true });
 page.addEventListener("keydown", moveFocus);
