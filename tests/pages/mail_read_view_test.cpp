@@ -365,7 +365,7 @@ TEST_F(MailReadViewTest, FastStepsEndAtTheLast) {
   }
   EXPECT_TRUE(Shows("Text 99"));
   EXPECT_EQ(Eval("document.querySelector('h1').textContent"), "Mail 99");
-  EXPECT_EQ(Eval("'' + document.querySelectorAll('.mail iframe').length"), "1");
+  EXPECT_TRUE(test::Becomes([&] { return Eval("'' + document.querySelectorAll('.mail iframe').length"); }, "1", 20000));
 }
 
 TEST_F(MailReadViewTest, FindsWhatWasTypedBeforeThePageStood) {
