@@ -234,6 +234,15 @@ page("who turns to another window and back sees no mark of the keys", viewer, { 
   ok(isMarked(), "who comes back by the keys sees none");
 });
 
+page("a mail that is folded before its text has come is a line", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("1", { content: body("log") })]));
+  await until(() => document.querySelector("article[hidden] iframe"), "the place of the next");
+  webui("showMail", set([mail("3"), mail("2")]));
+  await until(() => document.querySelector(".open .spin"), "the sign that it is on its way");
+  document.querySelector(".open .who").click();
+  same(document.querySelectorAll(".spin, .folded > :not(.head)").length, 0, "what is left of it");
+});
+
 page("a text that somebody unfolds is laid out alone", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("2", { content: body("wide") }), mail("1", { content: body("log") })]));
   new MutationObserver((_, watch) => {

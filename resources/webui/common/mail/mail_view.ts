@@ -374,6 +374,7 @@ export class MailView {
   private showWaiting(): void {
     clearTimeout(this.waiting);
     this.missing = this.stands = false;
+    delete this.place?.frame;
     this.body.replaceChildren();
     this.waiting = setTimeout(
       () =>
