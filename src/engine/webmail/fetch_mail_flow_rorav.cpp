@@ -24,6 +24,16 @@ namespace {
 
 constexpr const char* kName = "qx::FetchMailFlowRorav";
 
+// Its server lists a mail without those who got a copy.
+void TellRecipients(const entity::MailMeta& mail) {
+  if (mail.Tos.items().size() < 2 && mail.Ccs.items().empty() && mail.Bccs.items().empty()) return;
+  cache::ChangeCachedMail(mail.key(), [&](entity::MailMeta* cached) {
+    cached->Tos = mail.Tos;
+    cached->Ccs = mail.Ccs;
+    cached->Bccs = mail.Bccs;
+  });
+}
+
 }  // namespace
 
 void FetchMailFlowRorav::FetchFromServer() {
@@ -99,6 +109,7 @@ void FetchMailFlowRorav::DidSave(const Saved& saved) {
   NotifyMailLoaded(mail_);
   if (mail_->meta->Summary) UpdateSummaries(account_id(), {{mail_id(), *mail_->meta->Summary}});
   cache::PublishMailTopic(*mail_->meta);
+  TellRecipients(*mail_->meta);
   if (mentions_me) {
     cache::ChangeCachedRecord(mail_->meta->key(), [](entity::MailMeta* meta) { meta->SetAtMe(true); });
     PublishMarks(account_id(), {mail_->meta});

@@ -17,6 +17,7 @@
 #include "entity/migration_context.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
+#include "model/cache/mail_list_cache.h"
 #include "model/cache/mailbox_cache.h"
 #include "model/notify/delegates.h"
 #include "storage/app/main_storage.h"
@@ -252,6 +253,24 @@ TEST_F(WebmailServerTest, AMailIsReadWithItsPicturesAndFiles) {
   const auto part = client_.Expect<DoneCallback>();
   FetchAttachment(account_, id, mail->GetAttachmentsOfType2()[0]->LocalId, 2, part);
   EXPECT_FALSE(std::get<0>(part.Wait()));
+}
+
+// Its server lists mails without them, and "reply to all" would not be offered.
+TEST_F(WebmailServerTest, WhoGotACopyIsKnownToListsOnceTheMailIsRead) {
+  Deliver("", R"(,"raw":"From: zoe@far.example\r\nTo: anna@mail.example\r\nCc: ben@mail.example\r\n)"
+              R"(Subject: Plan\r\n\r\nHere\r\n")");
+  List("1");
+  const entity::MailMetas listed = client_.ReadStoredMails(account_, "1");
+  cache::GetMailListCache(account_)->AddMails(listed);
+  notify::MailNotificationDelegate events;
+  std::string told;
+  events.OnMailMetaChanged = [&](const entity::MailMetaPtr& mail) {
+    for (const entity::MailAddress& copied : mail->Ccs) told = copied.mail;
+  };
+  const auto fetched = client_.Expect<decltype(FetchMailCallbacks::fetch_done)>();
+  FetchMail(account_, listed[0]->LocalId, true, 2, {.fetch_done = fetched});
+  EXPECT_FALSE(std::get<1>(fetched.Wait()));
+  EXPECT_EQ(told, "ben@mail.example");
 }
 
 TEST_F(WebmailServerTest, EverythingComesHomeAndIsFoundOnTheServer) {
