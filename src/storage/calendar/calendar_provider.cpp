@@ -235,10 +235,13 @@ bool CalendarProvider::TakeOccurrence(const Event& exception) {
 }
 
 bool CalendarProvider::WriteParts(Event* event, bool has_arrived) {
+  // There may be thousands: what could replace a row keeps a copy of the table's page each time.
+  const StatementPtr add = attendees_->PrepareInsertRecord();
   for (ical::Attendee& attendee : event->attendees) {
     attendee.Id = 0;
     attendee.EventId = event->Id;
-    if (!attendees_->WriteRecord(attendee)) return false;
+    if (!add || !attendees_->BindRecord(add.get(), attendee) || !add->Run()) return false;
+    add->Reset();
     attendee.Id = connection_->last_insert_id();
   }
   for (ical::Alarm& alarm : event->alarms) {
