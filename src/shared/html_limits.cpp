@@ -15,7 +15,7 @@ namespace {
 
 // No program nests so deep, but spans and fonts that are never closed may come to it. The last levels are for links and
 // tables, so that it is those others that are given up.
-constexpr size_t kDeepest = 1500, kLevelsForLinks = 500;
+constexpr size_t kDeepest = 1100, kLevelsForLinks = 500;
 // Whoever has the parser search through all of them again and again gets fewer.
 constexpr size_t kDeepestWhenSearched = 150;
 constexpr int64_t kMostSearched = 30'000'000;
