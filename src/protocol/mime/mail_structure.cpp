@@ -179,7 +179,10 @@ entity::MailAttachmentPtr MakeAttachment(const Part& part, entity::AccountKind a
   attachment->ContentType = part.type;
   attachment->ContentId = id;
   attachment->Name = part.GetName();
-  if (attachment->Name.empty()) attachment->Name = "attachment-" + part.id + GetExtension(part.type);
+  constexpr size_t kMostOfId = 100;  // it is as long as the part lies deep
+  if (attachment->Name.empty()) {
+    attachment->Name = "attachment-" + part.id.substr(0, kMostOfId) + GetExtension(part.type);
+  }
   attachment->Size = part.encoding == TransferEncoding::Base64 ? GuessDecodedSize(part.size) : part.size;
   if (auto* record = dynamic_cast<entity::IMFMailAttachment*>(attachment.get())) {
     record->RemoteId = part.id;
