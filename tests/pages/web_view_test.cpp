@@ -7,6 +7,7 @@
 #include "tests/engine/offline_account.h"
 #include "tests/pages/page_test.h"
 #include "tests/peers/proxy_server.h"
+#include "tests/peers/server.h"
 #include "tests/platform/web/renderers.h"
 #include "tests/ui/support/written_mail.h"
 #include "ui/framework/box.h"
@@ -41,6 +42,16 @@ TEST_F(WebViewTest, WhatIsAskedEarlyWaitsForThePage) {
   EXPECT_EQ(created_, true);
   EXPECT_EQ(reports_, 1);
   EXPECT_EQ(Eval("new URL(location.href).searchParams.get('skin')"), "default");
+}
+
+// Else a mail that answers one with such a picture could neither be saved nor sent.
+TEST_F(WebViewTest, APageAnswersWhileAPictureStaysAway) {
+  test::Server silent([](test::Peer& peer) {
+    for (int i = 0; i < 3; ++i) peer.Read();
+  });
+  view_->CreateBrowser(params_);
+  Show("<img src='http://" + silent.address() + "/a.png'>");
+  EXPECT_EQ(Get("get", "{}"), R"({"shown":""})");
 }
 
 // Every page of the client lives in one process, which a mail may kill.

@@ -131,7 +131,7 @@ void CefWebView::ExecuteJavaScript(const std::string& script, std::function<void
 }
 
 void CefWebView::ExecuteJavaScript(const std::string& script, WebView::ScriptResult result) {
-  if (first_load_ended_) {
+  if (takes_scripts_) {
     browser_->RunScript(script, std::move(result));
   } else {
     waiting_scripts_.push_back({script, std::move(result)});
@@ -139,7 +139,7 @@ void CefWebView::ExecuteJavaScript(const std::string& script, WebView::ScriptRes
 }
 
 void CefWebView::RunWaitingScripts() {
-  if (std::exchange(first_load_ended_, true)) return;
+  if (std::exchange(takes_scripts_, true)) return;
   for (WaitingScript& waiting : std::exchange(waiting_scripts_, {})) {
     browser_->RunScript(waiting.script, std::move(waiting.result));
   }
@@ -289,7 +289,9 @@ void CefWebView::OnLoadProgress(int percent) {
 void CefWebView::OnScriptQuery(const std::string& page, const std::string& text,
                                const platform::web::ScriptQueryPtr& query) {
   const bool is_current = !HasOwnPages() || page == (text_ ? text_->page() : "");
-  if (is_current && params_.app_host) params_.app_host->OnQuery(text, query);
+  if (!is_current || !params_.app_host) return;
+  RunWaitingScripts();
+  params_.app_host->OnQuery(text, query);
 }
 
 void CefWebView::OnContextMenu(const platform::web::ContextMenuInfo& click) {

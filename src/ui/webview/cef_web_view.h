@@ -107,12 +107,12 @@ class CefWebView : public Control, private platform::web::WebViewClient {
   };
 
   Params params_;
-  std::unique_ptr<qx::PageText> text_;  // of the page that is shown
-  std::string waiting_url_;             // asked for before the browser was there
-  std::vector<WaitingScript> waiting_scripts_;
+  std::unique_ptr<qx::PageText> text_;          // of the page that is shown
+  std::string waiting_url_;                     // asked for before the browser was there
+  std::vector<WaitingScript> waiting_scripts_;  // for the first page: until it asks for something, or is loaded whole
   std::unique_ptr<platform::web::WebView> browser_;
   double zoom_ = 1, applied_zoom_ = 0;
-  bool asked_ = false, first_load_ended_ = false, lost_ = false, hung_ = false, input_enabled_ = true,
+  bool asked_ = false, takes_scripts_ = false, lost_ = false, hung_ = false, input_enabled_ = true,
        browser_visible_ = true;
 };
 
