@@ -13,7 +13,7 @@ const engine = "chrome102";
 
 const policy =
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; " +
-  "img-src 'self' http: https: data:; font-src 'self' data:; connect-src 'self'; frame-src 'self'; " +
+  "img-src 'self' http: https: data:; font-src 'self' data:; connect-src 'self'; " +
   "form-action 'none'; base-uri 'none'";
 
 // "#$accent" in a style or script becomes the colour of the default skin. The palette gets those of every skin.

@@ -93,7 +93,10 @@ TEST_F(WebViewTest, AHostileMailReachesNothingAroundIt) {
 
   view_->CreateBrowser(params_);
   const std::string url = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailContent, account, mail->meta->LocalId);
-  Show("<iframe id=mail sandbox=allow-same-origin width=300 height=200 src='" + url + "'></iframe>");
+  Show("<iframe id=mail sandbox=allow-same-origin width=300 height=200></iframe>");
+  Eval("const request = new XMLHttpRequest; request.open('GET', '" + url +
+       "'); request.onload = () => { const text = mail.contentDocument; text.open(); text.write(request.responseText); "
+       "text.close(); }; request.send(), ''");
   ASSERT_TRUE(WaitFor("mail.contentDocument.body.innerText.trim()", "letter 你好"));
   EXPECT_EQ(Eval("typeof hit"), "undefined");
   EXPECT_EQ(
@@ -141,6 +144,8 @@ TEST_F(WebViewTest, OwnPagesNeverGoElsewhere) {
   for (const char* address : {"ftp://x.invalid/", "file:///etc/passwd", "quorvane://webui/mailpart/1/1/x.html"}) {
     view_->ExecuteJavaScript("location.href = " + JsonText(address));
     EXPECT_EQ(Eval("location.pathname"), "/pages/test.html") << address;
+    Eval("frame.src = " + JsonText(address));
+    EXPECT_EQ(Eval("'' + frame.contentDocument?.URL"), "about:blank") << address;
   }
 }
 

@@ -158,6 +158,16 @@ page("the mail beside the one that is read is there at once", viewer, { answers:
   same(document.querySelectorAll("article.mail:not([data-ahead], [data-coming])").length, 1, "mails in sight");
 });
 
+page("a mail with thousands of pictures does not hold the page", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  const inside = (await findText("iframe")).contentDocument;
+  const dot = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
+  let loaded = 0;
+  inside.addEventListener("load", () => ++loaded, true);
+  inside.body.innerHTML = `<img src="${dot}" width="20" height="20"> `.repeat(8000);
+  await until(() => loaded === 8000, "all of its pictures");
+});
+
 page("the space bar turns the pages of a text that was clicked", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("7", { content: body("boats") })]));
   const frame = await findText("iframe");
@@ -204,15 +214,27 @@ page("mails take their place once their text stands, or after a moment", viewer,
   await until(() => seen().length === 2 && seen().every(text => text.includes("5")), "one whose text does not come");
 });
 
-page("a text that has gone is looked for no longer, and one that does not come ever less", viewer, { answers: quiet }, async () => {
-  let timers = 0;
-  const real = setTimeout;
-  window.setTimeout = (...words) => (++timers, real(...words));
-  for (const name of ["wide", "next", "missing"]) webui("showMail", set([mail(name, { content: body(name) })]));
-  await wait(1000);
-  timers = 0;
-  await wait(500);
-  ok(timers < 20, `there are ${timers} timers`);
+page("the frame that stands ready for the next text is seen by nobody", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  await until(() => document.querySelector("article[hidden]"), "the frame");
+  webui("prepareMails", set([mail("8", { content: body("next") })]));
+  await findText("[data-ahead] iframe");
+  webui("showMail", set([mail("8", { content: body("next") })]));
+  const shown = document.querySelector(".mail.open:not([data-ahead])");
+  same(getComputedStyle(shown).borderTopWidth, "0px", "a line above the only mail");
+});
+
+page("a text that nobody waits for any more is not made", viewer, { answers: quiet }, async () => {
+  const left = [];
+  const open = XMLHttpRequest.prototype.open;
+  XMLHttpRequest.prototype.open = function (method, url) {
+    this.addEventListener("abort", () => left.push(url));
+    open.call(this, method, url);
+  };
+  const names = ["wide", "next", "log", "boats"];
+  for (const name of names) webui("showMail", set([mail(name, { content: body(name) })]));
+  await until(() => document.querySelectorAll("article.mail").length === 1, "the last");
+  same(left, ["next", "log"].map(body), "what was left");
 });
 
 page("a mail is read once it is opened", viewer, { answers: quiet }, async () => {

@@ -198,9 +198,15 @@ const withHeight = "img:is([height], [style*='height']):not(table img)";
 
 export function keepShapes(text: Document | Element, change = (apply: () => void) => apply()): void {
   change(() => restoreShapes([...text.querySelectorAll<HTMLImageElement>(withHeight)]));
+  let late: HTMLImageElement[] = [];
+  const restoreLate = () => {
+    const pictures = late;
+    late = [];
+    change(() => restoreShapes(pictures));
+  };
   const loaded = ({ target }: Event) => {
     const picture = target as HTMLImageElement;
-    if (picture.matches?.(withHeight)) change(() => restoreShapes([picture]));
+    if (picture.matches?.(withHeight) && late.push(picture) === 1) requestAnimationFrame(restoreLate);
   };
   text.addEventListener("load", loaded, true);
 }
@@ -356,8 +362,8 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
 export const emptyFrame = () => el("iframe", { className: "mail", sandbox: "allow-same-origin" });
 
 // To load a document by its address takes the engine longer than to lay out most texts, and nothing tells when it
-// begins. So the text is written into the frame, once that stands in the page.
-function fillFrame(frame: HTMLIFrameElement, text: Promise<string>, onLink: OpenLink): HTMLIFrameElement {
+// begins. So the text is written into the frame, which tells "ready" when it stands, or "missing".
+function fillFrame(frame: HTMLIFrameElement, text: Promise<string>, onLink: OpenLink): void {
   const write = (html: string) => {
     const inside = frame.contentDocument;
     if (!inside) return; // taken away meanwhile
@@ -371,12 +377,12 @@ function fillFrame(frame: HTMLIFrameElement, text: Promise<string>, onLink: Open
     keepShapes(inside);
     frame.dispatchEvent(new Event("ready", { bubbles: true }));
   };
-  text.then(write, () => frame.dispatchEvent(new Event("missing")));
-  return frame;
+  text.then(write, () => frame.dispatchEvent(new Event("missing"))).catch(reportError);
 }
 
-// A mail's body by its address. The frame tells "ready" when its text stands, or "missing".
-export const mailFrame = (url: string, onLink: OpenLink, frame = emptyFrame()) => fillFrame(frame, read(url), onLink);
+// A mail's body by its address, into a frame that stands in the page.
+export const fillWithMail = (frame: HTMLIFrameElement, url: string, onLink: OpenLink) =>
+  fillFrame(frame, read(url, frame.contentWindow), onLink);
 
 // A short text, such as a signature.
 export function foreignFrame(html: string): HTMLIFrameElement {
@@ -386,5 +392,7 @@ export function foreignFrame(html: string): HTMLIFrameElement {
     `img-src http: https: data:; style-src quorvane: 'unsafe-inline'; font-src quorvane: data:">` +
     ["letters", "mail"].map(name => `<link rel="stylesheet" href="/common/${name}.css">`).join("") +
     `<body>${text}`;
-  return fillFrame(emptyFrame(), Promise.resolve(whole), openLink);
+  const frame = emptyFrame();
+  fillFrame(frame, Promise.resolve(whole), openLink); // which waits until the frame stands in the page
+  return frame;
 }

@@ -21,7 +21,7 @@ using platform::web::Navigation;
 using platform::web::WebProfile;
 using platform::web::WebView;
 
-constexpr std::string_view kOwnPages = "quorvane://webui/pages/", kOwnScheme = "quorvane://webui/";
+constexpr std::string_view kOwnPages = "quorvane://webui/pages/";
 constexpr char kBlank[] = "about:blank";
 
 std::set<CefWebView*>& GetViews() {
@@ -234,15 +234,13 @@ bool CefWebView::AllowNavigation(const Navigation& navigation) {
   return !handler || handler->AllowNavigation(navigation);
 }
 
-// A page of ours is only where native code has put it, and its frames show only what comes from us.
+// A page of ours is only where native code has put it, and its frames show only what it writes into them.
 bool CefWebView::MayShow(const Navigation& navigation) const {
   const std::string& url = navigation.url;
   if (!HasOwnPages()) return !navigation.main_frame || IsWebAddress(url);
   const bool by_itself = navigation.cause == Navigation::kNative || navigation.cause == Navigation::kReload ||
                          navigation.cause == Navigation::kOther;
-  if (!by_itself) return false;
-  if (navigation.main_frame) return url.starts_with(kOwnPages) || url == kBlank;
-  return url.starts_with(kOwnScheme) || url == kBlank || url == "about:srcdoc";
+  return by_itself && (url == kBlank || (navigation.main_frame && url.starts_with(kOwnPages)));
 }
 
 void CefWebView::FollowLink(const std::string& url) {

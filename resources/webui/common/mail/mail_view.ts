@@ -2,7 +2,7 @@
 import { ask, askJson, tell } from "../bridge";
 import { AD_TAIL } from "../config";
 import { afterPaint, el, icon, portrait, setPhoto } from "../dom";
-import { emptyFrame, mailFrame, openLink } from "../foreign";
+import { emptyFrame, fillWithMail, openLink } from "../foreign";
 import { fullTime, setNow, whenText } from "../format";
 import { Sheet, type Arrival } from "../paper";
 import { AttachmentList } from "./attachments";
@@ -101,7 +101,7 @@ export class MailView {
     this.isNew = false;
     this.draw();
     this.frame = null;
-    if (!open) return;
+    if (!open) return this.element.replaceChildren(this.head);
     if (!this.body.isConnected) this.element.append(this.body); // a frame that moves loads anew
     this.body.before(this.notices, ...(this.calendar ? [this.calendar] : []), this.files.element);
     this.drawNotices();
@@ -182,7 +182,7 @@ export class MailView {
     clearTimeout(this.waiting);
     this.shown = url;
     this.missing = this.stands = false;
-    const frame = mailFrame(url, (link, text) => this.openLink(link, text), this.place?.frame);
+    const frame = this.place?.frame ?? emptyFrame();
     delete this.place?.frame;
     frame.title = "正文";
     frame.addEventListener("missing", () => {
@@ -213,6 +213,7 @@ export class MailView {
       );
     }
     if (!frame.isConnected) this.body.append(frame);
+    fillWithMail(frame, url, (link, text) => this.openLink(link, text));
   }
 
   setPicture(id: string, url: string): void {
@@ -374,7 +375,6 @@ export class MailView {
   private showWaiting(): void {
     clearTimeout(this.waiting);
     this.missing = this.stands = false;
-    delete this.place?.frame;
     this.body.replaceChildren();
     this.waiting = setTimeout(
       () =>
@@ -418,7 +418,6 @@ export class MailView {
       this.head.replaceChildren(line);
     }
     if (!this.head.isConnected || this.element.firstChild !== this.head) this.element.prepend(this.head);
-    if (!open && !this.place?.frame) this.element.replaceChildren(this.head);
   }
 
   private openHead(from: Address | undefined, name: string, disc: HTMLElement, time: HTMLElement): HTMLElement[] {

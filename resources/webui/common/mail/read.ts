@@ -1,10 +1,12 @@
-export function read(url: string): Promise<string> {
+// reader: once it has gone, native code need not make the text.
+export function read(url: string, reader?: Window | null): Promise<string> {
   return new Promise((resolve, reject) => {
     const request = new XMLHttpRequest(); // fetch refuses the scheme
     request.open("GET", url);
     request.onload = () => resolve(request.responseText);
     request.onerror = () => reject(new Error("no answer"));
     request.send();
+    reader?.addEventListener("pagehide", () => request.abort());
   });
 }
 
