@@ -31,10 +31,14 @@ std::string_view ContentIdOf(std::string_view address) {
   return platform::EqualsIgnoringCase(address.substr(0, 4), kContentId) ? address.substr(4) : std::string_view();
 }
 
-size_t FindContentId(std::string_view css, size_t from = 0) {
-  const auto found = std::search(css.begin() + from, css.end(), kContentId.begin(), kContentId.end(),
+size_t FindIgnoringCase(std::string_view text, std::string_view lower, size_t from = 0) {
+  const auto found = std::search(text.begin() + from, text.end(), lower.begin(), lower.end(),
                                  [](char a, char b) { return platform::ToLowerAscii(a) == b; });
-  return found == css.end() ? css.npos : found - css.begin();
+  return found == text.end() ? text.npos : found - text.begin();
+}
+
+size_t FindContentId(std::string_view css, size_t from = 0) {
+  return FindIgnoringCase(css, kContentId, from);
 }
 
 bool MayNamePart(std::string_view css) {
@@ -93,7 +97,11 @@ void HtmlAttachmentScanner::ReadAddresses(std::string_view html) {
 }
 
 void HtmlAttachmentScanner::ReadBlocks(std::string_view html) {
-  if (!html.contains("BigAttach") && !html.contains(kEditorBlock)) return;
+  // No entry is without one of these. A text that was cleaned for a page has no "xmp".
+  const auto has = [html](std::string_view part) { return FindIgnoringCase(html, part) != html.npos; };
+  const bool has_entries =
+      (html.contains("BigAttach") && has("expiretime")) || (html.contains(kEditorBlock) && has("<xmp"));
+  if (!has_entries) return;
   const GumboParser parser(html);
   for (HtmlWalk walk(parser.GetRoot()); walk.Next();) {
     const GumboNode* node = walk.node();
