@@ -72,8 +72,9 @@ std::string JoinHtml(const std::vector<MailContentPtr>& contents, const std::str
   constexpr std::string_view kBegin = "<body", kEnd = "</body>";
   std::string styles, bodies;
   for (const MailContentPtr& content : contents) {
-    const std::string text = ReadAsHtml(*content, chosen_charset);
+    std::string text = ReadAsHtml(*content, chosen_charset);
     if (content->ContentType == kPlainBody) {
+      std::erase(text, '\n');  // behind each "<br>": half of what the parser would have to keep
       bodies.append("<div>").append(text).append("</div>\n");
       continue;
     }
