@@ -17,6 +17,8 @@ class AccountStorage;
 
 namespace qx {
 
+inline constexpr int kUserWaits = 2;  // priorities from here on
+
 // The next listing of the folder begins with its first mail, and gives all of them their ids anew. Who calls it has the
 // folder's turn. UI thread.
 void ForgetFolder(const entity::Mailbox& mailbox, std::function<void(bool stored)> done);

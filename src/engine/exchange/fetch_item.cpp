@@ -14,8 +14,7 @@
 namespace qx {
 namespace {
 
-constexpr int kUserWaits = 2;  // priorities from here on
-constexpr int kNotFound = 8;   // a status of the mail
+constexpr int kNotFound = 8;  // a status of the mail
 
 // Some servers have no other answer for a mail that is gone.
 bool MayBeGone(const shared::ErrorPtr& error) {

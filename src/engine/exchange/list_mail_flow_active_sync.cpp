@@ -81,7 +81,8 @@ std::shared_ptr<entity::MailMeta> TakeMarks(const entity::MailMeta& stored, cons
   return mail;
 }
 
-// Another device has put the mail where the user has moved it to. What he had marked before goes to its new id.
+// Another device has put the mail where the user has moved it to. What he had marked before goes to its new id, as a
+// change of its own: the server may be asked for the old one just now, which ends that.
 bool TakeMarksAlong(storage::AccountStorage* storage, const entity::MailMeta& mail, const QueuedChanges& queued) {
   const auto [begin, end] = queued.equal_range(mail.LocalId);
   return std::all_of(begin, end, [&](const auto& entry) {
@@ -89,20 +90,38 @@ bool TakeMarksAlong(storage::AccountStorage* storage, const entity::MailMeta& ma
     if (storage::OppositeOf(change.Type) == 0 || change.Mailbox == mail.Mailbox) return true;
     change.Mailbox = mail.Mailbox;
     change.RemoteId = mail.RemoteId;
-    return storage->sync_provider()->UpdatePlace(change);
+    return storage->sync_provider()->RemoveSyncInfos({entry.second.LocalId}) &&
+           storage->sync_provider()->Insert(&change);
   });
 }
 
 // The user has begun to move some of these mails elsewhere, where they wait for the server: it will not find them.
-bool NoteGoneMoves(storage::AccountStorage* storage, const std::string& mailbox, const std::vector<std::string>& gone,
-                   const QueuedChanges& queued) {
+bool NoteGoneMoves(storage::AccountStorage* storage, const std::string& mailbox, const std::vector<std::string>& gone) {
   const std::set<std::string> ids(gone.begin(), gone.end());
-  return std::ranges::all_of(queued, [&](const auto& entry) {
-    entity::SyncInfo change = entry.second;
-    if (change.Type != entity::kMoveMail || change.Mailbox != mailbox || !ids.contains(change.RemoteId)) return true;
-    change.RemoteId = entity::kIdLost;
-    return storage->sync_provider()->UpdatePlace(change);
+  const auto queued = ReadQueuedChanges(storage);
+  return queued && std::ranges::all_of(*queued, [&](const auto& entry) {
+           entity::SyncInfo change = entry.second;
+           if (change.Type != entity::kMoveMail || change.Mailbox != mailbox || !ids.contains(change.RemoteId))
+             return true;
+           change.RemoteId = entity::kIdLost;
+           return storage->sync_provider()->UpdatePlace(change);
+         });
+}
+
+// Of the mails that have gone from the mailbox, those that a move of the user is still to bring there stay: what has
+// gone was a copy, or the move finds out.
+bool KeepArriving(storage::AccountStorage* storage, const std::string& mailbox, const QueuedChanges& queued,
+                  std::vector<int64_t>* gone) {
+  bool is_stored = true;
+  std::erase_if(*gone, [&](int64_t mail) {
+    const auto [begin, end] = queued.equal_range(mail);
+    const bool arrives = std::any_of(begin, end, [&](const auto& entry) {
+      return entry.second.Type == entity::kMoveMail && entry.second.MailboxDest == mailbox;
+    });
+    if (arrives) is_stored &= storage->mailmeta_provider()->SetRemoteId(mail, entity::kIdOnItsWay);
+    return arrives;
   });
+  return is_stored;
 }
 
 // Changes that wait for the id of a mail there, which no earlier move will bring.
@@ -225,7 +244,8 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, storage::Acco
   page->told = answer->deleted;
   for (const as::AddSyncItem& item : answer->added) page->told.push_back(item.server_id);
   for (const as::ChangeSyncItem& item : answer->changed) page->told.push_back(item.server_id);
-  if (!TakeUnheard(mailbox, storage, answer, page)) return false;
+  if (!NoteGoneMoves(storage, mailbox.Id, answer->deleted) || !TakeUnheard(mailbox, storage, answer, page))
+    return false;
   for (const auto& mail : page->mails) {
     mail->meta->Mailbox = mailbox.Id;
     mail->meta->UpdateAtMe(page->address);
@@ -243,12 +263,23 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, storage::Acco
   for (const auto& [id, mark] : marks) ids.push_back(id);
   entity::MailMetas known, gone;
   if (!GetMails(storage, mailbox, ids, &known) || !GetMails(storage, mailbox, answer->deleted, &gone)) return false;
+  const auto take_marks = [&](const entity::MailMeta& mail, const ServerMarks& told) {
+    const auto changed = TakeMarks(mail, told, *queued);
+    const bool is_forwarded = changed->Forwarded && !mail.Forwarded;
+    if (is_forwarded) page->forwarded.push_back(mail.LocalId);
+    if (is_forwarded || MailMarks(*changed) != MailMarks(mail)) page->changed.push_back(changed);
+  };
+  // The user has moved these away, and may yet take that back.
+  for (const auto& [id, change] : *queued) {
+    const auto told = change.Mailbox == mailbox.Id ? marks.find(change.RemoteId) : marks.end();
+    entity::MailMetaPtr mail;
+    if (change.Type != entity::kMoveMail || told == marks.end()) continue;
+    storage->mailmeta_provider()->GetMailMeta(id, &mail);
+    if (mail && !storage::IsValidRemoteId(mail->RemoteId)) take_marks(*mail, told->second);
+  }
   for (const entity::MailMetaPtr& mail : known) {
     if (!TakeMarksAlong(storage, *mail, *queued)) return false;
-    const auto changed = TakeMarks(*mail, marks.at(mail->RemoteId), *queued);
-    const bool is_forwarded = changed->Forwarded && !mail->Forwarded;
-    if (is_forwarded) page->forwarded.push_back(mail->LocalId);
-    if (is_forwarded || MailMarks(*changed) != MailMarks(*mail)) page->changed.push_back(changed);
+    take_marks(*mail, marks.at(mail->RemoteId));
     const auto moved = std::ranges::find(page->moved, mail->LocalId, &storage::ServerPlace::mail_id);
     if (moved == page->moved.end()) continue;
     page->moved.erase(moved);
@@ -257,7 +288,7 @@ bool ListMailFlowActiveSync::Store(const entity::Mailbox& mailbox, storage::Acco
     }
   }
   for (const entity::MailMetaPtr& mail : gone) page->vanished.push_back(mail->LocalId);
-  return NoteGoneMoves(storage, mailbox.Id, answer->deleted, *queued) && Settle(mailbox, storage, answer, page) &&
+  return Settle(mailbox, storage, answer, page) && KeepArriving(storage, mailbox.Id, *queued, &page->vanished) &&
          storage->mailmeta_provider()->GetMailMetasByIds(page->vanished, &page->left) &&
          storage->mailmeta_provider()->UpdateMailStatus(page->changed) &&
          StoreVanishedMails(storage, page->vanished, page->keeps_vanished);

@@ -23,6 +23,10 @@ namespace qx {
 class ListMailFlowActiveSync final : public ListMailFlow {
  public:
   explicit ListMailFlowActiveSync(const entity::Mailbox& mailbox) : ListMailFlow(mailbox) {}
+  bool RaisePriority(int priority) override {
+    if (priority >= kUserWaits && sync_) sync_->Hurry();
+    return false;
+  }
 
  private:
   struct Page {

@@ -48,7 +48,8 @@ bool MovesOn(storage::AccountStorage* storage, const entity::SyncInfo& move) {
   Batch queued;
   return storage->sync_provider()->ReadByMail(move.MailId, &queued) &&
          std::ranges::any_of(queued, [&](const entity::SyncInfo& change) {
-           return change.LocalId > move.LocalId && storage::IsValidRemoteId(change.RemoteId);
+           return entity::IsLeaving(change) && change.LocalId > move.LocalId &&
+                  storage::IsValidRemoteId(change.RemoteId);
          });
 }
 
@@ -116,10 +117,11 @@ void SyncUplinkLoopActiveSync::DoMarkStar(bool star, DoneCallback done) {
 }
 
 // Some servers never tell what others have done to a mail that is marked from here, so they are heard first. Who lists
-// the folder already may need long for it.
+// the folder already may need long for it: his next page is enough, and goes before the mark.
 void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const as::SyncCollection& change,
                                    DoneCallback done) {
-  if (mode == as::SyncRequestSerializer::kChange) changed_.insert(batch().front().Mailbox);
+  const bool marks = mode == as::SyncRequestSerializer::kChange;
+  if (marks) changed_.insert(batch().front().Mailbox);
   CollectionSync::Job job{
       .mailbox = cache::GetMailboxById(account().id, batch().front().Mailbox), .mode = mode, .urgent = true};
   job.mailbox.account_id = account().id;
@@ -139,8 +141,11 @@ void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const a
     sync_ = std::make_unique<CollectionSync>();
     sync_->Run(job, weak_.Bind(done));
   };
-  const bool is_listed = FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(job.mailbox);
-  if (mode != as::SyncRequestSerializer::kChange || is_listed) return run();
+  if (!marks) return run();
+  if (FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(job.mailbox)) {
+    run();
+    return ListNewMails(job.mailbox, {}, kAllMails, kUserWaits, {});  // which hurries it up
+  }
   ListNewMails(job.mailbox, {}, kAllMails, priority(),
                weak_.Bind([=, this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
                  // One mail at which the server breaks down says nothing of the others.
@@ -299,20 +304,23 @@ std::optional<SyncUplinkLoopActiveSync::Unfound> SyncUplinkLoopActiveSync::FindL
                                                                                          const Batch& unknown) {
   storage::AccountStorage* const storage = storage::GetAccountStorage(account);
   Unfound unfound;
+  std::vector<int64_t> found;
   if (!storage) return std::nullopt;
   for (const entity::SyncInfo& move : unknown) {
-    entity::MailMetaPtr mail;
-    if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail)) continue;      // deleted meanwhile
-    if (storage::IsValidRemoteId(mail->RemoteId) || MovesOn(storage, move)) continue;  // it was found
     const auto queued = ReadQueued(storage, move);
     const bool has_id = queued && storage::IsValidRemoteId(queued->RemoteId);
-    if (has_id && queued->RemoteId != move.RemoteId) return std::nullopt;
-    if (has_id && IsOnServer(storage, move.Mailbox)) {
+    if (has_id && queued->RemoteId != move.RemoteId) return std::nullopt;  // what has that id shows only once it moves
+    entity::MailMetaPtr mail;                                              // none: deleted meanwhile
+    if (!storage->mailmeta_provider()->GetMailMeta(move.MailId, &mail) || storage::IsValidRemoteId(mail->RemoteId) ||
+        MovesOn(storage, move)) {
+      found.push_back(move.LocalId);
+    } else if (has_id && IsOnServer(storage, move.Mailbox)) {
       unfound.unseen.push_back(move);
     } else {
       unfound.lost.push_back(mail);
     }
   }
+  storage->sync_provider()->RemoveSyncInfos(found);  // at once: listings wait for what is queued
   return unfound;
 }
 

@@ -23,11 +23,11 @@ class QueueOfMailbox {
       if (change.Mailbox != mailbox) continue;
       changed_mails_.insert(change.MailId);
       if (!IsLeaving(change)) continue;
-      leaving_mails_.insert(change.MailId);
-      if (change.RemoteId == entity::kIdOnItsWay) {
-        waiting_.insert(change.MailId);
-      } else {
+      const bool is_next = leaving_mails_.insert(change.MailId).second;  // else it comes back before, with another id
+      if (IsValidRemoteId(change.RemoteId)) {
         leaving_ids_.insert(change.RemoteId);
+      } else if (is_next) {
+        waiting_.insert(change.MailId);
       }
     }
   }

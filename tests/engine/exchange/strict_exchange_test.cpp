@@ -118,6 +118,9 @@ class StrictExchangeTest : public testing::Test {
     }
     return subjects;
   }
+  bool AreAlike(const std::string& mailbox) {
+    return testing::Matches(testing::UnorderedElementsAreArray(server_->Subjects(mailbox)))(List(mailbox));
+  }
   entity::MailMetas Find(const std::string& mailbox, const std::string& subject) {
     entity::MailMetas found = client_->ReadStoredMails(account_, mailbox);
     std::erase_if(found, [&](const auto& mail) { return mail->Subject != subject; });
@@ -169,6 +172,27 @@ class StrictExchangeTest : public testing::Test {
     const auto reported = client_->Expect<SendReportCallback>();
     SendMail(std::get<0>(outgoing.Wait()), {}, {}, reported);
     return std::get<0>(reported.Wait(30'000)).at(0).error;
+  }
+  // The next listing of "in" tells that these were read, and nothing else.
+  void TellRead(const std::vector<std::string>& ids) {
+    as::WbxmlWriter body;
+    body.Add("AirSync:Sync", [&] {
+      body.Add("AirSync:Collections", [&] {
+        body.Add("AirSync:Collection", [&] {
+          body.Add("AirSync:CollectionId", "in");
+          body.Add("AirSync:Status", 1);
+          body.Add("AirSync:Commands", [&] {
+            for (const std::string& id : ids) {
+              body.Add("AirSync:Change", [&] {
+                body.Add("AirSync:ServerId", id);
+                body.Add("AirSync:ApplicationData", [&] { body.Add("Email:Read", 1); });
+              });
+            }
+          });
+        });
+      });
+    });
+    server_->AnswerNext("Sync", {200, body.Take()});
   }
   as::ServerPtr settings() { return cache::GetAccountConfig(account_)->ActiveSyncServerConfig; }
 
@@ -444,6 +468,19 @@ TEST_F(StrictExchangeTest, AMoveThatIsTakenBackLeavesNoMailThatAnotherDeviceHasM
   EXPECT_THAT(List("in"), ElementsAre("other!"));
 }
 
+TEST_F(StrictExchangeTest, AMailThatAnotherDeviceReadsWhileItsMoveCanBeTakenBackIsRead) {
+  server_->Deliver("in", MakeMessage("mail"));
+  AddAccount();
+  List("in");
+  const entity::MailMetas mails = Find("in", "mail");
+  const std::unique_ptr<RevocableMove> move = RevocableMove::Begin(mails, "bin");
+  ASSERT_TRUE(test::Becomes([&] { return Find("bin", "mail").size(); }, 1));
+  TellRead({mails.at(0)->RemoteId});
+  List("in");
+  move->TakeBack();
+  EXPECT_TRUE(test::Becomes([&] { return Read("in"); }, ElementsAre("mail")));
+}
+
 TEST_F(StrictExchangeTest, AMarkReachesTheMailThatAnotherDeviceHasPutWhereTheUserWantsIt) {
   const std::string work = server_->AddFolder("Work");
   AddAccount();
@@ -460,6 +497,101 @@ TEST_F(StrictExchangeTest, AMarkReachesTheMailThatAnotherDeviceHasPutWhereTheUse
   hold.reset();
   EXPECT_TRUE(test::Becomes([&] { return server_->Subjects(work); }, ElementsAre("mail!*")));
   EXPECT_THAT(List(work), ElementsAre("mail!*"));
+}
+
+TEST_F(StrictExchangeTest, AMarkReachesTheMailThatIsFoundWhereTheUserWantsItWhileTheServerIsAsked) {
+  const std::string work = server_->AddFolder("Work");
+  AddAccount();
+  List(work);
+  Receive("in", "mail");
+  std::promise<void> found;
+  server_->AnswerNext("Sync", {500});  // the folder is listed before the mark
+  server_->AnswerNext("Sync", {.talk = [&](test::Peer& client) {
+                        found.get_future().wait();
+                        client.Write("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");  // it has found nothing to mark
+                      }});
+  const size_t asked = server_->Requests("Sync").size();
+  SyncMail::MarkFlagged(Find("in", "mail"));
+  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("Sync").size(); }, asked + 2));
+  MarkMoved(Find("in", "mail"), work);
+  ASSERT_TRUE(test::Becomes([&] { return Find(work, "mail").size(); }, 1));
+  server_->Remove("in", "mail");
+  server_->Deliver(work, MakeMessage("mail"));
+  List(work);
+  found.set_value();
+  EXPECT_TRUE(test::Becomes([&] { return server_->Subjects(work); }, ElementsAre("mail!*")));
+  EXPECT_THAT(List(work), ElementsAre("mail!*"));
+}
+
+// Some servers never tell of what another device has done to a mail once it was marked from here.
+TEST_F(StrictExchangeTest, AListingThatWaitsForItsTurnGoesBeforeAMark) {
+  const std::string work = server_->AddFolder("Work");
+  server_->Deliver(work, MakeMessage("mail"));
+  AddAccount();
+  List("in");
+  List(work);
+  std::promise<void> done;
+  const size_t asked = server_->Requests("Sync").size();
+  server_->AnswerNext("Sync", {.talk = [&](test::Peer&) { done.get_future().wait(); }});
+  for (const std::string& folder : {std::string("in"), work}) {
+    ListNewMails(cache::GetMailboxById(account_, folder), {}, kAllMails, 2, {});
+  }
+  SyncMail::MarkFlagged(Find(work, "mail"));
+  EXPECT_TRUE(test::Becomes([&] { return server_->Subjects(work); }, ElementsAre("mail!*")));
+  as::Element listing = server_->Requests("Sync").at(asked + 1);
+  EXPECT_FALSE(listing.children.at(0).children.at(0).Find("AirSync:Commands"));
+  done.set_value();
+}
+
+TEST_F(StrictExchangeTest, WhatAnotherDeviceDoesToAMailThatTheUserMovesIsHereAsOnTheServer) {
+  const std::string work = server_->AddFolder("Work");
+  AddAccount();
+  List(work);
+  for (const std::string subject : {"moved back", "copied back", "deleted"}) {
+    SCOPED_TRACE(subject);
+    Receive("in", subject);
+    const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
+    std::shared_ptr<const void> hold = queue->Hold({Find("in", subject).at(0)->LocalId});
+    MarkMoved(Find("in", subject), work);
+    ASSERT_TRUE(test::Becomes([&] { return Find(work, subject).size(); }, 1));
+    server_->Remove("in", subject);
+    server_->Deliver(work, MakeMessage(subject));
+    List(work);
+    SyncMail::MarkFlagged(Find(work, subject));
+    if (subject != "copied back") server_->Remove(work, subject);
+    if (subject != "deleted") server_->Deliver("in", MakeMessage(subject));
+    List(work);
+    EXPECT_EQ(Find(work, subject).size(), 1u) << "the user's own move is still to come";
+    if (subject != "deleted") server_->ForgetClients();
+    Change("MoveItems", [&] { hold.reset(); });
+    EXPECT_TRUE(test::RunUntil([&] {
+      SyncUp();
+      return AreAlike(work) && server_->Subjects("in").empty();
+    }));
+  }
+}
+
+TEST_F(StrictExchangeTest, AMailThatTheUserMovesToAndFroBesideItsCopyIsThereTwice) {
+  const std::string work = server_->AddFolder("Work");
+  AddAccount();
+  List(work);
+  Receive("in", "same");
+  const auto queue = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_);
+  std::shared_ptr<const void> hold = queue->Hold({Find("in", "same").at(0)->LocalId});
+  std::string from = "in";
+  for (const std::string& to : {work, std::string("in"), work}) {
+    MarkMoved(Find(from, "same"), to);
+    ASSERT_TRUE(test::Becomes([&] { return Find(to, "same").size(); }, 1));
+    from = to;
+  }
+  for (const char* const subject : {"a", "b", "c", "same"}) server_->Deliver("in", MakeMessage(subject));  // two pages
+  server_->ForgetClients();
+  EXPECT_THAT(List("in"), UnorderedElementsAre("a!", "b!", "c!", "same!"));
+  hold.reset();
+  EXPECT_TRUE(test::RunUntil([&] {
+    SyncUp();
+    return AreAlike(work) && AreAlike("in") && server_->Subjects(work).size() == 1;
+  }));
 }
 
 TEST_F(StrictExchangeTest, WhatALostAnswerHasToldComesAgain) {
@@ -1139,38 +1271,18 @@ TEST_F(StrictExchangeTest, AMailOfWhichTheServerTellsOnlyAChangeComes) {
   List("in");
   List("bin");
   server_->Deliver("in", MakeMessage("unseen"));
-  const auto speak_of = [&](const std::vector<std::string>& ids) {
-    as::WbxmlWriter body;
-    body.Add("AirSync:Sync", [&] {
-      body.Add("AirSync:Collections", [&] {
-        body.Add("AirSync:Collection", [&] {
-          body.Add("AirSync:CollectionId", "in");
-          body.Add("AirSync:Status", 1);
-          body.Add("AirSync:Commands", [&] {
-            for (const std::string& id : ids) {
-              body.Add("AirSync:Change", [&] {
-                body.Add("AirSync:ServerId", id);
-                body.Add("AirSync:ApplicationData", [&] { body.Add("Email:Read", 1); });
-              });
-            }
-          });
-        });
-      });
-    });
-    server_->AnswerNext("Sync", {200, body.Take()});
-  };
   // Some servers count the mails of each folder, and the user changes one that has the same id there.
   const entity::MailMetaPtr elsewhere = Find("bin", "elsewhere").at(0);
   const auto hold = storage::SyncCacheManager::GetInstance()->GetOrCreateCache(account_)->Hold({elsewhere->LocalId});
   client_->OnDb([&] { return storage::GetMailMetaProvider(account_)->SetRemoteId(elsewhere->LocalId, "m3"); });
   SyncMail::MarkFlagged({elsewhere});
-  speak_of({"m3"});
+  TellRead({"m3"});
   EXPECT_THAT(List("in"), UnorderedElementsAre("old!", "unseen!"));
 
-  speak_of({"m99"});  // it does not stop to speak of one that it does not have
+  TellRead({"m99"});  // it does not stop to speak of one that it does not have
   List("in");
   const size_t asked = server_->Requests("Sync").size();
-  speak_of({"m3", "m99"});
+  TellRead({"m3", "m99"});
   EXPECT_THAT(List("in"), UnorderedElementsAre("old!", "unseen"));
   EXPECT_EQ(server_->Requests("Sync").size(), asked + 1);
 }
