@@ -119,9 +119,9 @@ TEST(HtmlAttachmentScannerTest, ReadsBlocksOfWebmailServices) {
 
 TEST(HtmlAttachmentScannerTest, BlocksWithinOthersAreReadOnce) {
   for (const std::string start : {"<div id=divEditorAttachLink>", "<span downloadlink=x expiretime=1>"}) {
-    std::string html = start.starts_with("<span") ? "<div id=QQMailBigAttach>" : "";
-    for (int i = 0; i < 1'400; ++i) html += start;
-    for (int i = 0; i < 130'000; ++i) html += "<b>x</b>";
+    std::string html = start.starts_with("<span") ? "<div id=QQMailBigAttach>" : "<xmp></xmp>";
+    for (int i = 0; i < 1'000; ++i) html += start;
+    for (int i = 0; i < 250'000; ++i) html += "<br>";
     const std::clock_t begin = std::clock();
     HtmlAttachmentScanner().Scan(html);
     EXPECT_LT(std::clock() - begin, 3 * CLOCKS_PER_SEC) << start;  // a plain build takes a tenth of it
