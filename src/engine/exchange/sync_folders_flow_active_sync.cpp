@@ -4,6 +4,8 @@
 #include <map>
 #include <set>
 
+#include "engine/exchange/account_turns.h"
+#include "engine/exchange/collection_sync.h"
 #include "engine/exchange/exchange_account.h"
 #include "engine/exchange/renumbered_folders.h"
 #include "engine/folders/deleted_folder.h"
@@ -27,12 +29,19 @@ constexpr const char* kName = "qx::SyncFoldersFlowActiveSync";
 constexpr int kKeyMismatch = 9, kInboxType = 2;
 
 // What the user has chosen for a folder, and the key of its mails, stay.
-bool StoreFolder(storage::MailboxProvider* provider, const entity::Mailbox& folder) {
+bool StoreFolder(storage::MailboxProvider* provider, const entity::Mailbox& folder, entity::Mailboxes* renamed) {
   entity::Mailbox known;
   if (!provider->GetMailbox(folder.Id, &known)) return provider->InsertMailbox(folder);
   const bool is_same = known.DisplayName == folder.DisplayName && known.Parent == folder.Parent;
+  if (!is_same) renamed->push_back(folder);
   return (is_same || provider->UpdateMailboxPath(folder.Id, folder.Id, folder.Parent, folder.DisplayName)) &&
          (known.SyncState == entity::kOnServer || provider->UpdateSyncState(folder.Id, entity::kOnServer));
+}
+
+// While a folder gets its name some servers leave mails out of what they tell of it, and never tell of these again.
+void ListAnew(const entity::Mailbox& mailbox) {
+  const auto forget = [mailbox](const AccountTurns::Turn& turn) { ForgetFolder(mailbox, [turn](bool) {}); };
+  AccountTurns::GetInstance()->Wait(mailbox.account_id, {mailbox.Id}, true, forget);
 }
 
 // With a folder go those below it, unless they have another place now.
@@ -121,7 +130,8 @@ SyncFoldersFlowActiveSync::Stored SyncFoldersFlowActiveSync::Store(int64_t accou
     entity::Mailboxes known;
     return (!is_full || TakeNewFolderIds(storage, present, &stored.renamed)) && provider->ReadMailboxes(&known) &&
            std::ranges::all_of(SelectGone(known, present, answer.deleted, is_full), remove) &&
-           std::ranges::all_of(present, [&](const auto& folder) { return StoreFolder(provider, folder); }) &&
+           std::ranges::all_of(
+               present, [&](const auto& folder) { return StoreFolder(provider, folder, &stored.renamed_elsewhere); }) &&
            ChangeStoredExchangeServer(storage, [&](auto* server) { server->sync_key = answer.sync_key; });
   });
   if (!stored.done) return stored;
@@ -138,6 +148,7 @@ void SyncFoldersFlowActiveSync::DidUpdateOnDB(const std::string& sync_key, const
   if (!stored.renamed.empty()) PublishRenamedMailboxes(account_id_, stored.renamed);
   for (const auto& [old_id, mailbox] : stored.renamed) cache::ForgetRemoteIds(account_id_, mailbox.Id);
   if (!stored.mailboxes.empty()) cache::UpdateMailboxes(account_id_, stored.mailboxes);
+  std::ranges::for_each(stored.renamed_elsewhere, ListAnew);
   if (!stored.changes.removed.empty() || !stored.changes.saved.empty()) PublishMailChanges(account_id_, stored.changes);
   CheckRulesMailbox(account_id_);
   Finish(stored.mailboxes, nullptr);

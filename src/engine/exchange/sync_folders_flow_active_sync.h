@@ -20,7 +20,8 @@ class SyncFoldersFlowActiveSync final : public SyncFoldersFlow {
   struct Stored {
     bool done = false;
     entity::Mailboxes mailboxes;
-    storage::AccountStorage::RenamedMailboxes renamed;
+    storage::AccountStorage::RenamedMailboxes renamed;  // with other ids
+    entity::Mailboxes renamed_elsewhere;
     storage::MailChanges changes;
   };
   static Stored Store(int64_t account, const as::FolderSyncResponse& answer, bool is_full, bool keep_mails);  // QX_DB

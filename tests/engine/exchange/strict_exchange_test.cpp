@@ -692,6 +692,19 @@ TEST_F(StrictExchangeTest, TheFirstKeyCountsOnceThereIsAListWithIt) {
   EXPECT_THAT(List("in"), ElementsAre("a!"));
 }
 
+// What the server has not told while the folder got its name.
+TEST_F(StrictExchangeTest, AFolderThatAnotherDeviceRenamesIsAsOnTheServer) {
+  const std::string work = server_->AddFolder("Work");
+  for (const char* const subject : {"a", "b"}) server_->Deliver(work, MakeMessage(subject));
+  AddAccount();
+  EXPECT_THAT(List(work), UnorderedElementsAre("a!", "b!"));
+  server_->Remove(work, "b", false);
+  server_->RenameFolder(work, "Job");
+  SyncFolders();
+  EXPECT_THAT(List(work), ElementsAre("a!"));
+  EXPECT_EQ(Folder("Job").Id, work);
+}
+
 TEST_F(StrictExchangeTest, FoldersFollowOtherClients) {
   const std::string old = server_->AddFolder("Old"), gone = server_->AddFolder("Gone");
   AddAccount();
