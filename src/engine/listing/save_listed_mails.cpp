@@ -43,6 +43,7 @@ storage::ServerCopy MakeCopy(const entity::Mail& listed) {
   copy.remote_id = mail.RemoteId;
   copy.message_id = mail.MessageId;
   copy.sent_id = mail.SentId;
+  copy.subject = mail.Subject;
   copy.orig_date = mail.OrigDate;
   copy.received_date = mail.ReceivedDate;
   copy.size = HasSize(listed) ? mail.Size : 0;

@@ -245,24 +245,26 @@ bool MailMetaProvider::GetMailIdsByMarker(const std::string& mailbox, const std:
 bool MailMetaProvider::FindWaitingMail(const std::string& mailbox, const ServerCopy& copy, bool exactly,
                                        int64_t* mail_id) {
   *mail_id = 0;
-  const auto is_any = [](int64_t) { return true; };
-  const auto is_same = [&](int64_t date) {
+  const auto is_any = [](int64_t, std::string_view) { return true; };
+  const auto is_same = [&](int64_t date, std::string_view) {
     return entity::IsSameMessage({copy.message_id, date}, {copy.message_id, copy.orig_date});
   };
   const auto find = [&](KeptStatement* kept, const auto& is_wanted, const char* condition, const auto&... values) {
     const StatementUse statement = kept->Use([&] {
-      return table_->PrepareSelect({"LocalId", "OrigDate"},
+      return table_->PrepareSelect({"LocalId", "OrigDate", "Subject"},
                                    std::string("WHERE Deleted=0 AND ") + condition + " ORDER BY +LocalId");
     });
     if (!statement || !BindValues(statement.get(), 0, mailbox, values...)) return false;
     while (*mail_id == 0 && statement->Step()) {
-      if (is_wanted(statement->GetInt64(1))) *mail_id = statement->GetInt64(0);
+      if (is_wanted(statement->GetInt64(1), statement->GetText(2))) *mail_id = statement->GetInt64(0);
     }
     return statement->ok();
   };
   // After a new UIDVALIDITY all mails of a mailbox wait. "+" makes the index of the column without it serve.
   if (exactly && copy.message_id.empty()) {
-    const auto fits = [&](int64_t date) { return copy.size != 0 || date == copy.orig_date; };
+    const auto fits = [&](int64_t date, std::string_view subject) {
+      return copy.size != 0 || (date == copy.orig_date && subject == copy.subject);
+    };
     return find(&waiting_date_, fits, "Mailbox=? AND +RemoteId IN ('-1','-3') AND ReceivedDate=? AND ? IN (Size,0)",
                 copy.received_date, copy.size);
   }

@@ -31,6 +31,7 @@ struct ServerPlace {
 // One mail of a server's listing, before it is stored.
 struct ServerCopy {
   std::string remote_id, message_id, sent_id;
+  std::string subject;                                 // tells them apart where the size is not known
   int64_t orig_date = 0, received_date = 0, size = 0;  // size 0: not known
   // The answer:
   int64_t mail_id = 0;       // the stored mail that this is; 0: new, store it

@@ -1277,6 +1277,22 @@ TEST_F(StrictExchangeTest, LongMailsWithoutAMessageIdStayWhatTheyAreWhenTheirFol
   EXPECT_EQ(read(), before);
 }
 
+TEST_F(StrictExchangeTest, AnAlarmIsNotTakenForAnotherOfTheSameSecond) {
+  for (const char* const subject : {"gone", "stays"}) {
+    server_->Deliver("in", std::string("From: alarm@example.org\r\nSubject: ") + subject +
+                               "\r\nDate: Mon, 02 Feb 2026 10:00:00 +0000\r\n\r\n" + std::string(150'000, 'a'));
+  }
+  AddAccount();
+  EXPECT_THAT(List("in"), UnorderedElementsAre("gone!", "stays!"));
+  ASSERT_TRUE(test::RunUntil([&] {
+    return std::ranges::all_of(std::array{"gone", "stays"},
+                               [&](const char* subject) { return Find("in", subject).at(0)->Size > 150'000; });
+  }));
+  server_->Remove("in", "gone", false);
+  client_->OnDb([&] { return storage::ForgetRemoteIds(storage::GetAccountStorage(account_), "in", 0); });
+  EXPECT_THAT(List("in"), ElementsAre("stays!"));
+}
+
 TEST_F(StrictExchangeTest, AMailOfWhichTheServerTellsOnlyAChangeComes) {
   server_->Deliver("in", MakeMessage("old"));
   server_->Deliver("bin", MakeMessage("elsewhere"));
