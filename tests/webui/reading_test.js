@@ -237,6 +237,17 @@ page("a text that nobody waits for any more is not made", viewer, { answers: qui
   same(left, ["next", "log"].map(body), "what was left");
 });
 
+page("a text that has gone is looked for no longer, and one that does not come ever less", viewer, { answers: quiet }, async () => {
+  let timers = 0;
+  const real = setTimeout;
+  window.setTimeout = (...words) => (++timers, real(...words));
+  for (const name of ["wide", "next", "missing"]) webui("showMail", set([mail(name, { content: body(name) })]));
+  await wait(1000);
+  timers = 0;
+  await wait(500);
+  ok(timers < 20, `there are ${timers} timers`);
+});
+
 page("a mail is read once it is opened", viewer, { answers: quiet }, async () => {
   webui("showMail", set([mail("3", { unread: true }), mail("2", { unread: true }), mail("1", { unread: true })]));
   const read = () => calls("markFlag").map(one => [one.mailId, one.unread]);
