@@ -208,6 +208,21 @@ bool TakesCompositions() {
   return query.value(Qt::ImEnabled).toBool();
 }
 
+int CountRefusals(const std::function<void()>& meanwhile) {
+  struct Questions : QObject {
+    bool eventFilter(QObject*, QEvent* event) override {
+      if (event->type() != QEvent::InputMethodQuery || std::exchange(asks, true)) return false;
+      refusals += !TakesCompositions();
+      return asks = false;
+    }
+    bool asks = false;
+    int refusals = 0;
+  } questions;
+  qApp->installEventFilter(&questions);
+  meanwhile();
+  return questions.refusals;
+}
+
 void Correct(int from, int length, const std::string& text) {
   QObject* target = QGuiApplication::focusObject();
   if (!target) return;

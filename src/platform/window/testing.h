@@ -25,6 +25,7 @@ void Type(const std::string& text);
 void Correct(int from, int length, const std::string& text);        // what an input method does to typed text
 void Compose(const std::string& steps, const std::string& result);  // one character of `steps` after the other
 bool TakesCompositions();                                           // else an input method leaves the keys as they are
+int CountRefusals(const std::function<void()>& meanwhile);          // how often an input method hears that it does not
 void Close(WindowId id);                                            // as the desktop asks for it
 ImagePtr Grab(WindowId id);                                         // with the views in it
 void SetDpi(int dpi);                                               // open windows hear OnScale

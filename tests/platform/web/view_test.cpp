@@ -127,6 +127,26 @@ TEST(View, KeysGoToTheOwnerFirst) {
   EXPECT_TRUE(test::Becomes([&] { return browser.focused; }, 0));
 }
 
+// One that hears of no text lets the next keys pass, and they overtake those that it still has.
+TEST(View, InputMethodsKeepTheKeysWhenAPageIsReady) {
+  test::AddPage("ready",
+                "<input id=field><script>const ask = (request, onSuccess) => appHostRequest({request, onSuccess});"
+                "ask('first', () => { field.focus(); ask('ready'); })</script>");
+  Browser browser({.channel = platform::web::WebViewOptions::kPage});
+  browser.answer = [&](const std::string& text, const platform::web::ScriptQueryPtr& query) {
+    if (text == "ready") browser.view->HoldKeys(false);
+    query->Success("");
+  };
+  browser.view->Focus();
+  browser.view->HoldKeys(true);
+  EXPECT_EQ(platform::testing::CountRefusals([&] {
+              EXPECT_TRUE(browser.Open(test::PageUrl("ready?view=1")));
+              platform::testing::Press('A');
+              EXPECT_TRUE(browser.WaitFor("field.value", "a"));
+            }),
+            0);
+}
+
 // The engine learns before the key what that does to the text.
 TEST(View, WhatAKeyOfTheOwnerWouldHaveDoneIsNotDoneByTheNext) {
   constexpr platform::Modifiers kCtrl = {.ctrl = true};

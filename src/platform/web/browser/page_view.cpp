@@ -70,10 +70,11 @@ class PageView::Widget : public QWebEngineView {
 
   void set_input_enabled(bool enabled) { input_enabled_ = enabled; }
 
+  // An input method hears from the page itself when that takes text, a moment after the keys are let go. Asked before,
+  // it would say no, and the next keys would overtake those that the input method still has.
   void HoldKeys(bool hold) {
     holds_keys_ = hold;
-    QGuiApplication::inputMethod()->update(Qt::ImEnabled);
-    if (hold) return;
+    if (hold) return QGuiApplication::inputMethod()->update(Qt::ImEnabled);
     for (const std::unique_ptr<QEvent>& held : std::exchange(held_keys_, {})) {
       if (input_ && held->type() == QEvent::KeyPress) AnnounceKey(static_cast<const QKeyEvent&>(*held));
       if (input_) static_cast<QObject*>(input_)->event(held.get());  // past this filter
