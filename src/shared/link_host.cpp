@@ -9,6 +9,7 @@
 #include "platform/http/url.h"
 #include "shared/net_util.h"
 #include "shared/typed_address.h"
+#include "shared/url_text.h"
 #include "shared/utf8.h"
 
 namespace shared {
@@ -56,6 +57,16 @@ std::string GetHost(std::string_view url) {
   return host;
 }
 
+// Browsers open hosts that are none by the rules, too. What follows the last mark in one says whose it is; without a
+// dot it is nobody's.
+std::string TidyLink(std::string_view url) {
+  if (platform::http::Url::Parse(url)) return std::string(url);
+  const size_t begin = url.find_first_not_of("/\\", url.find(':') + 1);
+  const std::string place = PercentDecode(url.substr(0, url.find_first_of("/\\?#", begin)));
+  const std::string owner = place.substr(place.find_last_of(" !\"$%&'()*+,;<=>@[]^`{|}/\\") + 1);
+  return owner.contains('.') ? "http://" + owner : "";
+}
+
 // By each way to read it: other scripts write on behind an address without a blank, and may also stand in its host.
 std::vector<std::string> GetNamedHosts(std::string_view text) {
   bool is_alone = false;
@@ -69,8 +80,11 @@ std::vector<std::string> GetNamedHosts(std::string_view text) {
       std::find_if(word.begin() + begin, word.begin() + end, [](char c) { return (c & 0x80) != 0; }) - word.begin();
   const std::string_view place = std::string_view(word).substr(begin, end - begin);
   if (!begins_so && (!is_alone || place.contains('@') || !HasUsualEnding(place))) return {};
+  // With an odd port, or a mark that no host has, it is no address by the rules, but the reader still sees whose it is.
+  const size_t mark = std::min(word.find_first_of("$%&+:=@[]^`", begin), end);
   std::vector<std::string> hosts;
-  for (const size_t host_end : {end, ascii_end}) {
+  for (const size_t host_end : {end, ascii_end, mark}) {
+    if (host_end == mark && !hosts.empty()) break;
     const std::string host = GetHost(std::string_view(word).substr(0, host_end));
     if (host.contains('.')) hosts.push_back(host);
   }
@@ -86,10 +100,10 @@ std::string FindHiddenHost(std::string_view link_text, std::string_view url) {
   std::vector<std::string> named = GetNamedHosts(text);
   // It can be written from its end and shown the other way round.
   if (named.empty()) named = GetNamedHosts(std::string(text.rbegin(), text.rend()));
-  const std::string host = GetHost(url);
+  const std::string link = TidyLink(url), host = GetHost(link);
   const auto is_same = [&](const std::string& name) { return IsHostOf(host, name) || IsHostOf(name, host); };
   if (named.empty() || host.empty() || std::ranges::any_of(named, is_same)) return {};
-  return IdnToUnicode(platform::http::Url::Parse(url)->host());
+  return IdnToUnicode(platform::http::Url::Parse(link)->host());
 }
 
 }  // namespace shared
