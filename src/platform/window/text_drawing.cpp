@@ -148,14 +148,20 @@ class ArrangedText {
   QRect box_;
 };
 
+// Fills any screen. Strangers send more, and a long word takes the square of its length.
+constexpr size_t kMostSeen = 20'000;
+
+std::string_view CutAt(std::string_view text, size_t end) {
+  if (text.size() <= end) return text;
+  while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
+  return text.substr(0, end);
+}
+
 // Of a text that is cut anyway only the beginning is looked at, however long a subject somebody sends.
 std::string_view CutToWidth(std::string_view text, uint32_t flags, int width) {
   constexpr uint32_t kCut = kTextSingleLine | kTextEllipsis;
   const size_t most = 4 * static_cast<size_t>(std::max(width, 0) + 64);
-  if ((flags & kCut) != kCut || text.size() <= most) return text;
-  size_t end = most;
-  while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
-  return text.substr(0, end);
+  return CutAt(text, (flags & kCut) == kCut ? std::min(most, kMostSeen) : kMostSeen);
 }
 
 bool CanUseKept(QPainter* painter) {
@@ -194,7 +200,7 @@ void Canvas::DrawText(const Rect& rect, std::string_view text, const FontPtr& fo
 
 Size MeasureText(std::string_view text, const FontPtr& font, uint32_t flags, int width) {
   if (text.empty()) return {0, GetLineHeight(font)};
-  return ArrangedText(text, font, flags, {width, 0}).size();
+  return ArrangedText(CutAt(text, kMostSeen), font, flags, {width, 0}).size();
 }
 
 }  // namespace platform

@@ -51,6 +51,13 @@ int ToDocument(const QTextBlock& block, int inside) {
   return block.position() + inside;
 }
 
+// In each of its lines the end of such a word would be looked for again.
+bool HasEndlessWord(const QString& text) {
+  constexpr int kEndlessWord = 10'000;
+  int length = 0;
+  return std::ranges::any_of(text, [&](QChar c) { return (length = c.isSpace() ? 0 : length + 1) > kEndlessWord; });
+}
+
 // Newer versions of Qt take objects for letters unless somebody is named who handles them. The layout itself does.
 class ObjectHandler final : public QObject, public QTextObjectInterface {
   Q_OBJECT
@@ -114,7 +121,7 @@ class TextRows::Layout final : public QAbstractTextDocumentLayout {
  private:
   void FormatNewMarks();
   void Forget() { documentChanged(0, 0, document()->characterCount()); }
-  void LayOut(const QTextBlock& block, const QTextOption& option) const;
+  void LayOut(const QTextBlock& block, QTextOption option) const;
   void AddRows(const QTextBlock& block);
   void PaintGround(Canvas* canvas, const Row& row, const SelectedRange& selection);
 
@@ -176,7 +183,8 @@ void TextRows::Layout::FormatNewMarks() {
   edit.endEditBlock();  // tells documentChanged, which else would hear of it with the next letter
 }
 
-void TextRows::Layout::LayOut(const QTextBlock& block, const QTextOption& option) const {
+void TextRows::Layout::LayOut(const QTextBlock& block, QTextOption option) const {
+  if (wrap_ && width_ && HasEndlessWord(block.text())) option.setWrapMode(QTextOption::WrapAnywhere);
   QTextLayout* const layout = block.layout();
   layout->setTextOption(option);
   layout->beginLayout();

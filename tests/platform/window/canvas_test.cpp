@@ -5,6 +5,7 @@
 #include <cmath>
 #include <thread>
 
+#include "platform/base/time.h"
 #include "tests/platform/window/window_test_support.h"
 
 namespace platform {
@@ -210,6 +211,18 @@ TEST_F(CanvasTest, MeasuresWhatItDraws) {
   EXPECT_GT(MeasureText("\tx", font, kTextSingleLine).width, MeasureText("   x", font, kTextSingleLine).width);
   EXPECT_EQ(GetFont({.face = "No such font"}), GetFont({.face = "No such font"}));
   EXPECT_EQ(MeasureText("邮件", GetFont({.face = "No such font"}), 0).width, MeasureText("邮件", font, 0).width);
+}
+
+// They come from strangers, and windows wait for their size.
+TEST_F(CanvasTest, EndlessTextsTakeAMoment) {
+  std::string text = "W";  // so that none of the others begins where the text is cut
+  for (int i = 0; i < 100'000; ++i) text += "\U0001F600";
+  const int64_t begin = TicksMs();
+  for (const std::string& each : {text, std::string(400'000, 'W')}) {
+    EXPECT_GT(MeasureText(each, GetFont({}), 0, 300).height, 1000);
+    Canvas(MakeGround(300, 100)).DrawText({0, 0, 300, 100}, each, GetFont({}), kBlack, kTextEllipsis);
+  }
+  EXPECT_LT(TicksMs() - begin, 5000);
 }
 
 // Chinese fonts have them as wide as a Chinese letter, which tears "It’s" apart.

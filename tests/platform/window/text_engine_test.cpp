@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/base/time.h"
 #include "platform/window/offered_data.h"
 #include "tests/platform/window/window_test_support.h"
 
@@ -83,6 +84,19 @@ TEST_F(TextEngineTest, ShowsMarksAsLabelsDo) {
   Press(kKeyHome);
   Type("邮件");
   EXPECT_EQ(engine_->GetNaturalSize(0).width, MeasureText("邮件" + text, font, kTextSingleLine).width);
+}
+
+TEST_F(TextEngineTest, AnEndlessWordStaysWholeAndTakesAMoment) {
+  const std::string word(400'000, 'W');
+  engine_->SetMaxLength(static_cast<int>(word.size()));
+  engine_->SetMultiLine(true);
+  engine_->SetWrap(true);
+  engine_->SetWidth(300);
+  const int64_t begin = TicksMs();
+  engine_->SetText(word);
+  EXPECT_GT(engine_->line_count(), 1000);
+  EXPECT_LT(TicksMs() - begin, 5000);
+  EXPECT_EQ(Text(), word);
 }
 
 TEST_F(TextEngineTest, UndoesStepByStepAndRedoes) {

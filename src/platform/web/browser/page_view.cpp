@@ -99,6 +99,9 @@ class PageView::Widget : public QWebEngineView {
     if (!input_ && is_key && holds_keys_ && TakesKey(*static_cast<QKeyEvent*>(event))) return true;
     const bool taken = QWebEngineView::event(event);
     WatchInput();
+    // A title of a stranger may be endless, and Qt lays out all of it.
+    constexpr qsizetype kMostOfTip = 2000;
+    if (event->type() == QEvent::ToolTipChange && toolTip().size() > kMostOfTip) setToolTip(toolTip().left(kMostOfTip));
     return taken;
   }
 
