@@ -284,10 +284,11 @@ bool IsPlainName(std::string_view name) {
 
 bool IsSafeAttribute(std::string_view name, std::string_view value) {
   if (name.starts_with("on")) return false;
-  // "data-held" and "data-own" are marks of our own (MakeBodyDocument): what the first names is loaded.
-  static constexpr std::string_view kNever[] = {"srcdoc",   "action",     "formaction", "ping",
-                                                "manifest", "data-held",  "data",       "codebase",
-                                                "classid",  "http-equiv", "archive",    "data-own"};
+  // "data-held" and "data-own" are marks of our own (MakeBodyDocument): what the first names is loaded. What a
+  // "title" shows over a link may be another address.
+  static constexpr std::string_view kNever[] = {"srcdoc",    "action", "formaction", "ping",    "manifest",
+                                                "data-held", "data",   "codebase",   "classid", "http-equiv",
+                                                "archive",   "title",  "data-own"};
   if (IsOneOf(name, kNever)) return false;
   if (IsOneOf(name, kPictures)) return IsSafeAddress(value, true);
   if (IsOneOf(name, kLinks)) return IsSafeAddress(value, false);

@@ -169,8 +169,10 @@ TEST(HtmlRewriterTest, WritesWhatTheParserHasReadAndNothingElse) {
   constexpr char kNul[] = "<a \0=\"x><iframe></iframe>\">a</a>";
   const std::pair<std::string_view, const char*> cases[] = {
       {"<p>a</></><x b=\"><iframe></iframe>\" a=>", "<body><p>a</p></body>"},
-      {"<textarea\v>a</textarea><script\v><b title='</script><iframe>'>b</b>",
-       "<body>a<b title=\"</script><iframe>\">b</b></body>"},
+      {"<textarea\v>a</textarea><script\v><b lang='</script><iframe>'>b</b>",
+       "<body>a<b lang=\"</script><iframe>\">b</b></body>"},
+      // The pointer would bring it up.
+      {"<a title='https://bank.example'>a</a>", "<body><a>a</a></body>"},
       {{kNul, sizeof kNul - 1}, "<body><a>a</a></body>"},
       // Scripts of ours read a document by names that its elements may take.
       {"<form id=a><input name=matches></form><table><form><tr><td>b</form></table><img name=body alt=c>",
