@@ -453,6 +453,13 @@ TEST_F(MailReadViewTest, PrintsEveryPageOfALongMail) {
   EXPECT_EQ(Eval("'' + document.querySelector('iframe').hidden"), "false");
 }
 
+TEST_F(MailReadViewTest, AnEndlessLineIsShown) {
+  const std::string line(1'000'000, 'w');
+  Show({Store("Log", "<div>" + line + "</div>")});
+  EXPECT_TRUE(Shows(line));
+  EXPECT_EQ(Eval("'' + document.querySelectorAll('.notice').length"), "0") << "it has stopped the page";
+}
+
 TEST_F(MailReadViewTest, PrintsWhatTheScreenShows) {
   Show({Store("Office",
               "<style>@page Section1{size:21cm 29cm} div.a{page:Section1} @media print{img{display:none}}</style>"

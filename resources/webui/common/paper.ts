@@ -31,8 +31,8 @@ const paperStyle =
   "img { max-width: 100% } pre { white-space: pre-wrap } .QXHugeAttached { display: none !important }";
 const laidOut = 'font: medium/normal Arial, "Noto Sans CJK SC", sans-serif';
 const plain = 'font: 14px/1.75 "Noto Sans CJK SC", sans-serif; overflow-wrap: break-word';
-const plainParts =
-  ":where(a) { color: #$accent } :host > div:not([dir]), :host > div > div:not([dir]) { unicode-bidi: plaintext }";
+const links = ":where(a) { color: #$accent }";
+const ownDirections = ":host > div:not([dir]), :host > div > div:not([dir]) { unicode-bidi: plaintext }";
 // As browsers have it in a text without a document type.
 const oldTables =
   ":where(table) { font-size: medium; font-weight: normal; font-style: normal; " +
@@ -95,12 +95,11 @@ export class Sheet {
   setText(html: string): void {
     const source = new DOMParser().parseFromString(html, "text/html");
     const byOldRules = source.compatMode === "BackCompat";
-    const type = source.documentElement.classList.contains("laid-out") ? laidOut : plain;
-    const style = el(
-      "style",
-      null,
-      `:host { ${type} } ${type === plain ? plainParts : ""} ${byOldRules ? oldTables : ""} ${paperStyle}`,
-    );
+    const { classList } = source.documentElement;
+    const type = classList.contains("laid-out")
+      ? `:host { ${laidOut} }`
+      : `:host { ${plain} } ${links} ${classList.contains("one-way") ? "" : ownDirections}`;
+    const style = el("style", null, `${type} ${byOldRules ? oldTables : ""} ${paperStyle}`);
     source.querySelector("style[data-own]")?.remove(); // mail.css
     const text = quote(source.documentElement.outerHTML, byOldRules);
     printAsShown(text);

@@ -146,6 +146,24 @@ std::string GetSource(const entity::Mail& mail) {
   return html;
 }
 
+// Elements whose text goes on in the line around them.
+constexpr std::string_view kInline[] = {"a", "b", "code", "em", "font", "i", "mark", "small", "span", "strong", "u"};
+
+bool HasEndlessLine(std::string_view html) {
+  constexpr size_t kEndless = 50'000;
+  if (html.size() <= kEndless) return false;
+  size_t length = 0;
+  shared::HtmlTokenReader reader(html);
+  for (shared::HtmlToken token; length <= kEndless && reader.Next(&token);) {
+    if (token.kind == shared::HtmlToken::kText) {
+      length += token.end - token.begin;
+    } else if (std::ranges::count(kInline, token.name) == 0) {
+      length = 0;
+    }
+  }
+  return length > kEndless;
+}
+
 // Whether anything in the text asks for a width: all else is a column that can be read.
 bool HasWidths(std::string_view html) {
   const auto asks = [](std::string_view text) { return platform::ToLowerAscii(text).contains("width"); };
@@ -205,7 +223,6 @@ std::string NameOurFont(const std::string& html) {
 // The font of our pages tells by its neighbours to whom a mark belongs, and sees none in bold or slanted text. What
 // begins a quotation of such Western letters is drawn by itself, and so is narrow.
 std::string SeparateQuotes(const std::string& html) {
-  constexpr std::string_view kInline[] = {"a", "b", "code", "em", "font", "i", "mark", "small", "span", "strong", "u"};
   constexpr size_t kQuoteBytes = 3;
   std::vector<shared::HtmlEdit> edits;
   size_t quote = 0;  // that nothing has followed yet; 0: none
@@ -279,6 +296,7 @@ std::string MakeDocument(const std::string& cleaned, const std::string& type, Sh
   std::string document = laid_out ? type : "<!doctype html>";
   document += laid_out ? "<html class=\"laid-out" : "<html class=\"";
   document += HasWidths(cleaned) ? "" : " column";
+  document += !laid_out && HasEndlessLine(cleaned) ? " one-way" : "";
   document += showing == Showing::kHeld ? " held\">" : showing == Showing::kAsText ? " as-text\">" : "\">";
   // The policy lets no style in from anywhere, ours least of all.
   document +=
