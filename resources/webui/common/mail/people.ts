@@ -56,7 +56,9 @@ export function recipients(mail: Mail): HTMLElement {
           "span.group",
           null,
           el("span.label", null, `${label}：`),
-          shown.flatMap((address, i) => [i && !all ? "、" : "", person(address, mail, all)]),
+          shown.map((address, i) =>
+            el("span", null, person(address, mail, all), all || i === shown.length - 1 ? "" : "、"),
+          ),
           shown.length < list.length ? ` 等${list.length}人` : "",
         );
       }),
