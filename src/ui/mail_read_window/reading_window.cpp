@@ -1,7 +1,9 @@
 #include "ui/mail_read_window/reading_window.h"
 
 #include "engine/lock/shortcut_manager.h"
+#include "platform/window/placement.h"
 #include "ui/base/max_button.h"
+#include "ui/base/window_util.h"
 #include "ui/mail_read_window/mail_read_view.h"
 #include "ui/mail_read_window/mail_read_view_controller.h"
 
@@ -13,8 +15,9 @@ void ReadingWindow::InitFrame(const Rect& stored) {
     return true;
   });
   if (stored.empty()) return;
-  const Rect place = GetPos();
-  SetPos({place.left, place.top, place.left + ScaleInt(stored.width()), place.top + ScaleInt(stored.height())});
+  const auto [left, top, right, bottom] = GetPos();
+  const Rect place = {left, top, left + ScaleInt(stored.width()), top + ScaleInt(stored.height())};
+  SetPos(platform::MoveInto(GetMonitorWorkArea(GetHandle()), place));
 }
 
 bool ReadingWindow::OnKey(const platform::KeyEvent& event) {

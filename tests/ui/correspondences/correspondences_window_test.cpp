@@ -8,6 +8,8 @@
 #include "tests/engine/offline_account.h"
 #include "tests/support/becomes.h"
 #include "tests/ui/support/window_test.h"
+#include "ui/base/window_size_config.h"
+#include "ui/base/window_util.h"
 #include "ui/framework/label.h"
 #include "ui/mail_commands/mail_operation.h"
 #include "ui/mail_page/mail_list.h"
@@ -63,6 +65,14 @@ class CorrespondencesTest : public test::WindowTest {
   int number_ = 0;
   ui::CorrespondencesWindow* window_ = nullptr;
 };
+
+// It was left on a larger one, or at a smaller scale.
+TEST_F(CorrespondencesTest, TheWindowHasRoomOnTheScreen) {
+  ui::ChangeWindowSizeConfig([](auto* sizes) { sizes->CorrespondenceWindowPos = {0, 0, 5000, 5000}; });
+  window_ = ui::ShowCorrespondencesWindow("许南乔", {"xu@c.example"});
+  ASSERT_TRUE(window_);
+  EXPECT_EQ(window_->GetPos(), ui::GetMonitorWorkArea(window_->GetHandle()));
+}
 
 TEST_F(CorrespondencesTest, WhatWasWrittenAndReceivedInAllAccounts) {
   Store(home_, "INBOX", "xu@c.example", "lin@a.example", "first");
