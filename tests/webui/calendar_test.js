@@ -157,6 +157,13 @@ page("news and choices ask for events anew", path, { answers: native }, async ()
   await find(".account .spin");
 });
 
+const slow = async params => (await wait(100), native["ui.calendarEvent"](params));
+page("who wants a new event before the calendars are there gets it then", path, { answers: { "ui.calendarEvent": slow } }, async () => {
+  webui("notify_createEvent", {});
+  await until(() => calls("newEvent").length);
+  same(calls("newEvent"), [{ calendarId: 3, date: date() }]);
+});
+
 page("the grid marks the new day after the clock has jumped", path, { answers: native }, async () => {
   const marked = () => document.querySelector("#grid td.fc-day-today")?.dataset.date;
   await click("[aria-label=月视图]");

@@ -450,7 +450,8 @@ byId("grid").addEventListener("keydown", press => {
 
 expose({
   webui: {
-    notify_createEvent: () => {
+    notify_createEvent: async () => {
+      if (!calendarForNewEvents) await filled; // the button is there before
       const date = toClock(chosen, true);
       if (calendarForNewEvents) void event("newEvent", { calendarId: calendarForNewEvents, date }).catch(() => {});
     },
@@ -489,7 +490,7 @@ new ResizeObserver(([{ contentRect }]) => {
   grid.updateSize();
 }).observe(byId("grid"));
 
-void (async () => {
+const filled = (async () => {
   const [type] = await Promise.all([request<{ viewType: View }>("queryCalendarViewType"), readSetting()]);
   if (type?.viewType && type.viewType in views) view = type.viewType;
   chosen = month = now();
