@@ -163,9 +163,41 @@ page("a mail with thousands of pictures does not hold the page", viewer, { answe
   const inside = (await findText("iframe")).contentDocument;
   const dot = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
   let loaded = 0;
-  inside.addEventListener("load", () => ++loaded, true);
+  inside.addEventListener("load", ({ target }) => (loaded += target.nodeName === "IMG"), true);
   inside.body.innerHTML = `<img src="${dot}" width="20" height="20"> `.repeat(8000);
   await until(() => loaded === 8000, "all of its pictures");
+});
+
+page("the end of a text is there, however often its height has changed", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  const frame = await findText("iframe");
+  const root = frame.contentDocument.documentElement;
+  // Until a second is nearly over, for whoever counts by those.
+  for (const begin = performance.now(); performance.now() < begin + 1000 || performance.now() % 1000 < 900; await wait(15))
+    root.lastElementChild.append(document.createElement("p"), "a line");
+  await until(() => frame.clientHeight >= root.offsetHeight, "room for the end");
+});
+
+page("the height of a frame comes to rest", viewer, { answers: quiet }, async () => {
+  webui("showMail", set([mail("7", { content: body("wide") })]));
+  const frame = await findText("iframe");
+  let changes = 0;
+  new ResizeObserver(() => ++changes).observe(frame);
+  const countChanges = async html => {
+    frame.contentDocument.body.innerHTML = html;
+    await wait(1500);
+    changes = 0;
+    await wait(500);
+    return changes;
+  };
+  ok((await countChanges("<p style='height: calc(100vh + 10px)'>")) < 5, "a text that grows with its frame does so for ever");
+  same(await countChanges("<p style='position: absolute; top: 0; margin: 0; height: 900px'>below"), 0, "changes when a text lies outside the flow");
+  same(frame.clientHeight, 900, "its room");
+  const scroller = document.getElementById("page");
+  scroller.scrollTop = 600;
+  frame.contentDocument.body.append("a picture that comes late");
+  await wait(500);
+  same([changes, scroller.scrollTop], [0, 600], "changes, and the place of who reads below");
 });
 
 page("the space bar turns the pages of a text that was clicked", viewer, { answers: quiet }, async () => {

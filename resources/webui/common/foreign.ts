@@ -317,14 +317,12 @@ function fitWidth(frame: HTMLIFrameElement, inside: Document): void {
 function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
   const root = inside.documentElement;
   root.style.overflow = "hidden";
-  let changes = 0,
-    second = 0,
-    column = 0,
-    place = 0;
+  let column = 0,
+    place = 0,
+    waiting = 0,
+    pause = 0;
   const measure = () => {
-    const now = Math.floor(performance.now() / 1000);
-    if (now !== second) [second, changes] = [now, 0];
-    if (changes > 20) return; // should anything still grow with its frame
+    waiting = 0;
     const around = frame.parentElement?.parentElement?.clientWidth ?? 0;
     if (around !== column) {
       column = around;
@@ -338,22 +336,24 @@ function fitFrame(frame: HTMLIFrameElement, inside: Document): void {
       for (const side of ["left", "right"]) root.style.removeProperty(side);
     }
     fitWidth(frame, inside);
-    const content = Math.ceil(root.getBoundingClientRect().height);
-    const height = Math.max(content, root.scrollHeight > frame.clientHeight + 1 ? root.scrollHeight : 0, 20);
-    if (height === frame.clientHeight) return;
-    ++changes;
-    frame.style.height = `${height}px`;
+    const before = frame.clientHeight;
+    let height = Math.max(Math.ceil(root.getBoundingClientRect().height), 20);
+    const setHeight = (below: number) =>
+      Object.assign(frame.style, { height: `${height}px`, marginBottom: `${below}px` });
+    // What lies outside the flow tells how far down it goes only while the frame is lower. Nothing around it moves then.
+    setHeight(Math.max(before - height, 0));
+    if (root.scrollHeight > height + 1) height = root.scrollHeight;
+    setHeight(0);
+    // Should anything still grow with its frame, it does so ever more slowly.
+    pause = height === before ? 0 : pause * 1.2 + 1;
   };
-  let waiting = 0;
-  const watch = new ResizeObserver(() => {
-    waiting ||= setTimeout(() => {
-      waiting = 0;
-      measure();
-    });
-  });
+  const later = () => {
+    waiting ||= setTimeout(measure, pause);
+  };
+  const watch = new ResizeObserver(later);
   watch.observe(root);
   if (frame.parentElement) watch.observe(frame.parentElement);
-  inside.addEventListener("load", measure, true); // pictures
+  inside.addEventListener("load", later, true); // pictures
   // The engine reports what it observes in a document that has gone as an error, with every frame it draws.
   inside.defaultView!.addEventListener("pagehide", () => watch.disconnect());
   measure();
