@@ -417,6 +417,22 @@ TEST_F(MailReadViewTest, ALongMailWaitsUntilItIsRead) {
   EXPECT_EQ(is_given(endless, ""), "yes");
 }
 
+// It comes only when somebody reads the mail. Most have a width alone.
+TEST_F(MailReadViewTest, APictureThatIsHeldBackLeavesTheTextInSight) {
+  Show({Store("Dinner", "<p>Near")});
+  ASSERT_TRUE(Shows("Near"));
+  const int64_t sale = Store("Sale", "<img src='https://shop.example/a.png' width=200><p>Books")->LocalId;
+  const std::string url = qx::MakeSchemeResourceUrl(qx::SchemeUrlKind::kMailContent, account_, sale);
+  Eval("{ const read = new XMLHttpRequest; read.open('GET', '" + url +
+       "?ahead=1', false); read.send();"
+       "document.body.append(document.createElement('iframe'));"
+       "document.body.lastChild.contentDocument.write(read.responseText) }");
+  const std::string picture = "document.body.lastChild.contentDocument.images[0]";
+  ASSERT_TRUE(
+      test::Becomes([&] { return Eval(picture + ".complete + ' ' + " + picture + ".offsetWidth"); }, "true 200"));
+  EXPECT_EQ(Eval("'' + " + picture + ".offsetHeight"), "0");
+}
+
 TEST_F(MailReadViewTest, IsAsLargeAsTheUserWants) {
   const auto press = [](int key) { return MailReadView::ZoomByKey({.key = key, .modifiers = {.ctrl = true}}); };
   const auto is = [&](const std::string& size) {

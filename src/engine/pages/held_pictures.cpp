@@ -11,7 +11,8 @@
 namespace qx {
 namespace {
 
-constexpr char kNothing[] = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
+// Has no shape: a picture with a width alone would be as high as it is wide.
+constexpr char kNothing[] = "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='0' height='0'/%3E";
 
 // A backslash may hide any word.
 bool MayLoad(std::string_view css) {
