@@ -141,9 +141,7 @@ void CalendarController::NewEvent(int64_t calendar, int64_t date, const qx::JsQu
   event.DTStart = date;
   event.AllDay = true;
   event.DTEnd = CalendarUtil::NextDayStart(day.year, day.month, day.day);
-  if (const std::optional<int64_t> time = GetUsualReminder(day)) {
-    event.alarms = {{.Timestamp = *time, .TriggerType = ical::kAtTime}};
-  }
+  event.alarms = GetUsualReminder(day, true);
   ShowEventEditWindow(event, 0, 0);
 }
 

@@ -98,6 +98,8 @@ void CalendarDetail::SetEvent(const ical::Event& event, int64_t occurrence_start
   shown_place_ = Show(event.Location, location_);
   shown_note_ = Show(event.Description, note_);
   title_->SetFocus();
+  too_late_for_reminder_ =
+      event.Id <= 0 && event.alarms.empty() && GetUsualReminder(draft_.begin(), draft_.all_day()).empty();
   FillReminders();
   ShowTimes();
 
@@ -115,7 +117,10 @@ void CalendarDetail::FillReminders() {
     auto* const element = new ReminderElement;
     reminder_box_->Add(element);
     element->SetReminder(alarm, draft_.begin(), draft_.all_day());
-    element->SetChangeCallback([this] { modified_ = true; });
+    element->SetChangeCallback([this] {
+      modified_ = true;
+      too_late_for_reminder_ = false;
+    });
     reminders_.push_back(element);
   };
   reminder_box_->RemoveAll();
@@ -152,7 +157,14 @@ void CalendarDetail::ShowTimes() {
 void CalendarDetail::DidChangeTimes() {
   modified_ = true;
   ShowTimes();
-  for (ReminderElement* reminder : reminders_) reminder->SetEventDate(draft_.begin(), draft_.all_day());
+  const Time& begin = draft_.begin();
+  const bool all_day = draft_.all_day();
+  if (!too_late_for_reminder_) {
+    for (ReminderElement* reminder : reminders_) reminder->SetEventDate(begin, all_day);
+    return;
+  }
+  const std::vector<ical::Alarm> usual = GetUsualReminder(begin, all_day);
+  reminders_.front()->SetReminder(usual.empty() ? nullptr : &usual.front(), begin, all_day);
 }
 
 void CalendarDetail::OnDateChanged(bool is_begin, const Time& date) {

@@ -48,6 +48,7 @@ class CalendarDetail final : public VBox {
   ical::Event event_;                                   // as it is stored
   std::string shown_title_, shown_place_, shown_note_;  // of it, as the fields have them
   EventDraft draft_;
+  bool too_late_for_reminder_ = false;  // a new event, which gets the usual one with other times
   bool modified_ = false;
 };
 

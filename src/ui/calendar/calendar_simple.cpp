@@ -55,19 +55,15 @@ ical::Event CalendarSimple::GetEvent(bool default_title) const {
   int hour = 0, minute = 0;
   time_->GetTime(&event.AllDay, &hour, &minute);
   const bool is_drawn = event.AllDay == event_.AllDay && event_.DTEnd > event_.DTStart;
-  event.alarms.clear();
+  event.alarms = GetUsualReminder(day, event.AllDay);
   if (event.AllDay) {
     event.DTStart = CalendarUtil::LocalTime(day.year, day.month, day.day, 0, 0, 0);
     if (!is_drawn) event.DTEnd = CalendarUtil::NextDayStart(day.year, day.month, day.day);
-    if (const std::optional<int64_t> time = GetUsualReminder(day)) {
-      event.alarms = {{.Timestamp = *time, .TriggerType = ical::kAtTime}};
-    }
   } else {
-    const CalendarSettings& settings = GetCalendarSettings();
-    const int64_t length = is_drawn ? event_.DTEnd - event_.DTStart : int64_t{settings.CalendarDuration} * 60;
+    const int64_t usual = int64_t{GetCalendarSettings().CalendarDuration} * 60;
+    const int64_t length = is_drawn ? event_.DTEnd - event_.DTStart : usual;
     event.DTStart = CalendarUtil::LocalTime(day.year, day.month, day.day, hour, minute, 0);
     event.DTEnd = event.DTStart + length;
-    event.alarms = {{.Timestamp = -int64_t{settings.EventStartTime} * 60, .TriggerType = ical::kFromStart}};
   }
   event.TimeStamp = event.last_modified = platform::NowSeconds();
   return event;

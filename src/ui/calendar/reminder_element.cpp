@@ -44,7 +44,8 @@ void ReminderElement::DoInit() {
   presets_->SetShownItem(ToKey(kNoReminder), GetStringById("STRID_CAL_NOTIFY_NOT"));
   presets_->SetSelectCallback([this](const std::string& key, const std::string&) {
     const auto preset = static_cast<ReminderPreset>(std::atoi(key.c_str()));
-    if (preset == selection_ && (preset != kOwnDesign || own_box_->IsVisible())) return;
+    // None, chosen once more, is what the user wants.
+    if (preset == selection_ && preset != kNoReminder && (preset != kOwnDesign || own_box_->IsVisible())) return;
     OnSelect(preset);
     TellChange();
   });
@@ -89,7 +90,10 @@ int64_t ReminderElement::GetOwnTime() const {
 // Of a whole day as usual, or within the next hour; else when the event begins, or what was chosen before.
 int64_t ReminderElement::ProposeTime() const {
   constexpr int64_t kHour = 3600;
-  if (all_day_) return GetUsualReminder(start_).value_or((platform::NowSeconds() / kHour + 1) * kHour);
+  if (all_day_) {
+    const std::vector<ical::Alarm> usual = GetUsualReminder(start_, true);
+    return usual.empty() ? (platform::NowSeconds() / kHour + 1) * kHour : usual.front().Timestamp;
+  }
   ical::Alarm before;
   GetReminder(&before);
   return before.TriggerType == ical::kAtTime ? before.Timestamp : platform::FromLocal(start_) / 1000 + before.Timestamp;

@@ -68,13 +68,16 @@ bool IsUnusual(const std::string& rule) {
 
 }  // namespace
 
-std::optional<int64_t> GetUsualReminder(const Time& day) {
+std::vector<ical::Alarm> GetUsualReminder(const Time& begin, bool all_day) {
   constexpr int kNineOClock = 9;
-  for (const int number : {day.day - 1, day.day}) {
-    const int64_t time = LocalTime(day.year, day.month, number, kNineOClock, 0, 0);
-    if (time > platform::NowSeconds()) return time;
+  if (!all_day) {
+    return {{.Timestamp = -int64_t{GetCalendarSettings().EventStartTime} * 60, .TriggerType = ical::kFromStart}};
   }
-  return std::nullopt;
+  for (const int day : {begin.day - 1, begin.day}) {
+    const int64_t time = LocalTime(begin.year, begin.month, day, kNineOClock, 0, 0);
+    if (time > platform::NowSeconds()) return {{.Timestamp = time, .TriggerType = ical::kAtTime}};
+  }
+  return {};
 }
 
 int64_t MoveAlong(int64_t time, const Time& old_begin, const Time& begin) {

@@ -11,8 +11,9 @@
 
 namespace ui {
 
-// Of a whole day: at nine on the day before, or on the day itself. None: both have passed.
-std::optional<int64_t> GetUsualReminder(const CalendarUtil::Time& day);
+// What a new event has while nobody has chosen: as long before its begin as the settings say, or for a whole day at
+// nine on the day before, or on the day itself. None: both have passed.
+std::vector<ical::Alarm> GetUsualReminder(const CalendarUtil::Time& begin, bool all_day);
 // A time that goes by the begin of an event, which has moved.
 int64_t MoveAlong(int64_t time, const CalendarUtil::Time& old_begin, const CalendarUtil::Time& begin);
 

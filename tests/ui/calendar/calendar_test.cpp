@@ -307,6 +307,28 @@ TEST_F(CalendarTest, TheLengthStaysWhenTheBeginIsMoved) {
   EXPECT_EQ(event.alarms.at(0).Timestamp, At(5, 13, 21, 30));
 }
 
+// One of today, made in the afternoon, has none as long as it is a whole day.
+TEST_F(CalendarTest, ANewEventHasTheUsualReminderUntilTheUserChooses) {
+  ui::GetOrCreateMainWindow()->ShowWindow();
+  for (const bool wants_none : {false, true}) {
+    ui::ShowEventEditWindow({.CalendarId = calendar_, .DTStart = At(5, 14), .DTEnd = At(5, 15), .AllDay = true}, 0, 0);
+    auto* const window = FindOpen<ui::CalendarEditWindow>();
+    ASSERT_TRUE(window);
+    if (wants_none) window->FindControl<ui::ComboBox>("notify")->SelectItemByKey(std::to_string(kNoReminder));
+    auto* const time = window->FindControl<ui::TimeBox>("begin_time")->FindSubControl("re_time");
+    time->SetFocus();
+    static_cast<ui::RichEdit*>(time)->SetText("16:00");
+    window->FindControl("re_note")->SetFocus();
+    Click(window, "btn_edit_event");
+    ASSERT_TRUE(IsClosed());
+    const int64_t id = client_.OnDb([] { return shared::GetEventInstances({At(5, 1), At(6, 1)}).at(0).event->Id; });
+    const ical::Event event = GetEvent(id);
+    EXPECT_EQ(event.DTStart, At(5, 14, 16));
+    EXPECT_EQ(event.alarms.size(), wants_none ? 0u : 1u);
+    client_.OnDb([&] { return provider()->DeleteEvent(id); });
+  }
+}
+
 // "Change all": the rule, what was taken out of the series and what was changed in it go along.
 TEST_F(CalendarTest, AWholeSeriesMovesToAnotherDayOfTheWeek) {
   const int64_t series = AddEvent("游泳", At(5, 5, 20), At(5, 5, 21), "FREQ=WEEKLY;BYDAY=TU;COUNT=4");
