@@ -143,6 +143,7 @@ const Sample kSamples[] = {
 TEST(GrowthTest, EightTimesTheTextTakesAboutEightTimesAsLong) {
   constexpr size_t kShort = 16 << 10, kTimes = 8;
   constexpr double kMost = 3 * kTimes;  // the square would be 64
+  constexpr double kLeast = 0.005;      // seconds. The square takes longer, and a short text less than can be measured
   for (const Sample& sample : kSamples) {
     const std::string brief = sample.Make(kShort), large = sample.Make(kShort * kTimes);
     double brief_costs = 1e9, large_costs = 1e9;
@@ -150,7 +151,7 @@ TEST(GrowthTest, EightTimesTheTextTakesAboutEightTimesAsLong) {
     for (int attempt = 0; attempt < 5 && grows; ++attempt) {
       for (int i = 0; i < 3; ++i) brief_costs = std::min(brief_costs, Measure(sample.read, brief));
       large_costs = std::min(large_costs, Measure(sample.read, large));
-      grows = large_costs > kMost * brief_costs;
+      grows = large_costs > std::max(kMost * brief_costs, kLeast);
     }
     EXPECT_FALSE(grows) << sample.pieces[0] << " {" << sample.pieces[1] << "}: " << brief_costs << " s, then "
                         << large_costs << " s";
