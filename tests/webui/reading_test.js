@@ -238,7 +238,7 @@ page("mails take their place once their text stands, or after a moment", viewer,
   same([seen().length, document.querySelector("h1").textContent], [1, "海报"], "what was read");
   same(document.querySelector("article:not([data-coming])").offsetHeight, height, "what was read is drawn anew: its height");
   await until(() => seen().length === 2, "the conversation");
-  same([document.querySelectorAll("article:not([data-ahead])").length, document.querySelector("h1").textContent], [2, "4"], "what is there");
+  same([document.querySelectorAll("article.mail:not([data-ahead])").length, document.querySelector("h1").textContent], [2, "4"], "what is there");
   ok(ready.has(document.querySelector("iframe")), "its text does not stand");
   await until(() => document.querySelectorAll("article.mail").length === 2, "the end of what was read");
   window.setTimeout = later;
