@@ -10,12 +10,23 @@
 #include "protocol/rorav/core.h"
 #include "shared/thread_manager.h"
 #include "storage/app/main_storage.h"
+#include "storage/mail/mail_meta_provider.h"
+#include "storage/mail/mail_property_provider.h"
 #include "storage/mail/mailbox_provider.h"
 
 namespace qx {
 namespace {
 
 constexpr const char* kName = "qx::SyncLocalFoldersFlowRorav";
+
+// They were only here. Those that the server has all the same, in its inbox or thrown away by another client, go into
+// the new folder there, as if the user had just moved them. The others stay as they are.
+bool FileImportedMails(storage::AccountStorage* storage, const std::string& mailbox) {
+  std::vector<int64_t> mails;
+  return storage->mailmeta_provider()->GetMailIdsByImported(entity::kNothingToUpload, mailbox, &mails) &&
+         storage->mailmeta_provider()->SetImported(mails, entity::kNotReconciled) &&
+         std::ranges::all_of(mails, [&](int64_t mail) { return storage->property_provider()->SetSorted(mail); });
+}
 
 }  // namespace
 
@@ -25,7 +36,8 @@ bool StoreCreatedFolders(int64_t account, const CreatedFolders& created) {
     return std::ranges::all_of(created, [&](const auto& folder) {
       CreatedFolders renamed;
       return storage->RenameMailbox(folder.first, folder.second, 0, &renamed) &&
-             storage->mailbox_provider()->UpdateSyncState(folder.second.Id, entity::kOnServer);
+             storage->mailbox_provider()->UpdateSyncState(folder.second.Id, entity::kOnServer) &&
+             FileImportedMails(storage, folder.second.Id);
     });
   });
 }

@@ -2,10 +2,15 @@
 #include "engine/downlink/downlink_service.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_service.h"
+#include "engine/frame/flow_manager.h"
 #include "engine/sending/mail_send_service.h"
 #include "engine/uplink/sync_mail.h"
+#include "engine/uplink/sync_uplink_import_mail_flow.h"
 #include "engine/uplink/uplink_service.h"
+#include "entity/migration_context.h"
+#include "entity/migration_step.h"
 #include "entity/part_kinds.h"
+#include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/cache/mailbox_cache.h"
 #include "storage/app/main_storage.h"
@@ -148,6 +153,54 @@ TEST_F(LeftBehindTest, AFolderThatAnotherClientDeletesComesBackWithTheMailsOnThe
     };
     EXPECT_TRUE(test::Becomes(replay, name, 20000));
     EXPECT_EQ(FindHere(mail->LocalId), name);
+  }
+}
+
+// They came over while it was only here. Another client has thrown one of them away, with the folder of that name.
+TEST_F(LeftBehindTest, AFolderThatComesToTheServerTakesItsImportedMailsAlong) {
+  const entity::Mailbox folder{.account_id = account_,
+                               .account_kind = entity::kWebmail,
+                               .Id = "-1000",
+                               .DisplayName = "Mine",
+                               .Type = entity::kUserFolder,
+                               .SyncState = entity::kNotOnServer};
+  client_.OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(folder); });
+  cache::GetMailboxCache(account_)->AddMailboxes({folder});
+  const std::vector<entity::MailMetaPtr> mails = {Bring("in the inbox"), Bring("thrown away"), Bring("only here")};
+  client_.OnDb([&] {
+    const std::vector<int64_t> ids = {mails[0]->LocalId, mails[1]->LocalId, mails[2]->LocalId};
+    storage::MailMetaProvider* const provider = storage::GetMailMetaProvider(account_);
+    return provider->MoveMails(ids, folder) && provider->SetImported(ids, entity::kNothingToUpload);
+  });
+  int done = 0;
+  const auto count = [&](const shared::ErrorPtr& error) { done += !error; };
+  rorav::Core::GetInstance()->UpdateMessageInfos(account_, {mails[1]->RemoteId}, {.folder = 4}, count);
+  rorav::Core::GetInstance()->DeleteMails(account_, {mails[2]->RemoteId}, count);
+  EXPECT_TRUE(test::Becomes([&] { return done; }, 2));
+  cache::ChangeAccount(account_, [](entity::AccountInfo* info) {
+    auto context = std::make_shared<entity::AccountMigrationContext>();
+    context->currentMigrationType = migration::kAccountDone;
+    context->serverFolders = {"Mine"};
+    info->config.MigrationContext = context;
+  });
+
+  const auto made = client_.Expect<FolderOperationCallback>();
+  RunFolderOperation(account_, {.mailbox_id = folder.Id, .display_name = "Mine"}, 2, made);
+  EXPECT_FALSE(std::get<1>(made.Wait()));
+  const std::string id = std::get<0>(made.Wait()).mailbox_id;
+  const auto replay = [&] {
+    FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start({account_, entity::kWebmail});
+    const auto replayed = client_.Expect<std::function<void()>>();
+    StartSyncUplinkLoop(account_, 2, replayed);
+    replayed.Wait();
+    return std::pair(FindOnServer("in the inbox"), FindOnServer("thrown away"));
+  };
+  EXPECT_TRUE(test::Becomes(replay, std::pair<std::string, std::string>("Mine", "Mine"), 20000));
+  for (const std::string& each : {std::string("1"), std::string("4"), id}) {
+    const auto synced = client_.Expect<DoneCallback>();
+    BringIntoStep(cache::GetMailboxById(account_, each), 2, synced);
+    EXPECT_FALSE(std::get<0>(synced.Wait()));
+    EXPECT_EQ(client_.ReadStoredMails(account_, each).size(), each == id ? 3u : 0u) << each;
   }
 }
 
