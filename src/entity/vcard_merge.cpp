@@ -109,8 +109,8 @@ class MergedCard {
   const std::list<Line>& lines() const { return lines_; }
 
   void Add(Line line) {
-    if (IsOneOf(kSingle, line.item.name)) return AddSingle(std::move(line));
     if (SaysNothing(line)) return;
+    if (IsOneOf(kSingle, line.item.name)) return AddSingle(std::move(line));
     const auto own = IsOneOf(kReadOnce, line.item.name) ? FindLast(line.item.name) : lines_.end();
     if (own == lines_.end()) {
       Insert(FindLast("END"), std::move(line));

@@ -12,6 +12,7 @@
 #include "entity/contact_value_kinds.h"
 #include "entity/vcard.h"
 #include "model/lookup/contact_factory.h"
+#include "model/lookup/contact_order.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/files/files.h"
@@ -80,6 +81,29 @@ std::string MakeKey(const entity::ContactDetail& contact) {
   for (const auto& email : contact.emails) addresses.insert(email.value);
   for (const auto& tel : contact.tels) telephones.insert(tel.value);
   return MakeKey(contact.fn.value, addresses, telephones);
+}
+
+constexpr char kAnyName[] = "";
+
+// Programs differ in whether a blank stands between the names, and in which comes first.
+std::set<std::string> GetNameForms(std::string_view name) {
+  constexpr size_t kLongest = 200;  // they are kept for each address
+  if (name.size() > kLongest) return {kAnyName};
+  std::string first, last;
+  for (const std::string_view word : shared::SplitAndTrim(name, ' ')) {
+    first += last;
+    last = platform::ToLowerAscii(word);
+  }
+  return {kAnyName, first + last, last + first};
+}
+
+// Each is read and compared.
+void AddNamesakes(const std::multimap<std::string, int64_t>& people, const std::string& key,
+                  std::vector<int64_t>* namesakes) {
+  constexpr size_t kMost = 50;
+  for (auto [one, end] = people.equal_range(key); one != end && namesakes->size() < kMost; ++one) {
+    namesakes->push_back(one->second);
+  }
 }
 
 // Storing. It goes on without whoever has asked for it.
@@ -185,11 +209,30 @@ BookWriter::BookWriter(int64_t book, entity::CardStatus status) : book_(book), s
   }
   for (const entity::ContactEx& contact : contacts) {
     known_.emplace(MakeKey(contact.Name, addresses[contact.CID], telephones[contact.CID]), contact.CID);
+    const std::set<std::string> names = GetNameForms(contact.Name);
+    for (const std::string& address : addresses[contact.CID]) {
+      for (const std::string& name : names) by_address_.emplace(MakeKey(name, {address}, {}), contact.CID);
+    }
   }
 }
 
 bool BookWriter::Has(const entity::ContactDetail& contact) const {
-  return known_.contains(MakeKey(contact));
+  return known_.contains(MakeKey(contact)) || !FindByAddress(contact).empty();
+}
+
+// Whom the import knows by his address alone is whoever has it, if that is one.
+std::vector<int64_t> BookWriter::FindByAddress(const entity::ContactDetail& contact) const {
+  std::vector<int64_t> people;
+  for (const auto& email : contact.emails) {
+    if (email.value.empty()) continue;
+    std::set<std::string> names = GetNameForms(contact.fn.value);
+    const auto [first, end] = by_address_.equal_range(MakeKey(kAnyName, {email.value}, {}));
+    const bool is_named = GetNameKind(contact.fn.value, email.value) == NameKind::kNamed;
+    if (is_named || first == end || std::next(first) != end) names.erase(kAnyName);
+    for (const std::string& name : names) AddNamesakes(by_address_, MakeKey(name, {email.value}, {}), &people);
+  }
+  std::erase_if(people, [&](int64_t cid) { return met_.contains(cid); });  // the import tells them apart
+  return people;
 }
 
 std::string BookWriter::FindUid(const std::string& uid) const {
@@ -220,15 +263,13 @@ bool BookWriter::Add(const entity::ContactDetail& contact, StoredContacts* store
                     .Href = contact.uid.value + ".vcf",
                     .MergeTag = kBrought};
   vcard::WriteVCard(contact, &row.Raw);
-  constexpr int64_t kMostNamesakes = 50;  // each is read and compared
-  const auto [begin, last] = known_.equal_range(MakeKey(contact));
-  const auto end = std::ranges::next(begin, kMostNamesakes, last);
-  for (const bool differs : {false, true}) {
-    const auto known =
-        std::find_if(begin, end, [&](const auto& known) { return Join(contact, row.Raw, known.second, differs); });
-    if (known == end) continue;
-    met_.insert(known->second);
-    if (!ReadStoredContact(known->second, stored)) return false;
+  std::vector<int64_t> alike, others = FindByAddress(contact);
+  AddNamesakes(known_, MakeKey(contact), &alike);
+  for (const auto& [people, differs] : {std::pair(&alike, false), {&others, false}, {&alike, true}}) {
+    const auto known = std::ranges::find_if(*people, [&](int64_t cid) { return Join(contact, row.Raw, cid, differs); });
+    if (known == people->end()) continue;
+    met_.insert(*known);
+    if (!ReadStoredContact(*known, stored)) return false;
     uids_[contact.uid.value] = stored->contacts.back()->contact.Uid;
     return true;
   }

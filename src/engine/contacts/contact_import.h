@@ -17,8 +17,8 @@ namespace qx {
 
 constexpr uint8_t kBrought = 2;  // entity::VCard::MergeTag of a person whom an import has added
 
-// Puts people into an address book, each once. Who is there already, by name and addresses, stays and gets what he
-// lacks; without an address only who says all of it already is the same one. QX_DB, within a transaction.
+// Puts people into an address book, each once. Who is there already, by his name and one of his addresses, stays and
+// gets what he lacks; without an address only who says all of it already is the same one. QX_DB, within a transaction.
 class BookWriter {
  public:
   BookWriter(int64_t book, entity::CardStatus status);  // status: of what is new
@@ -27,13 +27,15 @@ class BookWriter {
   std::string FindUid(const std::string& uid) const;  // the one that a contact has there, which was added with this
 
  private:
+  std::vector<int64_t> FindByAddress(const entity::ContactDetail& contact) const;
   bool Join(const entity::ContactDetail& contact, const std::string& text, int64_t cid, bool differs) const;
 
   const int64_t book_;
   const entity::CardStatus status_;
-  std::multimap<std::string, int64_t> known_;  // contact ids
-  std::set<int64_t> met_;                      // those of them whom it was given
-  std::map<std::string, std::string> uids_;    // of those that were there already
+  std::multimap<std::string, int64_t> known_;       // contact ids, by name and all addresses
+  std::multimap<std::string, int64_t> by_address_;  // of those that were there already, by name and one of them
+  std::set<int64_t> met_;                           // whom it was given
+  std::map<std::string, std::string> uids_;         // of those that were there already
 };
 
 // Brings the contacts of a file into an address book, and into a group if the user likes. Those that are there already

@@ -93,6 +93,40 @@ TEST_F(ContactImportTest, FatherAndSonStayTwoAndAPersonWithANewNumberIsOne) {
   }
 }
 
+// A name may be written in another way, or be none. Two who share the address of their office stay two.
+TEST_F(ContactImportTest, OneAddressIsEnoughUnlessTheNumbersSayOtherwise) {
+  struct Case {
+    std::string here, imported;
+    size_t people;
+  };
+  const std::string next = "END:VCARD\nBEGIN:VCARD\nFN:Li Wei\n";
+  const Case cases[] = {
+      {"EMAIL:a@x\nEMAIL:b@x\nTEL:1\n", "EMAIL:A@x\n", 1},
+      {"EMAIL:a@x\n", "EMAIL:b@x\nEMAIL:a@x\nTEL:1\n", 1},
+      {"TEL:1\nN:Li;Wei;;;\n", "TEL:1\nN:Li Wei;;;;\nORG:;\nTITLE:\n", 1},
+      {"EMAIL:a@x\n", "FN:Wei Li\nEMAIL:a@x\nTEL:1\n", 1},
+      {"EMAIL:a@x\n", "FN:LiWei\nEMAIL:a@x\n", 1},
+      {"EMAIL:a@x\n", "FN:a\nEMAIL:a@x\nTEL:1\n", 1},
+      {"EMAIL:a@x\n", "FN:Anna\nEMAIL:a@x\n", 2},
+      {"EMAIL:a@x\nEND:VCARD\nBEGIN:VCARD\nFN:Li Na\nEMAIL:a@x\n", "FN:a\nEMAIL:a@x\n", 3},
+      {"EMAIL:office@x\nEMAIL:a@x\nTEL:1\n", "EMAIL:office@x\nEMAIL:b@x\nTEL:2\n", 2},
+      {"EMAIL:office@x\nEMAIL:a@x\n", "EMAIL:office@x\nEMAIL:a@x\n" + next + "EMAIL:office@x\nEMAIL:b@x\n", 2},
+      {"EMAIL:\nTEL:1\n", "EMAIL:\nTEL:1\nNOTE:son\n", 2},
+  };
+  for (const auto& [here, imported, people] : cases) {
+    Import("BEGIN:VCARD\nFN:Li Wei\n" + here + "END:VCARD\n");
+    Import("BEGIN:VCARD\n" + std::string(imported.starts_with("FN") ? "" : "FN:Li Wei\n") + imported + "END:VCARD\n");
+    const std::vector<std::string> cards = ReadCards();
+    EXPECT_EQ(cards.size(), people) << here << imported;
+    if (people == 1) {
+      for (const char* const value : {"a@x", "b@x", "TEL:1"}) {
+        EXPECT_EQ((here + imported).contains(value), cards[0].contains(value)) << cards[0];
+      }
+    }
+    client_.OnDb([] { return Storage()->DeleteAccountContacts(-1); });
+  }
+}
+
 // Each column would be a row of a window.
 TEST_F(ContactImportTest, ATableOfCountlessColumnsIsRefusedBeforeAnyoneIsAsked) {
   const std::string path = profile_.path() + "/wide.csv";
