@@ -230,6 +230,10 @@ bool AccountConfigProvider::SetEPContactConfig(const Ptr<entity::ContactConfig>&
   return SetPlainJsonRecord("EPContactConfig", config.get());
 }
 
+bool AccountConfigProvider::GetCalendarConfig(Ptr<entity::CalendarConfig>* config) {
+  return GetPlainJsonRecord("CalendarConfig", config);
+}
+
 bool AccountConfigProvider::SetCalendarConfig(const Ptr<entity::CalendarConfig>& config) {
   return SetPlainJsonRecord("CalendarConfig", config.get());
 }

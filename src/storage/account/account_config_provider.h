@@ -37,6 +37,7 @@ class AccountConfigProvider final : public KVProvider {  // table AccountConfig 
   bool GetContactConfig(Ptr<entity::ContactConfig>* config);
   bool SetContactConfig(const Ptr<entity::ContactConfig>& config);
   bool SetEPContactConfig(const Ptr<entity::ContactConfig>& config);
+  bool GetCalendarConfig(Ptr<entity::CalendarConfig>* config);
   bool SetCalendarConfig(const Ptr<entity::CalendarConfig>& config);
   bool GetWebMailSettings(Ptr<entity::WebMailSettings>* settings);
   bool SetWebMailSettings(const Ptr<entity::WebMailSettings>& settings);

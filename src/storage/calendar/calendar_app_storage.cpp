@@ -126,6 +126,16 @@ EventPtr FindTarget(const std::vector<EventPtr>& stored, int64_t recurrence_id) 
   return series;
 }
 
+// Not while the user has switched them off, or they wait for a server: the last one may have refused his login.
+bool ShowsCalendars(int64_t account_id) {
+  storage::AccountConfigProvider* const config = storage::GetAccountConfigProvider(account_id);
+  std::shared_ptr<const entity::CalendarConfig> server;
+  bool is_on = true;
+  if (config) config->Get("EnableCalendar", &is_on);
+  const bool waits = config && config->GetCalendarConfig(&server) && server->host.empty();
+  return is_on && !waits;
+}
+
 bool RunInTransaction(const std::function<bool()>& work) {
   return storage::CalendarStorage::GetInstance()->ExecuteInTransaction(work);
 }
@@ -145,17 +155,17 @@ CalendarAppStorage::CalendarAppStorage(int64_t account_id)
 
 int64_t CalendarAppStorage::GetDefaultCalendarId(int64_t account_id, storage::CalendarProvider* provider) {
   std::vector<ical::CalendarMetaPtr> calendars;
-  provider->GetCalendars(account_id, storage::RowScope::kLive, &calendars);
-  int64_t oldest = 0;
-  for (const ical::CalendarMetaPtr& calendar : calendars) {
-    if (!(calendar->Privileges & kMayCreateEvents)) continue;
-    if (calendar->IsPrimary) return calendar->Id;
-    if (oldest == 0 || calendar->Id < oldest) oldest = calendar->Id;
-  }
-  if (oldest != 0) return oldest;
-  provider->GetCalendars(storage::kNoAccount, storage::RowScope::kLive, &calendars);
-  const auto local = std::ranges::find(calendars, storage::kLocalCalendar, &ical::CalendarMeta::Privileges);
-  return local == calendars.end() ? 0 : (*local)->Id;
+  provider->GetCalendars(storage::RowScope::kLive, &calendars);
+  std::erase_if(calendars, [account_id](const ical::CalendarMetaPtr& each) {
+    const bool is_own = each->AccountId == account_id && (each->Privileges & kMayCreateEvents);
+    return !is_own && (each->AccountId != storage::kNoAccount || each->Privileges != storage::kLocalCalendar);
+  });
+  const bool are_own_shown = ShowsCalendars(account_id);
+  const auto best = std::ranges::max_element(calendars, {}, [=](const ical::CalendarMetaPtr& each) {
+    const bool is_own = each->AccountId != storage::kNoAccount;
+    return std::tuple(each->Visible && (are_own_shown || !is_own), is_own, each->IsPrimary, -each->Id);
+  });
+  return best == calendars.end() ? 0 : (*best)->Id;
 }
 
 // The series first, then its changed occurrences, each once; of one meeting only.

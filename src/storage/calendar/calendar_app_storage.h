@@ -61,7 +61,8 @@ class CalendarAppStorage {
   // "": it has none.
   std::string MakePresent(const std::string& invitation);
 
-  // Where accepted meetings of the account go: its server's choice, else the oldest one. 0: nowhere.
+  // Where accepted meetings of the account go: if possible where the user sees them, and into a calendar of the
+  // account. Of those its server's choice, else the oldest one. 0: nowhere.
   static int64_t GetDefaultCalendarId(int64_t account_id, storage::CalendarProvider* provider);
 
  private:

@@ -190,7 +190,7 @@ std::string SettingsViewController::DoAccountCalendarAction(const Json& value, c
     LOG(WARNING) << "DoAccountCalendarAction: Account not exist, id=" << account;
   } else if (action == "disable" || action == "enable") {
     settings->SetBool("EnableCalendar", action == "enable");
-    settings->SerializeAfter(kSaveMs);
+    settings->Serialize();  // an invitation that is accepted next goes by it
     cache::SetEnableCalendar(account, action == "enable");
     CalendarUtil::RefreshCalendarList();
     PushAccountCalendars();

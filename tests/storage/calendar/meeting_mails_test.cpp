@@ -435,6 +435,14 @@ TEST_F(MeetingMailsTest, WhereMeetingsGo) {
     ASSERT_TRUE(provider_->UpdateCalendar(*calendar));
   }
   EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), last);
+  // The user is to see them.
+  ASSERT_TRUE(provider_->SetCalendarVisible(last, false));
+  EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), first);
+  ASSERT_TRUE(account_->config_provider()->Set("EnableCalendar", false));
+  EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), local.Id);
+  ASSERT_TRUE(account_->config_provider()->Set("EnableCalendar", true));
+  ASSERT_TRUE(account_->config_provider()->SetCalendarConfig(std::make_shared<entity::CalendarConfig>()));
+  EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), local.Id);
 }
 
 TEST_F(MeetingMailsTest, AMovedMeetingHasANewNumberWhereItIsTheUsersOwn) {
