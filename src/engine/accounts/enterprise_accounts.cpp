@@ -1,12 +1,15 @@
 #include "engine/accounts/enterprise_accounts.h"
 
+#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
+#include "model/lookup/access_token.h"
 #include "model/settings/config_service_manager.h"
 #include "platform/base/ascii.h"
 #include "platform/base/log.h"
 #include "platform/http/url.h"
 #include "protocol/config/local_config.h"
 #include "shared/address_text.h"
+#include "shared/mail_domains.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
 #include "storage/app/main_storage.h"
@@ -73,6 +76,12 @@ void TakePublishedServices(const ServerConfig& servers, entity::AccountConfig* c
                                           : std::make_shared<entity::WebMailSettings>();
   settings->enterpriseSettings = servers.setting_server;
   config->WebMailSettings = std::move(settings);
+}
+
+bool MayTypeServer(const entity::AccountConfig& config, DavService service) {
+  const entity::AccountTraits& traits = entity::TraitsOf(config.Type);
+  if (UsesAccessToken(config) || shared::IsGmailDomain(config.GetServerDomain())) return false;
+  return service == DavService::kCalendars ? !traits.has_own_calendar : traits.has_contact_server;
 }
 
 void FindEnterpriseAccountsFlow::Run() {

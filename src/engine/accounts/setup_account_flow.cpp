@@ -1,6 +1,7 @@
 #include "engine/accounts/setup_account_flow.h"
 
 #include "engine/accounts/account_loading.h"
+#include "engine/accounts/enterprise_accounts.h"
 #include "engine/accounts/force_change_server_config_flow.h"
 #include "engine/folders/folder_service.h"
 #include "engine/frame/flow_scheduler.h"
@@ -20,6 +21,7 @@
 #include "storage/account/account_path_provider.h"
 #include "storage/account/account_removal.h"
 #include "storage/account/cleaners.h"
+#include "storage/app/account_meta_provider.h"
 #include "storage/app/main_storage.h"
 #include "storage/mail/account_storage.h"
 #include "storage/mail/local_mailboxes.h"
@@ -38,6 +40,31 @@ void SetDefaultSignature(entity::AccountConfig* config) {
     settings->localSignature = entity::kClientSignature;
   }
   config->WebMailSettings = std::move(settings);
+}
+
+// The calendars and contacts of the replaced account stay, and the user may have typed where their servers are; and how
+// he calls himself.
+void TakeSettings(int64_t replaced, entity::AccountConfig* config) {
+  entity::AccountMeta account;
+  entity::AccountConfig old;
+  account.id = replaced;
+  if (!storage::MainStorage::GetInstance()->account_meta_provider()->ReadById(&account) ||
+      !storage::ReadAccount(account.data_path, &old)) {
+    return;
+  }
+  config->CloudSenderName = old.CloudSenderName;
+  // The mails may have moved to another provider, whose password the old servers are not to learn.
+  if (!platform::EqualsIgnoringCase(old.GetServerDomain(), config->GetServerDomain())) return;
+  if (old.CalendarConfig && !old.CalendarConfig->host.empty() && MayTypeServer(*config, DavService::kCalendars)) {
+    config->CalendarConfig = old.CalendarConfig;
+    config->CalendarHomeSet = old.CalendarHomeSet;
+    config->CalendarAllowedOptions = old.CalendarAllowedOptions;
+  }
+  if (old.ContactConfig && !old.ContactConfig->host.empty() && MayTypeServer(*config, DavService::kContacts)) {
+    auto contacts = std::make_shared<entity::ContactConfig>(*old.ContactConfig);
+    contacts->ctag.clear();  // what it stands for is compared anew
+    config->ContactConfig = std::move(contacts);
+  }
 }
 
 // The account with its first mailboxes in the place of the other one, or nothing, whatever ends the client meanwhile.
@@ -141,6 +168,7 @@ shared::ErrorPtr SetupAccountFlow::AddAccountOnDB(int64_t replaced, entity::Acco
     return shared::MakeDatabaseError(0, "", "None suitable disk");
   }
   SetDefaultSignature(&account->config);
+  if (replaced) TakeSettings(replaced, &account->config);
   if ((replaced && !LeaveCalendarServer(replaced)) || !StoreAccount(replaced, account, context)) {
     LOG(ERROR) << "AddAccount to DB failed.";
     return shared::MakeDatabaseError(0, "", "");

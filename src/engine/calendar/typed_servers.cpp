@@ -4,13 +4,10 @@
 #include "engine/calendar/sync_calendar_flow_scheduler.h"
 #include "engine/contacts/sync_contact_flow.h"
 #include "engine/frame/flow_manager.h"
-#include "entity/account_traits.h"
 #include "model/cache/accounts.h"
-#include "model/lookup/access_token.h"
 #include "model/lookup/calendar_sync_error.h"
 #include "model/notify/notification_center.h"
 #include "platform/base/log.h"
-#include "shared/mail_domains.h"
 #include "shared/net_util.h"
 #include "shared/thread_manager.h"
 #include "storage/account/account_config_provider.h"
@@ -78,12 +75,6 @@ void SyncWithServers(int64_t account, const entity::AccountConfig& changed) {
 }
 
 }  // namespace
-
-bool MayTypeServer(const entity::AccountConfig& config, DavService service) {
-  const entity::AccountTraits& traits = entity::TraitsOf(config.Type);
-  if (UsesAccessToken(config) || shared::IsGmailDomain(config.GetServerDomain())) return false;
-  return service == DavService::kCalendars ? !traits.has_own_calendar : traits.has_contact_server;
-}
 
 std::string GetServerToShow(const entity::AccountConfig& config, DavService service) {
   const bool calendars = service == DavService::kCalendars;

@@ -15,8 +15,6 @@
 
 namespace qx {
 
-// Whether the user may say where an account has its calendars or contacts: else only its provider knows.
-bool MayTypeServer(const entity::AccountConfig& config, DavService service);
 std::string GetServerToShow(const entity::AccountConfig& config, DavService service);  // "": none is known
 
 // The servers that the user types for the calendars and contacts of an account, which the search by its address does

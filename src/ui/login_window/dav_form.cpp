@@ -1,5 +1,6 @@
 #include "ui/login_window/dav_form.h"
 
+#include "engine/accounts/enterprise_accounts.h"
 #include "ui/framework/global_resources.h"
 #include "ui/framework/rich_edit.h"
 #include "ui/framework/string_util.h"

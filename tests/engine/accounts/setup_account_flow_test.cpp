@@ -206,6 +206,44 @@ TEST_F(SetupAccountFlowTest, OfARemovedAccountOnlyTheMailsGoAndOnlyWhenANewOneIs
   EXPECT_TRUE(client_->OnDb([&] { return storage::MainStorage::GetInstance()->GetUnloadedAccounts().contains(old); }));
 }
 
+// Nobody else knows it.
+TEST_F(SetupAccountFlowTest, WhatTheUserHasTypedForARemovedAccountStays) {
+  const auto calendars = std::make_shared<entity::CalendarConfig>();
+  const auto contacts = std::make_shared<entity::ContactConfig>();
+  calendars->host = contacts->host = "own.example.org";
+  contacts->ctag = "7";
+  entity::AccountInfo account = MakeAccount(entity::kImap);
+  account.config.CalendarConfig = calendars;
+  account.config.ContactConfig = contacts;
+  account.config.CloudSenderName = "Anna K.";
+  const int64_t old = AddAccount(account).second;
+  const auto removed = client_->Expect<std::function<void(bool)>>();
+  AccountLifeSpan::DoRemove(old, false, removed);
+  removed.Wait();
+  entity::AccountInfo again = MakeAccount(entity::kPop);
+  again.config.CalendarConfig = std::make_shared<entity::CalendarConfig>();  // what its provider offers
+  const int64_t added = AddAccount(again, old).second;
+  for (const bool restarted : {false, true}) {
+    if (restarted) Restart();
+    const cache::AccountConfigPtr config = cache::GetAccountConfig(added);
+    ASSERT_TRUE(config && config->CalendarConfig && config->ContactConfig);
+    EXPECT_EQ(config->CalendarConfig->host, "own.example.org");
+    EXPECT_EQ(config->ContactConfig->host, "own.example.org");
+    EXPECT_EQ(config->ContactConfig->ctag, "") << "its contacts are compared anew";
+    EXPECT_EQ(config->CloudSenderName, "Anna K.");
+  }
+  const auto left = client_->Expect<std::function<void(bool)>>();
+  AccountLifeSpan::DoRemove(added, false, left);
+  left.Wait();
+  entity::AccountInfo elsewhere = MakeAccount(entity::kImap);
+  const auto server = std::make_shared<entity::IMAPServerConfig>(*elsewhere.config.IMAPServerConfig);
+  server->host = "localhost";
+  elsewhere.config.IMAPServerConfig = server;
+  const cache::AccountConfigPtr config = cache::GetAccountConfig(AddAccount(elsewhere, added).second);
+  ASSERT_TRUE(config);
+  EXPECT_FALSE(config->CalendarConfig || config->ContactConfig) << "they would get the login of another provider";
+}
+
 TEST_F(SetupAccountFlowTest, WhoIsKilledWhileANewAccountTakesThePlaceOfARemovedOneLosesNoContacts) {
   const int64_t old = Remove(), added = AddAccount(MakeAccount(entity::kImap)).second;
   client_->OnDb([&] {
