@@ -99,7 +99,8 @@ std::vector<AccountRecord> LoadAccountRecords(const std::string& data_folder) {
 }
 
 bool CheckDataFolder(const ContextPtr& context) {
-  if (FindOldDataFolder(context->appPath) == context->appPath) return true;
+  const std::string& folder = context->appPath;
+  if (FindOldDataFolder(folder) == folder || !ListOldAccounts(folder).empty()) return true;
   context->Fail(std::make_shared<shared::Error>(shared::Error::kMigration, MigrationContext::kDataGone, "Migration",
                                                 context->appPath));
   return false;

@@ -249,6 +249,15 @@ TEST_F(ImportTest, AccountsComeAlsoWhenTheirListIsDamaged) {
   EXPECT_EQ(cache::GetAccountCount(), 2);
 }
 
+TEST_F(ImportTest, WithoutTheirListAccountsComeAlsoFromWhereTheUserHasPutThem) {
+  AddOldAccount(11, "li@ostrel.example", {{"account_type", "1"}});
+  ASSERT_TRUE(platform::CreateFolder(old_ / "Post/2019"));
+  std::filesystem::rename(old_ / "Mail", old_ / "Post/2019/Mail");
+  test::Client client(profile_.path());
+  ASSERT_TRUE(Import(old_.path()));
+  EXPECT_EQ(cache::GetAccountCount(), 1);
+}
+
 TEST_F(ImportTest, WithoutTheListOfAccountsTheFullerFolderOfAnAddressComes) {
   const std::map<std::string, std::string> settings = {{"account_type", "2"}, {"mboxs", "1\t-1\t1\tI"}};
   AddOldAccount(11, "li@ostrel.example", settings);
