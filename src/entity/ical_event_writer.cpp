@@ -114,7 +114,8 @@ class EventWriter {
     } else if (has_foreign_zone_ || event_.RecurrenceID != old_.RecurrenceID ||
                event_.and_following != old_.and_following) {
       // Dates for an all-day series, whatever this occurrence has become. A new exception still has the series' text.
-      const bool date = is_new_ ? event_.AllDay : old_.AllDay;
+      const ContentLine* const named = vevent_.Find("RECURRENCE-ID");
+      const bool date = named ? named->value().size() == 8 : is_new_ ? event_.AllDay : old_.AllDay;
       ContentLine line = MakeTime("RECURRENCE-ID", event_.RecurrenceID, date, zone);
       if (event_.and_following) line.SetParameter("RANGE", "THISANDFUTURE");
       vevent_.Replace("RECURRENCE-ID", {line});

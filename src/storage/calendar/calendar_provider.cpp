@@ -23,6 +23,20 @@ const std::string kSeries = "(Id=? OR OriginalID=?)";  // an event with its exce
 // The plus keeps the index of the calendars, which may have thousands of events, out of it.
 const std::string kOfAccountByUid = "+CalendarId IN (SELECT Id FROM Calendars WHERE AccountId=?) AND Uid=?";
 
+// A series of whole days has dates, any other one times. It may have become the other kind since.
+void NameOccurrence(bool by_date, Event* exception) {
+  constexpr char kName[] = "RECURRENCE-ID";
+  std::optional<std::vector<ical::Component>> stored = ical::ParseComponents(exception->Raw);
+  const ical::ContentLine* const old = stored && !stored->empty() ? stored->front().Find(kName) : nullptr;
+  const std::string time = ical::FormatUtc(exception->RecurrenceID), date = time.substr(0, 8);
+  if (!old || (old->value().size() == date.size()) == by_date) return;
+  ical::ContentLine line(kName, by_date ? date : time);
+  if (by_date) line.SetParameter("VALUE", "DATE");
+  line.SetParameter("RANGE", old->GetParameter("RANGE"));
+  stored->front().Replace(kName, {line});
+  exception->Raw = stored->front().Write();
+}
+
 // What the server has is marked, the rest deleted. None of them rings any more.
 template <class... T>
 bool RemoveEvents(Connection2* connection, const std::string& condition, const T&... values) {
@@ -222,6 +236,7 @@ bool CalendarProvider::FollowSeries(Event* exception) {
            ReadColumns(row, 0, &href, &etag, &all_day);
            if (exception->HRef.empty()) std::tie(exception->HRef, exception->ETag) = std::tie(href, etag);
            if (all_day) exception->RecurrenceID = ical::GetDayNumber(exception->RecurrenceID) * kDay;
+           if (exception->Dirty) NameOccurrence(all_day, exception);
          });
 }
 

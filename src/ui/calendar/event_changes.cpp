@@ -126,9 +126,9 @@ void MoveRuleAndDates(const ical::Event& before, ical::Event* series) {
 
 // Changed occurrences are known by their old starts, and would come back in their old shape. Those that the series does
 // not have any more go.
-bool MoveExceptions(CalendarProvider* provider, int64_t account, const ical::Event& before, const ical::Event& series) {
+bool MoveExceptions(CalendarProvider* provider, const ical::Event& before, const ical::Event& series) {
   std::vector<ical::EventPtr> events;
-  if (!provider->GetEventsByUid(account, series.Uid, &events)) return false;
+  if (!provider->GetEventFile(series.CalendarId, series.Uid, &events)) return false;
   std::erase_if(events, [&](const ical::EventPtr& event) { return event->OriginalID != series.Id; });
   // None takes the place of one that is still to move.
   std::ranges::sort(events, {}, &ical::Event::RecurrenceID);
@@ -147,7 +147,7 @@ bool MoveExceptions(CalendarProvider* provider, int64_t account, const ical::Eve
 }
 
 // A whole event. changed: the occurrences that differ in a new series.
-bool SaveWhole(CalendarProvider* provider, int64_t account, const std::optional<ical::Event>& read,
+bool SaveWhole(CalendarProvider* provider, const std::optional<ical::Event>& read,
                const std::vector<ical::Event>& changed, ical::Event* event) {
   ical::Event before{.Id = event->Id};
   const bool is_new = event->Id == 0, is_stored = !is_new && provider->GetEvent(&before) && !before.Deleted;
@@ -165,7 +165,7 @@ bool SaveWhole(CalendarProvider* provider, int64_t account, const std::optional<
     return provider->SaveEvent(&occurrence, true);
   };
   return provider->SaveEvent(event, true) && std::ranges::all_of(changed, save_changed) &&
-         (!moves || MoveExceptions(provider, account, before, *event));
+         (!moves || MoveExceptions(provider, before, *event));
 }
 
 // Somebody else may have changed the same occurrence meanwhile.
@@ -185,8 +185,6 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, 
                const std::vector<ical::Event>& changed) {
   if (EndsBeforeStart(event)) return done(false);
   const bool is_new = event.Id == 0, moves = !is_new && event.CalendarId != calendar;
-  const CalendarCacheUtil::CalendarPtr stored_in = CalendarCacheUtil::GetCalendar(is_new ? calendar : event.CalendarId);
-  const int64_t account = stored_in ? stored_in->AccountId : storage::kNoAccount;
   const auto save = [=](CalendarProvider* provider) {
     ical::Event saved = event;
     if (is_new) saved.CalendarId = calendar;
@@ -195,7 +193,7 @@ void SaveEvent(const ical::Event& event, int64_t calendar, StoredCallback done, 
       return provider->SaveEvent(&saved, true);
     }
     if (!moves || saved.OriginalID == 0) {
-      return SaveWhole(provider, account, read, changed, &saved) && (!moves || provider->MoveEvent(saved, calendar));
+      return SaveWhole(provider, read, changed, &saved) && (!moves || provider->MoveEvent(saved, calendar));
     }
     // A changed occurrence leaves its series, which stays where it is.
     MakeIndependent(&saved, calendar);

@@ -123,6 +123,35 @@ TEST_F(CalendarProviderTest, AnOccurrenceMovedTwiceIsThereOnce) {
   EXPECT_EQ(found[0].instances.begin()->start, start + 3600);
 }
 
+// Otherwise the server does not know which one has changed, and shows both.
+TEST_F(CalendarProviderTest, AChangedOccurrenceIsNamedAsItsSeriesIsNow) {
+  const std::string day = "DTSTART;VALUE=DATE:20250303\nDTEND;VALUE=DATE:20250304\n", rule = "RRULE:FREQ=DAILY\n",
+                    hours = "DTSTART:20250303T090000Z\nDTEND:20250303T100000Z\n",
+                    later = "DTSTART:20250306T150000Z\nDTEND:20250306T160000Z\n";
+  struct Case {
+    std::string series, changed;
+    bool all_day;  // from now on
+    std::string start, name;
+  };
+  const Case cases[] = {
+      {day, "RECURRENCE-ID;VALUE=DATE:20250304\n" + day, false, "20250304T080000Z", "RECURRENCE-ID:20250304T080000Z"},
+      {hours, "RECURRENCE-ID:20250304T090000Z\n" + later, true, "20250304", "RECURRENCE-ID;VALUE=DATE:20250304"},
+      {day, "RECURRENCE-ID;VALUE=DATE:20250304\n" + later, true, "20250305", "RECURRENCE-ID;VALUE=DATE:20250305"},
+  };
+  for (const auto& [first, changed, all_day, start, name] : cases) {
+    Event series = MakeEvent(AddCalendar(), first + rule);
+    ASSERT_TRUE(provider_->SaveEvent(&series, false));
+    Event exception = MakeEvent(series.CalendarId, changed);
+    exception.OriginalID = series.Id;
+    ASSERT_TRUE(provider_->SaveEvent(&exception, false));
+    series.AllDay = all_day;
+    ASSERT_TRUE(provider_->SaveEvent(&series, true));
+    exception.RecurrenceID = Time(start.c_str());
+    ASSERT_TRUE(provider_->SaveEvent(&exception, true));
+    EXPECT_TRUE(exception.Raw.contains(name + "\r\n")) << exception.Raw;
+  }
+}
+
 // RANGE=THISANDFUTURE: a change for one occurrence and all behind it, which ring at their new times.
 TEST_F(CalendarProviderTest, OneChangeMayBeForAllBehindIt) {
   Event series = MakeEvent(AddCalendar(), kWeekly);
