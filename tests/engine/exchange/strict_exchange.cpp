@@ -149,8 +149,8 @@ HttpAnswer StrictExchange::Answer(const HttpRequest& request) {
   if (request.method != "POST") return {404};
   const std::string command = request.target.substr(request.target.find("Cmd=") + 4);
   std::unique_lock lock(mutex_);
-  requests_.emplace_back(command, request.body);
   if (command == "Sync" || command == "MoveItems" || command.starts_with("Folder")) NoticeOverlaps(&lock);
+  requests_.emplace_back(command, request.body);  // who hears of it may end the client, and the next one meets nobody
   if (auto& next = next_[command]; !next.empty()) {
     auto [answer, does_it] = std::move(next.front());
     next.pop_front();
