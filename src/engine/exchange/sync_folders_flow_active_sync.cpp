@@ -96,9 +96,12 @@ void SyncFoldersFlowActiveSync::DidSyncFolder(const std::shared_ptr<as::FolderSy
     return DoSyncFolder();
   }
   if (answer->status != 1) return Finish({}, as::CreateStatusError(as::StatusOf::kFolderCreate, answer->status));
-  // A server that cannot read its mails just now may list none of their folders. They and their mails stay here.
-  const bool had_inbox = cache::GetMailboxByType(account_id_, entity::kInbox).SyncState == entity::kOnServer;
-  if (is_full && had_inbox && std::ranges::count(answer->added, kInboxType, &as::FolderSyncItem::folder_type) == 0) {
+  // A server that cannot read its mails just now may list none of their folders, or call all of them deleted. They and
+  // their mails stay here, and as the key is not stored, the next answer has all folders again.
+  const entity::Mailbox inbox = cache::GetMailboxByType(account_id_, entity::kInbox);
+  const bool may_lack_inbox = is_full || std::ranges::count(answer->deleted, inbox.Id) > 0;
+  const bool has_inbox = std::ranges::count(answer->added, kInboxType, &as::FolderSyncItem::folder_type) > 0;
+  if (inbox.SyncState == entity::kOnServer && may_lack_inbox && !has_inbox) {
     return Finish({}, shared::MakeNetError(0, "Net", "Exchange.The list of folders has no inbox"));
   }
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);

@@ -729,12 +729,28 @@ TEST_F(StrictExchangeTest, FoldersFollowOtherClients) {
   });
   as::WbxmlWriter mismatch;
   mismatch.Add("FolderHierarchy:FolderSync", [&] { mismatch.Add("FolderHierarchy:Status", 9); });
+  as::WbxmlWriter all_gone;  // or so
+  all_gone.Add("FolderHierarchy:FolderSync", [&] {
+    all_gone.Add("FolderHierarchy:Status", 1);
+    all_gone.Add("FolderHierarchy:SyncKey", "k");
+    all_gone.Add("FolderHierarchy:Changes", [&] {
+      for (const char* const id : {"in", "bin", "out"}) {
+        all_gone.Add("FolderHierarchy:Delete", [&] { all_gone.Add("FolderHierarchy:ServerId", id); });
+      }
+    });
+  });
+  const auto fail_to_sync = [&] {
+    const auto synced = client_->Expect<SyncFoldersCallback>();
+    qx::SyncFolders(account_, 2, synced);
+    EXPECT_TRUE(std::get<2>(synced.Wait()));
+    EXPECT_FALSE(Folder("Inbox").Id.empty());
+  };
   server_->AnswerNext("FolderSync", {200, mismatch.Take()});
   server_->AnswerNext("FolderSync", {200, nothing.Take()});
-  const auto synced = client_->Expect<SyncFoldersCallback>();
-  qx::SyncFolders(account_, 2, synced);
-  EXPECT_TRUE(std::get<2>(synced.Wait()));
-  EXPECT_FALSE(Folder("Inbox").Id.empty());
+  fail_to_sync();
+  SyncFolders();
+  server_->AnswerNext("FolderSync", {200, all_gone.Take()});
+  fail_to_sync();
   server_->RemoveFolder(old);
   SyncFolders();
   EXPECT_TRUE(Folder("New").Id.empty());
