@@ -108,6 +108,7 @@ CollectionSync::Prepared CollectionSync::Prepare(const Job& job, const std::stri
   if (!storage || !IsOnServer(storage, job.mailbox.Id)) return prepared;
   std::string& key = prepared.wanted.sync_key;
   prepared.is_there = storage->mailbox_provider()->GetActiveSyncKey(job.mailbox.Id, &key);
+  prepared.has_more = !GetNotes(key).empty();
   key.resize(key.size() - GetNotes(key).size());
   if (!HasKey(key)) key = first_key;
   prepared.wanted.collection_id = job.mailbox.Id;
@@ -118,6 +119,7 @@ CollectionSync::Prepared CollectionSync::Prepare(const Job& job, const std::stri
 void CollectionSync::DidPrepare(const Prepared& prepared) {
   if (!prepared.is_there) return End(shared::MakeLogicError(0, kName, "The folder is not on the server."));
   gets_first_key_ = !HasKey(prepared.wanted.sync_key);
+  has_more_ = prepared.has_more;
   if (gets_first_key_ && !IsListing()) {
     return ListFirst(shared::MakeNetError(0, "Net", "Exchange.Mailbox synckey is empty"));
   }
@@ -140,10 +142,14 @@ void CollectionSync::Send(as::SyncCollection wanted) {
 void CollectionSync::DidSend(const std::shared_ptr<as::SyncResponse>& response, const shared::ErrorPtr& error) {
   if (error && CannotReadKey(error)) return delays_ == 0 ? TryAgainLater(error) : StartOver(error);
   if (error) return End(error);
-  // Nothing is new: the end of a listing all the same.
   const bool is_listing = IsListing() && !gets_first_key_;
   if (response->status == kDone && response->collections.empty() && is_listing) {
-    response->collections.emplace_back().collection_id = job_->mailbox.Id;
+    // Some servers say nothing, too, of a folder that they do not find, as while they cannot read their mails. Who had
+    // more to tell of it is asked for the folders before that counts: what he has not told yet would go here.
+    if (has_more_ && !has_synced_folders_) {
+      return SyncFoldersFirst(as::CreateStatusError(as::StatusOf::kSync, kFoldersChanged));
+    }
+    response->collections.emplace_back().collection_id = job_->mailbox.Id;  // nothing is new: the end all the same
   }
   const bool has_folder = !response->collections.empty();
   int status = response->status == kDone && has_folder ? response->collections[0].status : response->status;

@@ -52,6 +52,7 @@ class CollectionSync {
  private:
   struct Prepared {
     bool is_there = false, has_work = false;
+    bool has_more = false;  // the server has yet to tell of the folder
     as::SyncCollection wanted;
   };
   static Prepared Prepare(const Job& job, const std::string& first_key);  // QX_DB
@@ -79,7 +80,7 @@ class CollectionSync {
   DoneCallback done_;
   AccountTurns::Turn turn_;
   bool waits_for_turn_ = false;
-  bool gets_first_key_ = false, has_synced_folders_ = false;
+  bool gets_first_key_ = false, has_more_ = false, has_synced_folders_ = false;
   std::string first_key_;  // of a folder that begins anew
   std::string asked_key_;
   int restarts_ = 0, listings_ = 0, delays_ = 0;

@@ -47,6 +47,11 @@ void StrictExchange::AnswerNext(const std::string& command, HttpAnswer answer, b
   next_[command].emplace_back(std::move(answer), does_it);
 }
 
+void StrictExchange::DoNext(const std::string& command, int times) {
+  const std::lock_guard lock(mutex_);
+  for (int i = 0; i < times; ++i) next_[command].emplace_back(std::nullopt, true);
+}
+
 void StrictExchange::SetPolicy(const std::string& key, bool told_by_status) {
   const std::lock_guard lock(mutex_);
   policy_ = key;
@@ -154,8 +159,9 @@ HttpAnswer StrictExchange::Answer(const HttpRequest& request) {
   if (auto& next = next_[command]; !next.empty()) {
     auto [answer, does_it] = std::move(next.front());
     next.pop_front();
+    if (!answer) return Do(command, request);
     if (does_it) Do(command, request);
-    return answer;
+    return *answer;
   }
   return Do(command, request);
 }

@@ -28,6 +28,7 @@ class StrictExchange {
   uint16_t port() const { return http_.port(); }
   // The next command of that name gets this answer; with `does_it` the server has done it all the same.
   void AnswerNext(const std::string& command, HttpAnswer answer, bool does_it = false);
+  void DoNext(const std::string& command, int times);           // before it gives the answers that are laid after that
   void SetPolicy(const std::string& key, bool told_by_status);  // the clients have yet to accept it
   void ForgetClients();                                         // no key is known any more
   void Deliver(const std::string& folder, const std::string& message);
@@ -85,7 +86,7 @@ class StrictExchange {
        tells_missing_targets_ = true;
   std::vector<std::string> sent_;
   std::set<std::string> sent_ids_;  // that the clients gave them
-  std::map<std::string, std::deque<std::pair<HttpAnswer, bool>>> next_;
+  std::map<std::string, std::deque<std::pair<std::optional<HttpAnswer>, bool>>> next_;
   std::vector<std::pair<std::string, std::string>> requests_;
   HttpServer http_;
 };

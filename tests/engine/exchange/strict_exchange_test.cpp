@@ -665,6 +665,35 @@ TEST_F(StrictExchangeTest, StartsOverWithAFolderThatIsEmptyByNow) {
   EXPECT_THAT(List("in"), IsEmpty());
 }
 
+// They do not find the folder then, and some say nothing of it.
+TEST_F(StrictExchangeTest, AFolderThatIsListedAnewKeepsItsMailsWhileTheServerCannotReadThem) {
+  constexpr int kFirstPage = 2;  // its key and three mails
+  for (const char* const subject : {"a", "b", "c", "d", "e"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  const auto read = [&] {
+    std::set<int64_t> ids;
+    for (const auto& mail : client_->ReadStoredMails(account_, "in")) ids.insert(mail->LocalId);
+    return ids;
+  };
+  const auto begin_anew = [&] {
+    client_->OnDb([&] { return storage::ForgetRemoteIds(storage::GetAccountStorage(account_), "in", 0); });
+    server_->DoNext("Sync", kFirstPage);
+  };
+  const std::set<int64_t> before = read();
+  begin_anew();
+  server_->AnswerNext("Sync", {});
+  server_->AnswerNext("FolderSync", {503});
+  EXPECT_TRUE(TryToList("in"));
+  EXPECT_EQ(read(), before);
+  List("in");
+  EXPECT_EQ(read(), before);
+
+  begin_anew();  // and now the others are gone
+  for (int i = 0; i < 2; ++i) server_->AnswerNext("Sync", {});
+  EXPECT_EQ(List("in").size(), 3u);
+}
+
 // Some servers would take a change with the first key for a sign that the mails have come.
 TEST_F(StrictExchangeTest, TheFirstKeyCountsOnceThereIsAListWithIt) {
   server_->Deliver("in", MakeMessage("a"));
