@@ -7,17 +7,24 @@
 #include "entity/account_traits.h"
 
 namespace qx {
+namespace {
 
-void BringIntoStep(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
-  // A listing that runs may have looked before the mail came. Then one of our own follows it.
-  const bool is_late = FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(mailbox);
+// is_late: a listing that runs may have looked before the mail came. Then another one follows it, for all who wait.
+void ListAndCompare(const entity::Mailbox& mailbox, int priority, const DoneCallback& done, bool is_late) {
   ListNewMails(mailbox, {}, kAllMails, priority,
                [=](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {
-                 if (is_late && !error) return BringIntoStep(mailbox, priority, done);
+                 if (is_late && !error) return ListAndCompare(mailbox, priority, done, false);
                  const bool knows_all = entity::TraitsOf(mailbox.account_kind).listing_tells_changes;
                  if (!error && !knows_all) return SyncDownlinkMails(mailbox, priority, done);
                  if (done) done(error);
                });
+}
+
+}  // namespace
+
+void BringIntoStep(const entity::Mailbox& mailbox, int priority, DoneCallback done) {
+  const bool is_late = FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(mailbox);
+  ListAndCompare(mailbox, priority, done, is_late);
 }
 
 void SyncDownlinkMails(const entity::Mailbox& mailbox, int priority, DoneCallback done) {

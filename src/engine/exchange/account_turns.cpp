@@ -9,7 +9,8 @@ namespace qx {
 
 void AccountTurns::Wait(int64_t account, const Folders& folders, bool urgent, Ready ready) {
   std::deque<Waiting>& waiting = servers_[account].waiting;
-  waiting.insert(urgent ? waiting.begin() : waiting.end(), {folders, std::move(ready)});
+  waiting.insert(urgent ? std::ranges::find(waiting, false, &Waiting::urgent) : waiting.end(),
+                 {folders, urgent, std::move(ready)});
   Next(account);
 }
 
@@ -20,7 +21,7 @@ void AccountTurns::Next(int64_t account) {
     return std::ranges::none_of(waiting.folders, [&](const std::string& id) { return server.taken.contains(id); });
   });
   if (server.speaker || next == server.waiting.end()) return;
-  const auto [folders, ready] = std::move(*next);
+  const auto [folders, urgent, ready] = std::move(*next);
   server.waiting.erase(next);
   server.taken.insert(folders.begin(), folders.end());
   server.speaker = folders;

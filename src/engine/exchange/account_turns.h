@@ -33,6 +33,7 @@ class AccountTurns {
  private:
   struct Waiting {
     Folders folders;
+    bool urgent;
     Ready ready;
   };
   struct Server {

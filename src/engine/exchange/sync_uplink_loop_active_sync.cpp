@@ -143,8 +143,8 @@ void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const a
   };
   if (!marks) return run();
   if (FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(job.mailbox)) {
-    run();
-    return ListNewMails(job.mailbox, {}, kAllMails, kUserWaits, {});  // which hurries it up
+    ListNewMails(job.mailbox, {}, kAllMails, kUserWaits, {});  // which hurries it up
+    return run();
   }
   ListNewMails(job.mailbox, {}, kAllMails, priority(),
                weak_.Bind([=, this](const shared::ErrorPtr& error, const entity::MailMetas&, const ListMailResult&) {

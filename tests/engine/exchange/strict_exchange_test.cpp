@@ -5,6 +5,8 @@
 #include "engine/accounts/log_in.h"
 #include "engine/arrival/unwanted_folders.h"
 #include "engine/care/mail_space_manager.h"
+#include "engine/downlink/downlink_service.h"
+#include "engine/exchange/account_turns.h"
 #include "engine/exchange/active_sync_ping.h"
 #include "engine/fetching/fetch_message_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
@@ -692,6 +694,37 @@ TEST_F(StrictExchangeTest, AFolderThatIsListedAnewKeepsItsMailsWhileTheServerCan
   begin_anew();  // and now the others are gone
   for (int i = 0; i < 2; ++i) server_->AnswerNext("Sync", {});
   EXPECT_EQ(List("in").size(), 3u);
+}
+
+TEST_F(StrictExchangeTest, NobodyWaitsForAllWhoComeLater) {
+  AddAccount();
+  const entity::Mailbox inbox = cache::GetMailboxById(account_, "in");
+  bool is_in_step = false, is_asking = true;
+  const std::function<void()> ask = [&] {
+    ListNewMails(inbox, {}, kAllMails, 2, [&](const shared::ErrorPtr&, const entity::MailMetas&, const auto&) {
+      is_asking = !is_in_step;
+      if (is_asking) ask();
+    });
+  };
+  ask();
+  BringIntoStep(inbox, 2, [&](const shared::ErrorPtr&) { is_in_step = true; });
+  EXPECT_TRUE(test::RunUntil([&] { return is_in_step; }));
+  is_in_step = true;
+  EXPECT_TRUE(test::RunUntil([&] { return !is_asking; }));
+
+  std::string order;
+  AccountTurns::Turn first;
+  const auto wait = [&, account = account_ + 1](const std::string& folder, bool urgent) {
+    AccountTurns::GetInstance()->Wait(account, {folder}, urgent, [&, folder](AccountTurns::Turn turn) {
+      order += folder;
+      if (folder == "a") first = std::move(turn);
+    });
+  };
+  wait("a", false);
+  wait("b", false);
+  for (const char* const folder : {"c", "d"}) wait(folder, true);
+  first.reset();
+  EXPECT_TRUE(test::Becomes([&] { return order; }, "acdb"));
 }
 
 // Some servers would take a change with the first key for a sign that the mails have come.
