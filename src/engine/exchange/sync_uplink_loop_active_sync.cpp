@@ -35,6 +35,12 @@ shared::ErrorPtr MakeTryAgainError() {
   return shared::MakeNetError(0, kName, "Changes of mails have to be tried again.");
 }
 
+// Their folder has started over since they were taken: the next batch is without those that lack an id.
+constexpr uint32_t kLackIds = 1;
+shared::ErrorPtr MakeLackError() {
+  return shared::MakeNetError(kLackIds, kName, "Changes of mails wait for ids.");
+}
+
 // As the queue has them now: a folder that has started over has other ids.
 std::optional<entity::SyncInfo> ReadQueued(storage::AccountStorage* storage, const entity::SyncInfo& change) {
   Batch queued;
@@ -70,6 +76,7 @@ std::set<std::string> ReadIdsIn(storage::AccountStorage* storage, const storage:
 }  // namespace
 
 SyncUplinkLoop::Verdict SyncUplinkLoopActiveSync::Judge(const shared::ErrorPtr& error) const {
+  if (error->domain == kName && error->code == kLackIds) return Verdict::kOutdated;
   constexpr uint32_t kFirstCommon = 101;  // from here on the numbers mean the same for all commands
   if (error->domain == "Exchange Sync Status" && error->code < kFirstCommon) {
     // The key is unknown again and again, or the server has a fault or other work.
@@ -126,20 +133,25 @@ void SyncUplinkLoopActiveSync::Run(as::SyncRequestSerializer::Mode mode, const a
       .mailbox = cache::GetMailboxById(account().id, batch().front().Mailbox), .mode = mode, .urgent = true};
   job.mailbox.account_id = account().id;
   job.mailbox.Id = batch().front().Mailbox;
-  job.fill = [changes = batch(), change](storage::AccountStorage* storage, as::SyncCollection* wanted) {
+  const auto lack_ids = std::make_shared<bool>();
+  job.fill = [changes = batch(), change, lack_ids](storage::AccountStorage* storage, as::SyncCollection* wanted) {
     as::SyncCollection filled = change;
     filled.sync_key = wanted->sync_key;
     filled.collection_id = wanted->collection_id;
+    *lack_ids = false;
     for (const entity::SyncInfo& each : changes) {
       const auto queued = ReadQueued(storage, each);
       if (queued && storage::IsValidRemoteId(queued->RemoteId)) filled.server_ids.push_back(queued->RemoteId);
+      *lack_ids |= queued && queued->RemoteId == entity::kIdOnItsWay;
     }
     *wanted = std::move(filled);
-    return !wanted->server_ids.empty();
+    return !*lack_ids && !wanted->server_ids.empty();
   };
   const auto run = [=, this] {
     sync_ = std::make_unique<CollectionSync>();
-    sync_->Run(job, weak_.Bind(done));
+    sync_->Run(job, weak_.Bind([done, lack_ids](const shared::ErrorPtr& error) {
+      done(!error && *lack_ids ? MakeLackError() : error);
+    }));
   };
   if (!marks) return run();
   if (FlowManager::GetInstance()->Get<ListMailFlowScheduler>()->IsListingNew(job.mailbox)) {

@@ -48,7 +48,7 @@ class SyncUplinkLoop {
     kRefused,      // for good: no repetition would help
     kFailed,       // the fault may lie with these changes
     kUnreachable,  // the server could not be asked at all
-    kOutdated,     // it has no such folder: another client may have renamed it
+    kOutdated,     // ids have changed: it has no such folder, which another client may have renamed, or lists it anew
   };
   virtual Verdict Judge(const shared::ErrorPtr& error) const = 0;
 

@@ -696,6 +696,18 @@ TEST_F(StrictExchangeTest, AFolderThatIsListedAnewKeepsItsMailsWhileTheServerCan
   EXPECT_EQ(List("in").size(), 3u);
 }
 
+TEST_F(StrictExchangeTest, MarksReachAllMailsOfAFolderThatIsListedAnewJustThen) {
+  for (const char* const subject : {"a", "b", "c", "d", "e"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  server_->ForgetClients();
+  const auto listed = client_->Expect<ListMailCallback>();
+  ListNewMails(cache::GetMailboxById(account_, "in"), {}, kAllMails, 2, listed);
+  SyncMail::MarkFlagged(client_->ReadStoredMails(account_, "in"));
+  EXPECT_TRUE(test::Becomes([&] { return server_->Subjects("in"); }, ElementsAre("a!*", "b!*", "c!*", "d!*", "e!*")));
+  EXPECT_FALSE(std::get<0>(listed.Wait()));
+}
+
 TEST_F(StrictExchangeTest, NobodyWaitsForAllWhoComeLater) {
   AddAccount();
   const entity::Mailbox inbox = cache::GetMailboxById(account_, "in");
