@@ -30,11 +30,10 @@ namespace {
 
 constexpr const char* kName = "qx::SaveListedMails";
 
-// Exchange servers tell no size of a message that they have cut.
-bool HasSize(const entity::Mail& mail) {
-  const entity::AccountTraits& traits = entity::TraitsOf(mail.meta->account_kind);
-  return traits.keeps_ids || traits.fetches_parts ||
-         std::ranges::all_of(mail.contents, [](const auto& content) { return content->OrigBody != nullptr; });
+// As Exchange does: with the subject that is stored. Others list headers, whose letters the text may have told better.
+bool ListsMessages(entity::AccountKind kind) {
+  const entity::AccountTraits& traits = entity::TraitsOf(kind);
+  return !traits.keeps_ids && !traits.fetches_parts;
 }
 
 storage::ServerCopy MakeCopy(const entity::Mail& listed) {
@@ -43,10 +42,13 @@ storage::ServerCopy MakeCopy(const entity::Mail& listed) {
   copy.remote_id = mail.RemoteId;
   copy.message_id = mail.MessageId;
   copy.sent_id = mail.SentId;
-  copy.subject = mail.Subject;
   copy.orig_date = mail.OrigDate;
   copy.received_date = mail.ReceivedDate;
-  copy.size = HasSize(listed) ? mail.Size : 0;
+  copy.size = mail.Size;
+  if (!ListsMessages(mail.account_kind)) return copy;
+  copy.subject = mail.Subject;
+  const bool is_cut = std::ranges::any_of(listed.contents, [](const auto& content) { return !content->OrigBody; });
+  if (is_cut) copy.size = 0;  // it is not told
   return copy;
 }
 

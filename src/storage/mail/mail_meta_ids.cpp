@@ -263,7 +263,7 @@ bool MailMetaProvider::FindWaitingMail(const std::string& mailbox, const ServerC
   // After a new UIDVALIDITY all mails of a mailbox wait. "+" makes the index of the column without it serve.
   if (exactly && copy.message_id.empty()) {
     const auto fits = [&](int64_t date, std::string_view subject) {
-      return copy.size != 0 || (date == copy.orig_date && subject == copy.subject);
+      return (copy.size != 0 || date == copy.orig_date) && (!copy.subject || subject == *copy.subject);
     };
     return find(&waiting_date_, fits, "Mailbox=? AND +RemoteId IN ('-1','-3') AND ReceivedDate=? AND ? IN (Size,0)",
                 copy.received_date, copy.size);

@@ -126,8 +126,8 @@ class Binder {
     for (auto [each, end] = leaving_.equal_range(copy.message_id); each != end; ++each) {
       const entity::MailMeta& mail = *each->second;
       if (!copy.message_id.empty() && !entity::IsSameMessage(mail, {copy.message_id, copy.orig_date})) continue;
-      const bool looks_alike = mail.OrigDate == copy.orig_date && mail.Subject == copy.subject;
-      const bool fits = copy.size == 0 ? looks_alike : mail.Size == copy.size;
+      const bool has_subject = !copy.subject || mail.Subject == *copy.subject;
+      const bool fits = has_subject && (copy.size == 0 ? mail.OrigDate == copy.orig_date : mail.Size == copy.size);
       if (exactly && (mail.ReceivedDate != copy.received_date || !fits)) continue;
       return leaving_.extract(each).mapped()->LocalId;
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,7 +32,7 @@ struct ServerPlace {
 // One mail of a server's listing, before it is stored.
 struct ServerCopy {
   std::string remote_id, message_id, sent_id;
-  std::string subject;                                 // tells them apart where the size is not known
+  std::optional<std::string> subject;                  // tells apart those without a Message-ID; none: not known
   int64_t orig_date = 0, received_date = 0, size = 0;  // size 0: not known
   // The answer:
   int64_t mail_id = 0;       // the stored mail that this is; 0: new, store it

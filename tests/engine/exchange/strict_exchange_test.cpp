@@ -1368,19 +1368,26 @@ TEST_F(StrictExchangeTest, LongMailsWithoutAMessageIdStayWhatTheyAreWhenTheirFol
 }
 
 TEST_F(StrictExchangeTest, AnAlarmIsNotTakenForAnotherOfTheSameSecond) {
-  for (const char* const subject : {"gone", "stays"}) {
-    server_->Deliver("in", std::string("From: alarm@example.org\r\nSubject: ") + subject +
-                               "\r\nDate: Mon, 02 Feb 2026 10:00:00 +0000\r\n\r\n" + std::string(150'000, 'a'));
+  std::map<std::string, size_t> folders;  // with the length of their alarms: long ones are cut in the list
+  for (const size_t length : {100, 150'000}) {
+    const std::string folder = server_->AddFolder("Alarms " + std::to_string(length));
+    folders[folder] = length;
+    for (const char* const subject : {"gone", "here"}) {
+      server_->Deliver(folder, std::string("From: alarm@example.org\r\nSubject: ") + subject +
+                                   "\r\nDate: Mon, 02 Feb 2026 10:00:00 +0000\r\n\r\n" + std::string(length, 'a'));
+    }
   }
   AddAccount();
-  EXPECT_THAT(List("in"), UnorderedElementsAre("gone!", "stays!"));
-  ASSERT_TRUE(test::RunUntil([&] {
-    return std::ranges::all_of(std::array{"gone", "stays"},
-                               [&](const char* subject) { return Find("in", subject).at(0)->Size > 150'000; });
-  }));
-  server_->Remove("in", "gone", false);
-  client_->OnDb([&] { return storage::ForgetRemoteIds(storage::GetAccountStorage(account_), "in", 0); });
-  EXPECT_THAT(List("in"), ElementsAre("stays!"));
+  for (const auto& [folder, length] : folders) {
+    EXPECT_THAT(List(folder), UnorderedElementsAre("gone!", "here!"));
+    ASSERT_TRUE(test::RunUntil([&] {
+      return std::ranges::all_of(client_->ReadStoredMails(account_, folder),
+                                 [&](const auto& mail) { return mail->Size > static_cast<int64_t>(length); });
+    }));
+    server_->Remove(folder, "gone", false);
+    client_->OnDb([&] { return storage::ForgetRemoteIds(storage::GetAccountStorage(account_), folder, 0); });
+    EXPECT_THAT(List(folder), ElementsAre("here!"));
+  }
 }
 
 TEST_F(StrictExchangeTest, AMailOfWhichTheServerTellsOnlyAChangeComes) {
