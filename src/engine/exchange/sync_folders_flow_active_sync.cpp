@@ -90,18 +90,18 @@ void SyncFoldersFlowActiveSync::DidSyncFolder(const std::shared_ptr<as::FolderSy
   const bool is_full = command_.lists_all();
   if (error && mail::IsAnswerLost(*error) && !is_full) return DoSyncFolder();
   if (error) return Finish({}, error);
-  if (answer->status == kKeyMismatch && !is_full) {
+  // An inbox is never deleted: the server cannot read its mails just now, or has given all folders other ids.
+  const entity::Mailbox inbox = cache::GetMailboxByType(account_id_, entity::kInbox);
+  const bool is_inbox_gone = std::ranges::count(answer->deleted, inbox.Id) > 0;
+  if (!is_full && (answer->status == kKeyMismatch || is_inbox_gone)) {
     LOG(INFO) << "Exchange full sync happen.";
     command_.StartOver();
     return DoSyncFolder();
   }
   if (answer->status != 1) return Finish({}, as::CreateStatusError(as::StatusOf::kFolderCreate, answer->status));
-  // A server that cannot read its mails just now may list none of their folders, or call all of them deleted. They and
-  // their mails stay here, and as the key is not stored, the next answer has all folders again.
-  const entity::Mailbox inbox = cache::GetMailboxByType(account_id_, entity::kInbox);
-  const bool may_lack_inbox = is_full || std::ranges::count(answer->deleted, inbox.Id) > 0;
-  const bool has_inbox = std::ranges::count(answer->added, kInboxType, &as::FolderSyncItem::folder_type) > 0;
-  if (inbox.SyncState == entity::kOnServer && may_lack_inbox && !has_inbox) {
+  // A server that cannot read its mails just now may list none of their folders. They and their mails stay here.
+  const bool had_inbox = inbox.SyncState == entity::kOnServer;
+  if (is_full && had_inbox && std::ranges::count(answer->added, kInboxType, &as::FolderSyncItem::folder_type) == 0) {
     return Finish({}, shared::MakeNetError(0, "Net", "Exchange.The list of folders has no inbox"));
   }
   const cache::AccountConfigPtr config = cache::GetAccountConfig(account_id_);

@@ -803,32 +803,57 @@ TEST_F(StrictExchangeTest, FoldersFollowOtherClients) {
   });
   as::WbxmlWriter mismatch;
   mismatch.Add("FolderHierarchy:FolderSync", [&] { mismatch.Add("FolderHierarchy:Status", 9); });
-  as::WbxmlWriter all_gone;  // or so
-  all_gone.Add("FolderHierarchy:FolderSync", [&] {
-    all_gone.Add("FolderHierarchy:Status", 1);
-    all_gone.Add("FolderHierarchy:SyncKey", "k");
-    all_gone.Add("FolderHierarchy:Changes", [&] {
-      for (const char* const id : {"in", "bin", "out"}) {
-        all_gone.Add("FolderHierarchy:Delete", [&] { all_gone.Add("FolderHierarchy:ServerId", id); });
-      }
-    });
-  });
-  const auto fail_to_sync = [&] {
-    const auto synced = client_->Expect<SyncFoldersCallback>();
-    qx::SyncFolders(account_, 2, synced);
-    EXPECT_TRUE(std::get<2>(synced.Wait()));
-    EXPECT_FALSE(Folder("Inbox").Id.empty());
-  };
   server_->AnswerNext("FolderSync", {200, mismatch.Take()});
   server_->AnswerNext("FolderSync", {200, nothing.Take()});
-  fail_to_sync();
-  SyncFolders();
-  server_->AnswerNext("FolderSync", {200, all_gone.Take()});
-  fail_to_sync();
+  const auto synced = client_->Expect<SyncFoldersCallback>();
+  qx::SyncFolders(account_, 2, synced);
+  EXPECT_TRUE(std::get<2>(synced.Wait()));
+  EXPECT_FALSE(Folder("Inbox").Id.empty());
   server_->RemoveFolder(old);
   SyncFolders();
   EXPECT_TRUE(Folder("New").Id.empty());
   EXPECT_FALSE(Folder("Fourth").Id.empty());
+}
+
+TEST_F(StrictExchangeTest, MailsStayThoughTheServerCallsTheirInboxDeleted) {
+  const auto answer = [](const std::vector<const char*>& deleted, const char* inbox) {
+    as::WbxmlWriter body;
+    body.Add("FolderHierarchy:FolderSync", [&] {
+      body.Add("FolderHierarchy:Status", 1);
+      body.Add("FolderHierarchy:SyncKey", "k");
+      body.Add("FolderHierarchy:Changes", [&] {
+        for (const char* const id : deleted) {
+          body.Add("FolderHierarchy:Delete", [&] { body.Add("FolderHierarchy:ServerId", id); });
+        }
+        if (!inbox) return;
+        body.Add("FolderHierarchy:Add", [&] {
+          body.Add("FolderHierarchy:ServerId", inbox);
+          body.Add("FolderHierarchy:ParentId", "0");
+          body.Add("FolderHierarchy:DisplayName", "Inbox");
+          body.Add("FolderHierarchy:Type", 2);
+        });
+      });
+    });
+    return test::HttpAnswer{200, body.Take()};
+  };
+  server_->Deliver("in", MakeMessage("a"));
+  AddAccount();
+  List("in");
+  const int64_t mail = Find("in", "a").at(0)->LocalId;
+
+  server_->AnswerNext("FolderSync", answer({"in", "bin", "out"}, nullptr));  // as long as it cannot read its mails
+  server_->AnswerNext("FolderSync", answer({}, nullptr));
+  const auto synced = client_->Expect<SyncFoldersCallback>();
+  qx::SyncFolders(account_, 2, synced);
+  EXPECT_TRUE(std::get<2>(synced.Wait()));
+  EXPECT_EQ(Find("in", "a").at(0)->LocalId, mail);
+  SyncFolders();
+
+  server_->AnswerNext("FolderSync", answer({"in"}, "in2"));  // it has got another id
+  server_->AnswerNext("FolderSync", answer({}, "in2"));
+  SyncFolders();
+  ASSERT_EQ(Find("in2", "a").size(), 1u);
+  EXPECT_EQ(Find("in2", "a")[0]->LocalId, mail);
 }
 
 // Servers tell of each once.
