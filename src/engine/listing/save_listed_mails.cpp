@@ -30,25 +30,21 @@ namespace {
 
 constexpr const char* kName = "qx::SaveListedMails";
 
-// As Exchange does: with the subject that is stored. Others list headers, whose letters the text may have told better.
-bool ListsMessages(entity::AccountKind kind) {
-  const entity::AccountTraits& traits = entity::TraitsOf(kind);
-  return !traits.keeps_ids && !traits.fetches_parts;
-}
-
 storage::ServerCopy MakeCopy(const entity::Mail& listed) {
   const entity::MailMeta& mail = *listed.meta;
+  const entity::AccountTraits& traits = entity::TraitsOf(mail.account_kind);
   storage::ServerCopy copy;
   copy.remote_id = mail.RemoteId;
   copy.message_id = mail.MessageId;
   copy.sent_id = mail.SentId;
   copy.orig_date = mail.OrigDate;
   copy.received_date = mail.ReceivedDate;
-  copy.size = mail.Size;
-  if (!ListsMessages(mail.account_kind)) return copy;
-  copy.subject = mail.Subject;
+  // Exchange servers list messages, and tell no size of one that they have cut. Others list headers: the subject that
+  // is stored may have been read better, with the text.
+  const bool lists_messages = !traits.keeps_ids && !traits.fetches_parts;
   const bool is_cut = std::ranges::any_of(listed.contents, [](const auto& content) { return !content->OrigBody; });
-  if (is_cut) copy.size = 0;  // it is not told
+  copy.size = lists_messages && is_cut ? 0 : mail.Size;
+  if (lists_messages || copy.size == 0) copy.subject = mail.Subject;
   return copy;
 }
 
