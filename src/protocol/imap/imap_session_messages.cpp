@@ -166,6 +166,10 @@ ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
     if (code != ErrorCode::None) break;
   }
   if (kind != kFetchListing) return code;
+  // Of what another client has deleted just now some servers say that it is empty.
+  if (platform::EqualsIgnoringCase(status_.code, "EXPUNGEISSUED")) {
+    std::erase_if(*messages, [](const auto& message) { return message->size == 0 && message->header.empty(); });
+  }
   const bool unreadable =
       std::erase_if(*messages, [](const auto& message) { return message->structure.type.empty(); }) > 0;
   return code == ErrorCode::None && unreadable ? ErrorCode::Parse : code;

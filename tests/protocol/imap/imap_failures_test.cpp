@@ -144,6 +144,22 @@ TEST_F(IMAPFailuresTest, AnUnreadableMessageDoesNotHideTheOthers) {
   EXPECT_EQ(answer.result.messages[0]->uid, 1u);
 }
 
+TEST_F(IMAPFailuresTest, WhatAnotherClientHasDeletedJustNowIsNotListed) {
+  constexpr char kText[] =
+      " BODYSTRUCTURE (\"text\" \"plain\" NIL NIL NIL \"7bit\" 7 1) BODY[HEADER.FIELDS (SUBJECT)] ";
+  const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
+    if (!command.starts_with("UID FETCH")) return "";
+    return std::string("* 1 FETCH (UID 1 RFC822.SIZE 0") + kText + "NIL)\r\n* 2 FETCH (UID 2 RFC822.SIZE 44" + kText +
+           "\"\")\r\n* 1 EXPUNGE\r\n$ OK [EXPUNGEISSUED] gone\r\n";
+  });
+  auto operation = std::make_shared<IMAPFetchMessagesOperation>(Info(server), 2);
+  operation->SetIndexes(IndexSet::CreateWithRange({1, 2}));
+  const auto answer = Run(operation);
+  EXPECT_EQ(answer.code, ErrorCode::None);
+  ASSERT_EQ(answer.result.messages.size(), 1u);
+  EXPECT_EQ(answer.result.messages[0]->uid, 2u);
+}
+
 TEST_F(IMAPFailuresTest, AnswersThatBreakOffEarlyHarmNothing) {
   const ScriptedIMAP server([](const std::string& command, Peer&) -> std::string {
     if (command.starts_with("LOGIN")) return "$ OK [CAPABILITY IMAP4rev1 NAMESPACE ID UIDPLUS] in\r\n";
