@@ -163,13 +163,13 @@ ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
   if (code != ErrorCode::None) return code;
   for (const std::string& set : SplitUids(uids)) {
     code = Fetch(IMAPCommand("UID FETCH " + set + items), read);
+    // Of what another client has deleted just now some servers tell the size at most. What is there comes next time.
+    if (kind == kFetchListing && platform::EqualsIgnoringCase(status_.code, "EXPUNGEISSUED")) {
+      std::erase_if(*messages, [](const auto& message) { return message->header.empty(); });
+    }
     if (code != ErrorCode::None) break;
   }
   if (kind != kFetchListing) return code;
-  // Of what another client has deleted just now some servers say that it is empty.
-  if (platform::EqualsIgnoringCase(status_.code, "EXPUNGEISSUED")) {
-    std::erase_if(*messages, [](const auto& message) { return message->size == 0 && message->header.empty(); });
-  }
   const bool unreadable =
       std::erase_if(*messages, [](const auto& message) { return message->structure.type.empty(); }) > 0;
   return code == ErrorCode::None && unreadable ? ErrorCode::Parse : code;

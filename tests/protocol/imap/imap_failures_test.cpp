@@ -146,14 +146,17 @@ TEST_F(IMAPFailuresTest, AnUnreadableMessageDoesNotHideTheOthers) {
 
 TEST_F(IMAPFailuresTest, WhatAnotherClientHasDeletedJustNowIsNotListed) {
   constexpr char kText[] =
-      " BODYSTRUCTURE (\"text\" \"plain\" NIL NIL NIL \"7bit\" 7 1) BODY[HEADER.FIELDS (SUBJECT)] ";
+      " RFC822.SIZE 44 BODYSTRUCTURE (\"text\" \"plain\" NIL NIL NIL \"7bit\" 7 1) BODY[HEADER.FIELDS (SUBJECT)] ";
   const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
     if (!command.starts_with("UID FETCH")) return "";
-    return std::string("* 1 FETCH (UID 1 RFC822.SIZE 0") + kText + "NIL)\r\n* 2 FETCH (UID 2 RFC822.SIZE 44" + kText +
-           "\"\")\r\n* 1 EXPUNGE\r\n$ OK [EXPUNGEISSUED] gone\r\n";
+    if (!command.starts_with("UID FETCH 1:2,")) return "$ OK done\r\n";
+    return std::string("* 1 FETCH (UID 1") + kText + "NIL)\r\n* 2 FETCH (UID 2" + kText +
+           "\"Subject: two\")\r\n* 1 EXPUNGE\r\n$ OK [EXPUNGEISSUED] gone\r\n";
   });
+  IndexSet uids = IndexSet::CreateWithRange({1, 1});
+  for (uint32_t uid = 4; uid < 120; uid += 2) uids.AddIndex(uid);  // too many for one command
   auto operation = std::make_shared<IMAPFetchMessagesOperation>(Info(server), 2);
-  operation->SetIndexes(IndexSet::CreateWithRange({1, 2}));
+  operation->SetIndexes(uids);
   const auto answer = Run(operation);
   EXPECT_EQ(answer.code, ErrorCode::None);
   ASSERT_EQ(answer.result.messages.size(), 1u);
