@@ -362,7 +362,8 @@ TEST_F(SendMailTest, AMailWhoseFileIsGoneIsNotSent) {
     for (const auto& attachment : draft->attachments) platform::DeletePath(attachment->LocalPath, false);
     ReplaceAll("FILE", platform::NameOf(draft->attachments[0]->LocalPath).substr(0, 20), &text);
     Send(draft);
-    ASSERT_TRUE(test::RunUntil([] { return test::FindOpen<MsgBox>(); }));
+    // The draft may have reached the server first, whose box is replaced. This one is modal.
+    ASSERT_TRUE(test::RunUntil([] { return !platform::IsEnabled(GetMainWindow()->GetHandle()); }));
     EXPECT_EQ(test::TextOf(test::FindOpen<MsgBox>(), "subject"), text);
     test::Click(test::FindOpen<MsgBox>(), "btn_yes");
     EXPECT_TRUE(test::RunUntil([] { return test::FindOpen<MailWriteWindow>(); }));
