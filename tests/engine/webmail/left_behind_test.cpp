@@ -103,20 +103,11 @@ TEST_F(LeftBehindTest, AMailThatIsNotToComeHasNobodyAskForAllFoldersAgainAndAgai
 
 TEST_F(LeftBehindTest, AMoveWaitsForItsFolder) {
   const entity::MailMetaPtr mail = Bring("moved");
-  const entity::Mailbox folder{.account_id = account_,
-                               .account_kind = entity::kWebmail,
-                               .Id = "-1000",
-                               .DisplayName = "Mine",
-                               .Type = entity::kUserFolder,
-                               .SyncState = entity::kNotOnServer};
-  client_.OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(folder); });
-  cache::GetMailboxCache(account_)->AddMailboxes({folder});
+  const entity::Mailbox folder = StoreLocalFolder("Mine");
   services_.Order(R"({"do":"next","service":128,"name":"mbox:createUserFolders","code":"FS_UNKNOWN"})");
   MarkMoved({mail}, folder.Id);
   const auto replay = [&] {
-    const auto replayed = client_.Expect<std::function<void()>>();
-    StartSyncUplinkLoop(account_, 2, replayed);
-    replayed.Wait();
+    Replay();
     return FindOnServer("moved");
   };
   EXPECT_TRUE(test::Becomes(replay, std::string("Mine"), 20000));
@@ -146,9 +137,7 @@ TEST_F(LeftBehindTest, AFolderThatAnotherClientDeletesComesBackWithTheMailsOnThe
     }
     hold.reset();
     const auto replay = [&] {
-      const auto replayed = client_.Expect<std::function<void()>>();
-      StartSyncUplinkLoop(account_, 2, replayed);
-      replayed.Wait();
+      Replay();
       return FindOnServer(name);
     };
     EXPECT_TRUE(test::Becomes(replay, name, 20000));
@@ -158,14 +147,7 @@ TEST_F(LeftBehindTest, AFolderThatAnotherClientDeletesComesBackWithTheMailsOnThe
 
 // They came over while it was only here. Another client has thrown one of them away, with the folder of that name.
 TEST_F(LeftBehindTest, AFolderThatComesToTheServerTakesItsImportedMailsAlong) {
-  const entity::Mailbox folder{.account_id = account_,
-                               .account_kind = entity::kWebmail,
-                               .Id = "-1000",
-                               .DisplayName = "Mine",
-                               .Type = entity::kUserFolder,
-                               .SyncState = entity::kNotOnServer};
-  client_.OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(folder); });
-  cache::GetMailboxCache(account_)->AddMailboxes({folder});
+  const entity::Mailbox folder = StoreLocalFolder("Mine");
   const std::vector<entity::MailMetaPtr> mails = {Bring("in the inbox"), Bring("thrown away"), Bring("only here")};
   client_.OnDb([&] {
     const std::vector<int64_t> ids = {mails[0]->LocalId, mails[1]->LocalId, mails[2]->LocalId};
@@ -190,9 +172,7 @@ TEST_F(LeftBehindTest, AFolderThatComesToTheServerTakesItsImportedMailsAlong) {
   const std::string id = std::get<0>(made.Wait()).mailbox_id;
   const auto replay = [&] {
     FlowManager::GetInstance()->Get<SyncUplinkImportMailFlowScheduler>()->Start({account_, entity::kWebmail});
-    const auto replayed = client_.Expect<std::function<void()>>();
-    StartSyncUplinkLoop(account_, 2, replayed);
-    replayed.Wait();
+    Replay();
     return std::pair(FindOnServer("in the inbox"), FindOnServer("thrown away"));
   };
   EXPECT_TRUE(test::Becomes(replay, std::pair<std::string, std::string>("Mine", "Mine"), 20000));

@@ -151,9 +151,7 @@ TEST_F(WebmailServerTest, AnImportedMailIsBoundAndTheServerFollows) {
            sorted.size() == 1 && sorted[0]->Imported == entity::kQueuedForUpload;
   };
   EXPECT_TRUE(test::RunUntil(is_settled)) << mails_of_server();
-  const auto replayed = client_.Expect<std::function<void()>>();
-  StartSyncUplinkLoop(account_, 2, replayed);
-  replayed.Wait();
+  Replay();
   for (const char* const folder : {"1", "3"}) {
     SyncDownlinkMails(cache::GetMailboxById(account_, folder), 2, [](const auto&) {});
   }
@@ -538,14 +536,7 @@ TEST_F(WebmailServerTest, AFolderIsDeletedWithItsMailsButNotWithThoseThatHaveLef
   EXPECT_EQ(CountMails(kAnna, "goes"), 0);
 
   // One that is only here comes to the server when the user wants it.
-  const entity::Mailbox local{.account_id = account_,
-                              .account_kind = entity::kWebmail,
-                              .Id = "-1000",
-                              .DisplayName = "Mine",
-                              .Type = entity::kUserFolder,
-                              .SyncState = entity::kNotOnServer};
-  client_.OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(local); });
-  cache::GetMailboxCache(account_)->AddMailboxes({local});
+  const entity::Mailbox local = StoreLocalFolder("Mine");
   const std::string id = change(RunFolderOperation, {.mailbox_id = local.Id, .display_name = local.DisplayName});
   EXPECT_EQ(cache::GetMailboxById(account_, id).SyncState, entity::kOnServer);
 

@@ -3,12 +3,16 @@
 #include <gmock/gmock.h>
 
 #include "engine/listing/mail_list_service.h"
+#include "engine/uplink/uplink_service.h"
 #include "engine/webmail/request_context_getter.h"
+#include "model/cache/cache_manager.h"
+#include "model/cache/mailbox_cache.h"
 #include "model/lookup/mailbox_cache_util.h"
 #include "platform/sockets/network_monitor.h"
 #include "protocol/channel/session_manager.h"
 #include "protocol/rorav/core.h"
 #include "shared/service_settings.h"
+#include "storage/mail/mailbox_provider.h"
 #include "tests/engine_harness/client.h"
 #include "tests/engine_harness/webmail_account.h"
 #include "tests/peers/channel_services.h"
@@ -42,6 +46,24 @@ class WebmailServerTest : public testing::Test {
   }
   void Deliver(const std::string& subject, const std::string& more = "") {
     services_.Order(R"({"do":"mail","user":"anna@mail.example","subject":")" + subject + "\"" + more + "}");
+  }
+  // A folder of the user that is only here.
+  entity::Mailbox StoreLocalFolder(const std::string& name) {
+    const entity::Mailbox folder{.account_id = account_,
+                                 .account_kind = entity::kWebmail,
+                                 .Id = "-1000",
+                                 .DisplayName = name,
+                                 .Type = entity::kUserFolder,
+                                 .SyncState = entity::kNotOnServer};
+    client_.OnDb([&] { return storage::GetMailboxProvider(account_)->InsertMailbox(folder); });
+    cache::GetMailboxCache(account_)->AddMailboxes({folder});
+    return folder;
+  }
+  // What the user has done goes to the server.
+  void Replay() {
+    const auto replayed = client_.Expect<std::function<void()>>();
+    StartSyncUplinkLoop(account_, 2, replayed);
+    replayed.Wait();
   }
   std::shared_ptr<entity::Mail> Write(const std::string& subject) const {
     auto written = std::make_shared<entity::Mail>();
