@@ -182,18 +182,24 @@ TEST_F(SearchProviderTest, AQuestionGoesBeforeTheBatchesThatWait) {
 TEST_F(SearchProviderTest, AnIndexThatCouldNotBeWrittenIsNotComplete) {
   account_id_ = AddAccount(entity::kImap)->account().id;
   ASSERT_TRUE(shared::ThreadManager::GetInstance()->Start());
-  std::atomic<bool> has_room = false;
+  std::atomic<bool> has_room = false, is_told = false;
   std::atomic<int> failures = 0, learned = 0;
   const auto learn = [&](const std::vector<SearchStorage::Item>& items) {
-    has_room ? learned += static_cast<int>(items.size()) : ++failures;
-    return has_room.load();
+    const bool had_room = has_room;
+    had_room ? learned += static_cast<int>(items.size()) : ++failures;
+    return had_room;
   };
   const auto is_behind = [this] { return Run([this] { return storage()->search_provider()->IsBehind(); }); };
+  entity::MailMetas gone;
+  for (const int64_t id : {1, 2, 3}) {
+    gone.push_back(std::make_shared<entity::MailMeta>(entity::MailMeta{.LocalId = id, .Deleted = true}));
+  }
   EXPECT_TRUE(Run([&] {
     SearchProvider* const provider = storage()->search_provider();
-    return provider->StartIndexing(learn, false) && provider->DeleteMails({1, 2, 3});
+    return provider->StartIndexing(learn, false) && provider->IndexMailMetas(gone, [&] { is_told = true; });
   }));
-  EXPECT_TRUE(test::Becomes([&] { return failures.load(); }, 1));
+  EXPECT_TRUE(test::RunUntil([&] { return is_told.load(); })) << "who waits for the index is not left waiting";
+  EXPECT_EQ(failures, 1);
   EXPECT_TRUE(is_behind());
   has_room = true;
   EXPECT_TRUE(Run([&] {
