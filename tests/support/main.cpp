@@ -21,6 +21,9 @@ __attribute__((visibility("default"), weak)) int syncfs(int descriptor) {
 }
 }
 
+// Of the address sanitizer; other builds lack it.
+extern "C" __attribute__((weak)) void __lsan_do_leak_check();
+
 namespace {
 
 // Tests that share a process have no longer for it than others.
@@ -59,5 +62,9 @@ int main(int argc, char** argv) {
   if (const char* const seconds = getenv("TEST_SECONDS")) {
     testing::UnitTest::GetInstance()->listeners().Append(new TimeLimit(std::atoi(seconds)));
   }
-  return RUN_ALL_TESTS();
+  const int result = RUN_ALL_TESTS();
+  // Now, not at the end of the process: a thread of Qt that is waited for still has its last steps to do, and once Qt's
+  // globals are gone, it no longer frees what it has.
+  if (__lsan_do_leak_check) __lsan_do_leak_check();
+  return result;
 }
