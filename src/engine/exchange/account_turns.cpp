@@ -7,10 +7,10 @@
 
 namespace qx {
 
-void AccountTurns::Wait(int64_t account, const Folders& folders, bool urgent, Ready ready) {
+void AccountTurns::Wait(int64_t account, const Folders& folders, bool urgent, Ready ready, bool reads) {
   std::deque<Waiting>& waiting = servers_[account].waiting;
-  waiting.insert(urgent ? std::ranges::find(waiting, false, &Waiting::urgent) : waiting.end(),
-                 {folders, urgent, std::move(ready)});
+  waiting.insert(urgent ? std::ranges::find(waiting, false, &Waiting::keeps_place) : waiting.end(),
+                 {folders, urgent && !reads, std::move(ready)});
   Next(account);
 }
 
@@ -21,7 +21,7 @@ void AccountTurns::Next(int64_t account) {
     return std::ranges::none_of(waiting.folders, [&](const std::string& id) { return server.taken.contains(id); });
   });
   if (server.speaker || next == server.waiting.end()) return;
-  const auto [folders, urgent, ready] = std::move(*next);
+  const auto [folders, keeps_place, ready] = std::move(*next);
   server.waiting.erase(next);
   server.taken.insert(folders.begin(), folders.end());
   server.speaker = folders;

@@ -27,13 +27,14 @@ class AccountTurns {
   using Folders = std::set<std::string>;  // ids
   using Turn = std::shared_ptr<void>;     // while it lives the folders are its owner's alone
   using Ready = std::function<void(Turn turn)>;
-  // urgent: the user waits for it, so it goes before the others.
-  void Wait(int64_t account, const Folders& folders, bool urgent, Ready ready);
+  // urgent: the user waits for it, so it goes before the others. reads: it is the mail that he looks at, and goes
+  // before those that he has gone past meanwhile.
+  void Wait(int64_t account, const Folders& folders, bool urgent, Ready ready, bool reads = false);
 
  private:
   struct Waiting {
     Folders folders;
-    bool urgent;
+    bool keeps_place;  // whoever comes later waits longer
     Ready ready;
   };
   struct Server {

@@ -81,18 +81,19 @@ void CollectionSync::Run(Job job, DoneCallback done) {
 }
 
 void CollectionSync::Hurry() {
-  if (waits_for_turn_ && !job_->urgent) WaitForTurn(true);
+  if (waits_for_turn_) WaitForTurn(true);
 }
 
-// Who waits twice gives the second turn back.
+// Who waits twice gives the second turn back. It may come when the next job waits, for another folder.
 void CollectionSync::WaitForTurn(bool urgent) {
   waits_for_turn_ = true;
-  const auto ready = weak_.Bind([this](AccountTurns::Turn turn) {
-    if (!std::exchange(waits_for_turn_, false)) return;
+  const auto ready = weak_.Bind([this, job = job_](AccountTurns::Turn turn) {
+    if (job != job_ || !std::exchange(waits_for_turn_, false)) return;
     turn_ = std::move(turn);
     DoPrepare();
   });
-  AccountTurns::GetInstance()->Wait(job_->mailbox.account_id, {job_->mailbox.Id}, urgent, ready);
+  AccountTurns::GetInstance()->Wait(job_->mailbox.account_id, {job_->mailbox.Id}, urgent, ready,
+                                    job_->mode == as::SyncRequestSerializer::kFetch);
 }
 
 void CollectionSync::DoPrepare() {

@@ -31,9 +31,9 @@ void FetchItem::Run(const entity::MailKey& mail, int priority, Callback done) {
 }
 
 bool FetchItem::RaisePriority(int priority) {
+  if (priority >= kUserWaits) sync_.Hurry();  // also when the user comes back to it
   if (priority <= priority_) return false;
   priority_ = priority;
-  if (priority >= kUserWaits) sync_.Hurry();
   return true;
 }
 

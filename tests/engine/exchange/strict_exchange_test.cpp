@@ -8,6 +8,7 @@
 #include "engine/downlink/downlink_service.h"
 #include "engine/exchange/account_turns.h"
 #include "engine/exchange/active_sync_ping.h"
+#include "engine/exchange/fetch_item.h"
 #include "engine/fetching/fetch_message_flow.h"
 #include "engine/fetching/mail_fetch_service.h"
 #include "engine/folders/folder_operation_flow_scheduler.h"
@@ -726,17 +727,42 @@ TEST_F(StrictExchangeTest, NobodyWaitsForAllWhoComeLater) {
 
   std::string order;
   AccountTurns::Turn first;
-  const auto wait = [&, account = account_ + 1](const std::string& folder, bool urgent) {
-    AccountTurns::GetInstance()->Wait(account, {folder}, urgent, [&, folder](AccountTurns::Turn turn) {
+  const auto wait = [&, account = account_ + 1](const std::string& folder, bool urgent, bool reads = false) {
+    const auto ready = [&, folder](AccountTurns::Turn turn) {
       order += folder;
       if (folder == "a") first = std::move(turn);
-    });
+    };
+    AccountTurns::GetInstance()->Wait(account, {folder}, urgent, ready, reads);
   };
   wait("a", false);
   wait("b", false);
   for (const char* const folder : {"c", "d"}) wait(folder, true);
+  for (const char* const folder : {"e", "f"}) wait(folder, true, true);  // he has gone past the first one
+  wait("g", true);
   first.reset();
-  EXPECT_TRUE(test::Becomes([&] { return order; }, "acdb"));
+  EXPECT_TRUE(test::Becomes([&] { return order; }, "acdgfeb"));
+}
+
+TEST_F(StrictExchangeTest, TheMailThatTheUserComesBackToIsTheNext) {
+  for (const char* const subject : {"a", "b", "c"}) server_->Deliver("in", MakeMessage(subject));
+  AddAccount();
+  List("in");
+  AccountTurns::Turn other;
+  AccountTurns::GetInstance()->Wait(account_, {"in"}, true, [&](AccountTurns::Turn turn) { other = std::move(turn); });
+  ASSERT_TRUE(test::RunUntil([&] { return other != nullptr; }));
+  std::string order;
+  std::map<std::string, FetchItem> items;
+  for (const std::string subject : {"a", "b", "c"}) {
+    const auto done = [&, subject](const shared::ErrorPtr& error, const auto&) { order += error ? "!" : subject; };
+    items[subject].Run(Find("in", subject).at(0)->key(), 2, done);
+  }
+  bool do_wait = false;
+  shared::PostTaskAndReply(
+      shared::QX_DB, [] {}, [&] { do_wait = true; });  // it comes after their places
+  ASSERT_TRUE(test::RunUntil([&] { return do_wait; }));
+  items["a"].RaisePriority(2);
+  other.reset();
+  EXPECT_TRUE(test::Becomes([&] { return order; }, "acb"));
 }
 
 // Some servers would take a change with the first key for a sign that the mails have come.
