@@ -163,7 +163,7 @@ int64_t CalendarAppStorage::GetDefaultCalendarId(int64_t account_id, storage::Ca
   const bool are_own_shown = ShowsCalendars(account_id);
   const auto best = std::ranges::max_element(calendars, {}, [=](const ical::CalendarMetaPtr& each) {
     const bool is_own = each->AccountId != storage::kNoAccount;
-    return std::tuple(each->Visible && (are_own_shown || !is_own), is_own, each->IsPrimary, -each->Id);
+    return std::tuple(are_own_shown || !is_own, is_own, each->Visible, each->IsPrimary, -each->Id);
   });
   return best == calendars.end() ? 0 : (*best)->Id;
 }

@@ -61,8 +61,8 @@ class CalendarAppStorage {
   // "": it has none.
   std::string MakePresent(const std::string& invitation);
 
-  // Where accepted meetings of the account go: if possible where the user sees them, and into a calendar of the
-  // account. Of those its server's choice, else the oldest one. 0: nowhere.
+  // Where accepted meetings of the account go: into a calendar of the account, whose server tells the user's other
+  // devices, unless these are off. Of those into one that is shown, its server's choice, or the oldest. 0: nowhere.
   static int64_t GetDefaultCalendarId(int64_t account_id, storage::CalendarProvider* provider);
 
  private:

@@ -438,6 +438,9 @@ TEST_F(MeetingMailsTest, WhereMeetingsGo) {
   // The user is to see them.
   ASSERT_TRUE(provider_->SetCalendarVisible(last, false));
   EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), first);
+  // His other devices are, too.
+  ASSERT_TRUE(provider_->SetCalendarVisible(first, false));
+  EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), last);
   ASSERT_TRUE(account_->config_provider()->Set("EnableCalendar", false));
   EXPECT_EQ(CalendarAppStorage::GetDefaultCalendarId(account_->account().id, provider_), local.Id);
   ASSERT_TRUE(account_->config_provider()->Set("EnableCalendar", true));
