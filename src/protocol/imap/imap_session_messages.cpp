@@ -161,15 +161,15 @@ ErrorCode IMAPSession::FetchMessages(const shared::IndexSet& uids, int kind,
   const std::string items = " " + GetFetchItems(kind, extra_headers) + modifier;
   ErrorCode code = AskForNews();
   if (code != ErrorCode::None) return code;
+  bool lacks_deleted = false;
   for (const std::string& set : SplitUids(uids)) {
     code = Fetch(IMAPCommand("UID FETCH " + set + items), read);
-    // Of what another client has deleted just now some servers tell the size at most. What is there comes next time.
-    if (kind == kFetchListing && platform::EqualsIgnoringCase(status_.code, "EXPUNGEISSUED")) {
-      std::erase_if(*messages, [](const auto& message) { return message->header.empty(); });
-    }
+    lacks_deleted |= platform::EqualsIgnoringCase(status_.code, "EXPUNGEISSUED");
     if (code != ErrorCode::None) break;
   }
   if (kind != kFetchListing) return code;
+  // Of what another client has deleted just now some servers tell the size at most. What is there comes next time.
+  if (lacks_deleted) std::erase_if(*messages, [](const auto& message) { return message->header.empty(); });
   const bool unreadable =
       std::erase_if(*messages, [](const auto& message) { return message->structure.type.empty(); }) > 0;
   return code == ErrorCode::None && unreadable ? ErrorCode::Parse : code;

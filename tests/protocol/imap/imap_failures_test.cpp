@@ -149,9 +149,11 @@ TEST_F(IMAPFailuresTest, WhatAnotherClientHasDeletedJustNowIsNotListed) {
       " RFC822.SIZE 44 BODYSTRUCTURE (\"text\" \"plain\" NIL NIL NIL \"7bit\" 7 1) BODY[HEADER.FIELDS (SUBJECT)] ";
   const ScriptedIMAP server([&](const std::string& command, Peer&) -> std::string {
     if (!command.starts_with("UID FETCH")) return "";
-    if (!command.starts_with("UID FETCH 1:2,")) return "$ OK done\r\n";
+    if (!command.starts_with("UID FETCH 1:2,")) {
+      return std::string("* 60 FETCH (UID 118") + kText + "\"Subject: last\")\r\n$ OK done\r\n";
+    }
     return std::string("* 1 FETCH (UID 1") + kText + "NIL)\r\n* 2 FETCH (UID 2" + kText +
-           "\"Subject: two\")\r\n* 1 EXPUNGE\r\n$ OK [EXPUNGEISSUED] gone\r\n";
+           "\"Subject: two\")\r\n* 60 FETCH (UID 118 FLAGS (\\Seen))\r\n* 1 EXPUNGE\r\n$ OK [EXPUNGEISSUED] gone\r\n";
   });
   IndexSet uids = IndexSet::CreateWithRange({1, 1});
   for (uint32_t uid = 4; uid < 120; uid += 2) uids.AddIndex(uid);  // too many for one command
@@ -159,8 +161,9 @@ TEST_F(IMAPFailuresTest, WhatAnotherClientHasDeletedJustNowIsNotListed) {
   operation->SetIndexes(uids);
   const auto answer = Run(operation);
   EXPECT_EQ(answer.code, ErrorCode::None);
-  ASSERT_EQ(answer.result.messages.size(), 1u);
+  ASSERT_EQ(answer.result.messages.size(), 2u);
   EXPECT_EQ(answer.result.messages[0]->uid, 2u);
+  EXPECT_EQ(answer.result.messages[1]->uid, 118u);  // marked by that client before its turn came
 }
 
 TEST_F(IMAPFailuresTest, AnswersThatBreakOffEarlyHarmNothing) {
