@@ -220,15 +220,21 @@ bool BookWriter::Has(const entity::ContactDetail& contact) const {
   return known_.contains(MakeKey(contact)) || !FindByAddress(contact).empty();
 }
 
-// Whom the import knows by his address alone is whoever has it, if that is one.
+// Whom the import knows by addresses alone is whoever has them all, if nobody else has one: they may be of two people.
 std::vector<int64_t> BookWriter::FindByAddress(const entity::ContactDetail& contact) const {
   std::vector<int64_t> people;
+  std::set<int64_t> owners;  // 0: of an address that nobody has, or several
+  for (const auto& email : contact.emails) {
+    if (email.value.empty()) continue;
+    const auto [first, end] = by_address_.equal_range(MakeKey(kAnyName, {email.value}, {}));
+    owners.insert(first != end && std::next(first) == end ? first->second : 0);
+  }
+  const bool has_one_owner = owners.size() == 1 && !owners.contains(0);
   for (const auto& email : contact.emails) {
     if (email.value.empty()) continue;
     std::set<std::string> names = GetNameForms(contact.fn.value);
-    const auto [first, end] = by_address_.equal_range(MakeKey(kAnyName, {email.value}, {}));
     const bool is_named = GetNameKind(contact.fn.value, email.value) == NameKind::kNamed;
-    if (is_named || first == end || std::next(first) != end) names.erase(kAnyName);
+    if (is_named || !has_one_owner) names.erase(kAnyName);
     for (const std::string& name : names) AddNamesakes(by_address_, MakeKey(name, {email.value}, {}), &people);
   }
   std::erase_if(people, [&](int64_t cid) { return met_.contains(cid); });  // the import tells them apart

@@ -108,6 +108,8 @@ TEST_F(ContactImportTest, OneAddressIsEnoughUnlessTheNumbersSayOtherwise) {
       {"EMAIL:a@x\n", "FN:LiWei\nEMAIL:a@x\n", 1},
       {"EMAIL:a@x\n", "FN:a\nEMAIL:a@x\nTEL:1\n", 1},
       {"EMAIL:a@x\n", "FN:Anna\nEMAIL:a@x\n", 2},
+      {"EMAIL:a@x\n", "FN:a\nEMAIL:a@x\nEMAIL:b@x\n", 2},  // b@x may be somebody else's
+      {"EMAIL:a@x\nEMAIL:b@x\n", "FN:a\nEMAIL:b@x\nEMAIL:a@x\nEMAIL:\n", 1},
       {"EMAIL:a@x\nEND:VCARD\nBEGIN:VCARD\nFN:Li Na\nEMAIL:a@x\n", "FN:a\nEMAIL:a@x\n", 3},
       {"EMAIL:office@x\nEMAIL:a@x\nTEL:1\n", "EMAIL:office@x\nEMAIL:b@x\nTEL:2\n", 2},
       {"EMAIL:office@x\nEMAIL:a@x\n", "EMAIL:office@x\nEMAIL:a@x\n" + next + "EMAIL:office@x\nEMAIL:b@x\n", 2},
