@@ -134,7 +134,10 @@ TEST(View, InputMethodsKeepTheKeysWhenAPageIsReady) {
                 "ask('first', () => { field.focus(); ask('ready'); })</script>");
   Browser browser({.channel = platform::web::WebViewOptions::kPage});
   browser.answer = [&](const std::string& text, const platform::web::ScriptQueryPtr& query) {
-    if (text == "ready") browser.view->HoldKeys(false);
+    if (text == "ready") {
+      browser.view->HoldKeys(false);
+      EXPECT_TRUE(platform::testing::TakesCompositions());  // asked by a key before the engine tells of the text
+    }
     query->Success("");
   };
   browser.view->Focus();

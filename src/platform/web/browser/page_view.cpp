@@ -70,10 +70,11 @@ class PageView::Widget : public QWebEngineView {
 
   void set_input_enabled(bool enabled) { input_enabled_ = enabled; }
 
-  // An input method hears from the page itself when that takes text, a moment after the keys are let go. Asked before,
-  // it would say no, and the next keys would overtake those that the input method still has.
+  // The engine may tell an input method that the page takes text only a moment after the keys are let go. One that asks
+  // before, as some do with each key, must not hear no: it would end its word, and the next keys would overtake that.
   void HoldKeys(bool hold) {
     holds_keys_ = hold;
+    awaits_text_ |= hold;
     if (hold) return QGuiApplication::inputMethod()->update(Qt::ImEnabled);
     for (const std::unique_ptr<QEvent>& held : std::exchange(held_keys_, {})) {
       if (input_ && held->type() == QEvent::KeyPress) AnnounceKey(static_cast<const QKeyEvent&>(*held));
@@ -127,7 +128,8 @@ class PageView::Widget : public QWebEngineView {
       }
       // An input method leaves the keys alone where there is no text, and there is none yet.
       case QEvent::InputMethodQuery:
-        if (!holds_keys_) return false;
+        awaits_text_ &= holds_keys_ || !input_->testAttribute(Qt::WA_InputMethodEnabled);
+        if (!awaits_text_) return false;
         static_cast<QObject*>(input_)->event(event);
         static_cast<QInputMethodQueryEvent*>(event)->setValue(Qt::ImEnabled, true);
         return true;
@@ -248,7 +250,7 @@ class PageView::Widget : public QWebEngineView {
   const Listener listener_;
   QPointer<QWidget> input_, cover_;
   std::vector<std::unique_ptr<QEvent>> held_keys_;
-  bool input_enabled_ = true, has_files_ = false, holds_keys_ = false;
+  bool input_enabled_ = true, has_files_ = false, holds_keys_ = false, awaits_text_ = false;
 };
 
 struct PageView::Held {
