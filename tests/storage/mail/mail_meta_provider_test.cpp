@@ -303,10 +303,9 @@ TEST_F(MailMetaProviderTest, AnswersAreInTheConversationOfWhatTheyAnswer) {
 TEST_F(MailMetaProviderTest, ALongConversationIsStoredAsQuicklyFromItsEnd) {
   Open(entity::kImap);
   constexpr int kMails = 2000;
-  const auto store = [&](bool from_end) {
+  const auto store = [&](const std::string& name, bool from_end) {
     std::vector<MailPtr> mails;
     for (int i = 0; i < kMails; ++i) {
-      const std::string name = from_end ? "z" : "a";
       mails.push_back(std::make_shared<entity::MailMeta>());
       mails.back()->Subject = "Re: " + name;
       mails.back()->MessageId = name + std::to_string(i);
@@ -321,8 +320,9 @@ TEST_F(MailMetaProviderTest, ALongConversationIsStoredAsQuicklyFromItsEnd) {
     EXPECT_EQ(keys.size(), 1u);
     return static_cast<double>(end - begin);
   };
-  const double from_beginning = store(false);
-  EXPECT_LT(store(true), 4 * from_beginning);
+  // Twice each: a pause of the computer may count.
+  const double from_beginning = std::min(store("a", false), store("b", false));
+  EXPECT_LT(std::min(store("y", true), store("z", true)), 4 * from_beginning);
 }
 
 // Whoever got an answer from the user knows the ids of both.
