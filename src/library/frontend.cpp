@@ -95,7 +95,6 @@ void AfterFirstPaint(platform::Task start_engine) {
 void StopUi() {
   ui::WindowsManager::GetInstance()->DestroyAllWindows();
   ui::GetTrayIcon()->Uninit();
-  qx::ReleaseUIResources();
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "engine/usage/statistics.h"
 #include "model/settings/config_service_manager.h"
 #include "model/settings/sys_setting.h"
+#include "platform/base/exit_manager.h"
 #include "platform/base/log.h"
 #include "platform/base/timer.h"
 #include "platform/files/file.h"
@@ -85,6 +86,7 @@ void SelectSkin(const std::string& stored) {
 bool InitUIResources() {
   constexpr int64_t kCleanMs = 60'000;
   resources = std::make_unique<Resources>();
+  platform::ExitManager::AtExit(ReleaseUIResources);  // until then other threads read them
   ui::SetImageLoader(std::make_unique<ImageLoaderFactory>());
   if (!LoadResourcePackage()) {
     ReleaseUIResources();

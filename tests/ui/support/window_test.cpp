@@ -121,7 +121,6 @@ WindowTest::~WindowTest() {
   ui::PruneAccountSettings({});
   ui::SetAccountListStatus("");
   act::SetDpi(0);
-  qx::ReleaseUIResources();
   if (has_browser_) platform::web::StopEngine();
 }
 
