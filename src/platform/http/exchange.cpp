@@ -128,6 +128,8 @@ void Exchange::SetUpRequest(bool other_origin) {
   for (const std::string& line : request_->headers) {
     const std::string_view name = NameOfLine(line);
     if (other_origin && !IsForAnybody(name)) continue;
+    // The server is asked to close the connection after its answer, and need not say that it does.
+    if (IsSameName(name, "Connection")) curl_easy_setopt(easy_, CURLOPT_FORBID_REUSE, 1L);
     // curl leaves a line without a value out unless it ends in a semicolon.
     AddLine(Trim(std::string_view(line).substr(name.size() + 1)).empty() ? std::string(name) + ";" : line);
   }

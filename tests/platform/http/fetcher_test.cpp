@@ -238,6 +238,11 @@ TEST_F(FetcherTest, RepeatsOnlyWhatMayBeRepeated) {
   Fetcher post(server.Url("/"), Method::kPost, nullptr);
   EXPECT_EQ(Run(post).status(), Fetcher::kFailed);
   EXPECT_EQ(posts, 1);
+  for (int i = 0; i < 2; ++i) {
+    Fetcher last(server.Url("/"), Method::kPost, nullptr);
+    last.AddHeader("Connection: close");
+    EXPECT_EQ(Run(last).status(), Fetcher::kSuccess) << "on a connection of its own";
+  }
 }
 
 // Data that comes faster than it is taken.
