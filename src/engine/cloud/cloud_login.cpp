@@ -38,10 +38,17 @@ class ResultStorage final : public cloud::CloudResultStorage {
     cloud::CloudContext* const context = service_->GetContext();
     if (server_time >= 0) context->time_offset = server_time - platform::NowSeconds();
     if (is_common_) return;
-    if (cloud::IsCloudError(result.error, cloud::kTokenExpired)) return DidExpire(sent.token);
+    if (cloud::IsCloudError(result.error, cloud::kTokenExpired)) {
+      if (context->token == sent.token) context->token.clear();  // also that of a login that was not completed
+      return DidExpire(sent.token);
+    }
     if (result.error && !cloud::IsCloudError(result.error, cloud::kWrongClock)) return;  // it has refused us
     if (!result.cookies.empty()) context->cookies = result.cookies;
-    if (!result.token.empty()) SetCloudToken(result.token);
+    if (result.token.empty()) return;
+    if (HasCloudLogin()) return SetCloudToken(result.token);
+    // Whoever has proved a login is known only once that is bound. Until then no other service gets the token: it would
+    // hear that it has expired, and the login would be lost.
+    context->token = result.token;
   }
 
   CloudCommandService* const service_;

@@ -88,6 +88,7 @@ void DidBind(const std::string& account, const std::string& muid, DoneCallback d
       is_named ? muid == cloud->GetCloudId() : IsBound(account) || Proof::GetInstance()->is_further_login;
   if (!cloud->HasAnyBinding() || !is_same) return BeginAccount(muid, std::move(done));
   if (!muid.empty()) cloud->SetCloudId(muid);
+  SetCloudToken(protocol::TokenRegistry::GetInstance()->GetTavikService()->GetContext()->token);
   done(nullptr);
 }
 

@@ -42,7 +42,7 @@ class TavikLoginController {
   std::string old_mobile_;
   std::string mobile_;
   cache::CloudBinding login_;  // that was refused
-  const bool was_logged_in_;   // before the first attempt, which already brings a token
+  const bool was_logged_in_;   // before the first attempt
   qx::DoneCallback done_;      // stays, for another attempt
   platform::WeakBinder weak_;
 };

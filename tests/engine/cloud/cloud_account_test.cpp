@@ -792,8 +792,13 @@ TEST_F(CloudAccountTest, ARebuiltAccountBeginsWithoutWhatTheFormerOneHad) {
   CloudSyncer::Run();
   EXPECT_TRUE(test::RunUntil([] { return !HasCloudLogin(); }));
 
+  computer.ProveMobile(kMobile);
+  services_.Order(R"({"do":"refuse_cloud_token"})");  // he has waited too long
+  CloudService::SendSMS(kMobile, {});                 // is refused; the next one is not
+
   const auto rebuilt = client.Expect<CloudService::Callback<std::string>>();
   computer.ProveMobile(kMobile);
+  CloudSyncOccasion::SyncCloudContacts(true);  // he receives mail meanwhile
   CloudService::RebuildCloud(kMobile, GetDeviceInfoJson(), rebuilt);
   EXPECT_EQ(std::get<0>(rebuilt.Wait()), nullptr);
   AppCloudCache* const cloud = cache::GetAppCloudCache();
@@ -810,7 +815,9 @@ TEST_F(CloudAccountTest, ARebuiltAccountBeginsWithoutWhatTheFormerOneHad) {
   for (const auto& [mobile, nickname] : {std::pair(kMobile, "Ben"), {kOtherMobile, ""}}) {
     cloud->SetCloudId("");
     SetCloudToken("");  // it has expired
-    computer.LogIn(mobile);
+    computer.ProveMobile(mobile);
+    computer.LogIn(mobile);  // the first time he went no further
+    EXPECT_TRUE(HasCloudLogin());
     EXPECT_EQ(cloud->GetProfile().nickname, nickname);
   }
 }

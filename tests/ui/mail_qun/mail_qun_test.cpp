@@ -2,6 +2,7 @@
 
 #include "engine/cloud/cloud_lifespan.h"
 #include "engine/cloud/cloud_login.h"
+#include "engine/cloud/cloud_service.h"
 #include "engine/cloud/qun_flows.h"
 #include "model/cache/app_cloud_cache.h"
 #include "model/cache/cache_manager.h"
@@ -67,7 +68,9 @@ class MailQunTest : public MainWindowTest {
     const shared::Json log = shared::JsonRead(services_.Order(R"({"do":"log","match":{"kind":"sms"}})"));
     const std::string code = log.Find("entries")->items().back().Get("text", std::string());
     Send(cloud::kCheckVerifyCode, xqp::cloud::BuildMobileVerifyBody(kMobile, code, {}));
-    Send(cloud::kBind, xqp::cloud::BuildBindAccountBody(kMobile, 0, false, "{}", ""));
+    const auto bound = client_.Expect<qx::DoneCallback>();
+    qx::CloudService::Bind(kMobile, qx::CloudService::kFirstLogin, false, "", bound);
+    EXPECT_FALSE(std::get<0>(bound.Wait()));
     cache::GetAppCloudCache()->SetBinding(1, {kMobile, kMobile, ""});
   }
   // The groups in the contacts tab.
