@@ -4,6 +4,7 @@
 #include "platform/base/log.h"
 #include "platform/http/url.h"
 #include "protocol/exchange/folder_commands.h"
+#include "protocol/exchange/user_information.h"
 #include "shared/version.h"
 
 namespace qx {
@@ -23,8 +24,9 @@ bool IsLetIn(const shared::ErrorPtr& error) {
 void ExchangeProbe::Run(entity::ActiveSyncServerConfig server, Callback done) {
   server_ = std::move(server);
   done_ = std::move(done);
+  has_account_ = !server_.device_id.empty();
   // The policy that it accepts counts for this device.
-  if (server_.device_id.empty()) server_.device_id = shared::ClientId::GetInstance()->Get();
+  if (!has_account_) server_.device_id = shared::ClientId::GetInstance()->Get();
   server_.url.empty() ? Autodiscover() : Options();
 }
 
@@ -32,7 +34,7 @@ void ExchangeProbe::CheckLogin(const as::ServerPtr& server, Callback done) {
   server_ = *server;
   done_ = std::move(done);
   only_login_ = true;
-  PrefetchFolders();
+  TryCommand();
 }
 
 void ExchangeProbe::Autodiscover() {
@@ -75,7 +77,7 @@ void ExchangeProbe::DidOptions(const shared::ErrorPtr& error, uint32_t commands,
   }
   server_.supported_version = static_cast<int32_t>(versions);
   server_.supported_command = static_cast<int32_t>(commands);
-  commands& as::kProvision ? Provision() : PrefetchFolders();
+  commands& as::kProvision ? Provision() : TryCommand();
 }
 
 void ExchangeProbe::Provision() {
@@ -86,24 +88,25 @@ void ExchangeProbe::Provision() {
       return Fail(kExchangeNoPolicy, "Provision Error");
     }
     server_.policy_key = policy_key;
-    PrefetchFolders();
+    TryCommand();
   });
 }
 
-// With the key that the account has: the server tells the same once more when it is asked for the folders.
-void ExchangeProbe::PrefetchFolders() {
-  const auto command = std::make_shared<as::FolderSyncRequestSerializer>();
-  command->server = GetServer();
-  command->sync_key = server_.sync_key;
-  folders_ = std::make_unique<as::ExchangeRequest>(
-      command, [this](std::shared_ptr<as::FolderSyncResponse> answer, const shared::ErrorPtr& error) {
-        DidPrefetchFolders(answer ? answer->status : 0, error);
-      });
-  folders_->Start();
+void ExchangeProbe::TryCommand() {
+  const auto prepare = [this](auto command) {
+    command->server = GetServer();
+    command_ =
+        std::make_unique<as::ExchangeRequest>(command, [this](const auto& answer, const shared::ErrorPtr& error) {
+          DidTryCommand(answer ? answer->status : 0, error);
+        });
+  };
+  has_account_ ? prepare(std::make_shared<as::UserInformationRequestSerializer>())
+               : prepare(std::make_shared<as::FolderSyncRequestSerializer>());
+  command_->Start();
 }
 
-void ExchangeProbe::DidPrefetchFolders(int status, const shared::ErrorPtr& error) {
-  if (only_login_) return Finish(IsLetIn(error) ? nullptr : error);  // whatever it says of the folders
+void ExchangeProbe::DidTryCommand(int status, const shared::ErrorPtr& error) {
+  if (only_login_) return Finish(IsLetIn(error) ? nullptr : error);  // whatever else it says
   if (error && IsLoginRefused(error)) return Fail(kExchangeLoginRefused, error->description);
   if (error || status != 1) return Fail(kExchangeNoFolders, "Exchange.Prefetch exchange folders error");
   Finish(nullptr);

@@ -24,8 +24,9 @@ enum ExchangeProbeError : uint32_t {
   kExchangeOtherHost = 7,  // which the description names, may have it: see login_hosts.h
 };
 
-// Tries an ActiveSync server with a real login: asks what it can do, accepts its policy, and lists the folders. UI
-// thread; who destroys it hears nothing more, but not within the callback.
+// Tries an ActiveSync server with a real login: asks what it can do, accepts its policy, and sees that it serves the
+// user. Many servers tell a device of each change to the folders once, so only for a new account they are listed here.
+// UI thread; who destroys it hears nothing more, but not within the callback.
 class ExchangeProbe {
  public:
   // Without an error: the server's settings as they work, for an account.
@@ -42,8 +43,8 @@ class ExchangeProbe {
   void Options();
   void DidOptions(const shared::ErrorPtr& error, uint32_t commands, uint32_t versions);
   void Provision();
-  void PrefetchFolders();
-  void DidPrefetchFolders(int status, const shared::ErrorPtr& error);
+  void TryCommand();
+  void DidTryCommand(int status, const shared::ErrorPtr& error);
 
   void Fail(ExchangeProbeError code, const std::string& description);
   void Finish(const shared::ErrorPtr& error);
@@ -51,11 +52,11 @@ class ExchangeProbe {
 
   entity::ActiveSyncServerConfig server_;
   Callback done_;
-  bool only_login_ = false;
+  bool only_login_ = false, has_account_ = true;
   std::unique_ptr<as::AutoDiscover> discovery_;
   std::unique_ptr<as::ProtocolCommandGetter> options_;
   std::unique_ptr<as::Provision> provision_;
-  std::unique_ptr<as::ExchangeRequest> folders_;
+  std::unique_ptr<as::ExchangeRequest> command_;
   platform::WeakBinder weak_;
 };
 

@@ -18,6 +18,7 @@ enum Command : uint32_t {
   kFolderDelete = 0x800,
   kFolderUpdate = 0x1000,
   kMoveItems = 0x2000,
+  kSettings = 0x20000,
   kPing = 0x40000,
   kItemOperations = 0x80000,
   kProvision = 0x100000,

@@ -67,7 +67,13 @@ void LoginController::Login(Request request, Callback callback) {
 
 void LoginController::Begin() {
   if (request_.provider) return FetchTokens();
-  if (!request_.servers.empty()) return DetectConfig(request_.servers);
+  if (!request_.servers.empty()) {
+    // An account that is there goes on as the device that its server knows.
+    for (qx::DetectInfo& server : request_.servers) {
+      if (request_.relogin && known_) server.stored = known_->ActiveSyncServerConfig;
+    }
+    return DetectConfig(request_.servers);
+  }
   // Where the servers of a removed account cannot be read any more, they are looked for as those of a new one.
   if (known_ && (request_.relogin || known_->HasCredentials())) {
     if (known_->RoravServerConfig) return SetupWebmail();

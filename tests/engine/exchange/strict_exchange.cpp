@@ -63,6 +63,11 @@ void StrictExchange::SetFindsMails(bool finds) {
   finds_mails_ = finds;
 }
 
+void StrictExchange::SetTellsFoldersOnce(bool once) {
+  const std::lock_guard lock(mutex_);
+  tells_folders_once_ = once;
+}
+
 void StrictExchange::SetTellsMissingTargets(bool tells) {
   const std::lock_guard lock(mutex_);
   tells_missing_targets_ = tells;
@@ -151,7 +156,9 @@ bool StrictExchange::has_overlapped() {
 }
 
 HttpAnswer StrictExchange::Answer(const HttpRequest& request) {
-  if (request.method != "POST") return {404};
+  if (request.method == "OPTIONS") {
+    return {200, "", {"MS-ASProtocolVersions: 14.1", "MS-ASProtocolCommands: " + std::string(kCommands)}};
+  }
   const std::string command = request.target.substr(request.target.find("Cmd=") + 4);
   std::unique_lock lock(mutex_);
   if (command == "Sync" || command == "MoveItems" || command.starts_with("Folder")) NoticeOverlaps(&lock);
@@ -190,6 +197,7 @@ HttpAnswer StrictExchange::Do(const std::string& command, const HttpRequest& req
   if (command == "MoveItems") return {200, Move(&*body)};
   if (command == "ItemOperations") return {200, FetchItems(&*body)};
   if (command.starts_with("Folder")) return {200, ChangeFolders(command, &*body)};
+  if (command == "Settings") return {200, TellUser()};
   if (command != "SendMail") return {501};
   if (!sent_ids_.insert(TextOf(&*body, "ComposeMail:ClientId")).second) {
     constexpr int kSentBefore = 118;
@@ -223,6 +231,12 @@ std::string StrictExchange::FetchItems(Element* request) {
       }
     });
   });
+  return body.Take();
+}
+
+std::string StrictExchange::TellUser() {
+  WbxmlWriter body;
+  body.Add("Settings:Settings", [&] { body.Add("Settings:Status", 1); });
   return body.Take();
 }
 
@@ -341,7 +355,7 @@ std::string StrictExchange::SyncFolders(Element* request) {
   WbxmlWriter body;
   const bool is_full = key == "0";
   const size_t known = is_full ? 0 : folder_key_.position;
-  const bool is_known = is_full || key == folder_key_.text;
+  const bool is_known = is_full || tells_folders_once_ || key == folder_key_.text;
   if (is_known) folder_key_ = {NextKey(), folder_changes_.size()};
   body.Add("FolderHierarchy:FolderSync", [&] {
     body.Add("FolderHierarchy:Status", is_known ? 1 : 9);

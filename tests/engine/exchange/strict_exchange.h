@@ -23,6 +23,10 @@ class StrictExchange {
     bool is_read = false, is_flagged = false;
   };
 
+  static constexpr char kCommands[] =
+      "Sync,SendMail,FolderSync,FolderCreate,FolderDelete,FolderUpdate,MoveItems,Settings,Ping,ItemOperations,"
+      "Provision";
+
   explicit StrictExchange(std::optional<Certificate> certificate = std::nullopt)
       : http_([this](const HttpRequest& request) { return Answer(request); }, std::move(certificate)) {}
   uint16_t port() const { return http_.port(); }
@@ -34,6 +38,7 @@ class StrictExchange {
   void Deliver(const std::string& folder, const std::string& message);
   void Remove(const std::string& folder, const std::string& subject, bool tells_it = true);
   void SetFindsMails(bool finds);                  // when it is asked for single ones
+  void SetTellsFoldersOnce(bool once);             // whatever key the client names
   void SetTellsMissingTargets(bool tells);         // of moves; else it says that the mail is not there
   std::string AddFolder(const std::string& name);  // its id
   void RemoveFolder(const std::string& id);
@@ -72,6 +77,7 @@ class StrictExchange {
   std::string ChangeFolders(const std::string& command, as::Element* request);
   std::string Move(as::Element* request);
   std::string FetchItems(as::Element* request);
+  std::string TellUser();
   std::string Provision(as::Element* request);
   void AddMail(Folder* folder, Mail mail);
   std::string NextKey() { return "k" + std::to_string(++last_key_); }
@@ -83,7 +89,7 @@ class StrictExchange {
   int last_key_ = 0, last_id_ = 0;
   std::string policy_ = "0";
   bool tells_policy_by_status_ = false, is_busy_ = false, has_overlapped_ = false, finds_mails_ = true,
-       tells_missing_targets_ = true;
+       tells_folders_once_ = false, tells_missing_targets_ = true;
   std::vector<std::string> sent_;
   std::set<std::string> sent_ids_;  // that the clients gave them
   std::map<std::string, std::deque<std::pair<std::optional<HttpAnswer>, bool>>> next_;

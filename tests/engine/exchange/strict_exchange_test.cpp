@@ -2,6 +2,8 @@
 
 #include <future>
 
+#include "engine/accounts/account_config_detect_flow.h"
+#include "engine/accounts/account_servers.h"
 #include "engine/accounts/log_in.h"
 #include "engine/arrival/unwanted_folders.h"
 #include "engine/care/mail_space_manager.h"
@@ -87,7 +89,7 @@ class StrictExchangeTest : public testing::Test {
     server->pass = "secret";
     server->device_id = "D1";
     server->supported_version = as::kVersion14_1;
-    server->supported_command = -1;
+    server->supported_command = static_cast<int32_t>(as::ParseCommandList(test::StrictExchange::kCommands));
     account.config.ActiveSyncServerConfig = server;
     account_ = client_->AddAccount(std::move(account));
     SyncFolders();
@@ -900,6 +902,39 @@ TEST_F(StrictExchangeTest, AFolderComesThoughTheAnswerThatTellsOfItIsLost) {
   client_.emplace(profile_.path());
   SyncFolders();
   EXPECT_NE(Folder("Later").Id, "");
+}
+
+TEST_F(StrictExchangeTest, AFolderComesThoughTheLoginIsCheckedFirst) {
+  server_->SetTellsFoldersOnce(true);
+  AddAccount();
+  server_->AddFolder("Checked");
+  const auto checked = client_->Expect<DoneCallback>();
+  MailServer::Of(entity::kActiveSync)->CheckLogin(*cache::GetAccountConfig(account_), 2, checked);
+  EXPECT_FALSE(std::get<0>(checked.Wait())) << shared::ToText(std::get<0>(checked.Wait()));
+  SyncFolders();
+  EXPECT_NE(Folder("Checked").Id, "");
+
+  // The user types a new password, or another address of the server, and then may not store it.
+  for (const std::string host : {"127.0.0.1", "localhost"}) {
+    server_->AddFolder(host);
+    std::vector<DetectInfo> servers = GetAccountServers(*cache::GetAccountConfig(account_), "new");
+    servers.at(0).url = "http://" + host + ":" + std::to_string(server_->port()) + "/as";
+    AccountConfigDetectFlow detect;
+    detect.AddServerConfig(servers[0]);
+    std::unique_ptr<entity::AccountInfo> found;
+    detect.Start(false, [&](const shared::ErrorPtr& error, std::unique_ptr<entity::AccountInfo> account) {
+      EXPECT_FALSE(error) << shared::ToText(error);
+      found = std::move(account);
+    });
+    ASSERT_TRUE(test::RunUntil([&] { return found != nullptr; }));
+    if (host == "127.0.0.1") {
+      const auto stored = client_->Expect<DoneCallback>();
+      StoreAccountServers(account_, found->config, true, stored);
+      EXPECT_FALSE(std::get<0>(stored.Wait()));
+    }
+    SyncFolders();
+    EXPECT_NE(Folder(host).Id, "") << host;
+  }
 }
 
 // Some servers do not tell a client again of what it has done.

@@ -4,6 +4,7 @@
 #include "protocol/exchange/protocol_command_getter.h"
 #include "protocol/exchange/provision.h"
 #include "protocol/exchange/sync.h"
+#include "protocol/exchange/user_information.h"
 #include "tests/peers/sogo_server.h"
 #include "tests/protocol/exchange/exchange_test.h"
 
@@ -121,8 +122,11 @@ TEST_F(SogoTest, IsFoundAndTellsWhatItCan) {
   ASSERT_TRUE(test::RunUntil([&] { return key.has_value(); }));
   EXPECT_EQ(key, "0");
 
+  const auto user = Ask(UserInformationRequestSerializer());
+  EXPECT_TRUE(user && user->status == 1);
   server_.pass = "other";
   EXPECT_FALSE(Ask(FolderSyncRequestSerializer()));
+  EXPECT_FALSE(Ask(UserInformationRequestSerializer()));
   EXPECT_EQ(error_->domain, "Exchange Http Error");
   EXPECT_EQ(error_->code, 401u);
 }

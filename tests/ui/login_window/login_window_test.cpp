@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "engine/accounts/account_life_span.h"
+#include "engine/exchange/exchange_account.h"
 #include "model/cache/accounts.h"
 #include "model/cache/cache_manager.h"
 #include "model/lookup/mailbox_cache_util.h"
@@ -290,6 +291,22 @@ TEST_F(LoginWindowTest, AnExchangeServerHasFieldsOfItsOwn) {
   SavePicture(settings->GetHandle(), "exchange_settings");
   Click(settings, "btn_verify_and_save");
   EXPECT_TRUE(RunUntil([] { return !FindOpen<ui::ServerSettingWindow>(); }));
+
+  // Its password is refused, and the user types all once more. It stays the device for which the server has news.
+  bool is_changed = false;
+  qx::ChangeExchangeServer(
+      account->meta.id, [](entity::ActiveSyncServerConfig* server) { server->device_id = "D1"; },
+      [&](bool stored) { is_changed = stored; });
+  ASSERT_TRUE(RunUntil([&] { return is_changed; }));
+  cache::UpdateAccountAuthentication(account->meta.id, false);
+  ended_.clear();
+  ui::LoginWindow* const again = Open();
+  again->SetAddress(kAddress);
+  act::Type("secret");
+  for (const char* const button : {"btn_open_severs_config", "protocol3", "btn_config_ok"}) Click(again, button);
+  LogIn(exchange.url());
+  EXPECT_EQ(ended_, kAddress);
+  EXPECT_EQ(cache::GetAccountConfig(account->meta.id)->ActiveSyncServerConfig->device_id, "D1");
 }
 
 TEST_F(LoginWindowTest, AnExchangeServerWhoseCertificateIsNotTrustedIsToldAndGetsNothing) {
