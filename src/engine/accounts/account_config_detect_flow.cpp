@@ -33,8 +33,6 @@ entity::ActiveSyncServerConfig MakeExchangeConfig(const DetectInfo& server) {
   config.user = server.localPartUser ? server.user.substr(0, server.user.rfind('@')) : server.user;
   config.pass = server.pass;
   config.verify_domain = server.domain;
-  const bool is_same = server.stored && server.stored->url == config.url && server.stored->user == config.user;
-  if (!is_same) config.sync_key.clear();
   return config;
 }
 

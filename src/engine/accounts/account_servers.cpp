@@ -33,6 +33,21 @@ void EndSessions(const entity::AccountConfig& config) {
   if (config.SMTPServerConfig) manager->RemoveSessions(CreateSMTPSessionInfo(*config.SMTPServerConfig)->GetKey());
 }
 
+// `server` may have been read long ago: what the account has heard of its folders, it knows best itself.
+as::ServerPtr KeepFolderKey(const as::ServerPtr& known, const as::ServerPtr& server) {
+  const bool is_same =
+      known && known->url == server->url && known->user == server->user && known->device_id == server->device_id;
+  const auto changed = std::make_shared<entity::ActiveSyncServerConfig>(*server);
+  changed->sync_key = is_same ? known->sync_key : "";
+  return changed;
+}
+
+bool WriteExchangeServer(storage::AccountConfigProvider* provider, const as::ServerPtr& server) {
+  as::ServerPtr known;
+  provider->GetActiveSyncServerConfig(&known);
+  return provider->SetActiveSyncServerConfig(KeepFolderKey(known, server));
+}
+
 shared::ErrorPtr DidStore(int64_t account, const entity::AccountConfig& config, bool verified) {
   const cache::AccountConfigPtr old = cache::GetAccountConfig(account);
   if (!old) return shared::MakeLogicError(0, "", "account is not exist.");
@@ -41,7 +56,8 @@ shared::ErrorPtr DidStore(int64_t account, const entity::AccountConfig& config, 
     if (config.POPServerConfig) info->config.POPServerConfig = config.POPServerConfig;
     if (config.SMTPServerConfig) info->config.SMTPServerConfig = config.SMTPServerConfig;
     if (config.RoravServerConfig) info->config.RoravServerConfig = config.RoravServerConfig;
-    if (config.ActiveSyncServerConfig) info->config.ActiveSyncServerConfig = config.ActiveSyncServerConfig;
+    as::ServerPtr& exchange = info->config.ActiveSyncServerConfig;
+    if (config.ActiveSyncServerConfig) exchange = KeepFolderKey(exchange, config.ActiveSyncServerConfig);
     info->config.MailBackupType = config.MailBackupType;
   });
   EndSessions(*old);
@@ -93,7 +109,7 @@ bool WriteAccountServers(int64_t account, const entity::AccountConfig& config) {
            (!config.POPServerConfig || provider->SetPOPServerConfig(config.POPServerConfig)) &&
            (!config.SMTPServerConfig || provider->SetSMTPServerConfig(config.SMTPServerConfig)) &&
            (!config.RoravServerConfig || provider->SetRoravServerConfig(config.RoravServerConfig)) &&
-           (!config.ActiveSyncServerConfig || provider->SetActiveSyncServerConfig(config.ActiveSyncServerConfig)) &&
+           (!config.ActiveSyncServerConfig || WriteExchangeServer(provider, config.ActiveSyncServerConfig)) &&
            provider->SetMailBackupType(config.MailBackupType);
   });
   if (!stored) LOG(ERROR) << "The servers of an account cannot be stored. " << shared::ToText(storage->GetLastError());

@@ -69,8 +69,8 @@ void LoginController::Begin() {
   if (request_.provider) return FetchTokens();
   if (!request_.servers.empty()) {
     // An account that is there goes on as the device that its server knows.
-    for (qx::DetectInfo& server : request_.servers) {
-      if (request_.relogin && known_) server.stored = known_->ActiveSyncServerConfig;
+    if (request_.relogin && known_) {
+      for (qx::DetectInfo& server : request_.servers) server.stored = known_->ActiveSyncServerConfig;
     }
     return DetectConfig(request_.servers);
   }

@@ -937,6 +937,35 @@ TEST_F(StrictExchangeTest, AFolderComesThoughTheLoginIsCheckedFirst) {
   }
 }
 
+// The user opened them before the listing began.
+TEST_F(StrictExchangeTest, AFolderComesThoughSettingsAreStoredWhileTheAnswerIsLost) {
+  server_->SetTellsFoldersOnce(true);
+  AddAccount();
+  const entity::AccountConfig opened = *cache::GetAccountConfig(account_);
+  server_->AddFolder("Late");
+  std::promise<void> may_end;
+  server_->AnswerNext("FolderSync", {.talk = [&](test::Peer&) { may_end.get_future().wait(); }}, true);
+  const size_t asked = server_->Requests("FolderSync").size();
+  const auto synced = client_->Expect<SyncFoldersCallback>();
+  qx::SyncFolders(account_, 2, synced);
+  EXPECT_TRUE(test::Becomes([&] { return server_->Requests("FolderSync").size(); }, asked + 1));
+  const auto store = [&](const entity::AccountConfig& config) {
+    const auto stored = client_->Expect<DoneCallback>();
+    StoreAccountServers(account_, config, true, stored);
+    EXPECT_FALSE(std::get<0>(stored.Wait()));
+  };
+  store(opened);
+  may_end.set_value();
+  EXPECT_FALSE(std::get<2>(synced.Wait()));
+  EXPECT_NE(Folder("Late").Id, "");
+
+  // Of another mailbox nothing has been heard.
+  auto other = std::make_shared<entity::ActiveSyncServerConfig>(*settings());
+  other->user = "bert@example.org";
+  store({.ActiveSyncServerConfig = other});
+  EXPECT_EQ(settings()->sync_key, "");
+}
+
 // Some servers do not tell a client again of what it has done.
 TEST_F(StrictExchangeTest, AFolderIsWhatTheUserHasMadeOfItThoughTheAnswerIsLost) {
   AddAccount();
